@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { LanguageReader } from './contract.ts'
 import { CONCERNS } from './registry.ts'
 
-/** One use of every variant, in their order, and lines that only look like one. */
+/** A use of each variant in order, and lines that only look like one. */
 const SAMPLES: Record<LanguageReader['id'], { uses: string[]; others: string[] }> = {
   typescript: {
     uses: [

@@ -9,17 +9,17 @@ import type {
 } from './example-contract.ts'
 import { named, text } from './example-text.ts'
 
-/** How a language writes services and the calls between them. */
+/** How to write services, and calls between them, in a language. */
 export type AppLanguage = {
   files: ExampleFiles
-  /** The file that holds a module's services. */
+  /** Returns the path of the file with a module's services. */
   moduleFile(module: string): string
-  /** What that file starts with; `external` tells whether a service asks another host. */
+  /** `external`: one of the services sends requests to another host. */
   head(module: string, imports: readonly string[], external: boolean): string[]
   service(name: string, statements: readonly string[]): string[]
   importService(file: string, service: ExampleService): string
   call(service: ExampleService): string
-  /** A statement, in a service of the given module, that calls another service. */
+  /** Returns a call from a service of the given module. */
   callFrom(module: string, service: ExampleService): string
   request(url: string): string
   name(name: string): string

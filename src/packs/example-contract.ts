@@ -1,4 +1,4 @@
-// Sample applications: one description, written out in the forms of any stack. They show what each pack recognises.
+// Sample applications: one description that can be written for any stack. They show what each pack recognizes.
 
 export type ExampleModel = { name: string; table: string; fields: readonly string[] }
 
@@ -7,7 +7,7 @@ export type ExampleService = {
   module: string
   reads?: readonly string[]
   writes?: readonly { model: string; verb: 'insert' | 'update' }[]
-  /** A row is loaded, one of its fields set, and the row saved. */
+  /** Loads a row, sets one of its fields, and saves it. */
   edits?: readonly { model: string; field: string }[]
   external?: string
   calls?: readonly string[]
@@ -24,13 +24,13 @@ export type ExampleSpec = {
   jobs: readonly ExampleJob[]
 }
 
-/** What an application's writer tells those of its routes and jobs. */
+/** Passed by the writer of an application to the writers of its routes and jobs. */
 export type ExampleContext = {
   spec: ExampleSpec
-  /** What a file writes to reach a service. */
+  /** Returns the import that a file needs to call a service. */
   importService(file: string, service: ExampleService): string
   call(service: ExampleService): string
-  /** A name as the language spells it. */
+  /** Converts a name to the language's style. */
   name(name: string): string
 }
 
@@ -40,9 +40,9 @@ export type ExampleFiles = Map<string, string>
 export type ApiWriter = {
   name: string
   files(context: ExampleContext): ExampleFiles
-  /** The one file that wires the groups of routes together. */
+  /** The file that connects the groups of routes. */
   wiring?: string
-  /** The entry point under which a route is found, when it isn't its method and path. */
+  /** The key of the entry point. Default: method and path of the route. */
   key?(route: ExampleRoute): string
   language?: string
 }

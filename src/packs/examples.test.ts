@@ -8,13 +8,13 @@ import { appliesTo, ENTRIES, INSTANCES, languageOf, METHOD_HINTS, MOUNTS, OPS, R
 import { joinPath } from './shared/http.ts'
 import { graphql } from './typescript/examples/graphql.ts'
 
-/** A name as tables, models, variables and functions share it. */
+/** Returns the form that the names of tables, models, variables and functions have in common. */
 const plain = (name: string) => name.toLowerCase().replaceAll('_', '')
 
 const entriesOf = (path: string, text: string) =>
   ENTRIES.filter((rule) => appliesTo(rule, languageOf(path).id)).flatMap((rule) => rule.find(text, path))
 
-/** The keys of an application's routes and jobs, put together from all its files. */
+/** Includes the prefixes from all files. */
 function entryKeys(files: ExampleFiles): string[] {
   const paths = new Set(files.keys())
   const mounted = new Map<string, { by: string; prefix: string }>()
@@ -30,7 +30,7 @@ function entryKeys(files: ExampleFiles): string[] {
     const mount = mounted.get(path)
     return mount ? joinPath(prefixOf(mount.by), mount.prefix) : ''
   }
-  // A view's decorator tells the methods of a route that is declared without.
+  // If a route is declared without methods, the decorator of its view determines them.
   const methodOf = ({ root, handler = '' }: EntryDefinition, path: string, text: string) => {
     const reader = languageOf(path)
     const [module = '', view] = handler.split('.')
@@ -49,7 +49,7 @@ function entryKeys(files: ExampleFiles): string[] {
   )
 }
 
-/** The layer that a file gets by what it declares and imports. */
+/** Only considers declarations and imports. */
 function layerOf(path: string, text: string): Layer | undefined {
   const reader = languageOf(path)
   const roles = ROLES.filter((rule) => appliesTo(rule, reader.id))
@@ -65,7 +65,7 @@ const tablesOf = (files: ExampleFiles) =>
     SCHEMAS.filter((schema) => schema.files(path)).flatMap((schema) => schema.tables(text, path)),
   )
 
-/** What the lines of a function do, with tables by their own names. */
+/** `tables` has the real names of tables, by plain name. */
 function effects(lines: readonly string[], { id }: LanguageReader, tables: ReadonlyMap<string, string>): string[] {
   const calls = lines.flatMap((line) =>
     OPS.filter((rule) => appliesTo(rule, id))
@@ -94,7 +94,7 @@ function effects(lines: readonly string[], { id }: LanguageReader, tables: Reado
   return [...new Set([...calls, ...rows].map(({ target, verb }) => `${verb} ${target}`))].sort()
 }
 
-/** The effects of each service, by its plain name. */
+/** By plain name of the service. */
 function serviceEffects(files: ExampleFiles, reader: LanguageReader): Record<string, string[]> {
   const tables = new Map(
     tablesOf(files).flatMap(({ name, aliases = [] }) => [name, ...aliases].map((each) => [plain(each), name])),
@@ -111,10 +111,10 @@ function serviceEffects(files: ExampleFiles, reader: LanguageReader): Record<str
   )
 }
 
-/** What the description says of a service, as a stack's packs tell it. */
+/** Returns the described effects of a service, as the packs of a stack report them. */
 function promised(service: ExampleService, { language, data, jobs }: Stack): string[] {
   const { reads = [], writes = [], edits = [], external, enqueues = [] } = service
-  // Mongoose names a collection by its model; Knex's reads can't be told from other calls.
+  // Mongoose names collections after their models. Reads with Knex can't be distinguished from other calls.
   const table = (model: string) => (data.name === 'Mongoose' ? model : named(SHOP.models, model).table)
   const [request, enqueue] = language.id === 'typescript' ? ['CALL', 'ADD'] : ['POST', 'ENQUEUE']
   return [
@@ -126,7 +126,7 @@ function promised(service: ExampleService, { language, data, jobs }: Stack): str
   ].sort()
 }
 
-/** Their samples write every route that changes something as POST. */
+/** Their samples use POST for all routes that change something. */
 const ONLY_POST = ['NestJS', 'Remix']
 
 test.each(STACKS)('reads $language.name with $api.name, $data.name and $jobs.name', (stack) => {

@@ -11,11 +11,11 @@ const RESOLVER = /^\s*(?:async\s+)?(\w+)\s*(?::|\([^)]*\)\s*\{)/
 const balance = (line: string, open: string, close: string) => line.split(open).length - line.split(close).length
 
 function entries(text: string, path: string): EntryDefinition[] {
-  // `tantivy.Query.all_query()` of a library
+  // Libraries have similar calls: `tantivy.Query.all_query()`
   if (/\.(?:py|go)$/.test(path)) return []
   const builder = BUILDER.exec(text)
   const single = builder ?? FIELD_FILE.exec(path)
-  // A client's types name what it is told, too.
+  // The generated types of a client look like resolvers.
   if (!single) return ROOT_OPENS.test(text) && !isWritten(text) ? resolverMaps(text) : []
   const defLine = builder ? lineAt(text, builder.index) : 1
   return [{ api: 'graphql', root: single[1] ?? '', field: single[2] ?? '', line: 1, defLine, wholeFile: true }]
@@ -42,7 +42,7 @@ function resolverMaps(text: string): EntryDefinition[] {
 
 const TYPE_OPENS = new RegExp(`\\btype\\s+${ROOT}\\b[^{]*\\{`)
 
-/** The fields of a schema's root types, by line. */
+/** Returns the fields of the root types, by line. */
 export function sdlFields(text: string): Map<number, { root: string; field: string }> {
   const fields = new Map<number, { root: string; field: string }>()
   let root: string | undefined
@@ -66,11 +66,10 @@ export function sdlFields(text: string): Map<number, { root: string; field: stri
   return fields
 }
 
-/** Whether a file is part of the schema that the application offers, and no copy or client's query. */
+/** False for copies, and for the queries of a client. */
 export const isSchemaFile = (path: string): boolean =>
   /\.(graphql|gql)$|(schema|typeDefs)\.(ts|js)$/.test(path) && !/(^|\/)(documents|__generated__|generated)\//.test(path)
 
-/** How many types a schema defines. */
 export const typeCount = (text: string): number =>
   text.match(/^[ \t]*(type|input|enum|interface|union)\s+\w/gm)?.length ?? 0
 

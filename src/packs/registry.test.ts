@@ -31,7 +31,7 @@ test.each([
   expect(languageOf(path).id).toBe(id)
 })
 
-/** Of the effects on one target, the first counts. */
+/** Only the first effect on a target counts. */
 function effects(id: LanguageReader['id'], line: string): string[] {
   const found = new Map<string, string>()
   for (const rule of mayHaveEffect(line) ? opsFor(id) : []) {

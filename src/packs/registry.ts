@@ -1,4 +1,4 @@
-// The one place that names languages and frameworks. To support another, write its pack and add it to PACKS.
+// The only module that lists languages and frameworks. To support another one, write its pack and add it to `PACKS`.
 import type {
   Concern,
   ConcernVariant,
@@ -60,7 +60,7 @@ export { lineAt } from './contract.ts'
 
 export const LANGUAGES: readonly LanguageReader[] = [typescriptReader, pythonReader, goReader]
 
-/** What comes first counts first. */
+/** Earlier packs take precedence. */
 export const PACKS: readonly Pack[] = [
   project,
   prisma,
@@ -106,10 +106,10 @@ export const PACKS: readonly Pack[] = [
 ]
 
 type Language = LanguageReader['id']
-/** Something of a pack, with the language it is for; without one it is for all. */
+/** Without `language`, it applies to all. */
 export type Tagged<T> = T & { readonly language?: Language }
 
-/** Finds nothing: data has no code, but may be very long. */
+/** Finds nothing: data files contain no code, but may be very long. */
 const dataReader: LanguageReader = {
   ...typescriptReader,
   functions: () => [],
@@ -125,17 +125,15 @@ const dataReader: LanguageReader = {
   types: undefined,
 }
 
-/** The reader of a path; what no reader claims is read as JavaScript. */
+/** Files of other languages are read as JavaScript. */
 export const languageOf = (path: string): LanguageReader =>
   LANGUAGES.find(({ files }) => files.test(path)) ?? (DATA.test(path) ? dataReader : typescriptReader)
 
-/** Every function of a text, by the line that starts each. */
 export function functionsOf(text: string, path: string): Declared[] {
   const { functions, allFunctions = functions } = languageOf(path)
   return allFunctions(text)
 }
 
-/** The file that a specifier names. */
 export function fileNamed(path: string, specifier: string, files: FileList): string | undefined {
   const { resolve, resolveInherited } = languageOf(path)
   return resolve(path, specifier, files) ?? resolveInherited?.(path, specifier, files)
@@ -144,7 +142,7 @@ export function fileNamed(path: string, specifier: string, files: FileList): str
 export const appliesTo = ({ language }: { readonly language?: Language }, id: Language): boolean =>
   !language || language === id
 
-/** All of one kind that the packs bring, each copied once: its patterns and functions stay the pack's own. */
+/** Returns shallow copies, with the language of their pack. */
 function collect<T extends object>(of: (pack: Pack) => readonly T[] | T | undefined): Tagged<T>[] {
   return PACKS.flatMap((pack) => {
     const language = LANGUAGES.find(({ id }) => pack.id.startsWith(`${id}/`))?.id
@@ -168,7 +166,7 @@ export const ROLES = collect(({ roles }) => roles).sort(
   (a, b) => ROLE_ORDER.indexOf(a.layer) - ROLE_ORDER.indexOf(b.layer),
 )
 
-/** By the name a manifest gives; it has no names but theirs. */
+/** By name in a manifest. Without a prototype, so that it contains no other names. */
 export const LIBRARIES: Readonly<Record<string, Library>> = Object.assign(
   Object.create(null),
   ...PACKS.map((pack) => pack.libraries),
@@ -176,7 +174,7 @@ export const LIBRARIES: Readonly<Record<string, Library>> = Object.assign(
 
 export const CONCERNS = mergeConcerns(collect(({ concerns }) => concerns))
 
-/** Two packs of a language may each know variants of one concern. */
+/** Several packs of a language may have variants of one concern. */
 function mergeConcerns(concerns: readonly Tagged<Concern>[]): Tagged<Concern>[] {
   const merged: (Tagged<Concern> & { variants: ConcernVariant[] })[] = []
   for (const concern of concerns) {
@@ -191,11 +189,11 @@ export const OPS = collect(({ ops }) => ops)
 
 const OPS_BY_LANGUAGE = new Map(LANGUAGES.map(({ id }) => [id, OPS.filter((rule) => appliesTo(rule, id))]))
 
-/** The rules of OPS for one language, in their order. */
+/** Returns the rules in the order of `OPS`. */
 export const opsFor = (id: Language): readonly Tagged<OpRule>[] => OPS_BY_LANGUAGE.get(id) ?? []
 
 const EFFECT =
   /\w(?<!\b(?:if|for|while|switch|catch|return))\s*\(|process\.env|os\.environ|\b(?:INSERT|REPLACE|UPDATE|DELETE|SELECT|CREATE|ALTER|DROP)\b/i
 
-/** Whether a line is worth trying the rules of OPS on; most aren't. A repository's own rules know no such limit. */
+/** A quick check before trying the rules of `OPS`. A repository's own rules don't need it. */
 export const mayHaveEffect = (line: string): boolean => EFFECT.test(line)

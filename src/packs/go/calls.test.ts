@@ -84,7 +84,7 @@ test('tells methods of one name apart', () => {
   const own = indexPackages(new Set(['shop.go']), () => text)
   const within = (piece: string) => callsWithin(own, 'shop.go', text, piece)
   expect(within('func (c *Carts) () { c.Check() }')).toEqual(['Carts', 'Carts.Check'])
-  // A field that nobody has seen holds one of them, but not the type that has it.
+  // An unknown field may have any type with this method, except the type that contains the field.
   expect(within('func (a *App) () { a.next.Place() }')).toEqual(['App', 'Orders.Place', 'Carts.Place'])
 })
 

@@ -4,11 +4,11 @@ import { folderOf, type GoIndex, type GoPackage, importedPackage, isForeign, typ
 import { functions, type GoImport, importsOf, onlyCode } from './reader.ts'
 
 type Held = { type: string; pkg?: string }
-/** What names hold, by the way in which the text says so; the surest comes first. */
+/** Types by name, for each of `SHAPES`. The most reliable one comes first. */
 type HeldTypes = readonly ReadonlyMap<string, Held>[]
 
 const TYPE = String.raw`\*?(?:\[\])?(?:([a-z]\w*)\.)?([A-Z]\w*)`
-// The names before an assignment are read backwards from it, so that a long list is read once.
+// Reads the names backwards, so that a long list is only scanned once.
 const ASSIGNED = String.raw`:?=(?<=((?:\w+\s*,\s*)*\w+)\s*:?=)\s*&?(?:([a-z]\w*)\.)?`
 const SHAPES = [
   new RegExp(String.raw`${ASSIGNED}([A-Z]\w*)\s*\{`, 'g'),
@@ -26,7 +26,7 @@ const heldTypes = (text: string): HeldTypes =>
     return held
   })
 
-/** The sure shapes are asked first, each in the piece at hand before the whole file. */
+/** Tries the most reliable shapes first, each in the piece before the file. */
 function typeOf(name: string, piece: HeldTypes, file: HeldTypes): Held | undefined {
   for (const [shape, held] of piece.entries()) {
     const found = held.get(name) ?? file[shape]?.get(name)
@@ -37,14 +37,14 @@ function typeOf(name: string, piece: HeldTypes, file: HeldTypes): Held | undefin
 
 const readFile = (text: string) => ({ text, imports: importsOf(text), held: heldTypes(text) })
 
-// A file is asked about function by function.
+// Cached, because the functions of a file are read one after the other.
 let lastFile = readFile('')
 function fileOf(text: string) {
   if (lastFile.text !== text) lastFile = readFile(text)
   return lastFile
 }
 
-/** Too many unrelated types have these for a call to tell which is meant. */
+/** Too many unrelated types have these methods to guess the right one. */
 const COMMON = new Set(
   `Error String Close Get Set Do Run Start Stop Write Read ServeHTTP Lock Unlock Len Less Swap Next Scan Exec Query
   QueryRow Find First Create Save Delete Update Updates Where Model Table Order Limit Bind JSON Param Context Value Err
@@ -56,19 +56,20 @@ const MOST_FOLLOWED = 6
 const MOST_ANYWHERE = 3
 const SHORTEST_ANYWHERE = 5
 
-// What everybody's errors, readers and lists have; only the type tells whose it is.
+// Errors, readers and lists of all kinds have these methods, so a call is only followed if the receiver's type is
+// known.
 const ANYBODYS = new Set('Error String Close Read Write Len Less Swap Unwrap'.split(' '))
-// `package main` calls no `main()`.
+// Removed from the code, where `package main` would look like a use of `main()`.
 const PACKAGE = /^package \w+/m
 
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
-// After a dot stands a field, even when it is called like a package.
 // `store.Orders().Place(…)`
 const ON_RESULT = /(?:\b(\w+)\.(?:\w+\.){0,5})?\b(\w+)\(\)\.(\w+)\s*\(/g
+// The first group is a dot: after it, a name is a field, even if a package has the same name.
 const METHOD_CALL = /(\.?)\b((?:\w+\.){0,20})(\w+)\.(\w+)\s*\(/g
 
-/** The packages that a file can name; `foreign` are the names of those outside of the repository. */
+/** `foreign` has the names of packages outside the repository. */
 type Reach = {
   own: GoPackage | undefined
   imported: ReadonlyMap<string, GoPackage>
@@ -84,15 +85,15 @@ function reachOf(index: GoIndex, path: string, imports: readonly GoImport[]): Re
   return { own: index.pkgs.get(folderOf(path)), imported: new Map(imported), foreign: new Set(foreign) }
 }
 
-/** What a piece of a file reaches in other files. */
+/** Returns functions and types of other files that a piece of a file uses. */
 export const callsIn = (index: GoIndex, path: string, text: string, piece: string): FunctionRef[] =>
   reachedFrom(index, path, text, piece).filter(({ file }) => file !== path)
 
-/** What it reaches in its own. */
+/** The same for its own file. */
 export const callsWithin = (index: GoIndex, path: string, text: string, piece: string): string[] =>
   reachedFrom(index, path, text, piece).flatMap(({ file, fn }) => (file === path ? fn : []))
 
-// Both are asked of the same piece.
+// Cached, because `callsIn` and `callsWithin` are usually called with the same piece.
 let last: { index: GoIndex; path: string; text: string; piece: string; reached: FunctionRef[] } | undefined
 
 function reachedFrom(index: GoIndex, path: string, text: string, piece: string): FunctionRef[] {
@@ -124,9 +125,9 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
   for (const [, dot, chain = '', receiver = '', name = ''] of calls.values()) {
     if (!dot && !chain && packageNames.has(receiver)) continue
     const type = typeOf(receiver, held, file.held)
-    // What foreign things hold is foreign too: `request.Header.Get()`.
+    // Members of foreign objects are foreign, too: `request.Header.Get()`.
     const owner = type ? receiver : chain.split('.')[0] || receiver
-    // What a field holds is hardly of the type that has the field: `app.core.Place()` in a method `App.Place`.
+    // A field rarely has the type that contains it: in a method `App.Place`, `app.core.Place()` calls another `Place`.
     const holder = typeOf(chain.split('.')[0] ?? '', held, file.held)?.type
     const outer = holder === type?.type ? undefined : holder
     const methods = holdsForeign(owner)
@@ -142,13 +143,16 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
   return [...reached.values()]
 }
 
-/** The methods of types called like an interface: `PgRepository` is a `Repository`. That is a guess, and breaks nobody. */
+/**
+ * Returns methods of types that are named like an interface: `PgRepository` for `Repository`. As this is a guess,
+ * removed methods don't count.
+ */
 const implementing = ({ methods }: GoIndex, name: string, held: Held | undefined): readonly Method[] =>
   (held &&
     methods.get(name)?.filter(({ type, gone }) => !gone && (type.endsWith(held.type) || held.type.endsWith(type)))) ||
   []
 
-/** The methods that a call may mean: of the type its receiver holds, of what implements it, or else of what is near. */
+/** Returns the methods of the receiver's type, or of types that implement it, or else those in nearby packages. */
 function methodsMeant(
   index: GoIndex,
   reach: Reach,
@@ -157,13 +161,13 @@ function methodsMeant(
   outer: string | undefined,
 ): readonly Method[] {
   if (!held && ANYBODYS.has(name)) return []
-  // Nobody imports a program.
+  // Programs can't be imported.
   const isWithin = ({ file }: Method) => {
     const pkg = index.pkgs.get(folderOf(file))
     return pkg === reach.own || !pkg?.decls.has('main')
   }
   const all = (index.methods.get(name) ?? []).filter((method) => method.type !== outer && isWithin(method))
-  // Nobody calls what is gone, as far as a guess goes.
+  // Don't guess that a call refers to a removed method.
   const there = all.filter(({ gone }) => !gone)
   const near = [...new Set([reach.own, ...reach.imported.values()])]
     .flatMap((each) => each?.methods.get(name) ?? [])
@@ -183,7 +187,7 @@ function methodsMeant(
 
 const SHORTEST_LIKENESS = 3
 
-/** Of the methods that a call may mean, those of types that its receiver is named after: `repos.Orders.Create()`. */
+/** Prefers types that are named like the receiver: `repos.Orders.Create()`. */
 function calledLike(receiver: string, methods: readonly Method[]): readonly Method[] {
   if (methods.length < 2) return methods
   const words = receiver.match(/[A-Z]?[a-z]+/g)?.map((word) => word.toLowerCase()) ?? []
@@ -195,14 +199,13 @@ function calledLike(receiver: string, methods: readonly Method[]): readonly Meth
   return choices.find((alike) => alike.length > 0) ?? methods
 }
 
-/** The method that people wrote for a handler of a generated server, which hands each request on by way of an interface. */
+/** A generated server forwards each request to a hand-written method, through an interface. */
 function implementedBy({ methods }: GoIndex, path: string, text: string, name: string): FunctionRef | undefined {
   if (!isWritten(text)) return undefined
   const [only, ...others] = methods.get(name)?.filter(({ file, gone }) => file !== path && !gone) ?? []
   return only && others.length === 0 ? { file: only.file, fn: `${only.type}.${name}` } : undefined
 }
 
-/** The function that a handler's name stands for. */
 export function definitionOf(index: GoIndex, path: string, text: string, handler: string): FunctionRef | undefined {
   const parts = handler.split('.').filter(Boolean)
   const name = parts.at(-1)

@@ -18,24 +18,23 @@ import {
 import { declarations, dependencies, functions, importsOf } from './reader.ts'
 
 const MOST_QUERY_FILES = 200
-// Migrations and dumps of a schema name no queries.
+// Migrations and schemas contain no named queries.
 const NO_QUERIES = /(?:^|\/)(?:migrations?|schema)(?:\/|\.sql$)/
 
-/** The repository that is read, from one `prepare` to the next. */
+/** The repository that is being read. A new object invalidates all indexes. */
 let reading = { root: '' }
 
-/** The packages of a list, and what each of their files declares. */
 interface Indexed {
   index: GoIndex
   declared: ReadonlyMap<string, readonly string[]>
-  /** When that was looked at. */
+  /** The value of `reading` when the files were last checked. */
   reading: typeof reading
 }
 
 const indexes = new WeakMap<FileList, Indexed>()
 const withGoneNames = new WeakMap<GoneNames, { of: GoIndex; index: GoIndex }>()
 
-/** The same index for as long as the files declare the same. */
+/** Returns the same index as long as the files declare the same names. */
 function indexOf(files: FileList): GoIndex {
   const known = indexes.get(files)
   if (known?.reading === reading) return known.index
@@ -87,7 +86,7 @@ export const goReader: LanguageReader = {
   declarations,
   imports: importPaths,
   valueImports: importPaths,
-  // Go writes every name of another package through that package.
+  // In Go, the name of a package always precedes the names in it.
   namedImports: () => new Map(),
   moduleImports: () => new Map(),
   importedFrom: (path, text, name, files) => calls.definitionOf(indexOf(files), path, text, name)?.file,

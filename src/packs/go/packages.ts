@@ -1,47 +1,47 @@
 import type { FileList } from '../contract.ts'
 import { declarations, functions } from './reader.ts'
 
-export type Method = { file: string; type: string /** No longer there. */; gone?: true }
+/** `gone`: the method was removed, but may still be called. */
+export type Method = { file: string; type: string; gone?: true }
 type Methods = ReadonlyMap<string, readonly Method[]>
 
 export type GoPackage = {
-  /** Every Go file of the folder; tests come last. */
+  /** Tests last. */
   files: readonly string[]
-  /** The file that declares a name. */
+  /** Declaring files by name. */
   decls: ReadonlyMap<string, string>
   methods: Methods
 }
 
 export type GoIndex = {
-  /** The longest module path comes first. */
+  /** Longest path first. */
   modules: readonly { dir: string; path: string }[]
   /** By folder. */
   pkgs: ReadonlyMap<string, GoPackage>
-  /** The methods of every package by their own name. */
+  /** Of all packages, by method name. */
   methods: Methods
 }
 
-/** By file, the names that it once declared and no longer does: `Charge`, `Service.Place`. */
+/** Removed names by file: `Charge`, `Service.Place`. */
 export type GoneNames = ReadonlyMap<string, ReadonlySet<string>>
 
 const ELSEWHERE = /(?:^|\/)(?:vendor|testdata)\//
 const TEST = /_test\.go$/
-// A generated mock has every method of what it stands for.
+// A generated mock has all methods of the type that it replaces.
 const MOCK = /(?:^|\/)(?:(?:mocks?|fakes?|mock_[^/]*)\/|mock_[^/]*\.go$)|_mock\.go$/
 
 const GO_MOD = /(?:^|\/)go\.mod$/
 
 const isPackageFile = (path: string) => path.endsWith('.go') && !ELSEWHERE.test(path)
-/** Whether other files can use what a file declares. */
+/** Whether other files can use the declarations of this one. */
 export const isShared = (path: string) => isPackageFile(path) && !TEST.test(path) && !MOCK.test(path)
 
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 
-/** What a file declares for others: `Order`, `Service.Place`. */
+/** Returns the names for other files: `Order`, `Service.Place`. */
 export const declaredIn = (text: string): string[] =>
   [...functions(text), ...declarations(text)].map(({ name }) => name)
 
-/** Puts the packages together from what each file declares. */
 export function indexPackages(
   files: FileList,
   readFile: (path: string) => string,
@@ -76,7 +76,7 @@ export function indexPackages(
   return { modules, pkgs, methods }
 }
 
-/** The same packages with names that are gone, each in the file that had it, unless its package still declares it. */
+/** Adds removed names. Each leads to its former file, unless the package still declares it. */
 export function withGone(index: GoIndex, gone: GoneNames): GoIndex {
   const pkgs = new Map(index.pkgs)
   const methods = new Map(index.methods)
@@ -101,10 +101,10 @@ export function withGone(index: GoIndex, gone: GoneNames): GoIndex {
 const moduleOf = ({ modules }: GoIndex, path: string) =>
   modules.find((each) => path === each.path || path.startsWith(`${each.path}/`))
 
-/** Whether an import leads to other people's code; without a `go.mod`, nobody knows. */
+/** Whether an import is third-party code. False if there is no `go.mod` to tell. */
 export const isForeign = (index: GoIndex, path: string): boolean => index.modules.length > 0 && !moduleOf(index, path)
 
-/** An imported package; nothing when it isn't part of the repository. */
+/** Returns undefined if the package isn't part of the repository. */
 export function importedPackage(index: GoIndex, path: string): GoPackage | undefined {
   const module = moduleOf(index, path)
   return module && index.pkgs.get([module.dir, path.slice(module.path.length + 1)].filter(Boolean).join('/'))

@@ -7,7 +7,7 @@ const FUNCTIONS = new RegExp(String.raw`^func[ \t]+(?:${METHOD}|(\w+))[ \t]*[([]
 const DECLARATIONS = /^((?:type|var|const)[ \t]*\([ \t]*$)([\s\S]*?)(?:^\)|(?![\s\S]))|^(?:type|var|const)[ \t]+(\w+)/gm
 const IN_BLOCK = /^\t([A-Za-z_]\w*)/gm
 
-/** Functions, and methods as `Type.Method`. */
+/** Methods are named `Type.Method`. */
 export function functions(text: string): Declared[] {
   const lineOf = lineCounter(text)
   return [...text.matchAll(FUNCTIONS)].map(({ index, 1: type, 2: method, 3: name = '' }) => ({
@@ -16,7 +16,6 @@ export function functions(text: string): Declared[] {
   }))
 }
 
-/** Types, variables and constants of the package. */
 export function declarations(text: string): Declared[] {
   const lineOf = lineCounter(text)
   return [...text.matchAll(DECLARATIONS)]
@@ -34,7 +33,7 @@ const IMPORT = /^import[ \t]+(?:([\w.]+)[ \t]+)?"([^"\n]+)"/gm
 const IMPORT_BLOCK = /^import[ \t]*\(([\s\S]*?)^[ \t]*\)/gm
 const IN_IMPORT_BLOCK = /^[ \t]*(?:([\w.]+)[ \t]+)?"([^"\n]+)"/gm
 
-/** What a file imports, and the name by which it calls each package. */
+/** `alias` is the name that the file uses for the package. */
 export function importsOf(text: string): GoImport[] {
   const inBlocks = [...text.matchAll(IMPORT_BLOCK)].flatMap(([, block = '']) => [...block.matchAll(IN_IMPORT_BLOCK)])
   return [...text.matchAll(IMPORT), ...inBlocks].map(([, alias, path = '']) => ({
@@ -43,7 +42,7 @@ export function importsOf(text: string): GoImport[] {
   }))
 }
 
-/** `pgx` for `github.com/jackc/pgx/v5`, `redis` for `github.com/redis/go-redis/v9`. */
+/** Returns `pgx` for `github.com/jackc/pgx/v5`, and `redis` for `github.com/redis/go-redis/v9`. */
 function packageName(path: string): string {
   const name = path.split('/').findLast((element) => !/^v\d+$/.test(element)) ?? path
   return name.replace(/^go-|-go$|\.go$/g, '').replace(/[-.]/g, '_')
@@ -51,12 +50,12 @@ function packageName(path: string): string {
 
 const REQUIREMENT = /^[ \t]*(?:require[ \t]+)?((?=[\w-]*\.)[\w.-]+\/\S+?)(?:\/v\d+)?[ \t]+v/gm
 
-/** The modules that a go.mod requires, without their major versions. */
+/** Returns modules without their major versions. */
 export const dependencies = (text: string): string[] => [...text.matchAll(REQUIREMENT)].map(([, path = '']) => path)
 
 const NOT_CODE = /\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|`[^`]*`|"(?:\\.|[^"\\\n])*"|'(?:\\.[^'\n]*|[^'\\\n])'/g
 
-/** The text without its comments and without what its strings hold. A "//" ends its line wherever it stands. */
+/** Removes comments and the contents of strings. After a string with "//", the rest of the line is lost. */
 export function onlyCode(text: string): string {
   const emptied = (found: string) => {
     if (found.startsWith('/')) return ''

@@ -4,9 +4,9 @@ import { isFromElsewhere } from '../shared/http.ts'
 import { ofLastText } from '../shared/last-text.ts'
 import { lineCounter } from '../shared/line-counter.ts'
 
-/** A call in Python, with its arguments as they are written. */
+/** `args` are as written. */
 export interface Call {
-  /** What the pattern that found it names, in its order. */
+  /** Groups of the pattern that found the call. */
   names: readonly string[]
   args: readonly string[]
   line: number
@@ -14,7 +14,7 @@ export interface Call {
   end: number
 }
 
-/** The calls that a pattern finds, which ends with their parenthesis; those in comments and texts don't count. */
+/** Ignores comments and strings. Only finds arguments if the pattern ends with the opening bracket. */
 export function callsOf(text: string, pattern: RegExp): Call[] {
   const code = codeOf(text, 'python')
   const lineOf = lineCounter(text)
@@ -26,7 +26,7 @@ export function callsOf(text: string, pattern: RegExp): Call[] {
   })
 }
 
-/** The argument that is given by one of these names, or else by its place. */
+/** Finds an argument by name (`path|rule`), or else by place. */
 export function argumentOf({ args }: Pick<Call, 'args'>, names: string, place?: number): string | undefined {
   const form = new RegExp(`^(?:${names})\\s*=\\s*(?!=)`)
   const named = args.find((each) => form.test(each))
@@ -37,14 +37,14 @@ export function argumentOf({ args }: Pick<Call, 'args'>, names: string, place?: 
 
 const TEXT = /^([frbFRB]*)(['"])((?:(?!\2).)*)\2$/
 
-/** A text that code gives, by itself or by constants; what other files explain stands in it as a name. */
+/** Evaluates a string that may contain constants. Names from other files are written between bars. */
 export function textIn(text: string, code = ''): string | undefined {
   const parts = code.split(/\s*\+\s*(?=[\w'"])/)
   const pieces = parts.map((part) => {
     if (/^[\w.]+$/.test(part)) return valueIn(text, part)
     const [, kind = '', , written] = TEXT.exec(part) ?? []
     if (written === undefined || !/f/i.test(kind)) return written
-    // Two braces stand for one, and what one holds is code.
+    // In an f-string, `{name}` is code, and two braces stand for one.
     return written
       .replace(/(?<!\{)\{([\w.]+)\}/g, (_, name: string) => valueIn(text, name) ?? `|${name}|`)
       .replace(/\{\{|\}\}/g, ([brace = '']) => brace)
@@ -52,13 +52,13 @@ export function textIn(text: string, code = ''): string | undefined {
   return pieces.includes(undefined) ? undefined : pieces.join('')
 }
 
-/** By text, what its constants hold. */
+/** Values by name. */
 const constantsIn = ofLastText((_: string) => new Map<string, string | undefined>())
 
 function valueIn(text: string, name: string): string | undefined {
   const known = constantsIn(text)
   if (known.has(name)) return known.get(name)
-  // One that is made of itself would have no end.
+  // Prevents endless recursion if a constant refers to itself.
   known.set(name, undefined)
   const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2)[ \\t]*(?:#.*)?$`
   const code = new RegExp(assigned, 'm').exec(text)?.[1]

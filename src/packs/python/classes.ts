@@ -2,7 +2,7 @@ import { lineCounter } from '../shared/line-counter.ts'
 
 export type PythonClass = { name: string; bases: string; line: number; body: string }
 
-/** The outermost classes; each body goes on to the next one, so it holds the class's own inner classes. */
+/** Returns top-level classes. A body continues up to the next class, and includes inner classes. */
 export function classesOf(text: string): PythonClass[] {
   const lineOf = lineCounter(text)
   const starts = [...text.matchAll(/^class\s+(\w+)\s*(?:\(([^)]*)\)|:)/gm)]
@@ -14,6 +14,6 @@ export function classesOf(text: string): PythonClass[] {
   }))
 }
 
-/** The first word of every line of a body that assigns what the form describes. */
+/** Returns the names that are assigned a value of the given form. */
 export const assignedIn = (body: string, form: string): string[] =>
   [...body.matchAll(new RegExp(`^[ \\t]+(\\w+)\\s*${form}`, 'gm'))].map((match) => match[1] ?? '')

@@ -3,7 +3,7 @@ import { lineCounter } from '../shared/line-counter.ts'
 
 const ALL = /^[ \t]*from\s+([\w.]+)\s+import\s+\*/gm
 
-/** Whatever a module imports is there for others, too; only what a "*" brings has no name in the text. */
+/** Other modules can use all imported names. Only those imported with "*" aren't in the text. */
 export const given = (text: string): Given[] =>
   Array.from(text.matchAll(ALL), ([, from]) => ({ name: '*', own: '*', from }))
 
@@ -21,18 +21,18 @@ const TYPED = new RegExp(
     // `self.orders = OrderService(db)`, `order = get_object_or_404(Order, pk=1)`, `OrdersDep = Annotated[OrderService, …]`
     String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?(?:(?:Depends\(|Annotated\[|a?get_object_or_404\()\s*)?(?!(?:\w+\.)*[A-Z]\w*\.[a-z_])((?:\w+\.)*\w+)(?=\s*[(,)])`,
     String.raw`\bclass\s+(\w+)\(\s*((?:\w+\.)*\w+)`,
-    // The parameters are looked at without being taken into the match: they have types that are to be found, too.
+    // A lookahead, because the parameters contain types that must be found, too.
     String.raw`\bdef\s+(\w+)(?=\([^()]*(?:\([^()]*\)[^()]*)*\)\s*->\s*["']?(${TYPE}))`,
     String.raw`\bwith\s+((?:\w+\.)*\w+)\([^()]*\)\s+as\s+(\w+)`,
-    // A property often makes the object it stands for.
+    // A property often creates the object that it returns.
     String.raw`\bdef\s+(\w+)(?=\([^()]*\):\s*return\s+(${TYPE})\()`,
-    // `orders = OrderRepository.of(session)`, `order = Order.objects.get(pk=1)`: mostly one of that class
+    // `orders = OrderRepository.of(session)`, `order = Order.objects.get(pk=1)`: usually an instance of that class
     String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?((?:[a-z_]\w*\.)*[A-Z]\w*)(?:\.[a-z_]\w*)+\(`,
   ].join('|'),
   'g',
 )
 
-/** Objects that a text holds by their class, classes that extend another, and functions that give such objects. */
+/** Finds the types of variables, the bases of classes, and the return types of functions. */
 export function types(text: string): TypedName[] {
   const lineOf = lineCounter(text)
   return Array.from(text.matchAll(TYPED), (match): TypedName => {

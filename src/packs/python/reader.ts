@@ -25,7 +25,7 @@ function bound(list: string): ImportedName[] {
   })
 }
 
-/** `import app.models, os as system`, without its first word. */
+/** Parses `app.models, os as system`. */
 const plainImports = (list: string): Omit<PythonImport, 'typeOnly'>[] =>
   bound(list).map(({ name: spec, local }) => ({
     spec,
@@ -61,7 +61,7 @@ function readImports(text: string): PythonImport[] {
 
 const firstPart = (spec: string) => spec.split('.')[0] ?? ''
 const submodule = (spec: string, name: string) => (spec.endsWith('.') ? spec + name : `${spec}.${name}`)
-/** A module with a class's name holds that class, and its package gives the class by the same name. */
+/** Such a module contains the class, and its package exports it by the same name. */
 const isNamedForClass = (name: string) => /^[A-Z]\w*[a-z]/.test(name)
 const onesByName = ({ names }: PythonImport) => names.filter(({ name }) => name !== MODULE && name !== '*')
 
@@ -71,12 +71,12 @@ function fileIn(folders: readonly string[], module: readonly string[], files: Fi
   return [`${base}.py`, `${base}/__init__.py`].find((path) => files.has(path))
 }
 
-// In characters. One question about a text often follows another.
+// Several functions need the imports of the same text.
 const importsOf = new LruCache<PythonImport[]>(16 * 1024 * 1024)
 
 const importsIn = (text: string): PythonImport[] => importsOf.get(text) ?? importsOf.keep(text, readImports(text), 0)
 
-/** The files behind modules, by folder and module, among the files of a list. */
+/** By folder and specifier. */
 const modulesAmong = new WeakMap<FileList, Map<string, string | undefined>>()
 
 function resolve(path: string, spec: string, files: FileList): string | undefined {
@@ -92,7 +92,7 @@ function moduleAt(path: string, spec: string, files: FileList): string | undefin
   const module = spec.slice(dots).split('.').filter(Boolean)
   const folders = path.split('/').slice(0, -1)
   if (dots) return fileIn(folders.slice(0, Math.max(0, folders.length - dots + 1)), module, files)
-  // No setting tells where a project starts; the outermost folder that has the module is the likeliest.
+  // No setting defines where a project starts. The outermost folder with the module is the most likely one.
   const starts = [...folders.map((_, depth) => folders.slice(0, depth + 1)), [], ['src']]
   for (const start of starts) {
     const file = fileIn(start, module, files)
@@ -119,7 +119,7 @@ function moduleImports(path: string, text: string, files: FileList): Map<string,
   const found = new Map<string, string>()
   for (const { spec, names } of importsIn(text)) {
     for (const { name, local } of names) {
-      // `import app.models` binds `app` alone.
+      // `import app.models` only binds `app`.
       if (name === '*' || (name === MODULE && spec.includes('.') && local === firstPart(spec))) continue
       if (isNamedForClass(name)) continue
       const file = resolve(path, name === MODULE ? spec : submodule(spec, name), files)

@@ -9,7 +9,7 @@ function fileVerb(call: string): string {
 const ops: OpRule[] = [
   {
     kind: 'external',
-    // Only clients that are named as such: a database session deletes too.
+    // Only clients with a clear name count: database sessions have a `delete` method, too.
     re: /\.(get|post|put|patch|delete|request)\((?<=(?:\brequests|[hH]ttp\w*)\.\w+\()(?:\s*f?['"]https?:\/\/(?:[^/'"\s{@]*@)?([^/'"\s{]+))?/,
     target: (match) => `http:${match[2] ?? 'external'}`,
     verb: (match) => (match[1] === 'request' ? 'CALL' : (match[1] ?? '').toUpperCase()),

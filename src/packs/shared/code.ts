@@ -1,9 +1,9 @@
-/** A text as code: every place stands where it does in the text. */
+/** Positions in `bare` are the same as in `text`. */
 export interface Code {
   text: string
-  /** The text with blanks for its comments, and with "~" for what its strings hold. */
+  /** The text with spaces instead of comments, and with "~" instead of the contents of strings. */
   bare: string
-  /** Where the other bracket of a pair stands. */
+  /** Matching brackets, by position. */
   pair: ReadonlyMap<number, number>
 }
 
@@ -21,16 +21,16 @@ const blank = (part: string) => {
   return quote + part.slice(quote.length, part.length - quote.length).replace(/[^\n]/g, '~') + quote
 }
 
-// Longer texts are the work of a bundler.
+// Longer texts are bundles, and not read.
 const LONGEST = 500_000
 
 type Kind = keyof typeof NO_CODE
 
 let last: (Code & { kind: Kind }) | undefined
 
-/** Reads a text as JavaScript ("script") or Python. */
+/** "script" is JavaScript. */
 export function codeOf(text: string, kind: Kind): Code {
-  // Several packs look at the same text, one after the other.
+  // Several packs read the same text one after the other.
   if (last?.text === text && last.kind === kind) return last
   if (text.length > LONGEST) return codeOf('', kind)
   const bare = text.replace(NO_CODE[kind], blank)
@@ -42,7 +42,7 @@ export function codeOf(text: string, kind: Kind): Code {
       open.push({ index, closes })
       continue
     }
-    // A bracket that was never closed, or wasn't code after all, mustn't spoil the pairs around it.
+    // A bracket that is never closed, or that isn't code after all, mustn't break the pairs around it.
     const at = open.findLastIndex((each) => each.closes === bracket)
     if (at === -1) continue
     const start = open[at]!.index
@@ -53,7 +53,7 @@ export function codeOf(text: string, kind: Kind): Code {
   return last
 }
 
-/** The pieces of a text between two places that commas part, without the comments before them. */
+/** Splits the text at its commas, and removes the comments before each part. */
 export function partsBetween({ text, bare, pair }: Code, start: number, end: number): string[] {
   const parts: string[] = []
   const part = (from: number, to: number) =>

@@ -2,8 +2,8 @@ import type { OpRule, Pack } from '../contract.ts'
 
 const verb = (match: RegExpExecArray) => (match[1] ?? '').toUpperCase()
 
-// The method comes first: few lines call one of these, and only they are asked for its owner. What goes along with a message,
-// such as Go's `ctx`, doesn't name it.
+// The patterns find the method first and then look back at its owner, because few lines call such a method. Go's `ctx`
+// doesn't name a message.
 const ops: OpRule[] = [
   {
     kind: 'event',
@@ -14,7 +14,7 @@ const ops: OpRule[] = [
   {
     kind: 'cache',
     re: /\.(set|setex|del|hset|incr|expire|invalidate)\((?<=\b(redis|cache|kv)\.\w+\()['"`]?([\w:.-]*)/i,
-    // What follows a colon is added when the code runs.
+    // The text after the colon is added at run time.
     target: (match) => `cache:${(match[3] || match[2] || '').replace(/:$/, ':*')}`,
     verb,
   },

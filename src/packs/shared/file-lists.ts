@@ -3,7 +3,7 @@ import type { FileList } from '../contract.ts'
 
 type ReadFile = (path: string) => string
 
-/** A list with those of its files that say where imports lead, as they were when somebody asked. */
+/** `settings` has the texts of files that determine where imports lead. */
 interface Known {
   paths: readonly string[]
   files: FileList
@@ -11,22 +11,22 @@ interface Known {
   read: ReadFile
 }
 
-// In all lists together.
+// For all lists together.
 const MOST_PATHS = 100_000
-// The latest used stand last.
+// The most recently used one is last.
 const lists: Known[] = []
 const byList = new WeakMap<FileList, Known>()
 
 /**
- * The list of a worktree's files: the one that another analysis had, in this worktree or another, when the paths are the same
- * and every setting that was read on the way to an imported file says the same. All that was found by it still holds.
+ * Returns the list of an earlier analysis, even of another worktree, if the paths and the settings for imports are the
+ * same. Everything cached for that list is still valid then.
  */
 export function fileListOf(paths: readonly string[], read: ReadFile): FileList {
   const at = lists.findIndex(
     (known) => sameItems(known.paths, paths) && [...known.settings].every(([path, text]) => read(path) === text),
   )
   const found = lists.splice(at, at === -1 ? 0 : 1)[0] ?? { paths, files: new Set(paths), settings: new Map(), read }
-  // What nobody has asked for yet is read here.
+  // Further settings are read from this worktree.
   found.read = read
   byList.set(found.files, found)
   lists.push(found)
@@ -35,7 +35,7 @@ export function fileListOf(paths: readonly string[], read: ReadFile): FileList {
   return found.files
 }
 
-/** Reads the files that say where imports among these files lead; undefined for a list that nobody remembers. */
+/** Returns a function that reads settings for imports; undefined if the list isn't from `fileListOf`. */
 export function settingsIn(files: FileList): ReadFile | undefined {
   const known = byList.get(files)
   return (

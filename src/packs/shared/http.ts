@@ -3,7 +3,7 @@ import { giverIn, methodCalls } from './method-calls.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
-/** One route path from its parts; interpolated names become parameters. */
+/** Interpolated names become parameters. */
 export function joinPath(...parts: readonly string[]): string {
   const clean = parts.map((part) =>
     part
@@ -22,10 +22,10 @@ const constantIn = (text: string, name: string) =>
     `(?<![\\w$])${quoted(name.replace(/^.*\./, ''))}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])(/[^'"\`\\n]*)\\1`,
   ).exec(text)?.[2]
 
-/** A name in a path that the text at hand doesn't explain. */
+/** A name from another file: `|routes.orders|`. */
 export const NAME_IN_PATH = /\|([\w$.]+)\|/g
 
-/** Whether a name surely comes from other files: a variable of the text may hold anything. */
+/** Whether a name certainly comes from another file. Other variables may contain anything. */
 export function isFromElsewhere(text: string, name: string): boolean {
   const [first = ''] = name.split('.')
   if (/^[A-Z][A-Z\d_]*$/.test(first)) return true
@@ -43,13 +43,13 @@ const TEXT = String.raw`'(?:\\.|[^'\\])*'|"(?:\\.|[^"\\])*"|${'`'}(?:\\.|[^${'`'
 const PIECES = new RegExp(String.raw`(${TEXT})|[\w$.]+`, 'g')
 const SUM = new RegExp(String.raw`^(?:${TEXT}|[\w$.]+)(?:\s*\+\s*(?:${TEXT}|[\w$.]+))*$`)
 
-/** The path that an argument gives, as a text or by constants; undefined for other code. */
+/** Evaluates a string that may contain constants; returns undefined for other code. */
 export function pathIn(text: string, code = ''): string | undefined {
   if (!SUM.test(code)) return undefined
   const isName = /^[\w$.]+$/.test(code)
   const pieces = Array.from(code.matchAll(PIECES), ([piece, written]) => {
     if (!written) return valueIn(text, piece) ?? (isName ? undefined : `:${piece.replace(/^.*\./, '')}`)
-    // What a path begins with is no parameter of it.
+    // A name at the start of a path is a prefix, not a parameter.
     return written
       .slice(1, -1)
       .replace(
@@ -60,7 +60,7 @@ export function pathIn(text: string, code = ''): string | undefined {
   return pieces.includes(undefined) ? undefined : pieces.join('')
 }
 
-/** The paths that an argument gives: `['/orders', '/orders/:id']` has two. */
+/** Returns two paths for `['/orders', '/orders/:id']`. */
 function pathsIn(text: string, code = ''): string[] {
   const listed = code.startsWith('[') ? code.slice(1, -1).split(',') : [code]
   return listed.flatMap((each) => pathIn(text, each.trim()) ?? [])
@@ -68,10 +68,9 @@ function pathsIn(text: string, code = ''): string[] {
 
 const FUNCTION = /^(?:async\b\s*)?(?:function\b|\(|\w+\s*=>)/
 
-/** The code of the prefix in a plugin's options. */
 export const prefixOption = (options: string): string | undefined => /\bprefix:\s*([^\n,}]+)/.exec(options)?.[1]?.trim()
 
-/** Gives the path of the plugins that are written around a place: `app.register((api) => …, { prefix: '/v1' })`. */
+/** Returns the combined prefix of the plugins around a position: `app.register((api) => …, { prefix: '/v1' })`. */
 export function pluginsAround(text: string): (index: number) => string {
   const around = methodCalls(text).flatMap(({ method, args: [plugin = '', options = ''], start, end }) => {
     const prefix = method === 'register' && FUNCTION.test(plugin) && pathIn(text, prefixOption(options))
@@ -83,14 +82,14 @@ export function pluginsAround(text: string): (index: number) => string {
 
 const OWN_PATH = /^(?:basePath|prefix)$/
 
-/** The paths that routers of a file say they have: `new Hono().basePath('/api')`, `router.prefix('/api')`. */
+/** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`. */
 export function ownPaths(text: string): Map<string, string> {
   const giver = giverIn(text)
   const calls = methodCalls(text).filter(({ method, args }) => OWN_PATH.test(method) && args.length === 1)
   return new Map(calls.map(({ args, owner, start }) => [giver(owner, start), pathIn(text, args[0]) ?? '']))
 }
 
-/** Tells where the file itself puts a route that is declared on a router at a place. */
+/** `on` is the router or function that a route belongs to, `under` the path that the file puts before it. */
 export function placesIn(text: string): (router: string, index: number) => { on: string; under: string } {
   const giver = giverIn(text)
   const around = pluginsAround(text)
@@ -105,8 +104,7 @@ export function placesIn(text: string): (router: string, index: number) => { on:
 const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)\??|\?)/g
 
 /**
- * Routes declared by calls like `router.get('/orders', …)`, on receivers whose whole name matches. Which names do is asked only
- * of a text that has such calls.
+ * Finds calls like `router.get('/orders', …)`. `receiver` matches the names of routers, and is only called if needed.
  */
 export function declaredRoutes(text: string, receiver: () => RegExp): EntryDefinition[] {
   if (!ROUTE_CALL.test(text)) return []
@@ -116,7 +114,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp): EntryDefin
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
     if (!METHOD.test(method) || !receives.test(owner)) return []
-    // `app.get(OrderService, { strict: false })` asks for an object.
+    // `app.get(OrderService, { strict: false })` returns an object.
     const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[0])
     // `app.get('env')` reads a setting of Express.
     const isPath = own.length > 0 && (args.length > 1 || own.some((path) => path.includes('/')))
@@ -132,7 +130,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp): EntryDefin
 
 const NOT_IN_PATH = /^(?:\(.*\)|[@_].*|index|route|)$/
 
-/** The route that folders and a file name stand for, where a framework routes by files. */
+/** For frameworks with file-based routes. */
 export function pathFromSegments(segments: readonly string[]): string {
   const part = (segment: string) => {
     if (segment === '$' || /^\[{1,2}\.\.\..*\]{1,2}$/.test(segment)) return '*'
@@ -142,10 +140,10 @@ export function pathFromSegments(segments: readonly string[]): string {
   return joinPath(...segments.filter((segment) => !NOT_IN_PATH.test(segment)).map(part))
 }
 
-// What may stand before a route of a single word: "/shops/callback" is another one than "/callback".
+// The allowed start of a URL before a route with a single word: "/shops/callback" isn't "/callback".
 const BEFORE = String.raw`(?:\w+://[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|backend|v\d+|\$\{[^}]*\}))*`
 
-/** Whether code asks for a route of the application itself. */
+/** Whether code sends a request to a route of its own application. */
 export function requestsRoute(code: string, path: string): boolean {
   if (path.length < 2 || path === '/*') return false
   const segment = (name: string) => {
@@ -161,8 +159,8 @@ export function requestsRoute(code: string, path: string): boolean {
 }
 
 const BASE_PART = 'api|rest|backend|v\\d+'
-// `api.get('/orders')`, `api.get('orders/open')`, where the client knows what all routes begin with. `form.get('orders')` is none.
+// `api.get('/orders')`, `api.get('orders/open')`: the client adds the base path. `form.get('orders')` isn't a request.
 const ASKED = `\\.(?:get|post|put|patch|delete|request)(?:<[^()]*>)?\\(\\s*['"\`](?:\\$\\{[^}]*\\})?(?:/|(?=[^'"\`\\s]*/))(?:(?:${BASE_PART})/)*`
 
-/** A route's path below what clients mostly leave out: "/orders" of "/api/v1/orders". */
+/** Removes what clients usually add: "/orders" for "/api/v1/orders". */
 export const withoutBase = (path: string): string => path.replace(new RegExp(`^(?:/(?:${BASE_PART})(?=/))+`), '')

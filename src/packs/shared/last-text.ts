@@ -1,4 +1,4 @@
-/** Remembers what was found in the text that was asked about last: one question about a text mostly follows another. */
+/** Caches the last result, because calls with the same text usually follow each other. */
 export function ofLastText<T>(find: (text: string) => T): (text: string) => T {
   let last: { text: string; found: T } | undefined
   return (text) => {

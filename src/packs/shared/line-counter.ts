@@ -1,4 +1,4 @@
-/** Gives the lines of positions asked for in rising order, in one pass. */
+/** Positions must be ascending. */
 export function lineCounter(text: string): (index: number) => number {
   let line = 1
   let next = text.indexOf('\n')

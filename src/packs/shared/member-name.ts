@@ -1,2 +1,2 @@
-/** The last part of a function's name: `Place` for the Go method `Service.Place`. */
+/** Returns `Place` for the Go method `Service.Place`. */
 export const memberName = (fn: string): string => fn.slice(fn.lastIndexOf('.') + 1)

@@ -2,24 +2,24 @@ import { quoted } from '../contract.ts'
 import { type Code, codeOf, partsBetween } from './code.ts'
 import { lineCounter } from './line-counter.ts'
 
-/** A method's call in JavaScript: `app.route('/orders').get(list)` has two. */
+/** `app.route('/orders').get(list)` has two. */
 export interface MethodCall {
   method: string
-  /** As they are written. */
+  /** As written. */
   args: readonly string[]
   line: number
-  /** Where its arguments begin and end. */
+  /** Positions of the arguments. */
   start: number
   end: number
-  /** The variable whose method it is, also where a chain makes it: `app` in `const app = express().use(json)`. */
+  /** The variable of the object: `app`, also in `const app = express().use(json)`. */
   owner: string
-  /** The call that makes the owner, such as `express`, where the chain begins with it. */
+  /** The function that creates the owner, such as `express`, if the chain begins with it. */
   maker?: string
-  /** The calls before it in the chain. */
+  /** Earlier calls in the chain. */
   before: readonly MethodCall[]
 }
 
-// `express.Router()` makes an owner, as a call without a dot does.
+// Names with a capital, as in `express.Router()`, create an owner instead.
 const METHOD_CALL = /\.\s*(?![A-Z])([\w$]+)\s*(?:<[^()]*>)?\(/g
 const LAST_NAME = /([\w$]+)\s*$/
 const CALLED = /([\w$]+)\s*(?:<[^()]*>)?$/
@@ -27,7 +27,7 @@ const ASSIGNED = /([\w$]+)\s*(?::[^=;(){}]{1,80})?=\s*(?:await\s+)?(?:new\s+)?[\
 
 const known = new WeakMap<Code, readonly MethodCall[]>()
 
-/** All of them, in the order in which they begin. */
+/** Returns the calls in the order in which they begin. */
 export function methodCalls(text: string): readonly MethodCall[] {
   const code = codeOf(text, 'script')
   const calls = known.get(code) ?? callsIn(code)
@@ -51,7 +51,6 @@ function callsIn(code: Code): MethodCall[] {
 
 type Owner = Pick<MethodCall, 'owner' | 'maker' | 'before'>
 
-/** What stands before the dot of a call. */
 function ownerOf({ bare, pair }: Code, dot: number, byEnd: ReadonlyMap<number, MethodCall>): Owner {
   let last = dot - 1
   while (/\s/.test(bare[last] ?? '')) last--
@@ -65,7 +64,7 @@ function ownerOf({ bare, pair }: Code, dot: number, byEnd: ReadonlyMap<number, M
 
 const near = (bare: string, end: number) => bare.slice(Math.max(0, end - 200), end)
 
-/** Tells the function that was given the router which goes by a name at a place; else that name itself. */
+/** Resolves a router's name at a position to the function that has it as a parameter, or else to itself. */
 export function giverIn(text: string): (router: string, index: number) => string {
   const { bare } = codeOf(text, 'script')
   const known = new Map<string, { fn?: string; index: number }[]>()
@@ -88,7 +87,7 @@ export function giverIn(text: string): (router: string, index: number) => string
 const FUNCTION =
   /\bfunction\s+([\w$]+)|(?<![\w$.])([\w$]+)\s*(?::[^=\n]*)?=\s*(?:async\b\s*)?(?:function\b\s*)?(?=[(<])/g
 
-/** Tells the innermost function with a name that is written around a place. */
+/** Returns the innermost named function around a position. */
 export function functionsIn(text: string): (index: number) => string | undefined {
   const { bare, pair } = codeOf(text, 'script')
   const all = Array.from(bare.matchAll(FUNCTION), ({ 0: start, 1: declared, 2: held, index }) => {

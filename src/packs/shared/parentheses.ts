@@ -3,8 +3,8 @@ const LONGEST = 10_000
 const PARTS = /'(?:\\.|[^'\\\n])*'|"(?:\\.|[^"\\\n])*"|`(?:\\.|[^`\\])*`|[()\n]/g
 
 /**
- * The first parentheses that open at a place in a text or after it: with what they hold, and what follows on the line where
- * they close. Nothing when that is more than 40 lines down.
+ * Returns the first parentheses at or after a position, and the rest of the line on which they close. Undefined if that
+ * is more than 40 lines further down.
  */
 export function parenthesesAt(text: string, start: number): { all: string; after: string } | undefined {
   const near = text.slice(start, start + LONGEST)

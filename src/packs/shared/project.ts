@@ -1,7 +1,7 @@
 import type { LayerRule, Pack, StackMarker } from '../contract.ts'
 
 const layers: LayerRule[] = [
-  // Where folders are paths, "test" is one: `app/api/webhooks/[id]/test/route.ts`.
+  // With file-based routes, "test" may be part of a path: `app/api/webhooks/[id]/test/route.ts`.
   { layer: 'entry', match: /^(?:(?!tests?\/|e2e\/)[^/]+\/)*?app\/(?:.+\/)?(?:tests?|e2e)\/(?:.+\/)?route\.[jt]s$/ },
   {
     layer: 'test',
@@ -10,7 +10,7 @@ const layers: LayerRule[] = [
   },
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
-  // SvelteKit keeps its pages in `routes/`, and all else in `lib/`.
+  // Must precede the next rules: SvelteKit keeps pages in `routes/` and components in `lib/`.
   { layer: 'ui', match: /\.(vue|svelte)$/ },
   {
     layer: 'entry',
@@ -48,7 +48,7 @@ const markers: StackMarker[] = [
 
 export const project: Pack = { id: 'shared/project', name: 'Project layout', layers, markers }
 
-/** Paths that are never read as code. */
+/** Folders with generated or installed files. */
 export const OUTPUT = /(^|\/)(node_modules|dist|build|\.next|coverage|__generated__|generated-schema|generated)\//
 
 export const IGNORE = new RegExp(
@@ -59,17 +59,16 @@ export const PROSE = /\.(mdx?|markdown|rst|txt|adoc)$/i
 
 const BUILD_INPUT = /(^|\/)((requirements|constraints)[^/]*|CMakeLists)\.txt$/i
 
-/** Whether a path is writing rather than code. */
 export const isProse = (path: string): boolean => PROSE.test(path) && !BUILD_INPUT.test(path)
 
-/** Texts and values that code reads, such as translations. */
+/** Data for code, such as translations. */
 export const DATA = /\.(json5?|csv|tsv|pot?|xlf|arb)$/i
 
 /** Translations that are written as code: `locales/pt-br/errors/user.ts`, `lang/de.js`. */
 export const TRANSLATION =
   /(^|\/)((locales?|translations)\/([^/]+\/)*[a-z]{2}([-_][A-Za-z]{2,4})?(\/.+)?|(i18n|lang)\/[a-z]{2}([-_][A-Za-z]{2,4})?)\.[cm]?[jt]s$/
 
-/** What a program wrote says so at its top. */
+/** Notes at the start of generated files. */
 const WRITTEN_BY_PROGRAM = /Code generated .*DO NOT EDIT|@generated\b|\bauto(?:matically |-| )?generated\b/i
 const LONGEST_HEAD = 600
 export const isWritten = (text: string): boolean => WRITTEN_BY_PROGRAM.test(text.slice(0, LONGEST_HEAD))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sql, sqlVerb } from './sql.ts'
 
-/** What the rules tell of a line; `?` stands behind what counts only for a table that is known. */
+/** Returns the effects of a line. "?" marks those that only count for a known table. */
 function effects(line: string): string[] {
   const found = new Map<string, string>()
   for (const rule of sql.ops ?? []) {

@@ -1,6 +1,6 @@
 import { lineAt, type OpRule, type Pack, type SchemaTable } from '../contract.ts'
 
-/** What a data library's method does to rows, told by its name. */
+/** Only considers the method's name. */
 export function sqlVerb(method: string): string {
   const name = method.toLowerCase()
   if (/create|insert|save/.test(name)) return 'INSERT'
@@ -9,22 +9,22 @@ export function sqlVerb(method: string): string {
   return /del|remove/.test(name) ? 'DELETE' : method.toUpperCase()
 }
 
-// "Select a plan from the list" is what a page says, and no table is called "the".
+// No table is called "the": "Select a plan from the list" is text for users.
 const ARTICLE = '(?:an|the|your|our|my|their|its|this|that|these|those)'
-// What a database says of itself
+// Words that can't be a table, and the database's own tables.
 const NO_TABLE = `(?:${ARTICLE}|dual|information_schema)`
 const TABLE = `(?!${NO_TABLE}\\b)(?:["\`]?\\w+["\`]?\\.)?["\`]?(\\w+)["\`]?`
 const table = (match: RegExpExecArray) => `table:${match[2]}`
 const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].toUpperCase() ?? ''
 const writeVerb = (match: RegExpExecArray) => firstWord(match).replace('REPLACE', 'UPSERT')
 
-// UPDATE also stands in locks, upserts, foreign keys and triggers, where no table of its own follows.
+// UPDATE is also part of locks, upserts, foreign keys and triggers, where no table follows.
 const WRITE =
   '\\b((?:INSERT(?:\\s+(?:OR\\s+\\w+|IGNORE))?|REPLACE)\\s+INTO|UPDATE(?:\\s+(?:OR\\s+\\w+|IGNORE|ONLY)(?=\\s+["`\\w]))?|DELETE\\s+FROM)' +
   '(?<!\\b(?:FOR|KEY|ON)\\s+\\1)' +
   `\\s+(?!(?:SET|ON|OR|IGNORE|ONLY)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(\\b(?:SET|VALUES|WHERE|SELECT)\\b|[(;]|$)`
 const WRITE_IN_ANY_CASE = new RegExp(WRITE, 'i')
-// So does a button, on a line of its own: "Update profile".
+// "Update profile" may be the label of a button.
 const LABEL = /^(?:Update|Insert into|Delete from)\b/
 const write = {
   exec(text: string) {
@@ -33,7 +33,7 @@ const write = {
   },
 }
 const SHORT_WRITE = /\b(INSERT(?:\s+IGNORE)?|REPLACE\s+INTO)\s+(?:`?\w+`?\.)?`?(\w+)`?\s+(?:SET|VALUES)\b/i
-// `import { select } from "d3"` asks no database.
+// `import { select } from "d3"` isn't a query.
 const READ =
   '\\b(SELECT)\\b(?<!^\\s*(?:import\\b|export\\s*\\{).*)' +
   `(?!\\s+(?:FROM|(?:a|${ARTICLE})\\s+(?!(?:FROM|AS)\\b)\\w))[^]*?\\bFROM\\s+${TABLE}(?!\\w|\\s*\\()`
@@ -50,7 +50,7 @@ const ops: OpRule[] = [
   },
   { kind: 'read', re: new RegExp(READ), target: table, verb: firstWord, sql: true },
   { kind: 'schema', re: SCHEMA, target: table, verb: (match) => `${firstWord(match)} TABLE`, sql: true },
-  // Texts for people and for models have these words too: what isn't in capitals has to name a known table.
+  // Other texts contain these words, too. In lower case, they only count for a known table.
   { kind: 'write', re: write, target: table, verb: writeVerb, sql: true, weak: true },
   { kind: 'read', re: new RegExp(READ, 'i'), target: table, verb: firstWord, sql: true, weak: true },
 ]
@@ -58,7 +58,7 @@ const ops: OpRule[] = [
 const CREATE_TABLE = new RegExp(`\\bCREATE\\s+TABLE\\s+(?:IF\\s+NOT\\s+EXISTS\\s+)?${TABLE}\\s*\\(`, 'gi')
 const CONSTRAINT = /^(?:PRIMARY|FOREIGN|UNIQUE|CONSTRAINT|CHECK)$/i
 
-/** The parts of a list between commas, up to the parenthesis that closes it; nothing when none does before `end`. */
+/** Splits a list at its commas. Returns undefined if it isn't closed before `end`. */
 function listFrom(text: string, start: number, end: number): string[] | undefined {
   const parts: string[] = []
   let depth = 0
@@ -76,7 +76,7 @@ function listFrom(text: string, start: number, end: number): string[] | undefine
 }
 
 function tables(text: string): SchemaTable[] {
-  // Comments and texts may hold commas and parentheses of their own.
+  // Comments and strings may contain commas and parentheses.
   const code = text.replace(/'[^'\n]*'|--.*|\/\*[\s\S]*?(?:\*\/|$)/g, (left) => left.replace(/.+/g, ''))
   return [...code.matchAll(CREATE_TABLE)].flatMap((match, at, all): SchemaTable[] => {
     const columns = listFrom(code, match.index + match[0].length, all[at + 1]?.index ?? code.length)

@@ -6,7 +6,7 @@ const NAME = '[\\w$]+'
 const PARAMETERS = '\\([^)]*\\)'
 const METHOD = '(?:(?:public|private|protected|static)\\s+)*(?:async\\s+)?'
 
-// Functions, arrow functions, methods on one line and on several, properties: the first shape that fits gives the name.
+// Functions, arrow functions, methods on one line and on several, properties. The first match counts.
 const FUNCTION_SHAPES = [
   `(?:export\\s+)?(?:default\\s+)?(?:async\\s+)?function(?:\\s*\\*\\s*|\\s+)(${NAME})`,
   `(?:export\\s+)?(?:const|let)\\s+(${NAME})\\s*=\\s*(?:async\\b\\s*)?(?:${PARAMETERS}|${NAME})\\s*=>`,
@@ -19,25 +19,26 @@ const NO_FUNCTION = new Set('if for while switch catch return async await functi
 
 export const functions = (text: string): Declared[] => named(text, functionAt)
 
-/** Most lines are told apart without any pattern. */
+/** A quick check that excludes most lines. */
 const mayStart = (line: string): boolean => line.includes('(') || line.includes('=>') || line.includes('function')
 
 function functionAt(text: string, start: number, line: string): string | undefined {
   const match = mayStart(line) ? FUNCTION.exec(line) : null
   const name = match?.slice(1).find(Boolean)
   if (!match || !name || NO_FUNCTION.has(name)) return undefined
-  // A call that begins a line looks like a method, but no body follows its parentheses, and no type.
+  // A call at the start of a line looks like a method, but neither a body nor a type follows its parentheses.
   const isMethod = match[3] || match[4]
   return isMethod && !/^\s*[:{]/.test(parenthesesAt(text, start)?.after ?? '{') ? undefined : name
 }
 
-// `catchAsync(async (req, res) => …`, `createAction('place', function …`: a function, whatever is made of it.
+// `catchAsync(async (req, res) => …`, `createAction('place', function …`: the result counts as a function.
 const WRAPPED = `(?:[\\w$.]+(?:<[^()\\n]*>)?\\(\\s*(?:(?:'[^'\\n]*'|"[^"\\n]*")\\s*,\\s*)?)`
 const FUNCTION_VALUE = `(?:async\\b\\s*)?(?:function\\b|${NAME}\\s*=>|(?:<[^()\\n]*>\\s*)?(\\())`
 const HELD = `(?:(?:export\\s+)?(?:const|let|var)\\s+|(?:module\\.)?exports\\.)(${NAME})\\s*(?::[^=\\n]*)?=\\s*`
 const MODIFIERS = '(?:(?:public|private|protected|static|override|readonly|abstract|async|get|set)\\s+)*'
 
-// What a name of the module holds may be wrapped; further in, a call's result is no function.
+// A function in a top-level variable may be wrapped in a call. In inner variables, the result of a call isn't a
+// function.
 const HELD_BY_MODULE = new RegExp(`${HELD}${WRAPPED}*${FUNCTION_VALUE}`, 'y')
 const HELD_FURTHER_IN = new RegExp(`[ \\t]+${HELD}${FUNCTION_VALUE}`, 'y')
 const HELD_BY_OBJECT = new RegExp(`[ \\t]+(${NAME})\\s*:\\s*${WRAPPED}*${FUNCTION_VALUE}`, 'y')
@@ -47,10 +48,7 @@ const MODULE_OBJECT =
   /^(?!.*\bfunction\b)(?:export\s+)?(?:(?:const|let|var)\s|default\b|module\.exports\b).*(?:[\w$>]\(|[=:]\s*|default\s+)\{\s*$/
 const OTHER_METHOD = new RegExp(`[ \\t]+${MODIFIERS}(${NAME})\\s*(?:<[^()\\n]*>)?(\\()`, 'y')
 
-/**
- * Functions in every form that people write them in: also those with types, with decorated parameters, handed through another
- * function, or held by an object of the module.
- */
+/** Includes functions with decorated parameters, wrapped in a call, or in an object of the module. */
 export function allFunctions(text: string): Declared[] {
   let top = ''
   let depth = 0
@@ -77,11 +75,11 @@ function otherFunctionAt(text: string, start: number, line: string, top: string)
     : undefined
 }
 
-/** Whether a body comes after the parentheses with which a match ends. */
+/** Whether a body follows the parentheses at the end of a match. */
 const opensBody = (body: RegExp, text: string, { 0: match, index }: RegExpExecArray): boolean =>
   body.test(parenthesesAt(text, index + match.length - 1)?.after ?? '')
 
-/** The lines that start a function; `nameAt` is given each with its place in the text. */
+/** `nameAt` gets each line with its position in the text. */
 function named(text: string, nameAt: (text: string, start: number, line: string) => string | undefined): Declared[] {
   let start = 0
   return linesOf(text).flatMap((line, index) => {

@@ -4,13 +4,13 @@ import type { FileList } from '../contract.ts'
 import { existing, fill, readConfig } from './resolve.ts'
 
 interface Alias {
-  /** What stands before the `*` of a pattern, or all of it. */
+  /** The text before the `*` of a pattern, or the whole alias. */
   start: string
   isPattern: boolean
   target: string
 }
 
-/** Where frameworks lead aliases of their own, from a package's folder. */
+/** The default aliases of frameworks, relative to the package's folder. */
 const BY_CUSTOM: readonly [start: string, targets: readonly string[]][] = [
   ['$lib/', ['src/lib/*']],
   ['~/', ['*', 'src/*', 'app/*']],
@@ -19,8 +19,8 @@ const BY_CUSTOM: readonly [start: string, targets: readonly string[]][] = [
 const MOST_CONFIGURATIONS = 10
 
 /**
- * Tells where specifiers lead by aliases that a package has from elsewhere: from a configuration that its own one extends or
- * refers to, or by the custom of its framework.
+ * Resolves aliases from configurations that the package's own one extends or references, or from the conventions of its
+ * framework.
  */
 export function createInheritedAliases(
   files: FileList,
@@ -28,7 +28,7 @@ export function createInheritedAliases(
 ): (path: string, specifier: string) => string | undefined {
   const packages = new Map<string, (specifier: string) => string | undefined>()
 
-  /** The aliases of the nearest folder that has a configuration. */
+  /** Uses the nearest folder with a configuration. */
   const aliasesAt = (folder: string): ((specifier: string) => string | undefined) => {
     const known = packages.get(folder)
     if (known) return known
@@ -82,7 +82,7 @@ const aliasTo = (key: string, target: string): Alias => ({
 })
 
 function lookUp(aliases: readonly Alias[], files: FileList): (specifier: string) => string | undefined {
-  // The same specifiers stand in file after file.
+  // Many files contain the same specifiers.
   const known = new Map<string, string | undefined>()
   return (specifier) => {
     if (known.has(specifier)) return known.get(specifier)

@@ -2,7 +2,6 @@ import { ofLastText } from '../shared/last-text.ts'
 
 export const linesOf = ofLastText((text): readonly string[] => text.split('\n'))
 
-/** The lines of a text that a pattern fits, with their numbers. */
 export function matchingLines(text: string, pattern: RegExp): { match: RegExpExecArray; line: number }[] {
   return linesOf(text).flatMap((each, index) => {
     const match = pattern.exec(each)

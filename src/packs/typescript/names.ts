@@ -18,7 +18,7 @@ const MEMBER = new RegExp(
 )
 const IN_OBJECT = new RegExp(`^\\s*(?:(?:(${NAME})\\s*:|\\.\\.\\.)\\s*)?(?:${REQUIRED}|(${NAME}))\\s*$`)
 
-/** What a module passes on from other modules, and what it exports under another name than its own. */
+/** Returns exports that are forwarded from other modules, or have another name than their declaration. */
 export function given(text: string): Given[] {
   if (!/\bexport/.test(text)) return []
   const found: Given[] = []
@@ -50,7 +50,7 @@ const EXPORTED =
   /\bexport\s*(?:const|let|var)?\s*\{([^{}]*)\}|\b(?:export\s+default\s|exports\b[^=\n]*=)\s*(\{[\s\S]*?\n\}|.*)/g
 const WITHIN_ANOTHER = /^\s+(?:private|const|let|var|async\s+function|function)\s/
 
-/** What others can use beside the exported declarations: functions, methods, and whatever a list exports. */
+/** Returns functions, methods and names in export lists, besides exported declarations. */
 export function sharedNames(text: string, functions: readonly Declared[]): string[] {
   const exported = [...text.matchAll(EXPORTED)].flatMap(
     ([, listed = '', value = listed]) => value.match(/[\w$]+/g) ?? [],
@@ -81,7 +81,7 @@ const TYPED = new RegExp(
 
 const IMPLEMENTS = new RegExp(`\\bclass\\s+(${NAME})[^{}]{0,500}?\\simplements\\s+([^{}]{1,1000})`, 'g')
 
-/** Objects that a text holds by their class, and classes that extend another or do what an interface says. */
+/** Finds the types of variables, and the classes and interfaces that a class extends or implements. */
 export function types(text: string): TypedName[] {
   const lineOf = lineCounter(text)
   const typed = Array.from(text.matchAll(TYPED), (match): TypedName => {

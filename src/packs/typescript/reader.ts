@@ -12,11 +12,11 @@ import { createResolver } from './resolve.ts'
 const DECLARATION =
   /^\s*export\s+(?:default\s+)?(?:declare\s+)?(?:abstract\s+)?(?:const\s+enum|type|interface|enum|class|const|let)\s+([\w$]+)/
 
-// Texts of every kind come by, also long ones that only speak of imports: what stands before "from" is looked for backwards
-// from a quote, never further than to the quote before. A search onwards from each "import" would take minutes.
+// Looks backwards from the quote after "from", at most to the previous quote. Searching forwards from each "import"
+// would take minutes in a long text that only mentions imports.
 const SPECIFIER =
   /(?:from\s*['"](?<=\b(import|export)\b([^'"]*?)from\s*['"])|(?:import|require)\(\s*['"])([^'"\n]+)['"]/g
-// A default import may stand before the names.
+// A default import may precede the names.
 const NAMED_IMPORT = /import\s*(?:[\w$]+\s*,\s*)?\{([^{}]*)\}\s*from\s*['"]([^'"\n]+)['"]/g
 const REQUIRED = /(?:const|let|var)\s+([\w$]+|\{[^{}]*\})\s*=\s*require\(\s*['"]([^'"\n]+)['"]/g
 const MODULE_IMPORT = /import\s*\*\s*as\s+([\w$]+)\s+from\s*['"]([^'"\n]+)['"]/g
@@ -46,7 +46,7 @@ function resolve(path: string, specifier: string, files: FileList, root = reposi
 const declarations = (text: string): Declared[] =>
   matchingLines(text, DECLARATION).map(({ match, line }) => ({ name: match[1] ?? '', line }))
 
-/** What a module takes in: `names` is the text between the keyword and "from", '' for a call. */
+/** `names` is the text between the keyword and "from"; '' for a call. */
 const taken = ofLastText((text) =>
   Array.from(text.matchAll(SPECIFIER), ([, keyword, names = '', specifier = '']) => ({ keyword, names, specifier })),
 )
@@ -89,7 +89,7 @@ function moduleImports(path: string, text: string, files: FileList): Map<string,
 }
 
 function importedFrom(path: string, text: string, name: string, files: FileList): string | undefined {
-  // The name before "as" or a colon is the one that the other file uses.
+  // Only local names count: the name before "as" or a colon is the one in the other file.
   const local = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$]|\\s+as\\s|\\s*:)`)
   const imported = taken(text).find(({ keyword, names }) => keyword === 'import' && local.test(names))
   const { specifier } = imported ?? required(text).find(({ names }) => local.test(names)) ?? {}

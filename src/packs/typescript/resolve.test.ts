@@ -44,11 +44,11 @@ test.each([
   ['src/pages/a.tsx', '@/components/Button', 'src/components/Button.tsx'],
   ['src/pages/a.tsx', '@/api/orders', 'server/orders.ts'],
   ['src/pages/a.tsx', '#db/client', 'src/db/client.ts'],
-  // A "#" import is looked for up to the root, an alias only in the nearest configuration.
+  // A "#" import is searched up to the root, an alias only in the nearest configuration.
   ['packages/web/src/a.ts', '#env', 'src/env.ts'],
   ['packages/web/src/a.ts', '@/x', undefined],
   ['packages/broken/a.ts', '@/x', undefined],
-  // What is built has a source.
+  // Paths of built files lead to their sources.
   ['packages/core/src/b.ts', '#src/a.js', 'packages/core/src/a.ts'],
   ['packages/web/src/a.ts', '@shop/ui/button', 'packages/ui/src/button.ts'],
   ['packages/web/src/a.ts', '@shop/ui', 'packages/ui/src/index.ts'],

@@ -9,26 +9,23 @@ type ReadFile = (path: string) => string
 
 const INDEXES = ['index.ts', 'index.tsx', 'index.js', 'index.jsx']
 const EXTENSIONS = ['', '.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', ...INDEXES.map((index) => `/${index}`)]
-// What stands for the source comes first: a change shows sources, and nothing may have been built.
+// Sources come first: changes contain sources, and the package may not have been built.
 const CONDITIONS = ['source', 'development', 'import', 'default', 'require', 'node', 'types']
 
-/** The aliases that hold in a folder and below, until a folder further down has a configuration of its own. */
+/** The aliases for a folder and its subfolders, except for those with their own configuration. */
 type Configuration = {
   aliases: readonly Alias[]
   above: Configuration | undefined
   /**
-   * Where aliases and package names led from here, '' for nowhere: the same ones stand in file after file. A record without
-   * a prototype, which finds names cut from a text faster than a map.
+   * Resolved aliases and package names; '' for those that lead nowhere. An object without a prototype is faster than a
+   * map for names that were cut from a text.
    */
   known: Record<string, string>
 }
-/** `start` ends before the `*` of a pattern; without one the whole specifier has to be `start`. */
+/** `start` is the text before `*`, or else the whole specifier. */
 type Alias = { start: string; pattern: boolean; target: string }
 
-/**
- * Tells where module specifiers lead among the files of one repository: by a relative path, by an alias, or by the name
- * of a package that lives in it. It reads each manifest and tsconfig file once, with `read`.
- */
+/** Resolves relative paths, aliases, and the names of packages in the repository. Reads each configuration once. */
 export function createResolver(
   files: FileList,
   read: ReadFile,
@@ -70,7 +67,7 @@ export function createResolver(
     return undefined
   }
 
-  // A file's imports are asked for several times, and those beside it have many of the same.
+  // A file's imports are resolved several times, and its neighbors have many of the same.
   const relative = new Map<string, Record<string, string>>()
   const fileBeside = (folder: string, specifier: string): string | undefined => {
     const known = relative.get(folder) ?? Object.create(null)
@@ -85,7 +82,7 @@ export function createResolver(
     const nearest = configurationOf(folder)
     const known = nearest.known[specifier]
     if (known !== undefined) return known || undefined
-    // A manifest's `#` imports mostly lead to what is built, and a tsconfig beside it to the sources.
+    // The `#` imports of a manifest usually lead to built files, and the `tsconfig.json` next to it to the sources.
     const aliased = aliasTargets(specifier, nearest)
     const file =
       firstFound(aliased, (target) => existing(target, files)) ??
@@ -96,14 +93,14 @@ export function createResolver(
   }
 }
 
-/** The file that a module path names, also when it is written as the file it is compiled to. */
+/** `path` may lack the extension, or have that of the compiled file. */
 export function existing(path: string, files: FileList): string | undefined {
   const base = path.endsWith('/') ? path.slice(0, -1) : path
   for (const extension of EXTENSIONS) {
     const file = base + extension
     if (files.has(file)) return file
   }
-  // Joined paths have no leading "./", so the root's own index file needs a look of its own.
+  // Joined paths have no leading "./", so the index file of the root needs its own check.
   if (base === '.') return INDEXES.find((file) => files.has(file))
   const compiled = /\.([mc]?)js$/.exec(base)
   if (!compiled) return undefined
@@ -112,7 +109,7 @@ export function existing(path: string, files: FileList): string | undefined {
   return !compiled[1] && files.has(`${source}x`) ? `${source}x` : undefined
 }
 
-/** A manifest's `#` import is looked for further up too; of the others only the nearest configuration is asked. */
+/** `#` imports are also searched in higher folders, other aliases only in the nearest configuration. */
 function aliasTargets(specifier: string, nearest: Configuration): string[] {
   const found: string[] = []
   for (let at: Configuration | undefined = nearest; at; at = specifier.startsWith('#') ? at.above : undefined) {
@@ -125,7 +122,7 @@ function aliasTargets(specifier: string, nearest: Configuration): string[] {
   return found
 }
 
-/** The longest keys come first. */
+/** Returns the longest key first. */
 function aliasesIn(folder: string, table: JsonObject): Alias[] {
   const keys = Object.keys(table).sort((a, b) => b.length - a.length)
   return keys.flatMap((key) => {
@@ -137,7 +134,7 @@ function aliasesIn(folder: string, table: JsonObject): Alias[] {
   })
 }
 
-/** Reads a configuration that may hold comments; a broken one says nothing. */
+/** Allows comments. A broken configuration counts as empty. */
 export function readConfig(text: string): JsonObject {
   const errors: ParseError[] = []
   const config = attempt(() => parse(text, errors, { allowTrailingComma: true }))
@@ -154,7 +151,7 @@ function tsconfigPaths(text: string): JsonObject {
   return Object.fromEntries(targets)
 }
 
-/** Folders by the names of the packages in them. The root's own manifest names no part of the repository. */
+/** Returns folders by package name. The root's own manifest doesn't count. */
 function packageFolders(files: FileList, manifest: (path: string) => JsonObject): Map<string, string> {
   const folders = new Map<string, string>()
   for (const path of files) {
@@ -165,7 +162,7 @@ function packageFolders(files: FileList, manifest: (path: string) => JsonObject)
   return folders
 }
 
-/** Where a package may keep what a specifier asks for, in the order to look. */
+/** Returns the paths in the order in which to try them. */
 function packageTargets(manifest: JsonObject, subpath: string): string[] {
   const exported = attempt(() => exportTarget(manifest.exports, subpath ? `./${subpath}` : '.'))
   const { source, types, typings, module, main } = manifest
@@ -173,7 +170,7 @@ function packageTargets(manifest: JsonObject, subpath: string): string[] {
   return [exported, ...usual].filter((target): target is string => typeof target === 'string' && target !== '')
 }
 
-/** The target that a manifest's `exports` give for a key: "." for the package itself, or "./" and a subpath. */
+/** `key` is "." for the package itself, or "./" and a subpath. */
 export function exportTarget(exports: unknown, key: string): string | undefined {
   if (typeof exports === 'string') return key === '.' ? exports : undefined
   if (Array.isArray(exports)) return firstFound(exports, (each) => exportTarget(each, key))
@@ -199,9 +196,9 @@ function chosen(value: unknown): string | undefined {
   return firstFound(CONDITIONS, (condition) => chosen((value as JsonObject)[condition]))
 }
 
-/** The source of a built file, without its extension. */
+/** Returns the path without an extension. */
 const sourceOf = (target: string): string =>
   `/${posix.normalize(target)}`.replace(/\/(?:dist|build|lib|out)\//, '/src/').replace(/\.(?:d\.ts|[mc]?js)$/, '')
 
-/** A function, since a replacement text would read "$&" in a file's name. */
+/** A replacement string would interpret "$&" in a file's name. */
 export const fill = (target: string, rest: string): string => target.replace('*', () => rest)

@@ -8,29 +8,29 @@ export const VERB = 'Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|Al
 const CONSTANT = /^[ \t]*(?:const\s+|var\s+)?(\w+)\s*(?:string\s*)?=\s*"(\/[^"\s]*)"\s*$/gm
 const PIECE = String.raw`(?:"[^"\n]*"|[\w.]+(?:\(\))?)`
 const PIECES = new RegExp(PIECE, 'g')
-// What is written as more than one text: `prefix + "/v1"`, `path.Join(prefix, "v1")`, or a name alone
+// Paths with several parts, as in `prefix + "/v1"` or `path.Join(prefix, "v1")`, or with a single name.
 const COMPOSED = new RegExp(
   String.raw`(\.(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount)\(\s*)(?:(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)|(${PIECE}(?:[ \t]*\+[ \t]*${PIECE})*))(?=\s*,|\))`,
   'g',
 )
 
-// A call may only add to a path: `router.Group(withBase(API))`, `router.GET(withBase("/orders"), list)`.
+// Calls that only add to a path: `router.Group(withBase(API))`, `router.GET(withBase("/orders"), list)`.
 const ADDED_TO = new RegExp(
   String.raw`(\.(?:${GROUPS}|(?:${METHOD}|${VERB})(?=\([\w.]+\("/))\(\s*)[\w.]+\((${PIECE}(?:[ \t]*\+[ \t]*${PIECE})*)\)(?=\s*,|\))`,
   'g',
 )
 
-/** The lines of a text with each path as one string; names that other files explain stand in it. */
+/** Writes each path as a single string, with names from other files between bars. */
 export const linesOf = ofLastText((text): readonly string[] => {
   const constants = new Map(
     Array.from(text.matchAll(CONSTANT), ([, name = '', path = '']): [string, string] => [name, path]).filter(
-      // What is set again depends on how the program runs.
+      // The value of a name that is set repeatedly depends on how the program runs.
       ([name]) => text.match(new RegExp(`\\b${name}\\s*:?=(?!=)`, 'g'))?.length === 1,
     ),
   )
   const pathOf = (piece: string, isFirst: boolean) => {
     if (piece.startsWith('"')) return piece.slice(1, -1)
-    // What the program is told when it starts stands before its paths.
+    // An unknown first part is usually a configured base path.
     return constants.get(piece) ?? (isFromElsewhere(text, piece) ? `|${piece}|` : isFirst ? '' : '*')
   }
   const written = text.replace(ADDED_TO, '$1$2').replace(COMPOSED, (code, call: string, joined?: string, sum = '') => {
@@ -45,7 +45,7 @@ export const linesOf = ofLastText((text): readonly string[] => {
   return written.split('\n')
 })
 
-/** Whether a name belongs to another package, or is set in another file of its own package. */
+/** Whether a name belongs to another package, or to another file of its own. */
 function isFromElsewhere(text: string, name: string): boolean {
   const [first = '', ...rest] = name.split('.')
   if (rest.length > 0)

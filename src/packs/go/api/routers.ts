@@ -2,9 +2,9 @@ import { joinPath } from '../../shared/http.ts'
 import { memberName } from '../../shared/member-name.ts'
 
 const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
-/** Calls in a chain, such as `.Use(auth)`. */
+/** Chained calls, such as `.Use(auth)`. */
 export const CHAIN = String.raw`(?:\.\w+${ARGUMENTS})*`
-// A router may be a field: `s.router.Group("/api")` goes by its last name.
+// The router may be a field: in `s.router.Group("/api")`, its name is `router`.
 const ROUTER = String.raw`(?:\w+\.)*(\w+)`
 export const GROUPS = 'Group|PathPrefix|Path|Route|Party'
 const PATH = String.raw`\(\s*"([^"]*)"`
@@ -35,33 +35,33 @@ const SET = /^\s*\w+\s*=/
 const IMPORT = /^\s*(?:import\s+)?(?:(\w+)\s+)?"(?:[^"]*\/)?([\w.-]+?)(?:\/v\d+)?"\s*$/
 
 export const withoutComment = (line: string): string => line.replace(/\/\/.*/, '')
-/** The line without what its strings hold, for counting brackets. */
+/** Removes the contents of strings, for counting brackets. */
 export const bare = (line: string): string => withoutComment(line).replace(/`[^`]*`|"(?:\\.|[^"\\])*"/g, '""')
 export const count = (text: string, character: string): number => text.split(character).length - 1
 
-/** A path, and the function whose caller says where that lies. */
+/** `on` is the function whose callers determine where the path is mounted. */
 export interface Place {
   prefix: string
   on?: string
 }
 
-/** A path on a router that goes by a name in a function. */
+/** A path on the router with this name in `fn`. */
 interface Path {
   name: string
   fn?: string
   prefix: string
-  /** The function is given the router. */
+  /** The function gets the router as an argument. */
   given?: true
-  /** The function doesn't say what it is. */
+  /** The function doesn't define the router. */
   free?: true
 }
 
-/** A function that puts routes on a path: it is given a router there, or makes the one that is mounted there. */
+/** `fn` adds routes to a path: it gets the router there, or creates the one to mount. */
 interface Call {
   fn: string
   path: Path
   mounted?: true
-  /** It is a variable instead, which holds the router. */
+  /** `fn` is a variable with the router, not a function. */
   held?: true
 }
 
@@ -73,12 +73,12 @@ interface Binding {
   depth: number
 }
 
-/** What the names of routers mean from line to line. */
+/** Tracks which router a name refers to on each line. */
 class Scopes {
   readonly #all: Binding[] = []
   readonly #open: Binding[] = []
 
-  /** Lines have their index; the depth is that of the braces around. */
+  /** `from` is the index of a line, `depth` the number of open braces around it. */
   bind(name: string, path: Path, from: number, depth: number): void {
     const binding = { name, path, from, to: Number.POSITIVE_INFINITY, depth }
     this.#all.push(binding)
@@ -94,12 +94,12 @@ class Scopes {
   }
 }
 
-/** What a file does with its routers. */
-// Nobody writes longer ones by hand.
+// Longer lines aren't written by hand, and are skipped.
 const LONGEST_LINE = 2000
 
+/** The routers of a file, and the functions that get or create them. */
 export interface Routers {
-  /** Where a router lies that a line names, with the groups that are chained to it there. */
+  /** `index` is that of the line, `chain` has the groups that are chained to the router there. */
   at(index: number, name: string, chain?: string): Place
   calls: readonly (Place & Omit<Call, 'path'>)[]
 }
@@ -109,7 +109,7 @@ const chained = (chain: string) => joinPath(...Array.from(chain.matchAll(CHAINED
 export function routersOf(all: readonly string[]): Routers {
   const lines = all.map((line) => (line.length > LONGEST_LINE ? '' : line))
   const scopes = new Scopes()
-  /** Groups by their names alone: a field is set in one function and used in another. */
+  /** Groups by name alone: a field may be set in one function and used in another. */
   const fields = new Map<string, Path>()
   const mounted = new Map<string, Path>()
   const calls: Call[] = []
@@ -135,7 +135,7 @@ export function routersOf(all: readonly string[]): Routers {
   const readVariable = (index: number, line: string) => {
     const [, group, parent = '', chain = '', path = ''] = GROUP.exec(line) ?? SAME.exec(line) ?? []
     const [, local = '', declared = local] = LOCAL.exec(line) ?? []
-    // Other files of a package may use its variables, and set them.
+    // Other files of the package may use its variables, and set them.
     const isShared = !group && depth === 0 && routersGiven(lines, index).includes(declared)
     const found = group
       ? pathAt(index, parent, chained(chain), path)
@@ -167,14 +167,14 @@ export function routersOf(all: readonly string[]): Routers {
   const imported = new Set(lines.flatMap((line) => IMPORT.exec(line)?.slice(1).find(Boolean) ?? []))
   const callOf = (within = '') =>
     calls.find(({ fn: called, path }) => {
-      // A method is called on something that isn't a package.
+      // A method is called on a value, so what precedes the dot mustn't be a package.
       const isOwn = within.includes('.')
         ? called.includes('.') && !imported.has(called.replace(/\..*/, ''))
         : called === within
       return within && path.fn !== within && isOwn && memberName(called) === memberName(within)
     })?.path
 
-  /** Where a path lies, by what the rest of the file does with its router. */
+  /** Follows the calls and mounts in the rest of the file. */
   function placeOf({ name, fn: within, prefix, free }: Path, levels = 6): Place {
     const outer = mounted.get(`${within}#${name}`) ?? (free ? fields.get(name) : undefined) ?? callOf(within)
     if (!outer || levels === 0) return { prefix, ...(within && { on: within }) }
@@ -187,7 +187,7 @@ export function routersOf(all: readonly string[]): Routers {
   }
 }
 
-/** The parameters of the function that begins on a line which are routers. */
+/** Returns the parameters that are routers, of the function that begins on a line. */
 function routersGiven(lines: readonly string[], index: number): string[] {
   const [parameters = ''] = lines
     .slice(index, index + MOST_PARAMETER_LINES)
@@ -196,10 +196,7 @@ function routersGiven(lines: readonly string[], index: number): string[] {
   return Array.from(parameters.matchAll(ROUTER_TYPE), ([, name = '']) => name)
 }
 
-/**
- * The functions to which a line hands a router. Of several routers the one with a path counts, else one that comes from
- * elsewhere.
- */
+/** Returns the calls with a router. Of several, the one with a path counts, or else one that comes from elsewhere. */
 function givenIn(line: string, pathOf: (name: string, chain?: string) => Path): Call[] {
   return [...line.matchAll(CALL)].flatMap(([, fn = '', list = '']): Call[] => {
     if (NO_FUNCTION.test(fn)) return []

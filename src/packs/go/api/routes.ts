@@ -23,7 +23,7 @@ const ROUTERS = new RegExp(
 )
 
 const OWN_ROUTER = new RegExp(`"${ROUTER_MODULE}|\\bhttp\\.(?:Handle|HandleFunc|NewServeMux)\\(`)
-// What its requests ask for looks like a route: `client.Get("/orders", …)`.
+// Requests with these clients look like routes: `client.Get("/orders", …)`.
 const CLIENT = /"github\.com\/(?:go-resty\/resty|imroc\/req)[/"]/
 
 const ANY_METHOD = /^(?:any|all|handle|handlefunc)$/i
@@ -53,7 +53,7 @@ function registration(
   return undefined
 }
 
-// What stands before the first slash of a pattern
+// The host before the path.
 const HOST = /^[^/|]+(?=\/)/
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
 const CHAINED_METHODS = /\.\s*Methods\(\s*(?:"([A-Z]+)"|http\.Method(\w+))/
@@ -64,12 +64,12 @@ const CLOSURES_IN_PLACE = /\.Route\(\s*"([^"]*)"\s*,\s*func\s*\(/g
 const ADAPTED =
   /^(?:http\.HandlerFunc|http\.Handler|echo\.WrapHandler|gin\.Wrap[FH]|adaptor\.HTTPHandlerFunc)\(([\s\S]*)\)$/
 
-/** `{id}`, `{id:[0-9]{2}}` and `{rest...}` become `:id` and `:rest`; `{$}` only ends a path. */
+/** Converts `{id:[0-9]{2}}` and `{rest...}` to `:id` and `:rest`. `{$}` only marks the end of a path. */
 const params = (path: string) =>
   path.replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '').replace(/\{(\w+)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
 
 function routesIn(text: string): EntryDefinition[] {
-  // One changed line can't show its imports.
+  // A single changed line doesn't contain its imports.
   if (text.includes('\n') && (!ROUTERS.test(text) || (CLIENT.test(text) && !OWN_ROUTER.test(text)))) return []
   const lines = linesOf(text)
   const open = openAfter(lines)
@@ -97,7 +97,7 @@ function routeAt(lines: readonly string[], index: number, routers: Routers): Ent
   }
 }
 
-/** A line, with those below where it breaks a chain after a dot, or a call before its path. */
+/** Joins lines if one ends after a dot, or before the path of a call. */
 function chainAt(lines: readonly string[], index: number): string {
   let chain = withoutComment(lines[index] ?? '')
   for (let next = index + 1; /(?:\)\.|\.\w+\()\s*$/.test(chain) && next <= index + 3; next++)
@@ -105,7 +105,7 @@ function chainAt(lines: readonly string[], index: number): string {
   return chain
 }
 
-/** What follows the path, with as many of the next three lines as the call needs. */
+/** Adds up to three lines if the call continues there. */
 function restOfCall(lines: readonly string[], index: number, rest: string): string {
   let text = rest
   for (let next = index + 1; next <= index + 3 && next < lines.length; next++) {
@@ -115,7 +115,7 @@ function restOfCall(lines: readonly string[], index: number, rest: string): stri
   return text
 }
 
-/** The first method of `.Methods("GET")`, on this line or the two below, as far as they belong to no other route. */
+/** Checks this line and the next two, unless they belong to another route. */
 function chainedMethod(lines: readonly string[], index: number): string | undefined {
   const below = lines.slice(index + 1, index + 3)
   const next = below.findIndex((line) => registration(withoutComment(line)))
@@ -143,7 +143,7 @@ function lastArgument(rest: string): string {
   return all.map((argument) => argument.trim()).findLast(Boolean) ?? ''
 }
 
-/** How many brackets are open after each line. */
+/** Returns the number of open brackets after each line. */
 function openAfter(lines: readonly string[]): number[] {
   let open = 0
   return lines.map((line) => {
@@ -152,7 +152,7 @@ function openAfter(lines: readonly string[]): number[] {
   })
 }
 
-/** The line after the statement that begins on a line. */
+/** Returns the line after the statement that begins at the index `start`. */
 function statementEnd(open: readonly number[], start: number): number {
   const outside = open[start - 1] ?? 0
   let end = start

@@ -9,12 +9,12 @@ const LIBRARIES = {
   'github.com/jinzhu/gorm': ['GORM (v1)', 'orm'],
 } as const
 
-// A function may give it: `GetDB().Create(&order)`
+// A function may return the database: `GetDB().Create(&order)`
 const RECEIVER = String.raw`\b(?:\w*[dD][bB](?:\((?:ctx)?\))?|tx|Tx|orm|gdb|conn)`
 const NARROWING =
   'WithContext|Model|Where|Not|Or|Table|Session|Debug|Omit|Select|Clauses|Unscoped|Preload|Joins|Scopes|Order|Limit|Offset|Distinct|Group|Having'
 const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
-// A line may come with its continuation, and Go breaks a chain after the dot.
+// The text may include continuation lines, and Go breaks a chain after the dot.
 const DOT = String.raw`\.\s*`
 const chainTo = (operations: string) =>
   new RegExp(String.raw`${RECEIVER}(?:${DOT}(?:${NARROWING})${ARGUMENTS})*${DOT}(?:${operations})\(`)
@@ -65,12 +65,12 @@ function plural(word: string): string {
   return /(?:[sxz]|[cs]h)$/.test(word) ? `${word}es` : `${word}s`
 }
 
-/** The table that a struct gets when it names none. */
+/** Returns GORM's default name. */
 const gormTable = (struct: string) => plural(snake(struct))
 
 const MODELS = /gorm\.Model|gorm:"|TableName\(\)/
 const TABLE_METHOD = /func\s*\(\s*(?:\w+\s+)?\*?\s*(\w+)\s*\)\s*TableName\s*\(\s*\)\s*string\s*\{\s*return\s+"(\w+)"/g
-// A struct that ends on its first line, such as `struct{}`, would otherwise run on through the next one.
+// Excludes structs that end on their first line: the match would include the next one.
 const STRUCTS = /^type[ \t]+(\w+)[ \t]+struct[ \t]*\{(?!.*\})([\s\S]*?)^\}/gm
 const FIELD = /^[ \t]+([A-Z]\w*)[ \t]+[\w.*[\]]/gm
 
@@ -91,7 +91,7 @@ function tables(text: string): SchemaTable[] {
   })
 }
 
-// A list stands for its rows, which a loop takes from it.
+// A list counts as well, because loops take rows from it.
 const LOADS = [
   /^\s*var\s+(?<name>\w+)\s+(?:\[\])?\*?(?:\w+\.)?(?<model>[A-Z]\w*)\s*$/,
   /\b(?<name>[a-z]\w*)\s+(?:\[\]\*?|\*)(?:\w+\.)?(?<model>[A-Z]\w*)(?=[,)])/,

@@ -46,7 +46,7 @@ const OPS: readonly OpRule[] = [
   },
 ]
 
-/** SQL itself is read in every language; here are the builders, whose lines hold none. */
+/** SQL itself is read in all languages. This pack adds query builders, whose lines contain no SQL. */
 export const goSql: Pack = {
   id: 'go/data/sql',
   name: 'database/sql, sqlx and pgx',

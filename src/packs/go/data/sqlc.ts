@@ -3,13 +3,13 @@ import { sqlc as example } from '../examples/sqlc.ts'
 
 type Query = { verb: string; table: string; kind: 'write' | 'read' }
 
-// What the repository that was read last calls its queries. The rules stay the same objects and follow it.
+// Queries of the repository that was read last. The rules are constants, and look them up here.
 let textsOf: () => readonly string[] = () => []
 let known: ReadonlyMap<string, Query> | undefined
 
 /**
- * Takes the queries of a repository in place of those known so far. It asks for the texts of the `.sql` files when the
- * first line of Go comes by: most repositories have none.
+ * `texts` returns the texts of the `.sql` files. It is only called for the first line of Go, because most repositories
+ * have no queries.
  */
 export function readQueries(texts: () => readonly string[]): void {
   textsOf = texts
@@ -24,7 +24,7 @@ function queries(): ReadonlyMap<string, Query> {
 const BLOCK = /^(?=--[ \t]*name:)/m
 const HEADING = /^--[ \t]*name:[ \t]*(\w+)[ \t]+:\w+[ \t]*$/m
 const TABLE = String.raw`\s+(?:"?\w+"?\.)?"?(\w+)`
-// The UPDATE of `SELECT … FOR UPDATE` locks rows and writes none.
+// The UPDATE in `SELECT … FOR UPDATE` doesn't write.
 const WRITE = new RegExp(String.raw`(?<!\bFOR\s+(?:NO\s+KEY\s+)?)\b(INSERT\s+INTO|UPDATE|DELETE\s+FROM)${TABLE}`, 'i')
 const READ = new RegExp(String.raw`\bFROM${TABLE}`, 'i')
 
@@ -41,7 +41,7 @@ function queriesIn(text: string): [string, Query][] {
   })
 }
 
-/** Finds calls of the generated methods: `q.CreateOrder(ctx, order)`. */
+/** Matches calls of generated methods: `q.CreateOrder(ctx, order)`. */
 class Queries {
   private readonly kind: Query['kind']
   private compiled: { of?: ReadonlyMap<string, Query>; pattern?: RegExp } = {}

@@ -6,12 +6,11 @@ type Groups = ReadonlyMap<string, readonly ExampleRoute[]>
 
 type Router = {
   name: string
-  /** What handlers import, take and return. */
   handlers: { library: string; parameters: string; result?: 'error' }
   library?: string
-  /** The lines that register every route. */
+  /** Returns the code that registers all routes. */
   lines(groups: Groups): string[]
-  /** Files that stand between the router and the handlers. */
+  /** Returns files that connect the router with the handlers. */
   files?(groups: Groups): ExampleFiles
 }
 

@@ -5,7 +5,7 @@ export const MODULE = 'example.com/shop'
 
 const indented = indentedBy('\t')
 
-/** The standard library comes first. A path under a name of its own (`pg "example.com/pg"`) stands as it is. */
+/** Standard libraries come first. Paths with an alias (`pg "example.com/pg"`) already have quotes. */
 function importBlock(paths: readonly string[]): string[] {
   if (!paths.length) return []
   const all = [...new Set(paths)].sort()
@@ -16,7 +16,7 @@ function importBlock(paths: readonly string[]): string[] {
 export const goFile = (name: string, imports: readonly string[], lines: readonly string[]): string =>
   text(`package ${name}`, '', importBlock(imports), lines)
 
-/** A block, such as a function, and the empty line after it. */
+/** Ends with an empty line. */
 export const block = (opening: string, lines: readonly string[]): string[] => [
   `${opening} {`,
   ...indented(lines),

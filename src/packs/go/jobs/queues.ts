@@ -12,7 +12,7 @@ const RIVER = /^func \((?:\w+\s+)?\*?\w+\)\s+Work\(\s*\w+\s+context\.Context\s*,
 const TEMPORAL_PART = /\.Register(Workflow|Activity)(?:WithOptions)?\(([^,)]*)/
 const SCHEDULE = /\.AddFunc\(\s*"([^"]*)"\s*,([^)]*)/
 
-/** The value of a constant that the text itself declares. */
+/** Only finds constants of the same text. */
 function constant(text: string, name: string): string | undefined {
   return new RegExp(`\\b${quoted(name)}(?:\\s+string)?\\s*=\\s*"([^"]*)"`).exec(text)?.[1]
 }

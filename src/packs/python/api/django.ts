@@ -13,7 +13,7 @@ const LISTS = /^[ \t]*(\w+)\s*(?::[^=\n]*)?\+?=\s*(?:\w+\(|\[)/gm
 const TABLE = /(?:^|\/)urls\.py$/
 const DECLARES = /\burlpatterns\b|[rR]outer\.register\(/
 
-/** A path as Django writes it, or as an expression. */
+/** Converts paths and regular expressions of Django to the form `orders/:id`. */
 const params = (path: string) =>
   path
     .replace(/\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)/g, ':$1')
@@ -23,12 +23,12 @@ const params = (path: string) =>
     .replace(/\((?:[^()]|\([^()]*\))*\)[*+?]?|\[[^\]]*\][*+?]?/g, '*')
     .replace(/\\(?=\W)/g, '')
 
-/** An entry of a table: what it leads to stands under a path. */
+/** An entry of a URL table. */
 interface Row extends Pick<Call, 'line'> {
   path: string
-  /** The path of the tables that are written around it. */
+  /** The combined path of the entries around it. */
   under: string
-  /** The name of its table. */
+  /** The variable with its table. */
   on?: string
   target: string
 }
@@ -44,7 +44,7 @@ function rowsOf(text: string): Row[] {
     return path !== undefined && target ? [{ ...call, path, target }] : []
   })
   const spread = callsOf(text, SPREAD).flatMap(({ names: [name = ''], ...found }) => {
-    // It ends within its list, also as the last in it.
+    // Otherwise the last entry would end with its list.
     const end = found.end - 1
     const isInList = lists.some((list) => list.start < found.start && end < list.end)
     const target = name.endsWith('.urls') ? name : `include(${name})`
@@ -62,14 +62,14 @@ const INCLUDED = /^include\(\s*\(?\s*(?:['"]([\w.]+)['"]|(\w+)(?:\.(?!urls\b)(\w
 const TABLE_GIVEN = /^(\w+)\.urls$/
 const IN_PLACE = /^include\(\s*\(?\s*\[/
 
-/** The table that an entry leads to; undefined when that is a view. */
+/** Returns undefined for a view. */
 function tableOf(target: string): Pick<MountPrefix, 'name' | 'module' | 'member'> | undefined {
   const [, module, name = TABLE_GIVEN.exec(target)?.[1], member] = INCLUDED.exec(target) ?? []
   if (module) return { module }
   return name === undefined ? undefined : { name, ...(member && { member }) }
 }
 
-// `views.list`, `ListView.as_view`, and within decorators: `cache_page(60)(views.list)`
+// `views.list`, `ListView.as_view`, also inside decorators: `cache_page(60)(views.list)`
 const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
 
 // `OrderViewSet.as_view({'get': 'list'})`

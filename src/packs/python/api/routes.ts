@@ -21,7 +21,7 @@ function methodsOf(decorator: string, call: Call): string[] {
   return argumentOf(call, 'methods')?.toUpperCase().match(/\w+/g) ?? ['GET']
 }
 
-/** The paths that the routers of a file begin with. */
+/** Returns the prefixes that are set when routers are created, by router. */
 function ownPaths(text: string): Map<string, string> {
   const found = [...callsOf(text, ROUTER), ...callsOf(text, API)].flatMap((call): [string, string][] => {
     const path = textIn(text, argumentOf(call, '(?:url_)?prefix'))
@@ -35,14 +35,14 @@ function entries(text: string): EntryDefinition[] {
   const own = ownPaths(text)
   const routes = (call: Call, kind: string, more: Partial<EntryDefinition> = {}): EntryDefinition[] => {
     const on = call.names[0] ?? ''
-    // A call may only add to the path: `@app.route(scoped('/orders'))`.
+    // A call may only add to the path: `@app.route(scoped('/orders'))`
     const given = argumentOf(call, 'path|rule', 0)?.replace(/^[\w.]+\(\s*((['"])[^'"]*\2)\s*\)$/, '$1')
     const path = textIn(text, given)
     if (path === undefined) return []
     const field = joinPath(own.get(on) ?? '', params(path))
     return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
   }
-  // Libraries that route to classes have paths of their own making.
+  // Libraries with decorators for classes define paths differently.
   const isOnClass = ({ end }: Call) => /^[ \t]*(?:async\s+)?(def|class)\s/m.exec(text.slice(end))?.[1] === 'class'
   const decorated = callsOf(text, ROUTE).flatMap((call) => (isOnClass(call) ? [] : routes(call, call.names[1] ?? '')))
   const added = callsOf(text, ADDED_ROUTE).flatMap((call) => {
@@ -63,7 +63,7 @@ function entries(text: string): EntryDefinition[] {
 // `orders.router`, `app=api`, `orders.make_router(db)`
 const MOUNTED = /^(?:\w+\s*=\s*)?(\w+)(?:\.(\w+))?(?:\(.*\))?$/s
 
-/** What makes a router: `make_orders(db)` for `orders`, if the text says `orders = make_orders(db)`. */
+/** Returns `make_orders()` for `orders` if the text contains `orders = make_orders(db)`, or else the router itself. */
 function madeBy(text: string, router = ''): string {
   const made =
     /^\w+$/.test(router) && new RegExp(`^[ \\t]*${router}\\s*=\\s*((?:\\w+\\.)?[a-z]\\w*)\\(`, 'm').exec(text)
@@ -72,7 +72,7 @@ function madeBy(text: string, router = ''): string {
 
 const GIVES_BACK = /^([ \t]+)return[ \t]+(\w+)[ \t]*$/gm
 
-/** The routers that a function makes for who calls it: they lie where that one mounts what it gets. */
+/** Routers that a function returns are mounted where its caller mounts the result. */
 function givenBack(text: string): MountPrefix[] {
   const routers = new Set(callsOf(text, ROUTER).map(({ names: [name] }) => name))
   return Array.from(text.matchAll(GIVES_BACK), ({ 1: indent = '', 2: name = '', index }): MountPrefix[] => {

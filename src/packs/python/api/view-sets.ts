@@ -3,7 +3,7 @@ import type { EntryDefinition, ViewRoute } from '../../contract.ts'
 import { argumentOf, callsOf } from '../calls.ts'
 import { classesOf, type PythonClass } from '../classes.ts'
 
-/** What the methods of a view set answer, and the part of its bases' names that brings them; `one`: for a row, not for all. */
+/** `base` matches the base classes that provide the action; `one`: for a single row instead of all. */
 const ACTIONS: readonly { name: string; root: string; base: RegExp; one?: true }[] = [
   { name: 'list', root: 'GET', base: /List(?:Model|Create|API)|ReadOnlyModelViewSet/ },
   { name: 'create', root: 'POST', base: /Create(?:Model|API)/ },
@@ -19,25 +19,22 @@ const ACTION = /^[ \t]+@(?:\w+\.)*(action)\(/gm
 const LOOKUP = /^[ \t]+lookup_(?:url_kwarg|field)\s*=\s*['"](\w+)['"]/m
 const METHOD = /^(?: {4}|\t)(?:async\s+)?def\s+(\w+)\(/
 const DECORATOR = /^(?: {4}|\t)@/
-// What stands on the level of the methods, but for decorators and brackets that close
+// Code at the level of the methods, except for decorators and closing brackets.
 const STATEMENT = /^(?: {4}|\t)[^\s@)\]}#]/
 
-/** A method of a class, with the decorators above it, by its lines in the file. */
+/** Includes the decorators. `end` is the line after the method. */
 interface Method {
   name: string
   start: number
   end: number
 }
 
-/** A route, and the method that answers it unless a base of the class does. */
+/** `by` is missing if the method is inherited from another file. */
 interface Answer extends Pick<ViewRoute, 'root' | 'path'> {
   by?: Method
 }
 
-/**
- * The routes of a class below the path that it is given: those of a view set on a router, or what a view answers itself;
- * a list says which method of the class answers which of HTTP.
- */
+/** Returns paths below that of the class. If `view` is a list, it has HTTP methods with their methods in the class. */
 export function viewRoutes(text: string, name: string, view: NonNullable<EntryDefinition['view']>): ViewRoute[] {
   const family = familyOf(classesOf(text), name)
   const [found] = family
@@ -51,7 +48,7 @@ export function viewRoutes(text: string, name: string, view: NonNullable<EntryDe
   return answers.map(({ root, path, by }) => ({ root, path, parts: by ? [[by.start, by.end], ...common] : common }))
 }
 
-/** A class, and those of its file that it extends. */
+/** Returns a class, and the classes of its file that it extends. */
 function familyOf(classes: readonly PythonClass[], name: string): PythonClass[] {
   const found = classes.filter((each) => each.name === name).slice(0, 1)
   for (const { bases } of found)
@@ -86,7 +83,7 @@ function standardRoutes(bases: string, row: string, named: (name: string) => Met
   })
 }
 
-/** `@action(detail=True, methods=['post'])` */
+/** Finds methods with `@action(detail=True, methods=['post'])`. */
 function ownActions(found: PythonClass, row: string, methods: readonly Method[]): Answer[] {
   return callsOf(found.body, ACTION).flatMap((call) => {
     const line = found.line + call.line - 1
@@ -102,7 +99,7 @@ function ownActions(found: PythonClass, row: string, methods: readonly Method[])
   })
 }
 
-/** The methods of a view set that answer an action's path in further ways. */
+/** Finds the methods for the path of an action that handle other HTTP methods. */
 function methodsOfMapping({ body, line: first }: PythonClass, by: Method | undefined, methods: readonly Method[]) {
   const forms = by ? body.matchAll(new RegExp(`^[ \\t]+@${by.name}\\.mapping\\.(\\w+)`, 'gm')) : []
   return Array.from(forms, ({ 1: root = '', index }) => {
@@ -111,7 +108,7 @@ function methodsOfMapping({ body, line: first }: PythonClass, by: Method | undef
   })
 }
 
-/** The lines of a class: what follows it up to the next one is not its own. */
+/** `body` may also contain code after the class. */
 function linesOf({ body }: PythonClass): string[] {
   const lines = body.trimEnd().split('\n')
   const next = lines.findIndex((line, at) => at > 0 && /^[^\s)\]}#]/.test(line))
@@ -136,7 +133,7 @@ function methodsOf(found: PythonClass): Method[] {
   return methods
 }
 
-/** The lines of a class without some methods: what answers nothing by itself, such as `get_queryset`, belongs to all. */
+/** Returns the lines that affect all routes, such as `get_queryset`. */
 function besides(found: PythonClass, methods: readonly Method[]): [start: number, end: number][] {
   const last = found.line + linesOf(found).length
   const own = methods.filter(({ start }) => found.line <= start && start < last)

@@ -20,7 +20,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'schema',
-    // An index or key is named first, its table second.
+    // The first argument is the name of the index or key, the second one the table.
     re: /\bop\.create_(?:index|foreign_key)\(\s*['"][^'"]*['"]\s*,\s*['"](\w+)['"]/,
     target: (match) => `table:${match[1]}`,
     verb: () => 'ALTER TABLE',
@@ -30,7 +30,7 @@ const ops: OpRule[] = [
 
 function tables(text: string): SchemaTable[] {
   return [...text.matchAll(/\bop\.create_table\(\s*['"](\w+)['"]/g)].map((match) => {
-    // A call that closes on its own line ends where the next one begins.
+    // The call ends at a parenthesis on its own line, or before the next call.
     const [call = ''] = text.slice(match.index).split(/\n[ \t]*(?:\)|op\.)/, 1)
     return {
       name: match[1] ?? '',

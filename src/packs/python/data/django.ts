@@ -45,7 +45,7 @@ const OTHER_MODELS = /\bBase\b|\bdb\.Model\b|\bSQLModel\b/
 const MODEL = /Model\b|\bAbstract(?:Base)?User\b/
 const FIELD = /^\s+\w+\s*=\s*(?:models|fields)\.\w*(?:Field|ForeignKey)\(/m
 
-/** Classes with fields of a database, and those that extend one. */
+/** Returns classes with database fields, and those that extend them. */
 function modelsAmong(classes: readonly PythonClass[]): PythonClass[] {
   const models = new Map<string, PythonClass>()
   for (const each of classes) {

@@ -37,7 +37,7 @@ const snake = (name: string) => name.replace(/([a-z0-9])([A-Z])/g, '$1_$2').toLo
 function tables(text: string): SchemaTable[] {
   const models = classesOf(text).flatMap(({ name, bases, line, body }): SchemaTable[] => {
     const stored = /\b__tablename__\s*(?::[^=\n]*)?=\s*['"](\w+)['"]/.exec(body)?.[1]
-    // Only SQLModel's tables say so among their bases, which may be classes of the application.
+    // Only `table=True` identifies a table of SQLModel: the base classes may be the application's own.
     if (!stored && !/\bdb\.Model\b|\btable\s*=\s*True\b/.test(bases)) return []
     return [
       {

@@ -3,7 +3,7 @@ import { indentedBy, snake } from '../../example-text.ts'
 
 export const indented = indentedBy('    ')
 
-/** A class or a function with its decorators, after two empty lines. */
+/** Begins with two empty lines. */
 export const definition = (opening: readonly string[], body: readonly string[]): string[] => [
   '',
   '',

@@ -30,6 +30,6 @@ export const celery: JobsWriter = {
     ])
   },
   imports: () => [QUEUE_IMPORT],
-  // By name: the tasks import the services that send them.
+  // By name, because the tasks import the services that send them.
   enqueue: ({ name }) => `celery.send_task("${snake(name)}", [payload])`,
 }

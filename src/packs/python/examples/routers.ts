@@ -4,7 +4,6 @@ import { definition } from './app.ts'
 
 type Framework = {
   name: string
-  /** What a group's file imports, and the object that its views register with. */
   imports: string
   router(group: string): string
   view(route: ExampleRoute, name: string, call: string): { opening: string[]; body: string[] }
@@ -12,7 +11,7 @@ type Framework = {
   mount(group: string): string
 }
 
-/** The function that answers a route. Its service often has the route's own name. */
+/** The service often has the route's own name. */
 export const viewName = (context: ExampleContext, route: ExampleRoute): string => `${context.name(route.name)}_view`
 
 const apiWriter = ({ name, imports, router, view, application, mount }: Framework): ApiWriter => ({

@@ -54,7 +54,7 @@ export const sqlalchemy: DataWriter = {
   },
 }
 
-/** Tables made by migrations, and SQL for the rest. */
+/** Creates tables with migrations, and uses SQL for the rest. */
 export const alembic: DataWriter = {
   name: 'Alembic',
   files(models) {

@@ -6,7 +6,7 @@ const DECORATOR = /^[ \t]*@(?:\w+\.)?(?:shared_task|task|actor|job)\b/
 const FUNCTION = /^\s*(?:async\s+)?def\s+(\w+)/
 const NAME = /\b(?:actor_)?name\s*=\s*['"]([\w.:-]+)['"]/
 
-/** How far below the end of its decorator a job's function may begin. */
+/** Maximum number of lines between a decorator and its function. */
 const REACH = 5
 const LONGEST_DECORATOR = 30
 

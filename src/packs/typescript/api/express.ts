@@ -9,7 +9,7 @@ import { prefixIn, requiredIn } from './routers.ts'
 const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*['"`]/
 const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)/
 const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa)'
-// `const orders = Router()`, `(api: Router) =>`: any name will do when the file shows what it holds.
+// `const orders = Router()`, `(api: Router) =>`: any name counts if the file shows that it is a router.
 const MADE = new RegExp(
   `\\b(\\w+)\\s*(?:(?::[^=\\n]{1,80})?=\\s*(?:new\\s+)?${MAKER}\\s*(?:<[^()]*>)?\\(|:\\s*(?:\\w+\\.)?(?:I?Router|Application|Express|Hono)\\b)`,
   'g',
@@ -23,11 +23,11 @@ const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\.\w+)?)?$/s
 const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*|\.{3}args)\s*[,)]/g
 const HELD = /^((?:this\.)?[\w$]+)(?:\.[\w$]+)?(?:\(\))?$/
-// What is required is found by its own name.
+// Not functions of other files: a required module is found by its own name, and a new router belongs to this file.
 const NO_MAKER = new RegExp(`^(?:require|(?:new\\s+)?${MAKER})$`)
 
 /**
- * What makes a router of other files: `ordersRouter(db)` for `orders`, if the text says `const orders = ordersRouter(db)` or
+ * Returns `ordersRouter()` for `orders` if the text contains `const orders = ordersRouter(db)` or
  * `for (const orders of ordersRouters(db))`.
  */
 function madeBy(text: string, router: string): string | undefined {
@@ -38,7 +38,7 @@ function madeBy(text: string, router: string): string | undefined {
 }
 
 function mounts(text: string): MountPrefix[] {
-  // A line of its own can't show whether a call without a path, or with what another call makes, mounts a router.
+  // A single line doesn't show whether a call without a path, or with another call's result, mounts a router.
   const whole = text.includes('\n')
   const calls = methodCalls(text)
   const giver = giverIn(text)
@@ -46,12 +46,12 @@ function mounts(text: string): MountPrefix[] {
   const mounted = calls.flatMap((call): MountPrefix[] => {
     const { method, args } = call
     if (method !== 'use' && (method !== 'route' || args.length < 2)) return []
-    // Koa says it within: `app.use(mount('/api', orders))`.
+    // Koa has the path in an inner call: `app.use(mount('/api', orders))`.
     const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
     const given = inner ?? args.at(-1) ?? ''
     const last = madeBy(text, given) ?? given
     const path = inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
-    // What stands before all that a path holds is no router: `app.use('/api/*', isUser)`.
+    // With a wildcard, the function is middleware: `app.use('/api/*', isUser)`.
     if (path?.endsWith('*')) return []
     const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
     const router = requiredIn(last) ?? (name && { name, ...(member && { member }) })
@@ -64,7 +64,7 @@ function mounts(text: string): MountPrefix[] {
 
 const GIVES_BACK = /\breturn\s+(?:\[([^[\]()]*)\]|([\w$]+))\s*(?:;|\}|$)/gm
 
-/** The routers that a function makes for who calls it: they lie where that one mounts what it gets. */
+/** Routers that a function returns are mounted where its caller mounts the result. */
 function givenBack(text: string): MountPrefix[] {
   const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
   const { bare } = codeOf(text, 'script')
@@ -78,7 +78,7 @@ function givenBack(text: string): MountPrefix[] {
 
 const FROM_LIST = /^([\w$]+)\.([\w$]+)$/
 
-/** The routers of a list like `[{ path: '/orders', route: orders }]` that a loop mounts. */
+/** Finds routers that a loop mounts from a list like `[{ path: '/orders', route: orders }]`. */
 function listed(text: string, calls: readonly MethodCall[]): MountPrefix[] {
   return calls.flatMap(({ method, args, owner }) => {
     const [[, row, path] = [], [, same, router] = []] = args.map((arg) => FROM_LIST.exec(arg) ?? [])
@@ -88,7 +88,7 @@ function listed(text: string, calls: readonly MethodCall[]): MountPrefix[] {
   })
 }
 
-/** The functions that are given a router to put their routes on: `orders(app)`, `require('./orders')(app)`, `orders(...args)`. */
+/** Finds functions that get a router to add routes to: `orders(app)`, `require('./orders')(app)`, `orders(...args)`. */
 function handedOver(text: string, giver: ReturnType<typeof giverIn>, mounted: readonly MountPrefix[]): MountPrefix[] {
   const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
   const { bare, pair } = codeOf(text, 'script')
@@ -96,13 +96,14 @@ function handedOver(text: string, giver: ReturnType<typeof giverIn>, mounted: re
     const all = given.startsWith('...')
       ? [given.slice(3)]
       : given.split(/\s*,\s*/).filter((each) => isRouter.test(each))
-    // Of several, the one that the file mounts has a path.
+    // Prefer a router that this file mounts, because it has a path.
     const router = all.find((each) => mounted.some((mount) => mount.name === each)) ?? all[0]
     return router && !pair.has(index - 1) ? [{ prefix: '', name, on: giver(router, index) }] : []
   })
 }
 
-// A router may be given to any function, so every file counts that makes one. Git is quick where a pattern begins with a text.
+// Any function may get a router, so search all files that create one. Git is fast if a pattern begins with literal
+// text.
 const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]|\\([.][.][.]args\\)| Router\\(|\\.Router\\(|Hono'
 
 export const express: Pack = {

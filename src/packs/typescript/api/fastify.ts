@@ -5,7 +5,7 @@ import { fastify as example } from '../examples/servers.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
 const CALL = String.raw`\.(?:get|post|put|patch|delete|all|route)\(\s*['"\`{]`
-// A client of other servers is often called `instance`, too.
+// Clients of other servers are often called `instance`, too.
 const ROUTE = new RegExp(String.raw`\bfastify${CALL}|^(?=[^]*?fastify)[^]*?\binstance${CALL}`, 'i')
 const RECEIVER = /fastify|server|app/
 // `const api = Fastify()`, `(api: FastifyInstance) =>`

@@ -7,7 +7,7 @@ const CREATED = /(?:([\w$]+)\s*=\s*)?\bcreateRoute\(/g
 const METHOD = /\bmethod:\s*['"`](\w+)['"`]/
 const PATH = /\bpath:\s*(['"`])(.*?)\1/
 
-/** Hono's routes with an OpenAPI description: `createRoute({ method, path, … })`, then `app.openapi(route, handler)`. */
+/** Finds routes with an OpenAPI description: `createRoute({ method, path, … })`, then `app.openapi(route, handler)`. */
 export function describedRoutes(text: string): EntryDefinition[] {
   if (!text.includes('createRoute(')) return []
   const { bare, pair } = codeOf(text, 'script')

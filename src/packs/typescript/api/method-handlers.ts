@@ -7,7 +7,7 @@ const HANDLER = /^\s*export\s+(?:async\s+)?(?:function|const)\s+(GET|POST|PUT|PA
 const LISTED = /^[ \t]*export\s*(?:const\s*)?\{([^{}]*)\}/gm
 const METHOD = /(?:^|\bas\s+|:\s*)(GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)$/
 
-/** A route for each function that a file exports under a method's name, where the framework takes the path from the file's. */
+/** Finds exported functions with the name of an HTTP method. For frameworks with file-based routes. */
 export const handlers = (text: string, field: string): EntryDefinition[] => [
   ...matchingLines(text, HANDLER).map(({ match, line }): EntryDefinition => {
     return { api: 'http', root: match[1] ?? '', field, line }

@@ -24,7 +24,7 @@ interface Decorator {
   name: string
   args: readonly string[]
   line: number
-  /** Those that stand above one thing have the same number. */
+  /** Decorators of the same class or method have the same number. */
   group: number
 }
 
@@ -53,7 +53,6 @@ function routes(text: string): EntryDefinition[] {
   })
 }
 
-/** What a controller's decorator says of its routes. */
 function controllerOf(text: string, given = ''): { bases: string[]; version?: string } {
   if (!given.startsWith('{')) return { bases: pathsIn(text, given) }
   const [, path] = /\bpath:\s*(\[[^\]]*\]|[^,}]*)/.exec(given) ?? []
@@ -61,16 +60,16 @@ function controllerOf(text: string, given = ''): { bases: string[]; version?: st
   return { bases: pathsIn(text, path?.trim()), ...(version && { version: versionIn(version) }) }
 }
 
-/** The first version that is written; '' for routes that have none. */
+/** Returns '' if there is none. */
 const versionIn = (given = '') => /['"`]([\w.]+)['"`]/.exec(given)?.[1] ?? ''
 
-/** One path or a list of them, without which there is the empty one. */
+/** Returns an empty path if there is none. */
 function pathsIn(text: string, given = ''): string[] {
   const list = given.startsWith('[') ? given.slice(1, -1).split(',') : [given]
   return list.map((each) => pathIn(text, each.trim()) ?? '')
 }
 
-/** Only in resolvers: in a controller `@Query()` stands before a parameter. */
+/** Only for resolvers: in a controller, `@Query()` decorates a parameter. */
 function operations(text: string): EntryDefinition[] {
   const lines = text.split('\n')
   return matchingLines(text, OPERATION).flatMap(({ match, line }): EntryDefinition[] => {
@@ -83,7 +82,7 @@ function operations(text: string): EntryDefinition[] {
 const VERSIONS_ELSEWHERE = /VersioningType\.(?!URI)/
 const QUOTED = /['"`]([^'"`\n]*)['"`]/g
 
-/** The paths of a whole program begin with its prefix, then with the version that a controller names. */
+/** All paths of a program begin with its prefix, followed by the version of the controller. */
 function mounts(text: string): MountPrefix[] {
   if (!/setGlobalPrefix|enableVersioning/.test(text)) return []
   const calls = methodCalls(text)
@@ -94,7 +93,7 @@ function mounts(text: string): MountPrefix[] {
   const except = Array.from(/\bexclude:\s*\[([^\]]*)/.exec(options)?.[1]?.matchAll(QUOTED) ?? [], ([, path = '']) =>
     joinPath(path),
   )
-  // It may begin with what the program is told when it starts.
+  // The start may only be known at run time.
   const version = /\bprefix:\s*['"`](?:\$\{[^}]*\})?([^'"`]*)/.exec(versioning)?.[1] ?? 'v'
   const defaultVersion = versionIn(/\bdefaultVersion:([^,}]*)/.exec(versioning)?.[1])
   const everywhere = { except, ...(!VERSIONS_ELSEWHERE.test(versioning) && { version, defaultVersion }) }
@@ -105,7 +104,7 @@ export const nest: Pack = {
   id: 'typescript/api/nest',
   name: 'NestJS',
   libraries: { '@nestjs/core': ['NestJS', 'framework'] },
-  // Services and modules import the framework too, so an import tells nothing.
+  // Services and modules import the framework, too.
   roles: [{ layer: 'entry', registers: /@(?:Controller|Resolver|WebSocketGateway)\(/ }],
   entries,
   mounts: { ere: '(setGlobalPrefix|enableVersioning)\\(', find: mounts },

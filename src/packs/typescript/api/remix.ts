@@ -7,12 +7,12 @@ const REGISTERS = /export\s+(?:async\s+)?function\s+(?:loader|action)\b|export\s
 
 const ROUTE_FILE = /(?:^|\/)app\/routes\/(.+?)(?:\/route)?\.[jt]sx?$/
 const HANDLER = /^\s*export\s+(?:(?:async\s+)?function|const)\s+(loader|action)\b/
-// What stands in brackets belongs to the name: `sitemap[.]xml`, `[robots.txt]`.
+// Text in brackets belongs to the name: `sitemap[.]xml`, `[robots.txt]`.
 const BETWEEN_SEGMENTS = /[./](?![^[\]]*\])/
 
 function entries(text: string, path: string): EntryDefinition[] {
   const [, route] = ROUTE_FILE.exec(path) ?? []
-  // Beside routes may stand what only they use: `orders.server.ts`, `+shared/form.tsx`.
+  // The folder may also contain modules that only its routes use: `orders.server.ts`, `+shared/form.tsx`.
   if (!route || /\.(?:server|client)$|(?:^|\/)\+/.test(route)) return []
   const segments = route.split(BETWEEN_SEGMENTS).map((segment) => segment.replace(/[_+]$/, '').replace(/[[\]]/g, ''))
   const field = pathFromSegments(segments)

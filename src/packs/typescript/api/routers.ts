@@ -6,7 +6,7 @@ const SETTING = /^[\w$.]*(?:prefix|path|base|root|url|version)$/i
 // `config.get<string>('app.prefix')`
 const READ_SETTING = /\.get\w*\s*(?:<[^()]*>)?\(\s*['"`]([\w.]+)['"`]/
 
-/** The path that an argument of a mount gives; undefined when it is none. */
+/** Returns undefined if the argument isn't a path. */
 export function prefixIn(text: string, code = ''): string | undefined {
   const path = pathIn(text, code)
   if (path !== undefined) return path
@@ -16,7 +16,7 @@ export function prefixIn(text: string, code = ''): string | undefined {
 
 const REQUIRED = /^(?:require|import)\(\s*['"]([^'"\n]+)['"]\s*\)(?:\.([\w$]+))?(?:\(.*\))?$/s
 
-/** The router of another file that an argument brings in place. */
+/** Finds routers that are loaded in place: `require('./orders')`. */
 export const requiredIn = (code: string): Pick<MountPrefix, 'module' | 'member'> | undefined => {
   const [, module, member] = REQUIRED.exec(code) ?? []
   return module === undefined ? undefined : { module, ...(member && member !== 'default' && { member }) }

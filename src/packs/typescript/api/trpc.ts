@@ -14,7 +14,7 @@ const ROOTS = new Map([
 function entries(text: string): EntryDefinition[] {
   const procedures = matchingLines(text, PROCEDURE)
   if (procedures.length === 0) return []
-  // A procedure says what it is after its input, which may be long.
+  // The kind of a procedure follows its input, which may be long.
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const root = ROOTS.get(call.method)
     const first = call.before[0] ?? call

@@ -5,7 +5,7 @@ import { definitions } from './models.ts'
 
 const tableOf = (variable = '') => `table:${variable.replace(/(?<=.)(?:Table|Schema)$/, '')}`
 
-// A chain often goes on in a line of its own.
+// A chain often continues on a new line.
 const ops: OpRule[] = [
   {
     kind: 'write',
@@ -35,7 +35,7 @@ const TABLE =
 
 const plain = (name: string) => name.replaceAll('_', '').toLowerCase()
 
-/** The columns alone: their options may have lines of their own. */
+/** Leaves out the options of columns, which may be on lines of their own. */
 function columns(text: string): string[] {
   const fields: string[] = []
   let depth = 0

@@ -18,7 +18,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'schema',
-    // Kysely and Sequelize call it alike.
+    // Kysely and Sequelize use the same names.
     re: /\.(create|alter|drop|rename)Table(?:IfExists|IfNotExists)?\(\s*['"](\w+)['"]/,
     target: (match) => `table:${match[2]}`,
     verb: (match) => SCHEMA_VERBS.get(match[1] ?? '') ?? 'ALTER TABLE',

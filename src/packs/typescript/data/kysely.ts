@@ -1,7 +1,7 @@
 import type { OpRule, Pack } from '../../contract.ts'
 import { kysely as example } from '../examples/sql-clients.ts'
 
-// An alias may follow the table's name.
+// The string may contain an alias after the table's name.
 const ops: OpRule[] = [
   {
     kind: 'write',

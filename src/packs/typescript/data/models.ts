@@ -1,10 +1,9 @@
 import { type InstanceRule, lineAt, quoted } from '../../contract.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 
-/** Where models are looked for that are declared in code. */
 export const isModelFile = (path: string): boolean => /\.[jt]s$/.test(path) && /entit|model/i.test(path)
 
-/** The model that a variable such as `orderRepository` or `OrderModel` stands for. */
+/** Returns `Order` for `OrderModel` and `OrderRepository`. */
 export const modelOf = (receiver: string): string => receiver.replace(/(?<=.)(?:Model|Collection|Repository|Repo)$/, '')
 
 const VARIABLE = String.raw`\b(?<name>[a-z_$][\w$]*)`
@@ -12,7 +11,7 @@ const GETS = String.raw`${VARIABLE}\s*(?::[^=]*)?=\s*(?:await\s+)?`
 // `Order`, `models.Order`, `this.orderModel`
 const MODEL = String.raw`(?:\w+\.)*(?<model>\w+?)(?:Model)?`
 
-/** Rows that store themselves, as those of Mongoose, Sequelize and TypeORM do: `await order.save()`. */
+/** For rows that save themselves, as in Mongoose, Sequelize and TypeORM: `await order.save()`. */
 export const ownRows: InstanceRule = {
   loads: [
     new RegExp(String.raw`${GETS}${MODEL}\.find\w*\(`),
@@ -27,22 +26,22 @@ export const ownRows: InstanceRule = {
 }
 
 /**
- * A call of a method on a model, which is the second group: few lines call one of these, and only they are asked for its owner.
+ * The model is the second group. The pattern finds the method first and then looks back, because few lines call one.
  */
 export const callOn = (model: string, methods: string): RegExp =>
   new RegExp(String.raw`\.(${methods})\s*\((?<=\b(${model})\.\w+\s*\()`)
 
-/** The target and the verb of such a call. */
+/** For a match of `callOn`. */
 export const targetOfCall = (match: RegExpExecArray): string => `table:${modelOf(match[2] ?? '')}`
 export const verbOfCall = (match: RegExpExecArray): string => sqlVerb(match[1] ?? '')
 
-/** The calls that define tables, each with the text from the end of the match to the bracket that closes it. */
+/** `body` is the text up to the closing bracket. */
 export function definitions(text: string, pattern: RegExp): { match: RegExpExecArray; line: number; body: string }[] {
   const calls = [...text.matchAll(pattern)]
   return calls.map((match, index) => ({
     match,
     line: lineAt(text, match.index),
-    // No definition stands inside another, so one that is never closed ends before the next.
+    // Definitions aren't nested, so one that is never closed ends before the next.
     body: enclosed(text.slice(match.index + match[0].length, calls[index + 1]?.index)),
   }))
 }

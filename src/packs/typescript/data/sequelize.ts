@@ -21,7 +21,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'schema',
-    // A migration's; TypeORM calls it alike.
+    // For migrations. TypeORM uses the same names.
     re: /\bquery(?:Interface|Runner)\.(?:add|remove|drop|rename|change)Column\(\s*['"](\w+)['"]/,
     target: (match) => `table:${match[1]}`,
     verb: () => 'ALTER TABLE',

@@ -4,7 +4,7 @@ import { supabase as example } from '../examples/sql-clients.ts'
 const target = (match: RegExpExecArray) => `table:${match[1]}`
 const select = () => 'SELECT'
 
-// Firestore's names for what a change does to a row.
+// SQL verbs for the methods of Firestore.
 const VERBS = new Map([
   ['add', 'INSERT'],
   ['set', 'UPSERT'],

@@ -3,7 +3,7 @@ import { sqlVerb } from '../../shared/sql.ts'
 import { typeorm as example } from '../examples/typeorm.ts'
 import { callOn, isModelFile, targetOfCall, verbOfCall } from './models.ts'
 
-// Services, lists and pages have these methods too: the receiver's name has to say that it stands for a table.
+// Services and lists have the same methods, so the receiver must be named like a repository.
 const REPOSITORY = String.raw`\w+(?:Repository|Repo)`
 const WRITES = 'insert|update|delete|upsert|softDelete'
 

@@ -9,7 +9,6 @@ export const indented = indentedBy('  ')
 
 export const modelNames = (models: readonly ExampleModel[]): string => models.map(({ name }) => name).join(', ')
 
-/** The line by which one file of an application imports names of another. */
 export function importLine(from: string, names: string, to: string): string {
   const path = posix.relative(posix.dirname(from), to).replace(/\.ts$/, '.js')
   return `import { ${names} } from '${path.startsWith('.') ? path : `./${path}`}';`

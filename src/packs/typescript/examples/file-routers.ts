@@ -8,7 +8,6 @@ const REQUEST = '{ request }: { request: Request }'
 type FileRouter = {
   name: string
   file(path: string): string
-  /** The declaration of a route's function, and what it returns. */
   handler(route: ExampleRoute, call: string): { declaration: string; answer: string }
   ending?: readonly string[]
 }

@@ -2,7 +2,6 @@ import type { ApiWriter, ExampleContext, ExampleRoute } from '../../example-cont
 import { pascal, routeGroups, serviceImports, serviceOf, subPath, text } from '../../example-text.ts'
 import { indented } from './app.ts'
 
-/** The routes' lines of each group, in a file of its own. */
 const groupFiles = (
   context: ExampleContext,
   path: (group: string) => string,

@@ -3,7 +3,7 @@ import { tableDefinitions, text } from '../../example-text.ts'
 import { importLine } from './app.ts'
 
 type SqlClient = Pick<DataWriter, 'name' | 'read'> & {
-  /** The client's variable, the file that makes it, and how. */
+  /** The client's variable, and the file that creates it. */
   client: string
   file: string
   lines: readonly string[]
@@ -11,7 +11,7 @@ type SqlClient = Pick<DataWriter, 'name' | 'read'> & {
   update(model: ExampleModel): string
 }
 
-/** A client that leaves the tables to migrations in SQL. */
+/** The tables are created by SQL migrations. */
 const sqlClient = ({ name, client, file, lines, insert, update, read }: SqlClient): DataWriter => ({
   name,
   files: (models) =>

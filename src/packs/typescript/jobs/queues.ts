@@ -7,7 +7,7 @@ const QUEUE = `${QUOTE}([\\w:.-]+)${QUOTE}`
 const ID = `${QUOTE}([\\w:./-]+)${QUOTE}`
 
 const JOBS = [
-  // A worker started from a script file is a thread, no job.
+  // A worker with a script file is a thread, not a job.
   `\\bnew\\s+Worker(?:<[^()]*>)?\\(\\s*(?!${QUOTE}[\\w:.-]+\\.[cm]?[jt]s${QUOTE})${QUEUE}`,
   `[bB]oss\\.work\\(\\s*${QUEUE}`,
   `\\bcreateFunction\\(\\s*\\{[^}]*?\\bid:\\s*${ID}`,
@@ -15,7 +15,7 @@ const JOBS = [
   `\\.subscribe\\(\\s*\\{\\s*topics?:\\s*\\[?\\s*${QUEUE}`,
 ].map((form) => new RegExp(form, 'g'))
 
-// `new Worker(EMAILS, send)`, where the queue's name stands elsewhere
+// `new Worker(EMAILS, send)`, where the queue's name is defined elsewhere
 const NAMED_WORKERS = /\bnew\s+Worker(?:<[^()]*>)?\(\s*([A-Z]\w*(?:\.\w+)*)\s*,/g
 
 const WORKFLOWS =

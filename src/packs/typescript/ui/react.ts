@@ -4,7 +4,7 @@ export const react: Pack = {
   id: 'typescript/ui/react',
   name: 'React, Vue and Svelte',
   libraries: { react: ['React', 'ui'], vue: ['Vue', 'ui'], svelte: ['Svelte', 'ui'] },
-  // Hooks and stores are part of the screens, wherever their files lie.
+  // Hooks and stores belong to the UI, wherever their files are.
   roles: [
     {
       layer: 'ui',
