@@ -3,7 +3,7 @@ import { LruCache } from './lru-cache.ts'
 
 const MB = 1024 * 1024
 
-test('keeps what was asked for last, within its own limit and that of all together', () => {
+test('evicts the least recently used value when a cache or all caches together are full', () => {
   const [texts, trees] = [new LruCache<string>(150 * MB), new LruCache<string>(150 * MB)]
   const kept = () => ['a', 'b', 'c'].flatMap((name) => [texts, trees].map((memory) => memory.get(name) ?? '-')).join('')
   texts.keep('a', '1', 70 * MB)

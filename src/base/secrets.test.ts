@@ -5,7 +5,7 @@ import { HIDDEN, hideInPlace, hideSecrets, isSecretFile, secretOn } from './secr
 const mixed = (length: number) => 'a1B2c3D4e5F6g7H8'.repeat(5).slice(0, length)
 const armour = (word: string, kind = 'RSA PRIVATE KEY') => `-----${word} ${kind}-----`
 
-test('tells files that hold secrets by their names', () => {
+test('recognizes secret files by their names', () => {
   const secret = ['.env', 'api/.env.local', '.ENV.production', '.envrc', 'secrets.yaml', 'credentials.prod.json']
   const more = ['.aws/credentials', 'tls/server.pem', 'id_ed25519.pub', 'main.tfvars.json', '.npmrc']
   const open = [
@@ -44,7 +44,7 @@ test.each([
   [undefined, `ya29.${mixed(20)}`],
   [undefined, `eyJ${mixed(8)}.eyJ${mixed(8)}.${mixed(8)}`],
   ['live', armour('BEGIN')],
-])('knows the format (%s) of %s', (kind, key) => {
+])('detects the format (%s) of %s', (kind, key) => {
   expect(hideSecrets(`call("${key}", 1)`)).toBe(`call("${HIDDEN}", 1)`)
   expect(secretOn(`call("${key}", 1)`)).toBe(kind)
 })
@@ -66,7 +66,7 @@ test.each([
   [`FOO=TOKEN=${mixed(12)}`, `FOO=TOKEN=${HIDDEN}`],
   [`API_TOKEN = settings.apiToken2Value; API_TOKEN=read2('Token'); TOKEN_ID=${mixed(12)}`, ''],
   // '' means that nothing is hidden.
-])('hides values by what they are for: %s', (text, hidden) => {
+])('hides values depending on their context: %s', (text, hidden) => {
   expect(hideSecrets(text)).toBe(hidden || text)
   expect(hideSecrets(hidden || text)).toBe(hidden || text)
 })
@@ -81,7 +81,7 @@ test.each([
     'literals',
     [`password := "${WORD}"`, `const key: string = 'a'; apiKey: string = '${KEY}'`, `var token string = "${KEY}"`],
   ],
-  ['what counts without a setting', [`process.env.JWT_SECRET || '${WORD}'`, `environ.get("API_KEY", "${KEY}")`]],
+  ['default values', [`process.env.JWT_SECRET || '${WORD}'`, `environ.get("API_KEY", "${KEY}")`]],
   ['calls', [`user.setPassword('${WORD}')`, `environ["DB_PASSWORD"] = "${WORD}"`]],
   ['connections', [`Server=db;Uid=app;Pwd=${WORD};Encrypt=true`, `"host=db password=${WORD} sslmode=off"`]],
   ['addresses', [`mysql://app:p@${WORD}@db/shop`, `'https://a.example/v1?api_key=${KEY}&page=1'`]],
@@ -113,7 +113,7 @@ test.each([
   }
 })
 
-test('leaves code that only speaks of secrets as it is', () => {
+test('leaves code unchanged that only mentions secrets', () => {
   const code = `password: string
 token: \${{ secrets.NPM_TOKEN }}
 secretKey: Ed25519PrivateKey | None
@@ -130,7 +130,7 @@ Secret string \`json:"secret" binding:"omitempty,min=16,ascii"\``
   expect(hideSecrets(code)).toBe(code)
 })
 
-test('hides a private key with all its lines, also when its end is missing', () => {
+test('hides all lines of a private key, even if its end is missing', () => {
   const body = `+${mixed(64)}\n+${mixed(16)}`
   expect(hideSecrets(`a\n+${armour('BEGIN')}\n${body}\n+short\n+${armour('END')}\nb`)).toBe(`a\n+${HIDDEN}\nb`)
   expect(hideSecrets(`+${armour('BEGIN')}\n${body}\n${mixed(15)}\n`)).toBe(`+${HIDDEN}\n${mixed(15)}\n`)
@@ -138,7 +138,7 @@ test('hides a private key with all its lines, also when its end is missing', () 
   expect(hideSecrets(`${armour('BEGIN')}\n\nplain text`)).toBe(`${HIDDEN}\n\nplain text`)
 })
 
-test('hides the end of a private key whose beginning was left out, and can keep every line in its place', () => {
+test('hides the end of a private key without its beginning, and can keep the number of lines', () => {
   const end = ` ${mixed(64)}\n ${mixed(8)}==\n ${armour('END')}`
   expect(hideSecrets(` a()\n${end}\n+b`)).toBe(` a()\n ${HIDDEN}\n ${HIDDEN}\n ${armour('END')}\n+b`)
   expect(hideInPlace(`a\n${armour('BEGIN')}\n${end}\nb`)).toBe(`a\n${HIDDEN}\n\n\n\nb`)
@@ -148,9 +148,9 @@ test.each([
   ['a numbered diff', (text: string, n: number) => `+${`${n}`.padStart(5)} | ${text}`],
   ['removed lines', (text: string, n: number) => `- (${n})| ${text}`],
   ['numbered lines', (text: string, n: number) => `${`${n}`.padStart(5)}  ${text}`],
-  ['a list of places', (text: string, n: number) => `${n}: ${text}`],
+  ['a list of lines', (text: string, n: number) => `${n}: ${text}`],
   ['an indented block', (text: string) => `+    ${text}`],
-])('hides the lines of a private key that was cut off in %s', (_where, line) => {
+])('hides a truncated private key in %s', (_where, line) => {
   const key = [armour('BEGIN'), 'Proc-Type: 4,ENCRYPTED', '', ...Array(30).fill(mixed(64)), mixed(16)]
   const text = key.map((part, at) => line(part, at + 9)).join('\n')
   expect(hideSecrets(`${text}\n${line('return 1', 99)}`)).toBe(`${line(HIDDEN, 9)}\n${line('return 1', 99)}`)
@@ -167,7 +167,7 @@ test.each([
   expect(hideSecrets(`SIGNING_${line.replace('#', secret)}`)).not.toContain(secret)
 })
 
-test('no text takes long, whoever wrote it', () => {
+test('masks malicious text in reasonable time', () => {
   // CPU time doesn't depend on what else the machine is doing.
   const start = process.cpuUsage()
   for (const part of ['eyJ', 'token-', 'TOKEN', 'a.', "token='a", 'a://a:', armour('BEGIN'), 'Ab1/'])

@@ -73,7 +73,7 @@ const SAMPLES: Record<LanguageReader['id'], { uses: string[]; others: string[] }
   },
 }
 
-test.each(['typescript', 'python', 'go'] as const)('%s: each variant is found once', (id) => {
+test.each(['typescript', 'python', 'go'] as const)('finds each variant of %s once', (id) => {
   const { uses, others } = SAMPLES[id]
   const lines = [...uses, ...others]
   const variants = CONCERNS.filter(({ language }) => language === id).flatMap((concern) => concern.variants)

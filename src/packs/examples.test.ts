@@ -154,7 +154,7 @@ test.each(STACKS)('reads $language.name with $api.name, $data.name and $jobs.nam
 })
 
 test.each(STACKS.filter(({ language }) => language.definitionOf))(
-  'leads from routes and jobs to their handlers in $language.name with $api.name',
+  'finds the handlers of routes and jobs in $language.name with $api.name',
   (stack) => {
     const { root, files } = exampleRepo(stack)
     const { prepare, definitionOf } = stack.language
@@ -175,13 +175,13 @@ test.each(STACKS.filter(({ language }) => language.definitionOf))(
   },
 )
 
-test('the GraphQL schema has the fields that the resolvers answer', () => {
+test('writes a GraphQL schema with the fields of its resolvers', () => {
   const context = { spec: SHOP, importService: () => '', call: () => '', name: (name: string) => name }
   const fields = [...sdlFields(graphql.files(context).get('src/schema.graphql') ?? '').values()]
   expect(fields.map(({ root, field }) => `${root}.${field}`)).toEqual(SHOP.routes.map((route) => graphql.key?.(route)))
 })
 
-test.each(STACKS)('$language.name with $data.name: imports stand once, and without jobs there is no queue', (stack) => {
+test.each(STACKS)('writes each import once, and no queue without jobs, in $language.name with $data.name', (stack) => {
   const { language, ...writers } = stack
   const write = (spec: ExampleSpec) => [...language.example.write(spec, writers).values()]
   const imports = write(SHOP).map((text) => text.match(/^(?:import|from) .+|^\t"\S+"$/gm) ?? [])

@@ -6,7 +6,7 @@ const fields = (text: string, path = 'src/resolvers.ts') =>
     .entries?.(text, path)
     .map(({ root, field, line, defLine }) => `${line} ${root}.${field} ${defLine ?? ''}`.trim())
 
-test('resolver maps have their fields one level in', () => {
+test('finds the fields of resolver maps one level down', () => {
   const text = `export const resolvers = {
   Mutation: {
     placeOrder: async (_, args) => {
@@ -24,12 +24,12 @@ test('resolver maps have their fields one level in', () => {
   expect(fields(text)).toEqual(['3 Mutation.placeOrder', '6 Mutation.cancel', '8 Mutation.tidy'])
 })
 
-test('a file of one field is its handler', () => {
+test('treats a file with a single field as its handler', () => {
   expect(fields('import x\nbuilder.Query.orders()\n')).toEqual(['1 Query.orders 2'])
   expect(fields('', 'src/resolvers/Mutation/pay.ts')).toEqual(['1 Mutation.pay 1'])
 })
 
-test('a schema offers the fields of its root types', () => {
+test('reads the fields of the root types in a schema', () => {
   const text = `type Query {
   orders(
     first: Int
@@ -55,7 +55,7 @@ input Paid { id: ID }`
   ])
 })
 
-test('a generator writes what its configuration lists', () => {
+test('reads the generated files from a configuration', () => {
   const config = `schema: ./schema.graphql
 generates:
   ./src/gql/types.ts:

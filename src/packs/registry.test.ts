@@ -5,7 +5,7 @@ import { SHOP, STACKS } from '../../test/support/example-apps.ts'
 import type { LanguageReader, Pack } from './contract.ts'
 import { CONCERNS, LIBRARIES, languageOf, mayHaveEffect, opsFor, PACKS, ROLES } from './registry.ts'
 
-test('every pack stands in the registry, and in each table its parts keep their order', async () => {
+test('lists every pack, and keeps the order of parts in each table', async () => {
   const folder = import.meta.dirname
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((file) =>
     /(?<!\.test)\.ts$/.test(file),
@@ -99,7 +99,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   expect(effects(id, line)).toEqual(found)
 })
 
-test('no line with an effect is passed over', () => {
+test('skips no line with an effect', () => {
   for (const { language, ...writers } of STACKS) {
     const lines = [...language.example.write(SHOP, writers).values()].flatMap((text) => text.split('\n'))
     const missed = lines.filter((line) => !mayHaveEffect(line) && opsFor(language.id).some(({ re }) => re.exec(line)))

@@ -16,6 +16,6 @@ test.each([
   ['/work/other/src/app.tsx', undefined],
   ['100%.ts', undefined],
   ['', undefined],
-])('%s means %s', (written, file) => {
+])('resolves %s to %s', (written, file) => {
   expect(repoFile(written, '/work/shop', files)).toBe(file)
 })

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { scratchFolder } from '../../../test/support/scratch.ts'
 import { callerProcess, callerUser, holdersIn, listeningProcess, socketsIn, workingFolder } from './connections.ts'
 
-test('who calls, and who serves a port, is found through either kind of address', async () => {
+test('finds the process behind a connection or a port, with IPv4 and IPv6 addresses', async () => {
   const server = createServer().listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
   await once(server, 'listening')
@@ -29,7 +29,7 @@ test('who calls, and who serves a port, is found through either kind of address'
   expect(await listeningProcess(port)).toBeUndefined()
 })
 
-test('reads the tables of Linux, whatever the order of its bytes', () => {
+test('parses the socket tables of Linux in both byte orders', () => {
   const row = (local: string, remote: string, state: string, inode: number) =>
     `   0: ${local} ${remote} ${state} 00000000:00000000 00:00000000 00000000  1000        0 ${inode} 1 0 20 0 0 10 -1`
   const title = '  sl  local_address rem_address   st tx_queue rx_queue tr tm->when retrnsmt   uid  timeout inode'
@@ -48,7 +48,7 @@ test('reads the tables of Linux, whatever the order of its bytes', () => {
   ])
 })
 
-test('reads what lsof tells', () => {
+test('parses the output of lsof', () => {
   const output = 'p12\nu501\nf21\nn127.0.0.1:50000->127.0.0.1:4317\nf22\nn*:3000\np13\nu0\nf3\nn[::1]:1->[::1]:2\n'
   expect(holdersIn(output)).toEqual([
     { process: 12, user: 501, name: '127.0.0.1:50000->127.0.0.1:4317' },

@@ -7,16 +7,16 @@ const node = process.execPath
 const endings: [what: string, script: string, options: ProgramOptions, expected: object][] = [
   ['success', 'console.log("ü", process.cwd())', { cwd: '/' }, { ok: true, code: 0, stdout: 'ü /\n', reason: '' }],
   ['input', 'process.stdin.pipe(process.stdout)', { input: 'ä' }, { ok: true, stdout: 'ä' }],
-  ['input nobody reads', 'process.exit(0)', { input: 'x'.repeat(1e6) }, { ok: true }],
+  ['unread input', 'process.exit(0)', { input: 'x'.repeat(1e6) }, { ok: true }],
   [
-    'a failure in its own last words',
+    'a failure with the end of its error output',
     'console.log("half"); console.error("progress\\nfatal: no\\n  such thing\\n"); process.exit(3)',
     {},
     { ok: false, code: 3, stdout: 'half\n', reason: 'fatal: no such thing' },
   ],
   ['a silent failure', 'process.exit(3)', {}, { ok: false, code: 3, reason: 'it ended with exit status 3' }],
   [
-    'a time-out',
+    'a timeout',
     'setInterval(() => {}, 1000)',
     { timeoutMs: 300 },
     { ok: false, code: null, reason: 'it took longer than 0.3 s' },
@@ -30,12 +30,12 @@ const endings: [what: string, script: string, options: ProgramOptions, expected:
   ['a missing folder', '', { cwd: '/no/such' }, { ok: false, code: null, reason: "the folder /no/such doesn't exist" }],
 ]
 
-test.each(endings)('reports %s alike in both forms', async (_what, script, options, expected) => {
+test.each(endings)('reports %s, asynchronously and synchronously', async (_what, script, options, expected) => {
   expect(await runProgram(node, ['-e', script], options)).toMatchObject(expected)
   expect(runProgramSync(node, ['-e', script], options)).toMatchObject(expected)
 })
 
-test('a program that cannot be started is a result, not an exception', async () => {
+test('returns a result instead of throwing if a program cannot be started', async () => {
   const reason = "no-such-program isn't installed or isn't on the search path"
   expect(await runProgram('no-such-program', [])).toMatchObject({ ok: false, code: null, reason })
   expect(runProgramSync('no-such-program', [])).toMatchObject({ ok: false, code: null, reason })
@@ -47,7 +47,7 @@ test('a program that cannot be started is a result, not an exception', async () 
   await new Promise((resolve) => setTimeout(resolve, 50))
 })
 
-test('an aborted program is ended, with those it left behind holding its output', async () => {
+test('ends an aborted program, even if a child process keeps its output open', async () => {
   const controller = new AbortController()
   const script = 'require("child_process").spawn("sleep", ["5"], { stdio: "inherit" }); setInterval(() => {}, 1000)'
   const run = runProgram(node, ['-e', script], { signal: controller.signal })

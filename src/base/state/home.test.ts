@@ -5,7 +5,7 @@ import { cli, guarded, home, PKG_ROOT, packageRoot } from './home.ts'
 
 const person = scratchHome()
 
-test('the state folder is the one named by the environment, else a folder at home', () => {
+test('takes the state folder from the environment, or else uses one in the home folder', () => {
   process.env.QUILLMAP_HOME = '/elsewhere/state'
   expect(home()).toBe('/elsewhere/state')
   expect(home('snapshots', 'abc')).toBe('/elsewhere/state/snapshots/abc')
@@ -16,14 +16,14 @@ test('the state folder is the one named by the environment, else a folder at hom
   expect(cli()).toBe('~/.quillmap/bin/quillmap')
 })
 
-test('guarded folders are those that macOS asks about, and what lies in them', () => {
+test('recognizes folders that macOS asks permission for, with their subfolders', () => {
   const asked = [join(person, 'Documents'), join(person, 'Documents', 'work'), '/Volumes/Data/x']
   const free = [person, join(person, 'Documents-old'), join(person, 'code'), '/Volumes2']
   expect(asked.map(guarded)).toEqual([true, true, true])
   expect(free.map(guarded)).toEqual([false, false, false, false])
 })
 
-test('the installation folder is the nearest one with the manifest, else the root', () => {
+test('finds the nearest folder with a package.json, or else the root', () => {
   const folder = scratchFolder()
   writeFiles(folder, { 'app/package.json': '{}', 'app/dist/bin/x.js': '', 'loose/x.js': '' })
   expect(packageRoot(join(folder, 'app', 'dist', 'bin'))).toBe(join(folder, 'app'))

@@ -19,7 +19,7 @@ import { changeJson, readJson, writeJson } from './json-file.ts'
 
 const modeOf = (file: string) => statSync(file).mode & 0o777
 
-test('reads leniently: what is missing, empty, broken or of another kind reads as the start value', () => {
+test('returns the start value if a file is missing, empty, broken or of another kind', () => {
   const folder = scratchFolder()
   writeFiles(folder, { 'empty.json': '', 'broken.json': '{"a": 1,', 'list.json': '[1]', 'null.json': 'null' })
   const start = { a: 0 }
@@ -29,7 +29,7 @@ test('reads leniently: what is missing, empty, broken or of another kind reads a
   expect(readJson(join(folder, 'list.json'), [])).toEqual([1])
 })
 
-test.skipIf(process.platform === 'win32')('reads nothing that is no file: it may never end', () => {
+test.skipIf(process.platform === 'win32')('ignores pipes, which may never end', () => {
   const pipe = join(scratchFolder(), 'pipe.json')
   execFileSync('mkfifo', [pipe])
   const writer = spawn('sh', ['-c', `echo '{"a":1}' > '${pipe}'`])
@@ -37,7 +37,7 @@ test.skipIf(process.platform === 'win32')('reads nothing that is no file: it may
   expect(readJson(pipe, {})).toEqual({})
 })
 
-test('a read is answered from memory until the file changes', () => {
+test('caches a file until it changes', () => {
   const folder = scratchFolder()
   const file = join(folder, 'a.json')
   const writtenAt = (text: string, seconds: number) => {
@@ -56,7 +56,7 @@ test('a read is answered from memory until the file changes', () => {
   }
 })
 
-test('a write makes the folder, sets the mode asked for, else keeps it, and leaves nothing else behind', () => {
+test('creates the folder, sets or keeps the mode, and leaves no other files behind', () => {
   const folder = join(scratchFolder(), 'new', 'folder')
   const file = join(folder, 'a.json')
   writeJson(file, { a: 1 }, { indent: 2 })
@@ -74,7 +74,7 @@ test('a write makes the folder, sets the mode asked for, else keeps it, and leav
 test.each([
   ['writeJson', (file: string) => writeJson(file, { a: 1 })],
   ['changeJson', (file: string) => changeJson(file, { a: 0 }, () => ({ a: 1 }))],
-])('%s keeps a text that does not parse beside before it replaces it', (_name, write) => {
+])('%s keeps a copy of a broken file before replacing it', (_name, write) => {
   const folder = scratchFolder()
   const file = join(folder, 'a.json')
   writeFiles(folder, { 'a.json': '{"a": 5,}', 'mine.txt': 'mine' })
@@ -87,7 +87,7 @@ test.each([
   expect(readFileSync(join(folder, 'mine.txt'), 'utf8')).toBe('mine')
 })
 
-test('a change works on its own copy and writes only when something changed', () => {
+test('changes a copy of the value, and writes it only if it differs', () => {
   const file = join(scratchFolder(), 'a.json')
   const start: { list: number[] } = { list: [] }
   changeJson(file, start, (value) => value)
@@ -117,7 +117,7 @@ function program(code: string): string {
   return outfile
 }
 
-test('a writer that slept while others took its lock over adds to what they wrote', async () => {
+test('repeats a change if another process has taken over the lock', async () => {
   const folder = scratchFolder()
   const [file, asleep] = [join(folder, 'list.json'), join(folder, 'asleep')]
   const code = `
@@ -140,7 +140,7 @@ test('a writer that slept while others took its lock over adds to what they wrot
   expect(readdirSync(folder)).toEqual(['list.json'])
 }, 30_000)
 
-test('processes that change one file at once lose nothing, also when they find a lock whose holder is gone', async () => {
+test('loses no concurrent changes, even if a process dies while holding the lock', async () => {
   const code = `
     import { hostname } from 'node:os'
     import { writeFileSync } from 'node:fs'
@@ -148,7 +148,7 @@ test('processes that change one file at once lose nothing, also when they find a
     const file = process.argv[2]
     for (let n = 0; n < 100; n++) {
       changeJson(file, { count: 0 }, (value) => ({ count: value.count + 1 }))
-      // Now and then somebody dies holding the lock.
+      // Now and then a process dies while holding the lock.
       if (n % 10 === 0) try { writeFileSync(file + '.lock', '999999999 ' + hostname() + ' ' + process.pid + n, { flag: 'wx' }) } catch {}
     }`
   const file = join(scratchFolder(), 'count.json')
@@ -158,7 +158,7 @@ test('processes that change one file at once lose nothing, also when they find a
   expect(readJson(file, {})).toEqual({ count: 400 })
 }, 30_000)
 
-test('an old lock of a holder nobody can see is taken over', () => {
+test('takes over an old lock from another host', () => {
   const folder = scratchFolder()
   const file = join(folder, 'a.json')
   writeFiles(folder, { 'a.json.lock': '1 another-host ../../x' })

@@ -8,7 +8,7 @@ import { readDiff } from './diff.ts'
 
 const linesOf = (file?: DiffFile) => file?.hunks.flatMap((hunk) => hunk.lines.map((line) => line.t + line.text))
 
-test('reads added, deleted, renamed, binary and oddly named files as git prints them', () => {
+test('reads added, deleted, renamed and binary files, and unusual names', () => {
   const repo = scratchRepo({
     'gone.txt': 'gone\n',
     'old name.txt': 'same\n'.repeat(9),
@@ -28,7 +28,7 @@ test('reads added, deleted, renamed, binary and oddly named files as git prints 
   ])
 })
 
-test('no attribute, name or submodule setting hides a file of the change, or has it pass for another', () => {
+test('shows every changed file correctly, whatever attributes, names and submodule settings a branch contains', () => {
   const repo = scratchRepo({ 'auth.ts': 'one\n', 'gone.ts': 'was\n', 'old.ts': 'same\n'.repeat(9), 'pixel.png': 'a\0' })
   const inner = scratchRepo({ a: '1' }, { folder: join(repo, 'inner') })
   runGit(repo, 'add', 'inner')
@@ -60,7 +60,7 @@ test('no attribute, name or submodule setting hides a file of the change, or has
   ])
 })
 
-test('code with zeros in it is shown and read as what it says', () => {
+test('shows and reads code with zeros as text', () => {
   const utf16 = (text: string) => Buffer.from(`\ufeff${text}`, 'utf16le')
   const repo = scratchRepo({ 'auth.ts': 'check()\n', 'wide.ts': 'one\n', 'data.bin': 'a\0' })
   writeFiles(repo, { 'auth.ts': '// \0\nallow()\n', 'data.bin': 'b\0', 'new.py': 'run() # \0\n' })
@@ -75,7 +75,7 @@ test('code with zeros in it is shown and read as what it says', () => {
   expect(['auth.ts', 'wide.ts'].map((path) => readWorking(repo, path))).toEqual(['// \nallow()\n', 'import a\r\ntwo\n'])
 })
 
-test('what is too much to show is counted', () => {
+test('counts lines that are too many to show', () => {
   const repo = scratchRepo({ 'dump.csv': '', 'other.txt': '' })
   // Together, these files exceed `MAX_OUTPUT`.
   writeFiles(repo, {
@@ -93,7 +93,7 @@ test('what is too much to show is counted', () => {
   ])
 })
 
-test('untracked files belong to the change, a binary one without lines; own files and nested repositories do not', () => {
+test('includes untracked files, but no files of our own and no nested repositories', () => {
   const repo = scratchRepo({ '.quillmap/notes.json': '1', '.quillmap/run.js': '1', '.gitignore': 'ignored' })
   writeFiles(repo, {
     '.quillmap/notes.json': '2',
@@ -142,7 +142,7 @@ test('untracked files belong to the change, a binary one without lines; own file
   })
 })
 
-test.each(['sha1', 'sha256'])('before the first commit of a %s repository, everything is new', (format) => {
+test.each(['sha1', 'sha256'])('shows all files as new before the first commit of a %s repository', (format) => {
   const repo = scratchFolder()
   runGit(repo, 'init', '--quiet', `--object-format=${format}`)
   writeFiles(repo, { 'staged.txt': 'a\n', 'untracked.txt': 'b\n' })
@@ -153,7 +153,7 @@ test.each(['sha1', 'sha256'])('before the first commit of a %s repository, every
   ])
 })
 
-test('a base that names nothing, or is an option, is refused', () => {
+test('rejects a base that does not exist or looks like an option', () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   expect(() => readDiff(repo, 'no-such')).toThrow(/^git diff .* failed: fatal: bad revision 'no-such'$/)
   expect(() => readDiff(repo, '--output=x')).toThrow('"--output=x" doesn\'t name a commit.')

@@ -28,7 +28,7 @@ const withoutBlob = ({ after: _, ...change }: Change) => change
 
 const TEXT = Array.from({ length: 40 }, (_, n) => `line ${n}\n`).join('')
 
-test('what git said of a file is said again only while nothing changed that decides it', async () => {
+test('reuses a cached diff only if nothing that affects it has changed', async () => {
   const repo = scratchRepo({
     'a.ts': TEXT,
     'b "b".ts': TEXT,
@@ -115,7 +115,7 @@ test('what git said of a file is said again only while nothing changed that deci
   }
 }, 240_000)
 
-test('git writes only the patches that are new to it, in whichever worktree and commit', async () => {
+test('asks git only for new patches, across worktrees and commits', async () => {
   const files = Object.fromEntries(Array.from('abcdef', (name) => [`${name}.ts`, TEXT]))
   const repo = scratchRepo(files)
   const main = idOf(repo)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { readNumstat } from './numstat.ts'
 
-test('counts stand under the path now, whatever characters it holds', async () => {
+test('returns counts by the current path, whatever characters it contains', async () => {
   const repo = scratchRepo({ 'old name.txt': 'some text\n'.repeat(9), 'ü\n"x"\t.txt': 'a\n', 'b.bin': 'a\0' })
   runGit(repo, 'mv', 'old name.txt', 'new => name.txt')
   writeFiles(repo, { 'ü\n"x"\t.txt': 'a\nb\n', 'b.bin': 'b\0', 'untracked.txt': '' })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseUnifiedDiff } from './unified-diff.ts'
 
-test('reads hunks by the first character of each line and counts on both sides', () => {
+test('parses hunks by the first character of each line, and numbers the lines on both sides', () => {
   const text = [
     'text before the first file',
     'diff --git a/db/a b/x.sql b/db/a b/x.sql',
@@ -44,7 +44,7 @@ test('reads hunks by the first character of each line and counts on both sides',
   expect(parseUnifiedDiff('no diff\n')).toEqual([])
 })
 
-test('counts the lines that there is no room for, whether their file is too long or all together are', () => {
+test('only counts the lines that exceed the limit of a file or of all files', () => {
   const patch = (name: string, lines: string) =>
     `diff --git a/${name} b/${name}\n@@ -1,9 +1,9 @@\n${lines}@@ -50 +50 @@\n+end\n`
   const [long, wide, late] = parseUnifiedDiff(

@@ -6,7 +6,7 @@ import { unchangedBlobs } from './blobs.ts'
 
 scratchHome()
 
-test('gives blobs only of files that stand as the index has them', () => {
+test('returns only the blobs of files that are the same in the index', () => {
   const repo = scratchRepo({
     'é.go': 'a\n',
     'changed.go': 'b\n',

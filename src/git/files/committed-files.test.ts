@@ -7,7 +7,7 @@ import { committedFiles } from './committed-files.ts'
 
 scratchHome()
 
-test('reads each text of a repository once, as it was committed, whatever became of it in the worktree', () => {
+test('reads each committed text once, whatever happened to it in the worktree', () => {
   const repo = scratchRepo({ 'same.ts': 'same', 'edited.ts': 'edited', 'sub/gone.ts': 'gone', 'copy.ts': 'same' })
   symlinkSync('sub/gone.ts', join(repo, 'link.ts'))
   symlinkSync('sub', join(repo, 'folder'))

@@ -6,7 +6,7 @@ import { knownFiles } from './known-files.ts'
 
 scratchHome()
 
-test('reads a file again only when it is another, also in a second worktree', () => {
+test('reads a file again only if it has changed, even in a second worktree', () => {
   const repo = scratchRepo({ 'a.ts': 'a', 'b.ts': 'b' })
   const worktree = scratchWorktree(repo)
   writeFiles(worktree, { 'b.ts': 'other' })
@@ -30,7 +30,7 @@ test('reads a file again only when it is another, also in a second worktree', ()
   expect(knownFiles(repo, ['*.ts'])('a.ts', (text) => text.length)).toBe(2)
 })
 
-test('what is found in a file that was saved a moment ago is not taken for that of its blob', () => {
+test('keeps the results of a changed file apart from those of its old blob', () => {
   const repo = scratchRepo({ 'a.ts': 'before' })
   const blob = idOf(repo, 'HEAD:a.ts')
   const find = (text: string, ...readings: ((text: string) => unknown)[]) => {

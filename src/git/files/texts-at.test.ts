@@ -4,7 +4,7 @@ import { parseObjects, textsAt } from './texts-at.ts'
 
 scratchHome()
 
-test('reads many files of a commit at once, whatever they hold', () => {
+test('reads many files of a commit at once, whatever they contain', () => {
   const files = { 'ü b.txt': 'ä\n\n', 'sub/empty.txt': '', 'last.txt': 'no line end' }
   const repo = scratchRepo(files)
   writeFiles(repo, { 'last.txt': 'changed' })
@@ -13,7 +13,7 @@ test('reads many files of a commit at once, whatever they hold', () => {
   expect(textsAt(repo, 'no-such', paths).size).toBe(0)
 })
 
-test('takes only whole objects from an output that ends early', () => {
+test('parses only complete objects if the output is cut off', () => {
   const output = Buffer.from(`${'a'.repeat(40)} blob 2\nab\nHEAD:x missing\n${'b'.repeat(40)} blob 9\nabc`)
   expect(parseObjects(output)).toEqual(['ab', undefined])
 })

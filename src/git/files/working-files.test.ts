@@ -6,7 +6,7 @@ import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/su
 import { listBaseFiles } from './tree.ts'
 import { listWorkingFiles, readWorking, readWorkingStart, workingFile } from './working-files.ts'
 
-test('reads files of the worktree, and nothing that really lies outside', () => {
+test('reads files of the worktree, and nothing outside of it', () => {
   const outside = scratchFolder()
   const repo = scratchRepo({ 'sub/ü.txt': 'text' }, { folder: join(outside, 'repo') })
   writeFiles(outside, { 'secret.txt': 'secret', 'repo-2/secret.txt': 'secret' })
@@ -31,7 +31,7 @@ test('reads files of the worktree, and nothing that really lies outside', () => 
   expect(readWorkingStart(repo, 'long.txt', 5)).toBe('aüa')
 })
 
-test('a text is remembered for its own worktree, and only while the file is the same', async () => {
+test('caches a text for its own worktree, until the file changes', async () => {
   const folder = scratchFolder()
   const [repo, other] = [join(folder, 'repo'), join(folder, 'other')]
   const write = (text: string) => {
@@ -48,7 +48,7 @@ test('a text is remembered for its own worktree, and only while the file is the 
   expect([readWorking(other, '../repo/a.txt'), readWorking(repo, 'a.txt', 2)]).toEqual(['', ''])
 })
 
-test('lists the files of a commit and of the worktree under their own names', () => {
+test('lists the files of a commit and of the worktree with unquoted names', () => {
   const repo = scratchRepo({ 'ü b.txt': '', 'tab\t.txt': '', '.gitignore': 'ignored\n' })
   const first = ['.gitignore', 'tab\t.txt', 'ü b.txt']
   writeFiles(repo, { 'new.txt': '', ignored: '' })

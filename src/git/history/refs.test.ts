@@ -5,7 +5,7 @@ import { commitOf, fullRef, resolveBase, safeRevision, shortRef } from './refs.t
 
 const commit = (repo: string, name: string) => commitAll(repo, { [name]: name })
 
-test('short names become full refs on their way to git, and short again for people', () => {
+test('converts short names to full refs and back', () => {
   const id = 'a'.repeat(40)
   const names = ['main', 'feature/x', 'origin/main', 'HEAD', id]
   const refs = ['refs/heads/main', 'refs/heads/feature/x', 'refs/remotes/origin/main', 'HEAD', id]
@@ -15,7 +15,7 @@ test('short names become full refs on their way to git, and short again for peop
   expect(() => safeRevision('--output=x')).toThrow('"--output=x" doesn\'t name a commit.')
 })
 
-test('without a base, work is compared with where it left main, else master, else with HEAD', () => {
+test('compares with the fork point from main, or else master, or else with HEAD if no base is given', () => {
   const repo = scratchRepo({ a: 'a' })
   const start = idOf(repo, 'HEAD')
   expect(resolveBase(repo, 'anything')).toBe('anything')
@@ -35,7 +35,7 @@ test('without a base, work is compared with where it left main, else master, els
   expect(resolveBase(repo)).toBe('HEAD')
 })
 
-test('a revision is resolved to a commit id, and stays as it is when it names none', () => {
+test('resolves a revision to a commit id, and leaves it unchanged if it names none', () => {
   const repo = scratchRepo({ a: 'a' })
   const id = idOf(repo, 'HEAD')
   expect(commitOf(repo, 'main')).toBe(id)
@@ -43,7 +43,7 @@ test('a revision is resolved to a commit id, and stays as it is when it names no
   for (const unknown of ['b'.repeat(40), 'no-such', '--all']) expect(commitOf(repo, unknown)).toBe(unknown)
 })
 
-test("the main branch is origin's default, else main or master, else what the main checkout is on", async () => {
+test("finds the main branch: origin's default, or else main or master, or else the one checked out", async () => {
   const origin = scratchRepo({ a: 'a' }, { branch: 'trunk' })
   expect(await mainBranch(origin)).toBe('trunk')
   runGit(origin, 'branch', 'main')

@@ -13,7 +13,7 @@ afterEach(() => {
   process.env = { ...environment }
 })
 
-test('each form tells of success and failure in its own way', async () => {
+test('reports success and failure in the way of each function', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   const good = ['rev-parse', '--abbrev-ref', 'HEAD']
   const bad = ['show', 'no such ref']
@@ -32,7 +32,7 @@ test('each form tells of success and failure in its own way', async () => {
   expect(() => gitSync(join(repo, 'gone'), good)).toThrow(/failed: the folder .*gone doesn't exist$/)
 })
 
-test("a person's configuration does not change what is read", () => {
+test('reads the same output whatever the user has configured', () => {
   const repo = scratchRepo({ 'ü.txt': 'a\n\nb\n' })
   runGit(repo, 'commit', '--quiet', '--allow-empty', '--message', 'Größer')
   writeFiles(repo, { 'ü.txt': 'a\n\nc\n' })
@@ -62,7 +62,7 @@ test("a person's configuration does not change what is read", () => {
   expect(read()).toEqual(plain)
 })
 
-test("runs no program that a repository's configuration names", async () => {
+test("never runs a program from a repository's configuration", async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n', 'tools/post-index-change': '#!/bin/sh\ntouch ran\n' })
   chmodSync(join(repo, 'tools/post-index-change'), 0o755)
   runGit(repo, 'config', 'core.hooksPath', 'tools')
@@ -76,7 +76,7 @@ test("runs no program that a repository's configuration names", async () => {
   expect(existsSync(join(repo, 'ran'))).toBe(true)
 })
 
-test('inside a hook of another repository, calls still go to the folder they name', async () => {
+test('runs in the given folder, even inside a hook of another repository', async () => {
   const repo = scratchRepo({ 'mine.txt': '' })
   const other = scratchRepo({ 'other.txt': '' })
   process.env.GIT_DIR = join(other, '.git')
@@ -89,7 +89,7 @@ test('inside a hook of another repository, calls still go to the folder they nam
   expect(mainCheckout(repo)).toBe(repo)
 })
 
-test("reading a status takes no lock that an agent's own git command could need", async () => {
+test("reads a status without taking a lock that an agent's git command may need", async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   const index = join(repo, '.git', 'index')
   const before = readFileSync(index)

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { scratchFolder, scratchRepo, scratchWorktree } from '../../../test/support/scratch.ts'
 import { ownFolder } from './own-folder.ts'
 
-test('makes the folder and has git ignore it once, for a linked worktree in its repository', () => {
+test('creates the folder, and adds it once to the ignored ones of the repository', () => {
   const repo = scratchRepo({})
   const task = scratchWorktree(repo)
   const exclude = join(repo, '.git/info/exclude')
@@ -15,7 +15,7 @@ test('makes the folder and has git ignore it once, for a linked worktree in its 
   expect(existsSync(ownFolder(loose, 'notes'))).toBe(true)
 })
 
-test('writes nothing behind a link that leads out of the worktree', () => {
+test('writes nothing through a link that leads out of the worktree', () => {
   const [outside, worktree] = [scratchFolder(), scratchFolder()]
   symlinkSync(outside, join(worktree, '.quillmap'))
   expect(() => ownFolder(worktree, 'notes')).toThrow(/is a link/)

@@ -14,7 +14,7 @@ import { settingsOf } from './settings.ts'
 
 const home = scratchHome()
 
-test('settings, and what refs name, are remembered until they change', async () => {
+test('caches settings and resolved refs until they change', async () => {
   const main = scratchRepo({ a: 'a' })
   const task = scratchWorktree(main)
   const seen = async () => {

@@ -8,7 +8,7 @@ import { mainCheckout, mainCheckoutOf } from './main-checkout.ts'
 import { repoRoot } from './repo-root.ts'
 import { addWorktree, listWorktrees, parseWorktrees } from './worktrees.ts'
 
-test('the worktrees of a bare repository are listed without it', () => {
+test('lists the worktrees of a bare repository without the repository itself', () => {
   const text =
     'worktree /r.git\nbare\n\nworktree /w 1\nHEAD abc\nbranch refs/heads/fix/x\nlocked why\n\nworktree /w2\nHEAD def\ndetached\n\n'
   expect(parseWorktrees(text)).toEqual([
@@ -18,7 +18,7 @@ test('the worktrees of a bare repository are listed without it', () => {
   expect(parseWorktrees('')).toEqual([])
 })
 
-test('a worktree inside a checkout is listed, finds its main checkout, and is one entry in the status around it', async () => {
+test('lists a worktree inside a checkout, finds its main checkout, and shows it as one entry of the outer status', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const inner = join(repo, '.agents', 'inner one')
   runGit(repo, 'worktree', 'add', '--quiet', '-b', 'inner', inner)
@@ -35,7 +35,7 @@ test('a worktree inside a checkout is listed, finds its main checkout, and is on
   expect(await readStatus(inner)).toEqual([{ path: 'sub/b.txt', code: '??' }])
 })
 
-test('a checkout whose git folder lies elsewhere is still the one that is found and listed', async () => {
+test('finds and lists a checkout whose git folder is elsewhere', async () => {
   const library = scratchRepo({ 'a.txt': 'a' })
   const around = scratchRepo({})
   runGit(around, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'library')
@@ -51,7 +51,7 @@ test('a checkout whose git folder lies elsewhere is still the one that is found 
   expect(await listWorktrees(task)).toMatchObject([{ path: task, branch: 'task' }])
 })
 
-test('a checkout whose making was cut off can be made again', async () => {
+test('creates a worktree again after its creation was interrupted', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const folder = join(scratchFolder(), 'review')
   await addWorktree(repo, folder, 'HEAD')
@@ -62,14 +62,14 @@ test('a checkout whose making was cut off can be made again', async () => {
   expect(await listWorktrees(repo)).toHaveLength(2)
 })
 
-test('outside a repository there is no root, no main checkout and no worktree', async () => {
+test('finds no root, main checkout or worktrees outside a repository', async () => {
   const folder = scratchFolder()
   expect(() => repoRoot(folder)).toThrow(/^git rev-parse --show-toplevel failed: fatal: not a git repository/)
   expect(() => mainCheckout(folder)).toThrow(/not a git repository/)
   await expect(listWorktrees(folder)).rejects.toThrow(/not a git repository/)
 })
 
-test('a worktree that was removed and made again is found at once, whatever lay there meanwhile', () => {
+test('finds a worktree at once that was removed and created again', () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   for (const folder of [join(repo, '.agents', 'task'), join(scratchFolder(), 'task')]) {
     runGit(repo, 'worktree', 'add', '--quiet', '--detach', folder)
@@ -82,13 +82,13 @@ test('a worktree that was removed and made again is found at once, whatever lay 
   }
 })
 
-test('a shared git folder that lies in no checkout leaves the worktree as its own main checkout', () => {
+test('returns the worktree as its own main checkout if no checkout contains the shared git folder', () => {
   expect(mainCheckoutOf('/code/app', '.git')).toBe('/code/app')
   expect(mainCheckoutOf('/code/other', '/code/app/.git')).toBe('/code/app')
   expect(mainCheckoutOf('/code/app/module', '/code/app/.git/modules/module')).toBe('/code/app/module')
 })
 
-test('a status gives names as they are, and the old one of a rename', async () => {
+test('reads unquoted names from a status, with the old name of a renamed file', async () => {
   const repo = scratchRepo({ 'old name.txt': 'some text\n'.repeat(9), 'ü\n"x".txt': '' })
   runGit(repo, 'mv', 'old name.txt', 'new -> name.txt')
   writeFiles(repo, { 'ü\n"x".txt': 'x' })

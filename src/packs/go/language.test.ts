@@ -15,7 +15,7 @@ function links(repo: string, files: FileList, gone?: Map<string, Set<string>>) {
   return goReader.links?.('api/api.go', CALLER, files, gone)
 }
 
-test('follows the working tree from one analysis to the next, also into another worktree', () => {
+test('notices changed files between two analyses, and reads another worktree', () => {
   const files = ['go.mod', 'api/api.go', 'orders/a.go', 'orders/b.go']
   const texts = {
     'go.mod': 'module example.com/shop\n',
@@ -46,7 +46,7 @@ test('reads nothing outside the worktree through a link', () => {
   expect(links(repo, new Set(['go.mod', 'orders/a.go']))).toEqual([])
 })
 
-test('learns the sqlc queries of a repository, whatever its files are called', () => {
+test('reads the sqlc queries of a repository, whatever its files are called', () => {
   const ships = (line: string) => sqlc.ops?.some(({ re }) => re.exec(line))
   const query = (name: string) => `-- name: ${name} :exec\nDELETE FROM orders;\n`
   goReader.prepare?.(scratchRepo({ 'db/Käufe.sql': query('Ship'), 'db/migrations/1.sql': query('Migrate') }))

@@ -48,11 +48,11 @@ test('finds functions, methods and declarations with their lines', () => {
   ])
 })
 
-test('calls each import by the name that the file uses', () => {
+test('returns the name that the file uses for each import', () => {
   expect(importsOf(TEXT).map(({ alias }) => alias)).toEqual(['fmt2', 'context', '.', '_', 'pgx', 'redis', 'yaml_v3'])
 })
 
-test('leaves code alone between strings that look like comments', () => {
+test('keeps the code between strings that look like comments', () => {
   const text = `r.Get("/static/*", files) // old(
 quote := '"'
 get("https://example.com", cut)
@@ -65,7 +65,7 @@ get(""
 sql := "" + kept  + kept2`)
 })
 
-test('reads what a go.mod requires', () => {
+test('reads the requirements in a go.mod', () => {
   const text = `module example.com/shop
 go 1.22
 require github.com/jackc/pgx/v5 v5.5.0

@@ -21,11 +21,11 @@ test.each([
   ['views.py', '...orders.models', 'orders/models.py'],
   ['views.py', '.', undefined],
   ['orders/views.py', 'django.db', undefined],
-])('in %s, %s is %s', (path, spec, file) => {
+])('in %s, resolves %s to %s', (path, spec, file) => {
   expect(reader.resolve(path, spec, files)).toBe(file)
 })
 
-test('tells which classes names hold', () => {
+test('finds the classes of variables', () => {
   const text = `
 class Orders(base.Service):
     def __init__(self, db: Session, mail: Annotated[Mailer, Depends()]):
@@ -61,7 +61,7 @@ import orders.models as stored, os
 from x import *
 `.replaceAll('\n', '\r\n')
 
-test('imports bind names and modules, and some only types', () => {
+test('reads imported names and modules, and recognizes imports of types', () => {
   const at = ['orders/views.py', VIEWS] as const
   expect([...reader.namedImports(...at, files)]).toEqual([
     ['Order', { file: 'orders/models.py', fn: 'Order' }],
@@ -83,7 +83,7 @@ test('imports bind names and modules, and some only types', () => {
   expect(reader.imports(VIEWS)).not.toContain('.')
 })
 
-test('functions at any depth, declarations in the first column', () => {
+test('finds functions at any depth, and declarations in the first column', () => {
   const text = `class Order(Base):
     total = 0
     async def place(self):

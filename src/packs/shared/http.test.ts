@@ -7,7 +7,7 @@ test('joins the parts of a path', () => {
   expect(joinPath('', '')).toBe('/')
 })
 
-test('finds direct and chained routes of the receivers asked for', () => {
+test('finds direct and chained routes of the given receivers', () => {
   const text = `
 app.get('/orders', list)
 // app.post('/old', x)
@@ -26,9 +26,9 @@ test.each([
   [['blog', '_layout', '$slug', 'index'], '/blog/:slug'],
   [['[[lang]]', '[page=integer]', '$'], '/:lang/:page/*'],
   [['@modal', 'route'], '/'],
-])('routes by files: %j', (segments, path) => expect(pathFromSegments(segments)).toBe(path))
+])('converts the file segments %j to a route', (segments, path) => expect(pathFromSegments(segments)).toBe(path))
 
-test('knows a request for a route', () => {
+test('recognizes a request for a route', () => {
   const code = 'fetch(`/api/orders/$' + '{id}`)'
   expect(requestsRoute(code, '/api/orders/:id')).toBe(true)
   expect(requestsRoute(code, '/api/orders')).toBe(false)

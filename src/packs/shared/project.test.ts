@@ -29,7 +29,7 @@ test.each([
   expect(rule?.weak ? `${rule.layer}, if nothing else fits` : rule?.layer).toBe(layer)
 })
 
-test('writing is no input of a build, and neither are pictures code', () => {
+test('distinguishes prose from the inputs of a build, and ignores images and generated files', () => {
   const paths = ['NOTES.TXT', 'docs/a.mdx', 'requirements-dev.txt', 'a/Constraints.txt', 'CMakeLists.txt', 'a.ts']
   expect(paths.filter(isProse)).toEqual(['NOTES.TXT', 'docs/a.mdx'])
   expect(['web/dist/a.js', 'a.svg', 'poetry.lock', 'src/distance.ts'].map((path) => IGNORE.test(path))).toEqual([

@@ -40,7 +40,7 @@ test.each([
   expect(effects(line)).toEqual(effect ? [effect] : [])
 })
 
-test('a table ends at its own parenthesis, whatever follows it', () => {
+test('ends a table at its own parenthesis, whatever follows', () => {
   const text = `CREATE TABLE orders (
   id INT PRIMARY KEY, -- the number (as printed, with dashes
   /* before tax;

@@ -17,16 +17,16 @@ test.each([
   ['  } else if (ready) {', undefined],
   ['  return (', undefined],
   ['  log(total)', undefined],
-])('names the function that a line starts: %s', (line, name) => {
+])('finds the function that a line starts: %s', (line, name) => {
   expect(reader.functions(`\n${line}\n`)).toEqual(name ? [{ name, line: 2 }] : [])
 })
 
-test('takes no call that goes on below for a function', () => {
+test('does not mistake a call over several lines for a function', () => {
   const text = "toast({\n  title: 'Saved',\n})\nand(\n  eq(a, b),\n)\nplace(\n  order: Order,\n): void {\n}\n"
   expect(reader.functions(text)).toEqual([{ name: 'place', line: 7 }])
 })
 
-test('finds functions in further forms, and tells which others can call', () => {
+test('finds functions in further forms, and those that other files can call', () => {
   const text = `
 const place = withUser(async (req, res) => {
   const check = () => {}
@@ -83,13 +83,13 @@ import { a as first, type C, $shop } from './x'
 import * as shapes from './shapes'
 `
 
-test('lists imports, and those that bring values', () => {
+test('lists all imports, and those of values', () => {
   const values = ['react', './barrel', './orders', './later', './x', './shapes']
   expect(reader.imports(IMPORTS)).toEqual(['react', './types', ...values.slice(1)])
   expect(reader.valueImports(IMPORTS)).toEqual(values)
 })
 
-test('follows imported names', () => {
+test('resolves imported names', () => {
   const files = new Set(['src/x.ts', 'src/shapes.ts', 'src/orders.js', 'src/types.ts'])
   expect([...reader.namedImports('src/y.ts', IMPORTS, files)]).toEqual([
     ['first', { file: 'src/x.ts', fn: 'a' }],
@@ -109,7 +109,7 @@ test('follows imported names', () => {
   expect(['a', 'find', 'shop', 'constructor'].map(from)).toEqual([undefined, undefined, undefined, undefined])
 })
 
-test('stays quick in texts of any kind', () => {
+test('stays fast in texts of any kind', () => {
   const prose = 'import type goods from abroad and export them\n'.repeat(20_000)
   const start = performance.now()
   expect(reader.valueImports(prose)).toEqual([])
@@ -118,7 +118,7 @@ test('stays quick in texts of any kind', () => {
   expect(performance.now() - start).toBeLessThan(2000)
 })
 
-test('reads the aliases of the repository at hand, as they are now, and no file outside it', () => {
+test('reads the current aliases of the prepared repository, and no file outside of it', () => {
   const alias = (folder: string) => `{ "compilerOptions": { "paths": { "@/*": ["./${folder}/*"] } } }`
   const [one, two] = [scratchFolder(), scratchFolder()]
   writeFiles(one, { 'tsconfig.json': alias('a') })

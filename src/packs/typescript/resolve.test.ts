@@ -55,7 +55,7 @@ test.each([
   ['packages/web/src/a.ts', '@shop/lib', 'packages/lib/src/main.ts'],
   ['packages/web/src/a.ts', 'lodash', undefined],
   ['packages/web/src/a.ts', 'toString', undefined],
-])('from %s, %s leads to %s', (path, specifier, file) => {
+])('from %s, resolves %s to %s', (path, specifier, file) => {
   const resolve = createResolver(new Set(Object.keys(REPOSITORY)), (name) => REPOSITORY[name] ?? '')
   expect(resolve(path, specifier)).toBe(file)
 })
@@ -67,14 +67,14 @@ test.each([
   [{ './a': null, './*': './src/*.ts' }, './a', undefined],
   [{ './*': './src/*.ts', './icons/*.svg': { node: ['./svg/*.js'] } }, './icons/cart.svg', './svg/cart.js'],
   [{ './*': './src/*.ts' }, './$&', './src/$&.ts'],
-])('exports %j give for %s: %s', (exports, key, target) => expect(exportTarget(exports, key)).toBe(target))
+])('finds in the exports %j for %s: %s', (exports, key, target) => expect(exportTarget(exports, key)).toBe(target))
 
 test.each([
   ['apps/api/src/a.ts', '@shop/orders/place', 'libs/orders/place.ts'],
   ['apps/api/src/a.ts', 'lib/mail', 'apps/api/src/lib/mail.ts'],
   ['apps/web/a.ts', '$lib/client', 'apps/web/src/lib/client.ts'],
   ['apps/web/a.ts', '@shop/orders/place', undefined],
-])('from %s, %s leads to %s by an alias that the package has from elsewhere', (path, specifier, file) => {
+])('from %s, resolves %s to %s by an inherited alias', (path, specifier, file) => {
   const repository: Record<string, string> = {
     'tsconfig.base.json': '{ "compilerOptions": { "paths": { "@shop/*": ["./none/*", "./libs/*"] } } }',
     'apps/api/tsconfig.json': '{ "extends": "../../tsconfig.base", "references": [{ "path": "./tsconfig.app.json" }] }',

@@ -30,7 +30,7 @@ test.each([
   ['r.Post("/orders", func(w http.ResponseWriter, req *http.Request) {\n})', 'POST /orders -'],
 ])('%s', (line, route) => expect(routes(line)).toEqual([route]))
 
-test('puts groups, closures and sub-routers in front', () => {
+test('adds the prefixes of groups, closures and subrouters', () => {
   const text = `
 func main() {
 	api := s.router.Group("/api")
@@ -63,7 +63,7 @@ func registerOrders(r chi.Router) {
   ])
 })
 
-test('knows each router where it is named', () => {
+test('finds the router that a name refers to on each line', () => {
   const text = `
 func Load(e *gin.Engine, auth gin.HandlerFunc) {
 	orders := e.Group("/orders")
@@ -110,7 +110,7 @@ func (s shops) Routes() chi.Router {
   ])
 })
 
-test('tells where a registration ends, and reads a changed line without its imports', () => {
+test('finds the end of a registration, and reads a changed line without its imports', () => {
   const text = `${GATE}r.Get("/a", func(w http.ResponseWriter) {\n\tw.Write("}")\n})\nr.Get("/b", h.B)\n`
   expect(goRoutes.entries?.(text, 'a.go').map(({ line, end }) => [line, end])).toEqual([
     [2, 5],
@@ -135,7 +135,7 @@ test.each([
   ],
 ])('mounts: %s', (text, mounts) => expect(goRoutes.mounts?.find(text)).toEqual(mounts))
 
-test('what a client asks for is no route', () => {
+test('ignores the requests of a client', () => {
   const text = 'import "github.com/go-resty/resty/v2"\nd.Get(API+"/list", func(r *resty.Request) {})\n'
   expect(routes(text)).toEqual([])
 })

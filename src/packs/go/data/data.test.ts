@@ -31,7 +31,7 @@ test.each([
 ])('builders: %s', (line, found) => expect(effects(goSql, line)).toEqual(found))
 
 describe('GORM models', () => {
-  test('become tables with the names GORM gives them', () => {
+  test('become tables with the names that GORM uses', () => {
     const text = `package models
 
 type Empty struct{}
@@ -72,7 +72,7 @@ type Request struct {
     expect(gorm.schema?.files('order_test.go')).toBe(false)
   })
 
-  test('are followed from the variable that holds a row to its save', () => {
+  test('are followed from the variable with a row to its save', () => {
     const loads = (line: string) => gorm.instances?.loads.map((load) => load.exec(line)?.groups?.model).find(Boolean)
     expect(loads('\tvar order models.Order')).toBe('Order')
     expect(loads('func Ship(ctx context.Context, order *models.Order) error {')).toBe('Order')
@@ -87,7 +87,7 @@ describe('sqlc', () => {
   const read = (text: string) => readQueries(() => [text])
   afterEach(() => readQueries(() => []))
 
-  test('knows what a generated method does to which table', () => {
+  test('detects what a generated method does, and to which table', () => {
     read(`-- name: GetOrder :one
 -- Update the cache before.
 SELECT * FROM public."orders" WHERE id = $1 FOR NO KEY UPDATE SKIP LOCKED;
@@ -106,14 +106,14 @@ SELECT 1;
     expect(effects(sqlc, 'q.One(ctx)')).toEqual([])
   })
 
-  test('forgets the queries of the repository before', () => {
+  test('forgets the queries of the previous repository', () => {
     read('-- name: Ship :exec\nDELETE FROM orders')
     expect(effects(sqlc, 'q.Ship(ctx)')).toEqual(['write DELETE table:orders'])
     read('-- name: Pay :exec\nDELETE FROM bills')
     expect(effects(sqlc, 'q.Ship(ctx)')).toEqual([])
   })
 
-  test('names the generated folders of YAML and JSON configurations', () => {
+  test('reads the generated folders from YAML and JSON configurations', () => {
     expect(sqlc.generated?.outputs('go:\n  out: "internal/store"\n')).toEqual(['internal/store'])
     expect(sqlc.generated?.outputs('{"go": {"out": "internal/db"}}')).toEqual(['internal/db'])
   })

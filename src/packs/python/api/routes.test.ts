@@ -43,7 +43,7 @@ test.each([
   expect(pythonRoutes.mounts?.find(text)).toEqual(found)
 })
 
-test('Django tables name views, and mount other tables', () => {
+test('finds the views and the included tables in Django tables', () => {
   const text = `urlpatterns = [
   path('orders/<int:pk>/', views.order_detail),
   re_path(r'^items/(?P<pk>\\d+)/$', views.ItemView.as_view()),
@@ -65,7 +65,7 @@ router.register(r'users', UserViewSet)`
   expect(routes(django, "path('x', views.x)", 'views.py')).toEqual([])
 })
 
-test('Django tables use expressions that they name', () => {
+test('resolves named expressions in Django tables', () => {
   const text = `from shop.utils import regex
 USER = rf"^user/(?P<name>{regex.NAME})"
 ORDER = rf"{USER}/order/(?P<pk>\\d+)"
@@ -113,14 +113,14 @@ test.each<[name: string, view: NonNullable<EntryDefinition['view']>, routes: str
     'on router',
     ['GET  19-20 1-4 8-13', 'DELETE :pk 20-22 19-20 1-4 8-13', 'POST :pk/refund 4-8 19-20 1-4 8-13'],
   ],
-])('%s, %j, answers below its path', (name, view, found) => {
+])('finds the routes of %s, %j', (name, view, found) => {
   const routes = django.viewRoutes?.(VIEWS, name, view)
   expect(
     routes?.map(({ root, path, parts }) => [root, path, ...parts.map((part) => part.join('-'))].join(' ')),
   ).toEqual(found)
 })
 
-test('a view set has the actions of a mixin, and each method of them', () => {
+test('finds the actions that a view set gets from a mixin, with all their methods', () => {
   const text = `class NotesMixin:
     @action(detail=True, url_path=r"notes/(?P<note_id>\\d+)")
     def note(self, request, pk=None, note_id=None):

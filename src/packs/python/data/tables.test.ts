@@ -7,7 +7,7 @@ import { sqlalchemy } from './sqlalchemy.ts'
 const tables = (pack: Pack, text: string, path = 'app/db.py') =>
   pack.schema?.tables(text, path).map(({ name, line, fields, aliases }) => ({ name, line, fields, aliases }))
 
-test('Django models', () => {
+test('finds Django models', () => {
   const text = `class Dated(models.Model):
     class Meta:
         abstract = True
@@ -32,7 +32,7 @@ class Row(Base):
   ])
 })
 
-test('SQLAlchemy models and tables', () => {
+test('finds SQLAlchemy models and tables', () => {
   const text = `class Order(Base):
     __tablename__ = "orders"
     id: Mapped[int] = mapped_column(primary_key=True)
@@ -53,7 +53,7 @@ links = Table("links", metadata, Column("id"))
   ])
 })
 
-test('an Alembic table has the columns of its own call', () => {
+test('reads the columns of an Alembic table only from its own call', () => {
   const text = `    op.create_table('notes', sa.Column('text', sa.Text))
     op.create_table(
         'orders',
