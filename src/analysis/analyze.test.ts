@@ -107,7 +107,7 @@ export async function close(services: Services) {
   expect(() => analyze(repo)).toThrow(/^Invalid regular expression: .*Unterminated group$/)
 })
 
-// Each would take minutes if every place in it were looked at from every other.
+// Guards against quadratic run time: each of these files would take minutes.
 test.each([
   ['blank lines', 'a.py', 'import celery\n', '\n'],
   ['blank lines', 'a.ts', "import { Worker } from 'bullmq'\n", ' \n'],

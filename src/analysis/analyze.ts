@@ -23,18 +23,18 @@ import { storyline } from './storyline.ts'
 import { summaryOf } from './summary.ts'
 
 export interface AnalyzeOptions {
-  /** A commit or ref; by default where the change's branch left the main one. */
+  /** A commit or ref. Default: the commit where the branch left the main one. */
   base?: string
-  /** What is known of the whole repository. Null does without it; when it is left out, the repository is scanned. */
+  /** Null analyzes without an atlas. By default, the repository is scanned. */
   atlas?: Atlas | null
   onProgress?: (progress: AnalysisProgress) => void
-  /** Gives the analysis that was made before, if any; `sign` gives another text whenever it would be another one. */
+  /** Returns an earlier analysis of the same inputs, if there is one. `sign` returns a hash of the inputs. */
   known?: (sign: () => string) => Analysis | undefined
 }
 
 /**
- * The review model of the change in the worktree that holds a folder. It starts git many times and waits for it: call it off
- * the event loop. Each step sees what those before it added.
+ * Analyzes the change in the worktree that contains `folder`. It blocks while git runs, so call it off the event loop.
+ * Each step uses the results of those before it.
  */
 export function analyze(folder: string, options: AnalyzeOptions = {}): Analysis {
   const repo = repoRoot(folder)
@@ -90,7 +90,7 @@ export function analyze(folder: string, options: AnalyzeOptions = {}): Analysis 
   }
 }
 
-/** An analysis is worth having without an atlas too. */
+/** Returns null on errors, because an analysis is also useful without an atlas. */
 function scanned(repo: string): Atlas | null {
   try {
     return scan(repo)

@@ -8,13 +8,13 @@ import { analyzeConfig } from './rules/config.ts'
 import { importedNames } from './text/imported-names.ts'
 import { keptFor, type Worktree, workingFiles } from './worktree-files.ts'
 
-/** Where a reader stands who asks for a definition. */
+/** A name or module in a file, for which the user wants to see the definition. */
 export interface DefinitionRequest {
   file: string
   name?: string
-  /** The line on which the name stands. */
+  /** The line that contains the name. */
   text?: string
-  /** A module specifier to open in place of a name. */
+  /** A module specifier, to open its file instead of a name's definition. */
   module?: string
 }
 
@@ -25,7 +25,7 @@ const registryOf = keptFor(REGISTRY_MS, async (worktree) =>
   serviceRegistry(worktree.path, analyzeConfig(worktree.path), await workingFiles(worktree)),
 )
 
-/** Where a name seen in a worktree is defined; null when nobody knows. */
+/** Returns null if no definition is found. */
 export async function findDefinition(worktree: Worktree, request: DefinitionRequest): Promise<DefinitionHit | null> {
   const { path: repo } = worktree
   const { file, name = '', text = '', module } = request
@@ -57,7 +57,7 @@ export async function findDefinition(worktree: Worktree, request: DefinitionRequ
   return line ? { file, line, name } : search(repo, name, file)
 }
 
-/** The service whose method, or which itself, a line names through the registry. */
+/** Finds the service that a line uses through the registry: the one with the method `name`, or `name` itself. */
 function serviceOn(
   text: string,
   name: string,
@@ -71,7 +71,7 @@ function serviceOn(
   return own ? { file: own } : undefined
 }
 
-// The shapes of a line that defines a name, the surest first.
+// Patterns for the line that defines a name, most reliable first.
 const CODE_SHAPES = [
   (name: string) =>
     `^\\s*(?:export\\s+)?(?:default\\s+)?(?:declare\\s+)?(?:abstract\\s+)?(?:async\\s+)?(?:function\\s*\\*?|const|let|var|class|interface|type|enum)\\s+${name}(?![\\w$])`,
@@ -84,7 +84,7 @@ const GRAPHQL_SHAPES = [
     `^\\s*(?:extend\\s+)?(?:type|input|enum|interface|union|scalar)\\s+${name}(?![\\w$])|^\\s*${name}\\s*[(:]`,
 ]
 
-/** The line of a text that defines a name. */
+/** Returns the number of the line that defines a name. */
 export function lineOf(text: string, path: string, name: string): number | undefined {
   const lines = text.split('\n')
   for (const shape of /\.(?:graphql|gql)$/.test(path) ? GRAPHQL_SHAPES : CODE_SHAPES) {
@@ -97,7 +97,7 @@ export function lineOf(text: string, path: string, name: string): number | undef
 
 const NOT_SEARCHED = /\.(?:test|spec)\.[cm]?[jt]sx?$|__generated__|\/dist\//
 
-/** The places that look as if they defined a name; those in the asking file's app come first. */
+/** Searches the repository for likely definitions. Those in the same app as `file` come first. */
 async function search(repo: string, name: string, file: string): Promise<DefinitionHit | null> {
   const keywords = '(function\\*?|const|let|class|interface|type|enum)'
   const declared = `${keywords}[[:space:]]+${quoted(name)}([^[:alnum:]_$]|$)`

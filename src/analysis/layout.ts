@@ -5,7 +5,7 @@ import type { Layer } from '../../common/records/profile.ts'
 import { entryId } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
-/** The layers whose files begin in a column. All other files begin among the services. */
+/** The layers whose files start in each column. All other files start in the services column. */
 const LAYERS: Record<Column, readonly Layer[]> = {
   ui: ['ui'],
   entries: [],
@@ -16,7 +16,7 @@ const LAYERS: Record<Column, readonly Layer[]> = {
 }
 const ROUNDS = 4
 
-/** Gives every node its column: callers stand left of what they call, as far as the layers allow. */
+/** Sets the column of each node. Callers are placed to the left of what they call, if the layers allow it. */
 export function setColumns({ nodes, edges }: Pick<Run, 'nodes' | 'edges'>, routeFiles: ReadonlySet<string>): void {
   for (const node of nodes.values()) node.col = columnOf(node)
   const called = new Set<string>()
@@ -42,7 +42,7 @@ function columnOf({ type, layer }: MapNode): number {
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }
 
-/** Tells file nodes of one name apart by their folders. */
+/** Adds the folder to the labels of files with the same name. */
 export function tellApart(nodes: Iterable<MapNode>): void {
   const files = [...nodes].filter((node) => node.type === 'file')
   const counts = new Map<string, number>()
@@ -54,7 +54,7 @@ export function tellApart(nodes: Iterable<MapNode>): void {
   }
 }
 
-/** The nodes with the entry points among them in the order of their keys. */
+/** Sorts the entry points among the nodes by the order of their keys. All other nodes stay where they are. */
 export function inStoryOrder(list: readonly MapNode[], order: readonly string[]): MapNode[] {
   const ranks = new Map(order.map((key, rank) => [entryId(key), rank]))
   const rank = ({ id }: MapNode) => ranks.get(id) ?? order.length

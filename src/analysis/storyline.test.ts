@@ -63,7 +63,7 @@ test('effects count when the functions in between lead to them', () => {
   const ops = [op('db.ts', 'insert')]
   const known = call('file:orders.ts', 'file:db.ts', [{ from: 'store', to: 'insert' }])
   expect(story({ files, entries, ops, edges: [known] }).entries).toEqual(['POST /place', 'POST /idle'])
-  // Unknown calls are followed from wherever the file is reached.
+  // If the calls between two files are unknown, every function of the first one may lead to the second.
   expect(story({ files, entries, ops, edges: [call('file:orders.ts', 'file:db.ts')] }).entries).toEqual([
     'POST /idle',
     'POST /place',

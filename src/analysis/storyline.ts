@@ -15,11 +15,11 @@ export interface StoryInput {
   ops: readonly EffectOp[]
   files: readonly ChangedFile[]
   isGenerated(path: string): boolean
-  /** Whether a changed line only ties code together. */
+  /** Whether a changed line only connects code. */
   isWiring(path: string, line: string): boolean
 }
 
-/** How much an effect counts at the end of an entry point's way. */
+/** The weight of an effect that an entry point reaches. */
 const ENDING: Record<KnownEffect, number> = {
   write: 3,
   schema: 3,
@@ -33,10 +33,10 @@ const ENDING: Record<KnownEffect, number> = {
 const MOST_VISITED = 200
 const MOST_CALLERS = 12
 
-// The same order on every machine, whatever language it speaks.
+// A fixed locale keeps the order the same on every machine.
 const byKey = new Intl.Collator('en').compare
 
-/** In which order a change reads best, and which of its files matter most. */
+/** Returns the best order for reading a change, and how important its files are. */
 export function storyline(input: StoryInput): Storyline {
   const index = indexOf(input)
   const scored = input.entries.map((entry) => ({ key: entry.key, score: scoreOf(entry, index) }))
@@ -54,7 +54,7 @@ function indexOf({ entries, edges, ops, files }: StoryInput) {
     nodes: new Set(files.map(({ path }) => fileId(path))),
     ops: groupBy(ops, ({ file }) => file),
     entries: groupBy(entries, ({ file }) => file),
-    /** Between files. */
+    /** Edges between files, by source. */
     from: groupBy(
       all.filter(({ from, to }) => from !== to && to.startsWith(fileId(''))),
       ({ from }) => from,
@@ -90,7 +90,7 @@ function changeWeight(change: EntryPoint['change']): number {
   return change.startsWith('behaviour changed') ? 16 : 20
 }
 
-/** The files and effects that an entry point reaches, function by function where the calls are known. */
+/** Returns what an entry point reaches: function by function if the calls are known, and otherwise whole files. */
 function reachOf(entry: StoryEntry, index: Index): { files: Set<string>; ops: EffectOp[] } {
   const files = new Set([entry.file])
   const ops = ownOps(entry, index)
@@ -118,7 +118,7 @@ function reachOf(entry: StoryEntry, index: Index): { files: Set<string>; ops: Ef
   return { files, ops }
 }
 
-/** What stands between the entry point and the next one of its file. */
+/** Returns the effects between this entry point and the next one in the same file. */
 function ownOps({ file, line }: StoryEntry, index: Index): EffectOp[] {
   const later = (index.entries.get(file) ?? []).map((entry) => entry.line).filter((other) => other > line)
   const end = Math.min(...later)

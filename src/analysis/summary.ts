@@ -5,7 +5,6 @@ import type { PatternFinding } from '../../common/records/findings.ts'
 import type { EffectKind } from '../../common/records/profile.ts'
 import { opsOf, type Run } from './reading/run.ts'
 
-/** The counts of a change. */
 export function summaryOf(
   run: Pick<Run, 'files' | 'unread' | 'reviewed'>,
   { entries, viaServices, impacted, patterns }: Pick<Analysis, 'entries' | 'viaServices' | 'impacted' | 'patterns'>,

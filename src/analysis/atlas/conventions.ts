@@ -3,10 +3,10 @@ import { rulesFor } from '../habits/rule-match.ts'
 import { variantCounts } from '../habits/variant-counts.ts'
 import type { ConfigConcern } from '../rules/config.ts'
 
-// A way that has this share of a concern, and more than one use, is what the code has settled on.
+// A variant with at least this share of all uses is the convention, unless it is used only once.
 const SETTLED = 0.7
 
-/** How the code of a commit goes about each concern, with the written rules about it. */
+/** Returns how the code of a commit handles each concern, with the written rules about it. */
 export function conventionsOf(
   repo: string,
   commit: string,

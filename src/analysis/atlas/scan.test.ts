@@ -113,7 +113,7 @@ test('reads after a commit only what that changed, and finds what a first scan f
   })
   const commits: Record<string, string>[] = [
     { 'src/new.ts': 'axios(a)\nawait prisma.orderLine.create(x)\n', 'src/pay.ts': 'fetch(a)\n' },
-    // Rules that follow other files find something else in those that stayed the same.
+    // This changes what `api/order.go` does, although that file stays the same.
     { 'api/queries.sql': '-- name: CloseOrder :exec\nUPDATE audit SET id = 1;\n' },
     {
       '.quillmap.json':

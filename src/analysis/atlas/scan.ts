@@ -20,17 +20,17 @@ import { tablesOf } from './tables.ts'
 import { usageOf } from './usage.ts'
 
 export interface ScanOptions {
-  /** Scans again even when the atlas of this commit was kept. */
+  /** Ignores the stored atlas. */
   force?: boolean
 }
 
 const VERSION = 5
-/** The file of this program that the code here stands in. A build names it by what it and all that it uses holds. */
+/** In a build, this file name contains a hash of the code, so an atlas from another version isn't reused. */
 const READER = basename(import.meta.url)
 const MAX_FILES = 60_000
 const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go|graphql|gql|sql|prisma)$/
 
-/** What there is to know of the repository that holds a folder, at its HEAD. It waits for git: call it off the event loop. */
+/** Returns the atlas of the repository that contains `folder`, at HEAD. It blocks, so call it off the event loop. */
 export function scan(folder: string, { force = false }: ScanOptions = {}): Atlas {
   const repo = repoRoot(folder)
   const head = gitSync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true }).trim() || 'none'
@@ -47,7 +47,7 @@ function readAtlas(repo: string, head: string): Atlas {
   const files = committedFiles(repo, head)
   const all = files.paths.filter((path) => !IGNORE.test(path))
   const scanned = all.slice(0, MAX_FILES)
-  // A schema that a tool wrote out is no code, but nothing lists the tables more fully.
+  // Schema dumps are ignored as generated files, but they have the most complete list of tables.
   const dumps = files.paths.filter((path) => path.endsWith('.sql') && /schema/i.test(path) && IGNORE.test(path))
   const find: FindIn = (paths, name, reading) =>
     files.find(paths, name, (text, path) => reading(isData(text) ? '' : text, path))
@@ -82,7 +82,7 @@ function readAtlas(repo: string, head: string): Atlas {
   return { ...atlas, ms: Date.now() - started }
 }
 
-/** An atlas is worth having without a suggestion too. */
+/** Returns null on errors, because an atlas is also useful without a suggestion. */
 function suggestion(repo: string, head: string, config: AnalysisConfig): SuggestedProfile | null {
   try {
     return suggestProfile(repo, head, config)
@@ -91,7 +91,7 @@ function suggestion(repo: string, head: string, config: AnalysisConfig): Suggest
   }
 }
 
-/** The rules as they are committed. */
+/** Reads the committed versions of the rule files. */
 function ruleSource(all: readonly string[], find: FindIn): RuleSource {
   const paths = all.filter((path) => RULE_FILES.test(path))
   const texts = find(paths, 'text', (text) => text)
@@ -109,11 +109,10 @@ function keptAtlas(repo: string): Atlas | undefined {
   }
 }
 
-/** A folder that nobody may write to is scanned each time. */
 function keep(repo: string, atlas: Atlas): void {
   try {
     writeJson(atlasFile(repo), atlas, { indent: 2 })
   } catch {
-    // It only costs the next scan's time.
+    // The folder may be read-only. It is then scanned each time.
   }
 }

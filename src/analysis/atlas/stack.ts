@@ -32,7 +32,6 @@ const PROVIDERS: Readonly<Record<string, string>> = {
 const MIGRATION = /migrations?\/.*\.sql$/
 const POSTGRES = /SERIAL|"\w+"\s+TEXT|TIMESTAMPTZ|JSONB/i
 
-/** The technologies of a repository, each with what gave it away. */
 export function stackOf(paths: readonly string[], find: FindIn): Atlas['stack'] {
   const stack = new Map<string, StackEntry>()
   for (const entry of [...fromManifests(paths, find), ...fromMarkers(paths), ...databaseOf(paths, find)])

@@ -17,7 +17,7 @@ const MEMBER = /^\s*\w+\??\s*:\s*[A-Z]\w*(?:Service|Manager|Client)\b/
 const SERVICE_CALL = /\bservices\.\w+\.\w+\(/
 const CALL = 'services\\.(\\w+)\\.(\\w+)\\('
 
-// Classes that carry their table in their name: `orderWriter.insertOne(…)`.
+// Suffixes of objects that are named after a table: `orderWriter.insertOne(…)`.
 const SUFFIXES = 'Writer|Reader|Repository|Repo|Dao|Store|Table'
 const ACCESS = new RegExp(`\\b([a-z]\\w*?)(${SUFFIXES})(?:\\([^)]*\\))?\\.([a-z]\\w*)\\(`)
 const ACCESSOR = new RegExp(`\\bclass\\s+\\w+(${SUFFIXES})\\b`)
@@ -36,13 +36,13 @@ interface CommittedLine {
   text: string
 }
 
-/** What some of the code has in common, with the reason to say so. */
+/** Suggested rules, with reasons for the user. */
 interface Noticed<T> {
   rules: T[]
   reasons: string[]
 }
 
-/** A sort of data classes: all with one ending. */
+/** Data classes with the same suffix. */
 interface Family {
   suffix: string
   receivers: Set<string>
@@ -50,7 +50,7 @@ interface Family {
   reads: number
 }
 
-/** A profile made from what a repository's code shows at HEAD; null when it shows nothing that is particular to it. */
+/** Suggests a profile based on the code at `head`; null if nothing in it is specific to the repository. */
 export function suggestProfile(
   repo: string,
   head = commitOf(repo, 'HEAD'),
@@ -79,7 +79,7 @@ export function suggestProfile(
   return { profile, reasons }
 }
 
-/** The container through which the code reaches its services. */
+/** Returns a rule for the container of the services, if the code uses one. */
 function servicesIn(lines: readonly CommittedLine[]): Noticed<NonNullable<Profile['services']>> {
   const members = new Map<string, number>()
   for (const { path, text } of lines) if (MEMBER.test(text)) members.set(path, (members.get(path) ?? 0) + 1)
@@ -90,7 +90,7 @@ function servicesIn(lines: readonly CommittedLine[]): Noticed<NonNullable<Profil
   return { rules: [{ registry, call: CALL }], reasons: [reason] }
 }
 
-/** The sorts of data classes that much of the code uses; a few calls of some cache's store are none. */
+/** Ignores families with few classes or calls, such as the store of a cache. */
 function familiesIn(lines: readonly CommittedLine[]): Family[] {
   const families = new Map<string, Family>()
   for (const { text } of lines)
@@ -124,7 +124,7 @@ function sinksOf({ suffix, receivers, writes, reads }: Family): Noticed<SinkRule
   return { rules, reasons: rules.length > 0 ? [reason] : [] }
 }
 
-/** The folders whose role their names don't tell. */
+/** Suggests layers for folders whose names don't reveal them. */
 function layersFor(
   repo: string,
   config: AnalysisConfig,
@@ -159,7 +159,7 @@ function layersFor(
   ]
 }
 
-/** Up to four folders that hold most of the files, and little else. */
+/** Returns up to four folders that contain most of the files, and little else. */
 export function anchors(files: readonly string[], all: readonly string[]): string[] {
   const hits = countUnder(files)
   const totals = countUnder(all)
@@ -177,7 +177,6 @@ export function anchors(files: readonly string[], all: readonly string[]): strin
   return taken
 }
 
-/** How many of the files lie under each folder, at any depth. */
 function countUnder(files: readonly string[]): Map<string, number> {
   const counts = new Map<string, number>()
   for (const file of files)

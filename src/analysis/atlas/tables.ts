@@ -4,7 +4,7 @@ import type { FindIn } from '../../git/files/committed-files.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
 import { tableKey } from '../effects/tables.ts'
 
-/** The tables that the schemas among the files declare, still without readers and writers. */
+/** Returns the tables that schema files declare, without their readers and writers. */
 export function tablesOf(paths: readonly string[], find: FindIn): AtlasTable[] {
   const tables = new Map<string, AtlasTable>()
   const files = paths.filter((path) => SCHEMAS.some((schema) => schema.files(path)))

@@ -19,7 +19,6 @@ const FILE_EXT =
   /\.(?:json|ya?ml|txt|md|csv|log|html?|[cm]?[jt]sx?|css|png|jpe?g|svg|pdf|zip|gz|tar|sql|xml|env|lock|toml|ini)$/i
 const MOST_FOLDERS = 4
 
-/** What a line of a file does, as an op rule tells it. */
 interface Use {
   kind: EffectKind
   target: string
@@ -33,7 +32,7 @@ interface Found {
   uses: Use[]
 }
 
-/** Adds to the tables who reads and writes them, and gives the other effects and the layers of the code. */
+/** Adds the readers and writers to `tables`, and returns the other effects and the layers of the code. */
 export function usageOf(
   paths: readonly string[],
   tables: readonly AtlasTable[],
@@ -65,7 +64,7 @@ export function usageOf(
   }
 }
 
-/** What the texts say, by path. Some rules of a language may follow the repository. */
+/** Returns the layer and effects of each file, by path. `goesBy` identifies rules that depend on the repository. */
 function findEach(paths: readonly string[], config: AnalysisConfig, find: FindIn): Map<string, Found> {
   const found = new Map<string, Found>()
   for (const { id } of LANGUAGES) {
@@ -82,7 +81,7 @@ function findEach(paths: readonly string[], config: AnalysisConfig, find: FindIn
   return found
 }
 
-/** Tells quickly that no rule fits a line, as is so of most. */
+/** Returns a fast check that excludes most lines, so that the rules needn't be tried one by one. */
 function mayFitAny(rules: readonly ConfigOp[]): (line: string) => boolean {
   const patterns = rules.flatMap(({ re }) => (re instanceof RegExp ? re : []))
   const others = rules.filter(({ re }) => !(re instanceof RegExp))
@@ -91,7 +90,7 @@ function mayFitAny(rules: readonly ConfigOp[]): (line: string) => boolean {
   return (line) => (hasOwnRules || mayHaveEffect(line)) && (isAny(line) || others.some(({ re }) => re.exec(line)))
 }
 
-/** What a file does, line by line, and then what it does to rows. */
+/** Returns the effects of a file by line, followed by its writes through row objects. */
 function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (line: string) => boolean): Use[] {
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
@@ -108,7 +107,7 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
   return uses
 }
 
-/** Gives the table of a target, found by any of its names. */
+/** Returns a function that finds the table of a target by its name or an alias. */
 function tableFinder(tables: readonly AtlasTable[]): (target: string) => AtlasTable | undefined {
   const named = new Map(tables.map((table) => [table.key, table]))
   for (const table of tables)
@@ -116,14 +115,14 @@ function tableFinder(tables: readonly AtlasTable[]): (target: string) => AtlasTa
   return (target) => (target.startsWith('table:') ? named.get(tableKey(target.slice('table:'.length))) : undefined)
 }
 
-/** All uses in a file are added before those in the next one, so only the last can be of this file. */
+/** Uses are added file by file, so only the last entry can belong to this file. */
 function addUse(uses: TableUse[], file: string, line: number, verb: string): void {
   const last = uses.at(-1)
   if (last?.file !== file) uses.push({ file, line, verbs: [verb] })
   else if (!last.verbs.includes(verb)) last.verbs.push(verb)
 }
 
-/** Whether a target says where, and doesn't only name a variable. */
+/** Whether a target is an actual place, not just the name of a variable. */
 function namesAPlace(target: string): boolean {
   const [kind, ...rest] = target.split(':')
   const name = rest.join(':')

@@ -1,9 +1,9 @@
 import { NO_CODE } from '../../packs/shared/code.ts'
 
-/** As many blanks as the text is long, in as many lines. */
+/** Replaces everything except line breaks with spaces, so that positions stay the same. */
 export const blank = (text: string): string => text.replace(/[^\n]/g, ' ')
 
-/** A file's text with blanks for its comments and strings; what a string computes is code, too. */
+/** Blanks out comments and strings, but not the expressions inside template strings and f-strings. */
 export function bareCode(path: string, text: string): string {
   const isPython = path.endsWith('.py')
   return text.replace(NO_CODE[isPython ? 'python' : 'script'], (found, index: number) => {

@@ -2,29 +2,29 @@ import type { Declared } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { withoutImports } from './import-lines.ts'
 
-// Each begins where a word does: a text may hold words of a megabyte, and as many of them in a row.
+// No match starts inside a word, and chains are limited. Otherwise, very long words and chains take quadratic time.
 const OWNERS = '((?:[\\w$]+\\s*(?:\\([^()]*\\)\\s*)?[?!]?\\.\\s*){0,6})'
 const CALLED = new RegExp(`(?<![\\w$])${OWNERS}([\\w$]+)(?=(?:<[^<>()\\n]*>)?\\()`, 'g')
 const HANDED_OVER = new RegExp(`[(,]\\s*${OWNERS}([\\w$]+)(?=\\s*[,)])`, 'g')
 
 export interface CalledName {
   name: string
-  /** What stands before its dots: `this` and `orders` for `this.orders.place()`; "()" is more than names and simple calls. */
+  /** The names before it: `this` and `orders` for `this.orders.place()`. "()" stands for any other expression. */
   owners: readonly string[]
 }
 
 const BOUND = /\.bind\([^()]*\)/g
-// `'GET, POST, OPTIONS'` and `"see place()"` would look like calls.
+// Strings like `'GET, POST, OPTIONS'` and `"see place()"` would look like calls.
 const STRING = /'[^'\n]*'|"[^"\n]*"/g
 export const withoutStrings = (code: string): string => code.replace(STRING, "''")
 
-/** The names that a piece of code calls, or hands to others who call them. */
+/** Returns the names that code calls or passes as arguments. */
 export function calledNames(code: string): CalledName[] {
   const piece = withoutStrings(code.includes('.bind(') ? code.replace(BOUND, '') : code)
   return [...piece.matchAll(CALLED), ...piece.matchAll(HANDED_OVER)].map(({ 1: owners = '', 2: name = '', index }) => ({
     name,
     owners: [
-      // `{ ...totals(order) }` calls a plain name.
+      // The dots of `{ ...totals(order) }` are no member access.
       ...(piece[index - 1] === '.' && piece.slice(index - 3, index) !== '...' ? ['()'] : []),
       ...(owners.replace(/\([^()]*\)/g, '').match(/[\w$]+/g) ?? []),
     ],
@@ -32,14 +32,14 @@ export function calledNames(code: string): CalledName[] {
 }
 
 export interface Piece {
-  /** Its function; null for what stands outside of all. */
+  /** The name of the function; null for code outside of functions. */
   from: string | null
   piece: string
   /** The line after it. */
   end: number
 }
 
-/** A function's code without its own name, which would look like a call. */
+/** Returns the code of a function without its own name, which would look like a call. */
 export function functionCode(lines: readonly string[], { name, line, end }: Declared & { end: number }): string {
   const first = lines[line - 1] ?? ''
   const own = memberName(name)
@@ -50,7 +50,7 @@ export function functionCode(lines: readonly string[], { name, line, end }: Decl
   return [start, ...lines.slice(line, end - 1)].join('\n')
 }
 
-/** Cuts a file into what stands before its functions, without the imports, and what each function holds. */
+/** Splits a file into the code before its first function, without imports, and its functions. */
 export function piecesOf(content: string, fns: readonly Declared[]): Piece[] {
   const lines = content.split('\n')
   const start = fns[0]?.line ?? lines.length + 1

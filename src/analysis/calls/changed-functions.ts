@@ -7,13 +7,12 @@ import { COMMENT_LINE } from '../text/comment-lines.ts'
 import { codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
 import { functionKey } from './links.ts'
 
-/** What a change did to its code. */
 export interface Touched {
-  /** By reviewed file, the numbers of its added lines, without comments. */
+  /** By path: the numbers of added lines, except for comments. */
   lines: ReadonlyMap<string, ReadonlySet<number>>
-  /** By reviewed file, the numbers of the lines right above which code was taken away. */
+  /** By path: the numbers of lines that follow removed code. */
   cuts: ReadonlyMap<string, ReadonlySet<number>>
-  /** By their keys, the functions that all this belongs to. */
+  /** By function key: the functions that contain these lines. */
   functions: ReadonlyMap<string, FunctionRef>
 }
 
@@ -39,7 +38,7 @@ export function touchedBy({
     const { names, whole } = found[at]!
     for (const fn of names) functions.set(functionKey({ file: path, fn }), { file: path, fn })
     const lines = once(() => content.split('\n'))
-    // What was only moved here does what it did elsewhere.
+    // Functions that were only moved here haven't changed.
     for (const { name, line, end } of whole.filter((fn) => goneWords.has(memberName(fn.name))))
       if (gone.includes(codeWithoutForm(lines().slice(line - 1, end - 1))))
         functions.delete(functionKey({ file: path, fn: name }))
@@ -48,14 +47,13 @@ export function touchedBy({
   return { lines: byPath(({ added }) => added), cuts: byPath(({ cut }) => cut), functions }
 }
 
-/** What the change did to one file. */
 interface TouchedFile {
   added: ReadonlySet<number>
   cut: ReadonlySet<number>
   names: ReadonlySet<string>
-  /** The functions that are new here from their first line to their last. */
+  /** Functions whose first and last lines were added. */
   whole: readonly Body[]
-  /** The code that was taken away and not replaced, and the words in it. */
+  /** Code that was removed or became shorter, and the removed words. */
   gone: string
   goneWords: readonly string[]
 }
@@ -98,24 +96,21 @@ function touchedIn({ hunks, content, fns }: ChangedFile): TouchedFile {
   }
 }
 
-/** Whether the change did something between two lines. */
+/** Whether the change adds or removes code between two lines. `end` is exclusive. */
 export function isTouched({ lines, cuts }: Touched, path: string, start: number, end: number): boolean {
   const among = (numbers: ReadonlySet<number> | undefined, after: number, before: number) =>
     !!numbers && [...numbers].some((line) => line > after && line < before)
   return among(lines.get(path), start - 1, end) || among(cuts.get(path), start, end)
 }
 
-/**
- * The functions that a line belongs to: a decorator is part of the one below it, and what stands in a function within another
- * belongs to both.
- */
+/** Returns the names of all functions around a line. A decorator belongs to the function below it. */
 export function ownersOf(lines: readonly string[], fns: readonly Body[], line: number): string[] {
   const below = isDecorator(lines[line - 1] ?? '') ? decorated(fns, line) : undefined
   const around = bodiesAround(fns)(line).map(({ name }) => name)
   return below ? [below.name, ...around] : around
 }
 
-/** The function under a decorator. */
+/** Returns the function below a decorator. */
 export const decorated = (fns: readonly Declared[], line: number): Declared | undefined =>
   fns.find((fn) => fn.line > line && fn.line <= line + MOST_DECORATOR_LINES)
 

@@ -1,10 +1,10 @@
 const FROM_IMPORT = /^\s*from\s+\S+\s+import\b/
-// A call or a name that only begins like it is none: `import('./orders')`, `importOrders(db)`.
+// Doesn't match `import('./orders')` and `importOrders(db)`.
 const IMPORT = /^\s*import(?=\s*['"{*]|\s+[\w$]|\s*\(\s*$)/
 const PLAIN_NAMES = /^\s*import\s+[\w.]+(?:\s+as\s+\w+)?(?:\s*,\s*[\w.]+(?:\s+as\s+\w+)?)*\s*(?:#.*)?$/
 const ENDS = /\)|\bfrom\s*['"]/
 
-/** The lines of a text or of its beginning, with those of import statements emptied. */
+/** Replaces the lines of import statements with empty ones. */
 export function withoutImports(lines: readonly string[]): string[] {
   let open = false
   return lines.map((line) => {
@@ -16,10 +16,10 @@ export function withoutImports(lines: readonly string[]): string[] {
   })
 }
 
-/** The beginnings of statements that bring names with `require`. */
+/** The start of a declaration like `const { place } = require('./orders')`. */
 export const REQUIRED = /(?:const|let|var)\s+(?:[\w$]+|\{[^{}]*\})\s*=\s*require\(/g
 
-/** The words of the statements in a text that bring names from other modules. */
+/** Returns all words in the import statements and `require` declarations of a text. */
 export function importedWords(lines: readonly string[]): Set<string> {
   const code = withoutImports(lines)
   const imports = lines.filter((line, at) => line !== code[at])

@@ -13,7 +13,7 @@ import { type CalledName, calledNames, piecesOf, withoutStrings } from './called
 import { importedWords } from './import-lines.ts'
 import { type Gone, importsOf, type Names, namesImported, namesOf } from './names.ts'
 
-/** The files that a file leads to, each once: what it imports, or in Go what it calls. With `gone`, also those it led to. */
+/** Returns the files that a file imports or, in Go, calls. `gone` adds removed ones to which it still refers. */
 export function linkedFiles(run: Pick<Run, 'known' | 'textOf' | 'workingFiles'>, path: string, gone?: Gone): string[] {
   const { links } = languageOf(path)
   if (links) return links(path, run.textOf(path), run.workingFiles, gone?.names)
@@ -26,36 +26,36 @@ export function linkedFiles(run: Pick<Run, 'known' | 'textOf' | 'workingFiles'>,
   return [...new Set(found)]
 }
 
-/** How a file reaches functions of others. */
+/** Resolves the calls of a file. */
 export interface Reach {
-  /** Names imported one by one, with where they come from in the end. */
+  /** Individually imported names, by local name. */
   named: ReadonlyMap<string, FunctionRef>
-  /** The files that it imports names from, or as a whole under a name. */
+  /** The files that it imports, as a whole or in part. */
   imported: ReadonlySet<string>
-  /** The function of another file that a call means; of objects called alike the last above the line counts. */
+  /** Returns the function of another file that a call means. If several match, the last one above `line` wins. */
   called(call: CalledName, line?: number): FunctionRef | undefined
-  /** What a framework calls for what it hands to a piece of the file. */
+  /** Returns the functions that a framework calls to provide the parameters in a piece of code. */
   provided(piece: string): FunctionRef[]
-  /** What a piece of the file calls through the registry. */
+  /** Returns the methods that a piece of code calls through the service registry. */
   services(piece: string): FunctionRef[]
-  /** What the language's reader sees a piece reach beyond all this. */
+  /** Returns further calls into other files that only the language's reader can find. */
   seen(piece: string): FunctionRef[]
-  /** The same within the file, when the reader can tell. */
+  /** Returns the calls within the file; undefined if the language's reader can't find them. */
   seenWithin?(piece: string): string[]
-  /** Whether the function of a call is surely none of this file. */
+  /** Whether a called function is certainly not declared in this file. */
   isForeign(call: CalledName): boolean
 }
 
 const OWN = new Set(['this', 'self', 'cls', 'that', 'exports'])
-// What a module holds under a name may have functions of its own.
+// Variables and classes, which may have functions of their own.
 const HOLDER =
   /^(?:export\s+)?(?:default\s+)?(?:(?:const|let|var|(?:abstract\s+)?class)\s+([\w$]+)|([\w$]+)\s*=(?!=))/gm
 
-// `user: CurrentUser`
+// An injected parameter: `user: CurrentUser`
 const HANDED_IN = /\w\s*:\s*([A-Z]\w*)\s*(?=[,)=])/g
 const typesHandedIn = (piece: string) => Array.from(piece.matchAll(HANDED_IN), ([, type = '']) => type)
 
-/** Without `names`, only what the file's own imports say. */
+/** Without `names`, only the file's own imports are resolved. */
 export function reachOf(
   path: string,
   content: string,
@@ -70,7 +70,7 @@ export function reachOf(
   const holders = once(
     () => new Set(Array.from(content.matchAll(HOLDER), ([, declared, assigned]) => declared ?? assigned)),
   )
-  // A look into other files is worth it only for what leads to the change.
+  // Following re-exports is slow, so it is only done for names that the change declares.
   const origin = (ref: FunctionRef) => (names?.isChanged(ref.fn) && names.origin(ref)) || ref
   const named = new Map(imports.map(([name, ref]) => [name, origin(ref)]))
   const meant = ({ owners, name }: CalledName, line?: number) => {
@@ -103,19 +103,19 @@ export function reachOf(
   }
 }
 
-/** What a piece of a file calls in other files, each function once. `line` is the one after the piece. */
+/** Returns the functions of other files that a piece of code calls, each once. `line` is the line after the piece. */
 export function callsIn(reach: Reach, piece: string, line?: number): FunctionRef[] {
   const calls = calledNames(piece).flatMap((call) => reach.called(call, line) ?? [])
   return eachOnce([...calls, ...reach.provided(piece), ...reach.services(piece), ...reach.seen(piece)])
 }
 
-/** Functions of a file by what calls name them, and the places of their names in the file's order. */
+/** The names of a file's functions by the name that calls use, and their positions in the file. */
 const namesAmong = oncePer((fns: readonly { name: string }[]) => {
   const names = [...new Set(fns.map(({ name }) => name))]
   return { byMember: groupBy(names, memberName), places: new Map(names.map((name, at) => [name, at])) }
 })
 
-/** The functions that a piece of their own file calls. A call on something imported is none, even if the name is the same. */
+/** Returns the functions that a piece of code calls in its own file. Calls on imported objects don't count. */
 export function localCalls(
   fns: readonly { name: string }[],
   piece: string,
@@ -130,14 +130,13 @@ export function localCalls(
   return [...new Set(called)].sort((a, b) => places.get(a)! - places.get(b)!)
 }
 
-/** A function's name among those of all files. */
 export const functionKey = ({ file, fn }: FunctionRef): string => `${file}#${fn}`
 
 export const eachOnce = (refs: readonly FunctionRef[]): FunctionRef[] => [
   ...new Map(refs.map((ref) => [functionKey(ref), ref])).values(),
 ]
 
-/** Which function of a file calls which, within the file and in others. */
+/** Returns which function calls which, within the file and in others. */
 export function callPairs(
   path: string,
   content: string,
@@ -152,7 +151,7 @@ export function callPairs(
   const named = new Set(reach.imported)
 
   for (const { from, piece, end } of piecesOf(content, fns)) {
-    // An imported name counts wherever it stands: functions are also assigned, passed on and extended.
+    // Every use of an imported name counts: functions are also assigned, passed as arguments and extended.
     const words = new Set(withoutStrings(piece).match(/[\w$]+/g))
     const certain = [
       ...[...reach.named].flatMap(([name, ref]) => (words.has(name) ? ref : [])),
@@ -170,7 +169,7 @@ export function callPairs(
   return { byFile: new Map(Array.from(byFile, ([file, pairs]) => [file, [...pairs.values()]])), local, named }
 }
 
-/** Puts the reviewed files on the map, with the calls between them. */
+/** Adds the reviewed files to the map, with the calls between them. */
 export function linkFiles(run: Run, registry: ServiceRegistry | null): void {
   const drawn = run.reviewed.filter(({ layer }) => layer !== 'schema')
   const names = namesOf(run)
@@ -211,7 +210,7 @@ function addFileNode(run: Run, { path, layer, status, added, removed, fns, callP
 
 function linkFile(run: Run, { path, content }: ChangedFile, calls: CallPairs, registry: ServiceRegistry | null): void {
   const edgeTo = (file: string) => run.edges.addEdge({ from: fileId(path), to: fileId(file), kind: 'call' })
-  // Some files are reached only through others that pass their names on.
+  // Some files are only reached through re-exports.
   const further = [...calls.byFile.keys()].filter((file) => calls.named.has(file))
   for (const file of new Set([...linkedFiles(run, path), ...further])) {
     if (!run.reviewedAt.has(file)) continue

@@ -8,42 +8,41 @@ import { functionsAt, type Run } from '../reading/run.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { importedWords } from './import-lines.ts'
 
-/** What the change took away, for those that still name it. */
+/** Removed files and names, for finding the code that still uses them. */
 export interface Gone {
-  /** The working files, and with them the deleted paths and the old paths of moved files. */
+  /** The working files, plus deleted paths and the old paths of moved files. */
   filesWithGone: FileList
-  /** By file, the names that it declared at the base and no longer declares. */
+  /** By path: the names that the file declared at the base, but no longer does. */
   names: ReadonlyMap<string, ReadonlySet<string>>
 }
 
-/** Follows names through files that pass them on, and methods to the classes of what they are called on. */
+/** Resolves names through re-exports, and methods through the classes of their objects. */
 export interface Names {
-  /** Notes that what is being found depends on a file's text, and on where its imports lead. */
+  /** Makes the current finding depend on a file's text, and on the files that its imports lead to. */
   see(path: string): void
   functionsAt(path: string): Declared[]
-  /** The names that a file imports one by one, by their local names. */
+  /** Returns the individually imported names of a file, by local name. */
   importedBy(path: string): ReadonlyMap<string, FunctionRef>
-  /** Whether a file of the change declares something by a name. */
+  /** Whether a changed file declares this name. */
   isChanged(name: string): boolean
-  /** Where a function is declared that a file gives to others. */
+  /** Returns the declaration behind an exported name. */
   origin(ref: FunctionRef): FunctionRef | undefined
   /**
-   * The function that a name or a chain like `this.orders.place` means in a file; of several objects called alike the last
-   * above a line counts.
+   * Returns the function that a name or a chain like `this.orders.place` refers to in a file. If several objects have
+   * the same name, the last one above `line` counts.
    */
   meant(path: string, chain: readonly string[], line?: number): FunctionRef | undefined
-  /** The function that a framework calls for a value of this type. */
+  /** Returns the function that a framework calls to provide a value of this type. */
   providerOf(path: string, type: string): FunctionRef | undefined
 }
 
-/** What a file says of its names. */
 interface FileNames {
   declared: string[]
   given: Given[]
   types: TypedName[]
 }
 
-/** The names that a text imports one by one, by their local names. */
+/** Returns the individually imported names of a text, by local name. */
 export function namesImported(path: string, text: string, files: FileList): Map<string, FunctionRef> {
   const { namedImports, resolveInherited } = languageOf(path)
   const found = namedImports(path, text, files)
@@ -71,14 +70,14 @@ export const importsOf = (text: string, path: string): string[] => languageOf(pa
 
 const leads = new WeakMap<FileList, Map<string, { imports: readonly string[]; files: string }>>()
 
-/** A text that stands for the files to which a file's imports lead: the same text means the same files. */
+/** Returns a text that identifies the files to which the imports of a file lead. */
 function whereImportsLead(path: string, imports: readonly string[], among: FileList): string {
   const ofFiles = leads.get(among) ?? new Map<string, { imports: readonly string[]; files: string }>()
   leads.set(among, ofFiles)
   const last = ofFiles.get(path)
   if (last?.imports === imports) return last.files
   const { resolve, resolveInherited } = languageOf(path)
-  // What Python imports from a package may be a file of it, or a name of the package itself.
+  // `from . import orders` may import a module or a name of the package itself, so resolve both.
   const specifiers = new Set(imports.flatMap((specifier) => [specifier, ...(/^\.+/.exec(specifier) ?? [])]))
   const files = Array.from(
     specifiers,
@@ -88,20 +87,19 @@ function whereImportsLead(path: string, imports: readonly string[], among: FileL
   return files
 }
 
-/** Stands for a file as a whole. */
+/** Refers to a module as a whole. */
 const ALL = '*'
 const OWN = new Set(['this', 'self', 'cls'])
 
 const namesByRun = new WeakMap<Run, Names>()
 
-/** The names of a run's files. */
 export function namesOf(run: Run): Names {
   const names = namesByRun.get(run) ?? readNames(run)
   namesByRun.set(run, names)
   return names
 }
 
-/** Reads names, with `gone` as if the files still declared those that are. */
+/** With `gone`, removed files and names are resolved as if they still existed. */
 export function readNames(
   run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings' | 'see'>,
   gone?: Gone,
@@ -168,7 +166,7 @@ export function readNames(
       named: once(() => namesImported(path, text(), workingFiles)),
       modules: once(() => moduleImports(path, text(), workingFiles)),
       isImported: (name: string) => words().has(name),
-      /** The file behind an import of any other form. */
+      /** Returns the file behind any other kind of import. */
       other(name: string) {
         if (!words().has(name)) return undefined
         const specifier = () => importedNames(text()).find(({ local }) => local === name)?.specifier ?? ''
@@ -178,11 +176,11 @@ export function readNames(
     }
   }
 
-  // Files pass names on to each other in circles, too: so no question is asked twice on the way to an answer.
+  // Re-exports can be circular, so no question is asked twice in one search.
   let asked = new Set<string>()
   const isNew = (...question: string[]) => asked.size < asked.add(question.join('\0')).size
 
-  /** What others get from a file by a name. */
+  /** Returns what a file exports under a name. */
   function givenBy(path: string, name: string): FunctionRef | undefined {
     if (!isNew('given', path, name)) return undefined
     const { given, resolve } = fileAt(path)
@@ -199,23 +197,23 @@ export function readNames(
     return firstFound(all, (file) => givenBy(file, name))
   }
 
-  /** What a name stands for in a file: something of its own, or what it imports. */
+  /** Returns what a name refers to in a file: a declaration or an import. */
   function seenIn(path: string, name: string): FunctionRef | undefined {
     if (!isNew('seen', path, name)) return undefined
     const { functions, declared, named, modules, isImported, other } = fileAt(path)
-    // Only a method may have the same name as something that the file imports.
+    // If a name is both declared and imported, the declaration is a method.
     const isOwn = functions.has(name) || declared.has(name)
     if (isOwn && !isImported(name)) return { file: path, fn: name }
     const ref = named().get(name)
     if (ref) return givenBy(ref.file, ref.fn) ?? ref
     const module = modules().get(name) ?? other(name)
     if (!module) return isOwn ? { file: path, fn: name } : undefined
-    // It may be the default export, or one of several names taken from a \`require\`.
+    // The name may be a default export, or one of several names from a `require`.
     const single = modules().has(name) ? undefined : (givenBy(module, name) ?? givenBy(module, 'default'))
     return single ?? { file: module, fn: ALL }
   }
 
-  /** The classes of what a name holds in a file, and what a class extends; those above a line first, the nearest of them. */
+  /** Returns the classes of a variable, or those that a class extends. The nearest one above `line` comes first. */
   const typesIn = (path: string, name: string, line = Number.POSITIVE_INFINITY) => {
     const all = fileAt(path).types().get(name) ?? []
     const above = all.filter((each) => each[2] <= line)
@@ -225,7 +223,7 @@ export function readNames(
   const heldBy = (path: string, name: string, line?: number) =>
     firstFound(typesIn(path, name, line), (type) => (isNew('type', path, ...type) ? objectIn(path, type) : undefined))
 
-  /** What a chain of names holds. */
+  /** Returns the object that a chain of names refers to. */
   function objectIn(path: string, [start = '', ...rest]: readonly string[], line?: number): FunctionRef | undefined {
     const isOwn = OWN.has(start)
     let at = isOwn ? heldBy(path, rest.shift() ?? '', line) : (seenIn(path, start) ?? heldBy(path, start, line))
@@ -233,7 +231,7 @@ export function readNames(
     return at
   }
 
-  /** The method of an object, or of what its class extends. */
+  /** Returns a method of an object, which may be inherited. */
   function methodOf({ file, fn }: FunctionRef, name: string): FunctionRef | undefined {
     if (fn === ALL) return givenBy(file, name)
     const own = () => (fileAt(file).functions.has(name) ? { file, fn: name } : undefined)
@@ -242,7 +240,7 @@ export function readNames(
         const held = isNew('method', file, ...type) ? objectIn(file, type) : undefined
         return held && methodOf(held, name)
       })
-    // An interface has no functions: what the change did is in a class that implements it.
+    // An interface has no code, so look for a changed class that implements it.
     const heir = () => {
       const file = heirOf(`${fn}.${name}`)
       return file === undefined ? undefined : { file, fn: name }
@@ -261,7 +259,7 @@ export function readNames(
     asked = new Set()
     return find()
   }
-  // Many files import the same names, and often by way of others that pass them on.
+  // Cached, because many files import the same names, often through re-exports.
   const origins = keeping((key) => {
     const [file = '', fn = ''] = key.split('\0')
     return findings.once(() => fresh(() => givenBy(file, fn)))

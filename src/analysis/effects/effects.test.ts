@@ -13,7 +13,7 @@ const KNOWN = [
   { name: 'payments', aliases: ['Payment'] },
 ]
 
-/** A new file of these lines; those that begin with "-" were there before. */
+/** Returns a file to which these lines were added. Lines that start with "-" were removed. */
 function changed(path: string, lines: string[], more: Partial<ChangedFile> = {}): ChangedFile {
   const content = lines.filter((line) => !line.startsWith('-')).join('\n')
   const text = lines.map((line) => (line.startsWith('-') ? line : `+${line}`)).join('\n')
@@ -30,7 +30,7 @@ function effectsOf(files: ChangedFile[], tables: object[] = KNOWN, profile: Prof
     atlas: { tables } as Atlas,
     config: compileConfig(profile),
     findings,
-    // Each change is another one.
+    // A new object each time, so no finding is reused.
     seeChange: findings.source('change', () => ({})),
     report() {},
     known,
@@ -121,7 +121,7 @@ test('finds fields set on loaded rows that are saved later', () => {
     '3 + UPDATE payments in pay',
     '6 + UPDATE order_items in pay',
   ])
-  // The first field was set before this change.
+  // The change adds only the second assignment.
   const edited = { ...file, ops: [], hunks: [hunk(4, 4, `+${lines[3]}`)] }
   expect(effectsOf([edited])).toEqual(['4 + UPDATE payments in pay'])
 })

@@ -16,20 +16,19 @@ import { rowWrites } from './row-writes.ts'
 import { editedStatements } from './statements.ts'
 import { isKnownTable, isQuery, isTable, type TableNames, tableRef } from './tables.ts'
 
-/** What one line does to the world outside the code. */
 export interface LineEffect {
   kind: EffectKind
-  /** As the rule made it: a table's name isn't a key yet. */
+  /** As returned by the rule, so a table's name isn't converted to its key yet. */
   target: string
   verb: string
-  /** No SQL names the target: a table may be none. */
+  /** The target isn't named by SQL, so it may not be a table. */
   guessed?: true
-  /** As the rule has it. */
+  /** Copied from the rule. */
   weak?: OpRule['weak']
 }
 
 const words = (list: string) => new Set(list.split(' '))
-// What code calls things that are no tables, though a loose rule may take them for one. A class `Item` may well have a table.
+// Names that a weak rule could mistake for tables. Case matters: a class `Item` may well have a table.
 const NO_TABLES = words('this it res req ctx item data self list form cache tx prisma db request response')
 const BUILT_IN = words('map set object array promise date math json reflect buffer error number string symbol url intl')
 
@@ -39,8 +38,8 @@ function isNoTable(target: string): boolean {
 }
 
 /**
- * The op rules that fit a line, in their order, each with its match. A repository's own rule silences the built-in ones of
- * its kind; lines of more than 2,000 characters have none.
+ * Returns the op rules that match a line, in order. A repository's own rule replaces the built-in ones of its kind.
+ * Nothing matches lines over `LONGEST_LINE`.
  */
 export function rulesOn(
   text: string,
@@ -51,7 +50,7 @@ export function rulesOn(
   if (text.length > LONGEST_LINE) return found
   const isWorthTrying = mayHaveEffect(text)
   for (const rule of ops[language]) {
-    // The repository's own rules come first, and nobody knows what they look for.
+    // The repository's own rules come first. They may look for anything, so they are tried on every line.
     if (!rule.custom && !isWorthTrying) break
     if (!rule.custom && found.some((other) => other.rule.custom && other.rule.kind === rule.kind)) continue
     const match = rule.re.exec(text)
@@ -60,7 +59,7 @@ export function rulesOn(
   return found
 }
 
-/** The effects of a line; the first rule to name a target wins. */
+/** Returns the effects of a line. The first rule that finds a target wins. */
 export function detectOps(text: string, ops: ConfigOps, language: LanguageId): LineEffect[] {
   const effects = new Map<string, LineEffect>()
   for (const { rule, match } of rulesOn(text, ops, language)) {
@@ -72,7 +71,7 @@ export function detectOps(text: string, ops: ConfigOps, language: LanguageId): L
   return [...effects.values()]
 }
 
-/** Gives every reviewed file its functions and side effects; files that then turn out to reach tables get the layer "data". */
+/** Sets the functions and effects of all reviewed files. Those without a layer that use tables get the layer "data". */
 export function findEffects(run: Run, tables: TableNames): void {
   const { findings, config } = run
   const seeTables = findings.source('tables', () =>
@@ -109,7 +108,7 @@ function effectsOf(changed: ChangedFile, rules: ConfigOps, tables: TableNames): 
   return [...onRows, ...statementOps({ ...file, ops: onRows }, rules, tables, fnAt)]
 }
 
-/** Gives the innermost function around a line; what stands between functions has none. */
+/** Returns the name of the innermost function around a line; null if there is none. */
 type FunctionAt = (line: number) => string | null
 
 function functionAround({ content, fns }: Pick<ChangedFile, 'content' | 'fns'>): FunctionAt {
@@ -134,7 +133,7 @@ function lineOps(
 ): EffectOp[] {
   const language = languageOf(path).id
   const refs = new Map<string, ReturnType<typeof tableRef>>()
-  // A variable may be gone together with the line that used it.
+  // A removed line may use a variable that was removed with it.
   const removed = hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? text : []))).join('\n')
   const texts = { '+': content, '-': `${removed}\n${content}` }
   const refOf = (name: string, side: keyof typeof texts) => {
@@ -161,7 +160,7 @@ function lineOps(
   )
 }
 
-/** A line together with the next one when that begins the arguments of its call. */
+/** Returns a line, together with the next one if that starts the arguments of its call. */
 function withArguments({ lines }: DiffHunk, at: number): string {
   const { t, text } = lines[at] as DiffLine
   const next = lines[at + 1]
@@ -178,7 +177,7 @@ function placeOf({ t, newNo, oldNo }: DiffLine, fnAt: FunctionAt): Pick<EffectOp
 const isRealTable = (target: string, tables: TableNames, weak?: OpRule['weak']): boolean =>
   isKnownTable(target, tables, weak) || (typeof weak !== 'string' && tables.created.has(target))
 
-/** What statements of several lines do to tables, where the lines that the change edits don't show it themselves. */
+/** Returns the effects of edited multi-line statements on tables, unless a changed line already shows them. */
 function statementOps(
   { path, content, layer, hunks, ops }: ChangedFile,
   rules: ConfigOps,
@@ -211,9 +210,9 @@ function statementOps(
   return found
 }
 
-/** The added lines that write to a table through a row of it. */
+/** Finds the added lines that write to a table through one of its rows. */
 function rowOps({ path, content, layer, fns, hunks, ops }: ChangedFile, tables: TableNames): EffectOp[] {
-  // A screen's own objects may be called like rows, and be saved by a request.
+  // In the UI, objects are often named like rows, but are saved by a request.
   if (layer === 'schema' || layer === 'ui' || !content) return []
   const added = new Map(
     hunks.flatMap(({ lines }) => lines.flatMap(({ t, text, newNo }) => (t === '+' && newNo ? [[newNo, text]] : []))),

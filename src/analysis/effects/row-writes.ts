@@ -6,17 +6,17 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { NO_EFFECT_LINE } from '../text/comment-lines.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
 
-/** A write to a table through a variable that holds a row of it. */
+/** A write to a table through a variable that holds one of its rows. */
 export interface RowWrite {
-  /** The line that makes the row, sets a field of it, stores or removes it. */
+  /** The line that creates, edits, saves or deletes the row. */
   line: number
-  /** The model class, as written. */
+  /** The model class, as spelled in the code. */
   model: string
   fn: string
   verb: 'INSERT' | 'UPDATE' | 'DELETE'
 }
 
-/** What a variable holds, what storing it does, and the ways in which it is stored and removed. */
+/** A row in a variable: its model, what saving it does, and the rules that tell how it is saved and deleted. */
 interface Row extends Pick<RowWrite, 'model' | 'verb'> {
   rules: readonly InstanceRule[]
 }
@@ -29,13 +29,10 @@ const REASSIGN = /^\s*(?:const\s+|let\s+|var\s+)?(\w+)\s*(?::[^=]*)?=(?![=>])/
 // `const order = await this.getOrder(id)`
 const RESULT = /^\s*(?:const\s+|let\s+|var\s+)?(\w+)\s*(?::[^=]*)?=\s*(?:await\s+)?(?:\w+\.)?(\w+)\(/
 const RETURNS = /^\s*return\s+(.*)/
-// Python divides with two slashes.
+// `//=` doesn't start a comment: it is an operator in Python.
 const TRAILING_COMMENT = /\s(?:#|\/\/(?!=)).*/
 
-/**
- * The first write of each kind to each model in each function; with `counts`, only the lines that it names are looked at for
- * one.
- */
+/** Returns the first write of each kind to each model, for each function. Lines that `counts` rejects are skipped. */
 export function rowWrites(
   content: string,
   functions: () => readonly Declared[],
@@ -53,7 +50,7 @@ export function rowWrites(
   })
   const given = once(() => rowsGiven(bodies, rules))
   return bodies.flatMap(({ name, line, body }) => {
-    // Most functions do nothing of the kind, and looking for rows takes much longer than this.
+    // A fast check that skips most functions, because looking for rows is much slower.
     if (!body.some((text) => rules.some(({ sign }) => sign.test(text)))) return []
     const writes = writesIn(
       body.map(withoutComment),
@@ -66,7 +63,7 @@ export function rowWrites(
   })
 }
 
-/** By the names of functions, the rows that they return: `getOrder` returns one with `return Order.findById(id)`. */
+/** By function name: the row that the function returns, for example with `return Order.findById(id)`. */
 function rowsGiven(
   functions: readonly { name: string; body: readonly string[] }[],
   rules: readonly InstanceRule[],
@@ -81,7 +78,7 @@ function rowsGiven(
 
 const withoutComment = (line: string): string => (NO_EFFECT_LINE.test(line) ? '' : line.replace(TRAILING_COMMENT, ''))
 
-/** A write to a row, at a line of the function. */
+/** A write to a row. `at` is the index of its line in the function. */
 interface Write extends Row {
   at: number
   name: string
@@ -127,13 +124,13 @@ function writesIn(
   return [...found.values()]
 }
 
-/** Tells the lines that store a row. */
+/** Returns a function that checks whether a line saves the row. */
 function storing(rules: readonly InstanceRule[], name: string): (line: string) => boolean {
   const saves = rules.map((rule) => rule.saves(name))
   return (line) => saves.some((pattern) => pattern.test(line))
 }
 
-/** What a line does to a row: it sets a field, or calls what stores or removes it. */
+/** Returns the write if a line sets a field of a row, saves it or deletes it. */
 function writeOn(line: string, rows: ReadonlyMap<string, Row>): Omit<Write, 'at'> | undefined {
   const [, name = '', isCall] = ON_ROW.exec(line) ?? []
   const row = rows.get(name)
@@ -144,7 +141,10 @@ function writeOn(line: string, rows: ReadonlyMap<string, Row>): Omit<Write, 'at'
 
 const SAVES_ITSELF = /^\s*(?:(?:await|return)\s+)*(\w+)\.(?:a?save|a?delete|update)\(/
 
-/** The rows that a function stores without loading or making them: those of its own class, or called like their models. */
+/**
+ * Returns the rows that a function saves without loading or creating them. `this` belongs to the class around the
+ * function; other variables are assumed to be named after their model.
+ */
 function rowsByName(
   body: readonly string[],
   rules: readonly InstanceRule[],
@@ -158,7 +158,6 @@ function rowsByName(
 
 const CLASS = /^\s*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+(\w+)/
 
-/** The class that holds what begins on a line. */
 function classAround(lines: readonly string[], line: number): string | undefined {
   const indentOf = (text: string) => text.search(/\S|$/)
   const indent = indentOf(lines[line - 1] ?? '')
@@ -167,17 +166,17 @@ function classAround(lines: readonly string[], line: number): string | undefined
     : CLASS.exec(lines.slice(0, line - 1).findLast((text) => text.trim() && indentOf(text) < indent) ?? '')?.[1]
 }
 
-/** The patterns of a rule, for finding each place in a line, with what is known of the rows then. */
+/** Returns the rule's patterns with the `g` flag, and what saving a matching row does. */
 const patternsOf = oncePer(({ loads, makes = [] }: InstanceRule) => {
   const everywhere = (patterns: readonly RegExp[], verb: Row['verb']) =>
     patterns.map((pattern) => ({ pattern: new RegExp(pattern, 'g'), verb }))
   return [...everywhere(loads, 'UPDATE'), ...everywhere(makes, 'INSERT')]
 })
 
-/** The variables that a line loads or makes rows for. */
+/** Returns the rows that a line loads or creates, by variable. */
 function rowsIn(line: string, rules: readonly InstanceRule[]): Map<string, Row> {
   const rows = new Map<string, Row>()
-  // Each way of holding a row names the variable, and says with one of these what it holds.
+  // A fast check: all patterns for rows need one of these.
   if (!/[=:)]|\b(?:in|var)\b/.test(line)) return rows
   for (const rule of rules)
     for (const { pattern, verb } of patternsOf(rule)) {

@@ -17,13 +17,13 @@ import { rowWrites } from './row-writes.ts'
 import { sinkNode } from './sinks.ts'
 import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
 
-/** A container through which an application reaches its services. */
+/** The container through which an application accesses its services. */
 export interface ServiceRegistry {
-  /** The same for registries that hold the same. */
+  /** Equal for registries with the same content. */
   id: string
-  /** The file behind each service's name. */
+  /** By service name: the file that implements it. */
   byName: ReadonlyMap<string, string>
-  /** Finds each call in a text: the service's name in group 1, the method in group 2. */
+  /** Matches each call in a text, with the name of the service in group 1 and the method in group 2. */
   call: RegExp
 }
 
@@ -33,7 +33,7 @@ const MOST_TABLES = 3
 
 const MEMBER = /^[ \t]*([\w$]+)\??[ \t]*:[ \t]*([\w$]+)(?:<.*>)?[ \t]*;?\s*$/
 
-/** The registry that a repository's configuration names, read from the worktree; null without one. */
+/** Reads the registry from the worktree; null if the configuration names none. */
 export function serviceRegistry(
   repo: string,
   { services }: Pick<AnalysisConfig, 'services'>,
@@ -56,7 +56,6 @@ export function serviceRegistry(
   return { id: JSON.stringify([members, call.source]), byName: new Map(members), call }
 }
 
-/** The calls through the registry in a text, in its order. */
 export function serviceCalls(text: string, registry: ServiceRegistry | null): Required<FunctionRef>[] {
   if (!registry) return []
   return Array.from(text.matchAll(registry.call)).flatMap(([, service = '', fn = '']) => {
@@ -65,7 +64,7 @@ export function serviceCalls(text: string, registry: ServiceRegistry | null): Re
   })
 }
 
-/** The unchanged services that the change calls; draws the first of them with what their called methods do. */
+/** Returns the unchanged services that the change calls, and adds the first ones with their effects to the map. */
 export function followServices(run: Run, registry: ServiceRegistry | null, tables: TableNames): ServiceCall[] {
   const called = new Map<string, ServiceCall>()
   for (const { path, layer, content } of run.reviewed) {
@@ -88,7 +87,7 @@ export function followServices(run: Run, registry: ServiceRegistry | null, table
   return services
 }
 
-/** What the called methods of a service do, apart from reading. */
+/** Returns the effects of the called methods, except for reads. */
 function serviceOps(
   { file, fns: called }: Pick<ServiceCall, 'file' | 'fns'>,
   text: string,
@@ -144,7 +143,7 @@ function drawService(run: Run, { service, file, fns, callers }: ServiceCall, tex
   }
 }
 
-/** Many tables become one node, so that one service doesn't fill the map. */
+/** Combines many tables into a single node, so that one service doesn't fill the map. */
 function drawSinks(run: Run, { service, file, ops }: ServiceCall): void {
   const onTables = ops.filter(({ target }) => target.startsWith('table:'))
   const labels = new Map(onTables.map(({ target, label }) => [target, label]))

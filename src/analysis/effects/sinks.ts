@@ -14,7 +14,7 @@ const SINK_SUB: Readonly<Record<SinkNode['sinkKind'], string | undefined>> = {
   custom: 'custom',
 }
 
-/** The node of an effect's target, named by its label or else by what follows the kind word. */
+/** Returns the node of a target such as "table:orders". Its default label is the part after the colon. */
 export function sinkNode(target: string, label?: string): Omit<SinkNode, 'col'> {
   const colon = target.indexOf(':')
   const sinkKind = target.slice(0, colon)
@@ -29,7 +29,7 @@ export function sinkNode(target: string, label?: string): Omit<SinkNode, 'col'> 
   }
 }
 
-/** Puts what the change's effects reach on the map. */
+/** Adds the targets of the change's effects to the map. */
 export function addSinks(run: Run): void {
   const ops = opsOf(run)
   const created = new Set(

@@ -3,13 +3,13 @@ import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { endOfBody } from '../text/bodies.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
 
-/** A statement of several lines, or the query that one holds, of which the change edits a line. */
+/** A multi-line statement with an edited line, or a multi-line string with one. */
 export interface EditedStatement {
-  /** On one line. */
+  /** The whole statement, joined into one line. */
   text: string
-  /** Whether it was there before. */
+  /** Whether the statement existed before the change. */
   wasThere: boolean
-  /** The first edited line, as it is now and as it was. */
+  /** The first edited line: its number now and before, and its text. */
   line: number
   oldLine: number
   code: string
@@ -24,11 +24,11 @@ interface Span {
 
 const MOST_LINES = 60
 const LONG_STRING = /`[^`]*`|"""[\s\S]*?"""|'''[\s\S]*?'''/g
-// An object or a list may be part of a statement, but not a block of others.
+// Matches a line that opens an object, which belongs to the statement, unlike a block.
 const OPENS_VALUE = /(?:[(=:[,?]\s*|\breturn\s*|[\w\]])\{\s*$/
 const opensBlock = (line: string): boolean => /[{:]\s*$|=>\s*$/.test(line) && !OPENS_VALUE.test(line)
 
-/** Each edited statement once, in the order of the lines. */
+/** Returns each edited statement once, sorted by line. */
 export function editedStatements(content: string, hunks: readonly DiffHunk[]): EditedStatement[] {
   const statementAt = statementsIn(content)
   const added = new Set(
@@ -48,7 +48,7 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[]): E
   return [...found.values()]
 }
 
-/** Gives the long text or else the whole statement that a line belongs to, by the indentation. */
+/** Returns a function that finds the multi-line string around a line, or else its statement, by the indentation. */
 function statementsIn(content: string): (line: number) => Span | undefined {
   const lines = content.split('\n')
   const indents = lines.map((line) => line.search(/\S|$/))
@@ -56,7 +56,7 @@ function statementsIn(content: string): (line: number) => Span | undefined {
   const texts = new Map<number, Span>()
   for (const text of longStrings(content)) for (let line = text.start; line < text.end; line++) texts.set(line, text)
 
-  // One without a block in it is that of all its lines.
+  // Cached, because all lines of a statement without a block have the same result.
   let last: Span | undefined
 
   return (line) => {
@@ -65,7 +65,7 @@ function statementsIn(content: string): (line: number) => Span | undefined {
     if (last && last.start <= line && line < last.end) return last
     let start = line
     for (let at = line - 1; at > 0 && line - at < MOST_LINES && indentOf(start) > 0; at--) {
-      // Text stands as far to the left as it likes.
+      // Skip multi-line strings, because their indentation has no meaning.
       at = texts.get(at)?.start ?? at
       if (indentOf(at) >= indentOf(start) || !lines[at - 1]!.trim()) continue
       if (opensBlock(lines[at - 1]!)) break
@@ -73,7 +73,7 @@ function statementsIn(content: string): (line: number) => Span | undefined {
     }
     const end = start - 1 + endOfBody(lines.slice(start - 1, start + MOST_LINES), 1)
     const own = lines.slice(start - 1, end - 1)
-    // A function that is handed over does what it does at another time.
+    // Leave out the body of a callback, because it runs at another time.
     const block = own.findIndex(opensBlock)
     if (end <= line || own.length > MOST_LINES || block === 0) return undefined
     if (block !== -1) return { start, end, text: own.slice(0, block + 1).join('\n') }

@@ -4,28 +4,28 @@ import { SCHEMAS } from '../../packs/registry.ts'
 import { ofLastText } from '../../packs/shared/last-text.ts'
 import type { Run } from '../reading/run.ts'
 
-/** The tables that a run knows. */
+/** The tables of the atlas, and those that the change declares. */
 export interface TableNames {
-  /** By key, as the schema spells them. */
+  /** By key: the name as spelled in the schema. */
   spellings: ReadonlyMap<string, string>
-  /** By key, the sorts of declaration that it has, such as "Mongoose model". */
+  /** By key: the kinds of its declarations, such as "Mongoose model". */
   sources: ReadonlyMap<string, ReadonlySet<string>>
-  /** Keys of other names to keys of tables. */
+  /** By the key of an alias: the key of its table. */
   aliases: ReadonlyMap<string, string>
-  /** Targets ("table:" and the key) that the change creates. */
+  /** Targets ("table:" and the key) that the change creates or a changed schema declares. */
   created: ReadonlySet<string>
 }
 
 const CREATED = [
   /\bCREATE\s+TABLE\s+(?:IF\s+NOT\s+EXISTS\s+)?(?:["`]?\w+["`]?\.)?["`]?(\w+)/i,
-  // As Prisma's schema declares one.
+  // In a Prisma schema.
   /^\s*model\s+(\w+)\s*\{/,
 ]
 
-/** A name in the form in which all its spellings meet. */
+/** Normalizes a name, so that `order_items` and `OrderItems` have the same key. */
 export const tableKey = (name: string): string => name.toLowerCase().replaceAll('_', '')
 
-/** The tables of the atlas and those that the change defines or creates; of these, the atlas knows better how they are spelt. */
+/** Combines the tables of the atlas with those that the change declares. The atlas determines the spelling. */
 export function tableNames({ atlas, files, reviewed }: Pick<Run, 'atlas' | 'files' | 'reviewed'>): TableNames {
   const defined = files.flatMap(({ path, content }) =>
     content ? SCHEMAS.filter((schema) => schema.files(path)).flatMap((schema) => schema.tables(content, path)) : [],
@@ -51,7 +51,7 @@ function createdIn({ t, text }: DiffLine): string[] {
 
 const targetOf = (name: string): string => `table:${tableKey(name)}`
 
-/** The table that a name stands for in a file's text: the target ("table:" and the key), and the schema's spelling. */
+/** Finds the table behind a name in a file: its target ("table:" and the key), and its name as in the schema. */
 export function tableRef(name: string, text: string, tables: TableNames): { target: string; label: string } {
   const { spellings, aliases } = tables
   const named = tableKey(name)
@@ -60,7 +60,7 @@ export function tableRef(name: string, text: string, tables: TableNames): { targ
   return { target: `table:${found}`, label: spellings.get(found) ?? name }
 }
 
-/** The table behind a variable that holds a model, or a class that reads or writes one. */
+/** Returns the key of the table behind a variable, which holds a row or an object that reads or writes rows. */
 function tableOfVariable(name: string, text: string, tables: TableNames, levels = 1): string | undefined {
   const { spellings, aliases } = tables
   const variable = `(?<![\\w$])${quoted(name)}`
@@ -76,17 +76,17 @@ function tableOfVariable(name: string, text: string, tables: TableNames, levels 
   ]
   const models = /^[a-z_]/.test(name) ? holds.map((pattern) => known(new RegExp(pattern).exec(text)?.[1])) : []
   const accessor = new RegExp(`${variable}(Writer|Reader)\\s*=\\s*new\\s+(\\w+)\\1\\b`).exec(text)?.[2]
-  // `usersRepository: Repository<User>`, as frameworks hand it in
+  // `usersRepository: Repository<User>`, as injected by frameworks
   const typed = new RegExp(`${variable}(?:Repository|Repo|Model)\\s*[?!]?:\\s*[\\w.]+<\\s*(?:typeof\\s+)?(\\w+)`).exec(
     text,
   )?.[1]
-  // One of a list that a loop goes through.
+  // The variable of a loop over a list.
   const list = new RegExp(`${variable}\\s*(?::=\\s*range|\\s(?:in|of))\\s+(\\w+)\\s*\\)?\\s*[:{]`).exec(text)?.[1]
   const listed = list && levels > 0 ? tableOfVariable(list, text, tables, levels - 1) : undefined
   return models.find(Boolean) ?? known(accessor) ?? known(typed) ?? listed
 }
 
-/** The names by which SQL in a text calls what a query finds: `WITH recent AS (SELECT …)`. */
+/** Returns the names of common table expressions: `WITH recent AS (SELECT …)`. */
 const queriesIn = ofLastText(
   (text) =>
     new Set(
@@ -96,17 +96,17 @@ const queriesIn = ofLastText(
     ),
 )
 
-/** Whether a name is that of a query in the text, and no table has it. */
+/** Whether a name refers to a common table expression, and not to a table. */
 export const isQuery = (name: string, text: string, { spellings }: TableNames): boolean =>
   !spellings.has(tableKey(name)) && queriesIn(text).has(name.toLowerCase())
 
-/** Whether the schema is known to have the table of a target; `weak` may say by which sort of declaration. */
+/** Whether the table of a target is known. If `weak` is a string, only this kind of declaration counts. */
 export function isKnownTable(target: string, { sources }: TableNames, weak?: OpRule['weak']): boolean {
   const declared = sources.get(target.slice('table:'.length))
   return !!declared && (typeof weak !== 'string' || declared.has(weak))
 }
 
-/** Whether a target can be real: all but tables are, and a table is when none is known, or it is known or created here. */
+/** Whether a target can exist. Tables must be known or created by the change, unless no tables are known at all. */
 export function isTable(target: string, tables: TableNames): boolean {
   const { spellings, created } = tables
   return !target.startsWith('table:') || spellings.size === 0 || isKnownTable(target, tables) || created.has(target)

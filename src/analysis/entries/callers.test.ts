@@ -33,6 +33,6 @@ test('links a changed route to what calls it, changed or not', () => {
   ])
   expect(nodes.find(({ id }) => id === 'file:web/A.tsx')).toMatchObject({ status: 'context', col: 0, ui: 'component' })
   expect(edges).toContainEqual(expect.objectContaining({ from: 'op:GET /orders/:id', to: 'file:src/routes.ts' }))
-  // Its own route is nothing outside.
+  // A request to the application's own route isn't an external effect.
   expect(ops.filter(({ kind }) => kind === 'external').map(({ target }) => target)).toEqual(['http:pay.example.com'])
 })

@@ -27,7 +27,7 @@ const MOST_CANDIDATES = 300
 const MOST_SCREENS = 8
 const MOST_SCREENS_EACH = 3
 
-/** Puts the entry points on the map, with the files that answer them. */
+/** Adds the entry points to the map, with the files that handle them. */
 export function addEntries(run: Run, entries: Entries): void {
   for (const entry of entries.list) {
     const { key, api, root, field, file, line, change } = entry
@@ -48,7 +48,7 @@ const answeringFile = ({ key, implFile, file }: EntryPoint, { implFiles }: Entri
 
 /**
  * Links the entry points to the changed files and unchanged screens that call them. Requests to the application's own
- * routes then lose their outbound effect.
+ * routes no longer count as external effects.
  */
 export function addCallers(run: Run, entries: Entries, isGenerated: (path: string) => boolean): void {
   if (entries.list.length === 0) return
@@ -61,13 +61,13 @@ export function addCallers(run: Run, entries: Entries, isGenerated: (path: strin
   addUnchangedScreens(run, entries.list, usesIn, isGenerated)
 }
 
-/** An entry point that a file calls, with the lines that do. */
+/** An entry point that a file calls, with the numbers of the calling lines. */
 interface EntryUse {
   entry: EntryPoint
   lines: readonly number[]
 }
 
-/** Screens may use every entry point, and files outside the UI only the application's own routes. */
+/** Returns the entry points that a file uses. Only screens can use other ones than HTTP routes. */
 type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[]
 
 function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
@@ -90,7 +90,7 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
         kind === 'screen'
           ? uiUses(client, entry)
           : entry.api === 'http' && !answers(path, entry) && requests(client.withoutImports, entry.field)
-      // Many routes have parts in common.
+      // Cached, because many routes have the same parts.
       const holds = keeping((part) => client.withoutImports.includes(part))
       const mayBeUsed = list.filter((_, nth) => parts[nth]!.every(holds))
       const used = mostSpecific(mayBeUsed.filter(isUsed), client.withoutImports)
@@ -109,7 +109,7 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
   }
 }
 
-/** The names under which clients find the procedures of a file; none when no other router lists its own. */
+/** Returns the names by which clients access the RPC routers of a file; empty if no other file mounts them. */
 function routersFor(run: Run, path: string): string[] {
   const text = run.textOf(path)
   const routers = routersIn(text)
@@ -149,7 +149,7 @@ function addUnchangedScreens(
   }
 }
 
-/** The unchanged files that may be screens and hold a word of an entry point; those that surely are screens come first. */
+/** Returns unchanged files that may be screens and contain a word of an entry point, the likeliest screens first. */
 function screenCandidates(run: Run, entries: readonly EntryPoint[], isGenerated: (path: string) => boolean): string[] {
   const words = entries.flatMap(({ api, field }) => (api === 'http' ? (fixedParts(field).at(-1) ?? []) : field))
   const patterns = [...new Set(words)].filter((word) => word.length >= SHORTEST_WORD).slice(0, MOST_WORDS)
@@ -161,7 +161,7 @@ function screenCandidates(run: Run, entries: readonly EntryPoint[], isGenerated:
   return [...placed('ui'), ...placed('other')].slice(0, MOST_CANDIDATES)
 }
 
-/** The edge from a file to an entry point that it calls, with the lines that do. */
+/** Adds an edge from a file to an entry point that it calls. `lines` are the numbers of the calling lines. */
 function link(run: Run, path: string, entry: EntryPoint, lines?: readonly number[]): void {
   const edge = run.edges.addEdge({
     from: fileId(path),

@@ -6,7 +6,7 @@ import { analyze } from '../analyze.ts'
 
 scratchHome()
 
-/** The entry points of a change to a repository, by their keys. */
+/** Returns the entry points of a change, by key. */
 function entriesOf(before: Record<string, string>, after: Record<string, string>) {
   const repo = scratchRepo(before)
   writeFiles(repo, after)
@@ -46,7 +46,7 @@ test('tells what a change did to each route, under the paths where their routers
   const service = ['export function list() {', '  return all()', '}', 'export function cancel() {', '  drop()', '}']
   const found = entriesOf(
     {
-      // It comes first, and mounts the router elsewhere.
+      // It comes first and mounts the router elsewhere, but is only a test.
       'src/__tests__/app.ts': "import orders from '../orders/routes'\napp.use('/test', orders)\n",
       'src/api.ts': "import orders from './orders/routes'\nrouter.use('/orders', orders)\nexport default router\n",
       'src/app.ts': "import api from './api'\napp.use('/api', api)\n",

@@ -22,22 +22,22 @@ import { definitionIn, handlerMethods, handlerOf, handlerTouched } from './handl
 import { mountingFiles, type RoutePath, routePaths } from './mounts.ts'
 import { handlerArgument, madeOf } from './registration.ts'
 
-/** The entry points of a change, and what was seen on the way to them. */
+/** The entry points of a change, with related files and calls. */
 export interface Entries {
   list: readonly EntryPoint[]
-  /** By key, changed or not, the file that answers it. */
+  /** By key, including unchanged entry points: the file that handles it. */
   implFiles: ReadonlyMap<string, string>
-  /** By the key of an entry point of the change, what its own body calls. */
+  /** By key: the functions that the entry point's own code calls. */
   calls: ReadonlyMap<string, readonly FunctionRef[]>
   /** Files that declare or handle requests. */
   routeFiles: ReadonlySet<string>
 }
 
-/** "Mutation.createOrder" in GraphQL, else "POST /orders/:id". */
+/** "Mutation.createOrder" for GraphQL, and "POST /orders/:id" for all others. */
 export const entryKey = ({ api, root, field }: Pick<EntryDefinition, 'api' | 'root' | 'field'>): string =>
   api === 'graphql' ? `${root}.${field}` : `${root} ${field}`
 
-/** All entry definitions in a text, by line. */
+/** Returns the entry points that a text defines, sorted by line. */
 export function entryDefsOf(text: string, path: string): EntryDefinition[] {
   const { id } = languageOf(path)
   const found = new Map<string, EntryDefinition>()
@@ -48,7 +48,6 @@ export function entryDefsOf(text: string, path: string): EntryDefinition[] {
   return [...found.values()].sort((a, b) => a.line - b.line)
 }
 
-/** What the search has found so far. */
 interface Found {
   list: Map<string, EntryPoint>
   implFiles: Map<string, string>
@@ -56,19 +55,17 @@ interface Found {
   routeFiles: Set<string>
 }
 
-/** What the search knows of the change. */
 interface Change extends Touched {
   run: Run
   calls: FunctionCalls
-  /** Gives a route's whole path. */
   pathOf: RoutePath
-  /** Whether the base has an entry point, in the file itself or, by its path, in another one of the change. */
+  /** Whether an entry point existed at the base: in this file or, if it is a route, in any changed file. */
   wasThere(file: string, definition: EntryDefinition): boolean
-  /** Whether a file names a changed function; most don't, and need no closer look. */
+  /** Whether a file contains the name of a changed function. Most don't, and can be skipped. */
   namesChanged(path: string): boolean
 }
 
-/** Finds the entry points that the change adds or alters; reviewed files that answer one get the layer "entry". */
+/** Finds the entry points that the change adds or affects. Reviewed files that handle one get the layer "entry". */
 export function findEntries(run: Run, registry: ServiceRegistry | null): Entries {
   const calls = functionCalls(run, registry)
   const touched = withCallers(touchedBy(run), calls)
@@ -100,11 +97,11 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   }
 }
 
-/** A route is known by its path, whichever file declares it; any other entry point by its file and its name. */
+/** Identifies a route by its path, and any other entry point by its file and name. */
 const placeOf = (file: string, definition: EntryDefinition): string =>
   `${definition.api === 'http' ? '' : file} ${entryKey(definition)}`
 
-/** Tells whether the changed files declared an entry point at the base. */
+/** Returns a function that checks whether the changed files declared an entry point at the base. */
 function declaredBefore(run: Run, pathOf: RoutePath): Change['wasThere'] {
   const { repo, commit, findings, seeChange } = run
   const files = run.reviewed.filter(({ status }) => status !== 'added')
@@ -124,7 +121,7 @@ function declaredBefore(run: Run, pathOf: RoutePath): Change['wasThere'] {
       wholeDefs(run, path, definitions, pathOf).map((definition) => placeOf(path, definition)),
     ),
   )
-  // A longer path may be that of an old route, which now lies below a router or has that router's path written out.
+  // An old route may have a longer path now: it was moved below a router, or the router's prefix was written out.
   const isMoved = (path: string, { api, root, field }: EntryDefinition) =>
     (declared.get(path) ?? []).some(
       (was) =>
@@ -137,13 +134,13 @@ function declaredBefore(run: Run, pathOf: RoutePath): Change['wasThere'] {
   return (file, definition) => places.has(placeOf(file, definition)) || isMoved(file, definition)
 }
 
-/** The names by which others use a function: its own, and the types whose values a framework gets by calling it. */
+/** Returns the names by which other code uses a function: its own, and the types for which a framework calls it. */
 function namesFor({ known }: Run, { file, fn }: FunctionRef): string[] {
   const types = known(file, providedIn).flatMap((each) => (each.fn === fn ? each.type : []))
   return [memberName(fn), ...types]
 }
 
-/** Adds the functions that call a changed one of their own file: other files may use only these. */
+/** Adds the functions that call a changed one in their own file, because other files may use only these. */
 function withCallers(touched: Touched, { callersOf }: FunctionCalls): Touched {
   const functions = new Map(touched.functions)
   for (const ref of touched.functions.values())
@@ -153,7 +150,7 @@ function withCallers(touched: Touched, { callersOf }: FunctionCalls): Touched {
 
 const KEEP_LAYER = new Set(['entry', 'ui', 'test', 'schema', 'migration'])
 
-/** The fields of a GraphQL schema that stand on added lines. */
+/** Adds the GraphQL fields that are declared on added lines. */
 function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): void {
   const fields = sdlFields(content)
   for (const { t, text, newNo } of hunks.flatMap((hunk) => hunk.lines)) {
@@ -167,14 +164,14 @@ function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): voi
 function readFile(found: Found, change: Change, path: string): void {
   const { run, pathOf } = change
   const declared = run.known(path, entryDefsOf)
-  // Some files declare an entry point by their place alone, even when they are gone.
+  // Some files declare an entry point by their path alone, even if they have been deleted.
   if (declared.length === 0 || run.known(path, isEmpty)) return
   if (declared.some(({ api }) => api !== 'job')) found.routeFiles.add(path)
   const definitions = wholeDefs(run, path, declared, pathOf)
   const lines = once(() => run.textOf(path).split('\n'))
   const file: DeclaringFile = {
     path,
-    // Mostly, all that is found in them was found before.
+    // Lazy, because the text is rarely needed if the findings are cached.
     get lines() {
       return lines()
     },
@@ -184,14 +181,14 @@ function readFile(found: Found, change: Change, path: string): void {
   for (const definition of definitions) place(found, change, file, definition)
 }
 
-/** What a file declares, its routes with their whole paths. */
+/** Returns the definitions of a file, with the full paths of its routes. */
 function wholeDefs(run: Run, path: string, declared: readonly EntryDefinition[], pathOf: RoutePath): EntryDefinition[] {
   return declared.flatMap((definition) =>
     definition.api === 'http' ? routesOf(run, path, { ...definition, field: pathOf(path, definition) }) : definition,
   )
 }
 
-/** A route, or those of the class that answers several below its path. */
+/** Returns the route itself, or all routes below its path if a class handles several. */
 function routesOf(run: Run, path: string, definition: EntryDefinition): EntryDefinition[] {
   const { view, handler = '', field } = definition
   if (!view) return [definition]
@@ -204,7 +201,7 @@ function routesOf(run: Run, path: string, definition: EntryDefinition): EntryDef
   return routes.map(({ root, path: below, parts }) => ({ ...definition, root, field: joinPath(field, below), parts }))
 }
 
-/** The routes that a class answers, by itself or else because a class of another file does that it extends. */
+/** Returns the routes that a class handles, either itself or through a base class in another file. */
 function viewRoutesOf(
   run: Run,
   { file, fn }: FunctionRef,
@@ -220,7 +217,7 @@ function viewRoutesOf(
     const routes = base.file === file ? [] : viewRoutesOf(run, base, view, levels - 1)
     return routes.length > 0 ? routes : undefined
   })
-  // A view set on a router also has what it takes from a mixin.
+  // A view set on a router also inherits routes from mixins.
   const added = (inherited ?? []).filter(
     (each) => !own.some(({ root, path }) => root === each.root && path === each.path),
   )
@@ -259,7 +256,7 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
   const { api, field, line, defLine = line } = definition
   const name = entryKey({ api, root, field })
   const first = found.list.get(name)
-  // A schema's field is answered in another file; two routes or procedures of one name each have their own.
+  // GraphQL fields are defined twice: in the schema and by a resolver. Other entry points with equal names differ.
   const key = first && api !== 'graphql' && first.file !== path ? `${name} ${path}` : name
   const listed = found.list.get(key)
   const calls = () =>
@@ -268,7 +265,7 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
       const [own, others] = bodyCalls(file, definition, change.calls.reachAt(path))
       return eachOnce([...own, ...(handler ? [handler, ...change.calls.of(handler)] : []), ...others])
     })
-  // A handler that the definition doesn't name is a guess. It doesn't count in a changed file, which has a box of its own.
+  // A handler that the definition doesn't name is a guess. Ignore it in a changed file, which is on the map anyway.
   const answers = handler && (definition.handler || !run.reviewedAt.has(handler.file)) ? handler.file : path
   found.implFiles.set(key, answers)
   found.calls.set(key, calls)
@@ -284,12 +281,11 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
 
 const DEFINED = /^\s*(?:async\s+)?def\s+\w+/gm
 
-/** What parts of a file call, in it and in others. */
 function callsOfParts({ run, calls }: Change, file: string, parts: ViewRoute['parts']): FunctionRef[] {
   const lines = run.textOf(file).split('\n')
   const [fns, reach] = [functionsAt(run, file), calls.reachAt(file)]
   const called = parts.flatMap(([start, end]) => {
-    // The methods' own names would look like calls: classes beside this one have methods of the same names.
+    // Remove the names of methods: they would look like calls of the same methods in other classes.
     const piece = lines
       .slice(start - 1, end - 1)
       .join('\n')
@@ -299,7 +295,7 @@ function callsOfParts({ run, calls }: Change, file: string, parts: ViewRoute['pa
   return eachOnce(called)
 }
 
-/** What the change did to an entry point; undefined when nothing. */
+/** Returns how the change affects an entry point; undefined if it doesn't. */
 function changeOf(
   change: Change,
   file: DeclaringFile,
@@ -317,14 +313,14 @@ function changeOf(
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
   if (!namesChanged(path) && !(handler && namesChanged(handler.file))) return undefined
   const isChanged = (ref: FunctionRef) => functions.has(functionKey(ref))
-  // Of a class, only some parts answer.
+  // Only some parts of a class handle this entry point.
   const own = definition.parts ? handler?.file : path
   const near = () => [...calls().filter((ref) => ref.file === own), ...(handler && !definition.parts ? [handler] : [])]
   const called = calls().find(isChanged) ?? change.calls.behind(near(), isChanged)
   return called && `behaviour changed via ${called.fn}()`
 }
 
-/** Whether the change did something to the function that answers an entry point, or to what of a class does. */
+/** Whether the change touches the handler of an entry point. If that is a class, only the relevant parts count. */
 function isHandlerTouched(
   change: Change,
   { parts, handler: named }: EntryDefinition,

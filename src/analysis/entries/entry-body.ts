@@ -4,7 +4,6 @@ import { decorated, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, localCalls, type Reach } from '../calls/links.ts'
 import { endOfBody } from '../text/bodies.ts'
 
-/** A file that declares entry points. */
 export interface DeclaringFile {
   path: string
   lines: readonly string[]
@@ -12,7 +11,7 @@ export interface DeclaringFile {
   definitions: readonly EntryDefinition[]
 }
 
-/** The line after a definition's body: what follows its code is no part of it, as what a server does below its last route. */
+/** Returns the line after a definition's body, which excludes code such as starting the server below the last route. */
 export function bodyEnd({ lines, fns, definitions }: DeclaringFile, { line, end, wholeFile }: EntryDefinition): number {
   if (wholeFile) return lines.length + 1
   const next = definitions.find((other) => other.line > line)?.line ?? lines.length + 1
@@ -23,7 +22,7 @@ export function bodyEnd({ lines, fns, definitions }: DeclaringFile, { line, end,
 
 type Code = Pick<DeclaringFile, 'lines' | 'fns'>
 
-/** The function under the decorator that declares an entry point. */
+/** Returns the function below the decorator that declares an entry point. */
 function ownFunction({ lines, fns }: Code, line: number): Declared | undefined {
   if (!isDecorator(lines[line - 1] ?? '')) return undefined
   let at = line
@@ -31,10 +30,9 @@ function ownFunction({ lines, fns }: Code, line: number): Declared | undefined {
   return fns.find((fn) => fn.line === at) ?? decorated(fns, line)
 }
 
-// `export { GET, POST }` stands for each of them, and calls none.
+// `export { GET, POST }` declares these entry points, but calls nothing.
 const EXPORTED = /^\s*export\s*\{[^{}]*\}/gm
 
-/** What the body of a definition calls, in its own file and in others. */
 export function bodyCalls(
   file: DeclaringFile,
   definition: EntryDefinition,
@@ -44,7 +42,7 @@ export function bodyCalls(
   const end = bodyEnd(file, definition)
   const start = definition.wholeFile ? 1 : definition.line
   const own = ownFunction(file, definition.line)
-  // Classes beside its own have methods by the same name.
+  // Leave out the function's own name: it would look like a call of the same method in another class.
   const code = own
     ? [...lines.slice(start - 1, own.line - 1), functionCode(lines, { ...own, end })].join('\n')
     : lines.slice(start - 1, end - 1).join('\n')

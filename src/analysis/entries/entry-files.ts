@@ -13,16 +13,16 @@ const MOST_NAMES = 60
 const MOST_CALLERS = 300
 const SHORTEST_NAME = 4
 
-/** What leads to the files of entry points. */
+/** The criteria for finding files with affected entry points. */
 interface Leads {
   functions: Iterable<FunctionRef>
-  /** By what others name these functions. */
+  /** The names by which other code uses these functions. */
   names: readonly string[]
-  /** The files that mount routers. Some list routes without a word of the changed functions, and their paths don't tell it. */
+  /** Returns the files that mount routers. Some also declare routes, even without any of `names`. */
   mounting(): readonly string[]
 }
 
-/** The files whose entry points a change of these functions may concern. */
+/** Returns the files whose entry points may be affected by a change of these functions. */
 export function entryFiles(run: Run, { functions, names, mounting }: Leads): Set<string> {
   const layerByPath = (path: string) =>
     isSource(path) && !TEST_FILE.test(path) && !IGNORE.test(path) ? roleOf(path, run.config, '') : 'test'
@@ -39,7 +39,7 @@ export function entryFiles(run: Run, { functions, names, mounting }: Leads): Set
   )
   const callers = new Set([...callingFiles(run, names), ...importers(run, functions)])
   const others = [...callers].filter((path) => !files.has(path) && mayDeclare(path))
-  // A common name is used all over a repository: what lies near the change is likelier to mean its function.
+  // Common names occur everywhere. Files near the change are more likely to mean the changed function.
   const near = new Set(run.reviewed.flatMap(({ path }) => foldersAbove(path)))
   const rank = (path: string) =>
     foldersAbove(path).filter((folder) => near.has(folder)).length + (placed.has(path) ? MOST_FOLDERS + 1 : 0)
@@ -49,7 +49,7 @@ export function entryFiles(run: Run, { functions, names, mounting }: Leads): Set
 
 const MOST_FOLDERS = 2
 
-/** The first folders that a path lies in: in a repository of several programs they tell which one. */
+/** Returns the top folders of a path, which identify the program in a monorepo. */
 const foldersAbove = (path: string): string[] =>
   path
     .split('/')
@@ -57,10 +57,10 @@ const foldersAbove = (path: string): string[] =>
     .slice(0, MOST_FOLDERS)
     .map((_, at, folders) => folders.slice(0, at + 1).join('/'))
 
-// Files of these names are imported by their folder's.
+// Files with these names are imported by the name of their folder.
 const OF_FOLDER = /^(?:index|__init__|mod|main)$/
 
-/** The files that may import functions whose names are too short to be looked for: "get" stands everywhere. */
+/** Returns the files that may import functions with very short names. Searching for "get" would match everything. */
 function importers(run: Run, functions: Iterable<FunctionRef>): string[] {
   const modules = Array.from(functions, ({ file, fn }) => (memberName(fn).length < SHORTEST_NAME ? file : []))
   const names = new Set(modules.flat().map(importedAs).filter(Boolean))
@@ -69,7 +69,7 @@ function importers(run: Run, functions: Iterable<FunctionRef>): string[] {
     : []
 }
 
-/** The last word of what others import a file as. */
+/** Returns the last word of the name by which other files import a module. */
 function importedAs(path: string): string {
   const [folder = '', name = ''] = path
     .replace(/\.[^./]+$/, '')

@@ -10,7 +10,7 @@ const GRAPHQL_CLIENT = /\bgql\b|graphql|use(?:Query|Mutation|Subscription|Fragme
 const SHORTEST_NAME = 4
 const MOST_LINES = 12
 
-/** A text that may use entry points; paths in its imports are no requests. */
+/** A text that may use entry points. Paths in its imports don't count as requests. */
 export interface Client {
   text: string
   withoutImports: string
@@ -21,16 +21,15 @@ export const clientOf = (text: string): Client => ({
   withoutImports: withoutImports(text.split('\n')).join('\n'),
 })
 
-/** Whether a UI text uses an entry point. */
 export function uiUses(client: Client, entry: EntryPoint): boolean {
   if (!entry.api && !entry.field.includes('/') && !GRAPHQL_CLIENT.test(client.text)) return false
   return names(client, entry)
 }
 
-/** Whether a text names an entry point the way a caller does. */
+/** Whether a text refers to an entry point in the way that callers do. */
 export function names({ text, withoutImports: code }: Client, { api, field }: EntryPoint): boolean {
   const word = (name: string) =>
-    // Most texts don't hold it at all, which is told sooner.
+    // `includes` quickly excludes most texts.
     name.length >= SHORTEST_NAME && text.includes(name) && new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`).test(text)
   if (api === 'http') return requests(code, field)
   if (api === 'rpc') return new RegExp(`\\.${quoted(field)}\\.(?:use|(?:query|mutate|subscribe)\\b)`).test(text)
@@ -39,26 +38,26 @@ export function names({ text, withoutImports: code }: Client, { api, field }: En
   return word(api === 'action' ? field : field.replace(/\W/g, ''))
 }
 
-/** The parts of a path that are written as they are: no parameters and no "*". */
+/** Returns the literal parts of a path, without parameters and "*". */
 export const fixedParts = (path: string): string[] => path.split('/').filter((part) => part && !/^[:*]/.test(part))
 
-/** Those that a client surely writes. */
+/** Returns the literal parts that a client must contain, without a base like "/api/v1". */
 export const askedParts = (path: string): string[] => fixedParts(withoutBase(path))
 
-/** Whether code requests a route; one of nothing but parameters would fit every path. */
+/** Whether code requests a route. Routes with only parameters never count, because they would match every path. */
 export function requests(code: string, path: string): boolean {
   const parts = askedParts(path)
   return parts.length > 0 && parts.every((part) => code.includes(part)) && requestsRoute(code, path)
 }
 
-/** The numbers of the first lines that name an entry point. */
+/** Returns the numbers of the first lines that refer to an entry point. */
 export function namingLines(client: Client, entry: EntryPoint): number[] {
   const { lines, code } = linesOf(client)
   const found: number[] = []
-  // Few lines hold any part of a route's path.
+  // A fast check: few lines contain any part of the path.
   const [part = ''] = entry.api === 'http' ? askedParts(entry.field) : []
   for (const [at, text] of lines.entries()) {
-    // The call may begin on the line above.
+    // The call may start on the line above.
     const above = /[(>]\s*$/.test(code[at - 1] ?? '') ? code[at - 1] : ''
     if (text.includes(part) && names({ text, withoutImports: `${above}${code[at] ?? ''}` }, entry)) found.push(at + 1)
     if (found.length === MOST_LINES) break
@@ -66,20 +65,20 @@ export function namingLines(client: Client, entry: EntryPoint): number[] {
   return found
 }
 
-/** Many entry points are looked for in the same texts. */
+/** Cached, because the same text is searched for many entry points. */
 const linesOf = oncePer(({ text, withoutImports }: Client) => ({
   lines: text.split('\n'),
   code: withoutImports.split('\n'),
 }))
 
-// `router.push('/orders')`, `{ path: '/orders' }`, `route.path === '/orders'`
+// Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`, `route.path === '/orders'`
 const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]|\.path\s*[!=]==?/
 const METHOD = /(?<![\w$])\$?(get|post|put|patch|delete)\(\s*(?:['"`]|$)/i
 const BEGUN = /(?<![\w$])\$?(get|post|put|patch|delete)(?:<[^()]*>)?\(\s*$/i
 
 /**
- * Whether a line surely asks for something else: by another method, of another router, or for a page of the client's own.
- * `routers` are the names under which clients find the router that has a procedure; none when that isn't known.
+ * Whether a line certainly refers to something else: it uses another HTTP method or another router, or means a page of
+ * the client. `routers` are the names by which clients access the procedure's router; empty if they are unknown.
  */
 export function asksElsewhere(
   lines: readonly string[],
@@ -97,7 +96,7 @@ export function asksElsewhere(
     return routers.length > 0 && !owners.some((owner) => routers.includes(owner))
   }
   if (api !== 'http') return false
-  // The call may begin on the line above.
+  // The call may start on the line above.
   const [, called] = METHOD.exec(text) ?? BEGUN.exec(lines[line - 2] ?? '') ?? []
   const method = called ?? methodAround(lines, line)
   const isOther = !!method && root !== 'ALL' && !root.split('/').includes(method.toUpperCase())
@@ -106,11 +105,12 @@ export function asksElsewhere(
 
 const MOST_CALL_LINES = 30
 const OPTION = /(?<![\w$.])method:\s*(['"`])(\w+)\1/
-// `useSWR('/orders', fetcher)`, `mutate('/orders')`, which asks for them anew, and `fetch('/orders')` without options
+// Calls that send a GET request: `useSWR('/orders', fetcher)`, `mutate('/orders')`, which reloads the data, and
+// `fetch('/orders')` without options
 const READS = /\b(?:useSWR|mutate|revalidate|invalidate)\w*\s*(?:<[^()]*>\s*)?$/
 const FETCHES = /\bfetch\s*$/
 
-/** The method that the call around a line, or the object that it stands in, says: `fetch('/orders', { method: 'POST' })`. */
+/** Returns the HTTP method in the call or object around a line: `fetch('/orders', { method: 'POST' })`. */
 function methodAround(lines: readonly string[], line: number): string | undefined {
   const first = Math.max(0, line - 1 - 4)
   const code = codeOf(lines.slice(first, line - 1 + MOST_CALL_LINES).join('\n'), 'script')
@@ -131,13 +131,13 @@ function methodAround(lines: readonly string[], line: number): string | undefine
 const ROUTER = /(?:const|let|var)\s+([\w$]+)\s*=\s*[\w$.]*[rR]outer\(/g
 const ROUTER_WITHIN = /([\w$]+)\s*:\s*[\w$.]*[rR]outer\(/g
 
-/** The routers of procedures that a text declares. */
+/** Returns the names of the RPC routers that a text declares. */
 export const routersIn = (text: string): string[] => Array.from(text.matchAll(ROUTER), ([, name = '']) => name)
 
-/** The names under which the routers within others of a text are found. */
+/** Returns the keys of routers that are declared inside other routers. */
 export const routersWithin = (text: string): string[] => Array.from(text.matchAll(ROUTER_WITHIN), ([, key = '']) => key)
 
-/** The names under which a text lists one of these routers in another: `carts: cartRouter`, or its own. */
+/** Returns the keys under which a text adds these routers to another one: `carts` for `carts: cartRouter`. */
 export function routerKeys(text: string, routers: readonly string[]): string[] {
   if (!/[rR]outer\(/.test(text)) return []
   const listed = new RegExp(`[{,]\\s*(?:([\\w$]+)\\s*:\\s*)?(${routers.map(quoted).join('|')})\\s*(?=[,}])`, 'g')
@@ -145,7 +145,7 @@ export function routerKeys(text: string, routers: readonly string[]): string[] {
   return Array.from(code.matchAll(listed), ([, key, name = '']) => key ?? name)
 }
 
-/** Whether a plain word stands in a path where the route takes a parameter: "/orders/export" is a route of its own. */
+/** Whether a line has a word where the route has a parameter: "/orders/export" is another route than "/orders/:id". */
 function namesAnother(text: string, path: string): boolean {
   const like = (parameter: string) => {
     const parts = path.split('/').map((part) => (part.startsWith(':') ? parameter : quoted(part)))
@@ -157,10 +157,7 @@ function namesAnother(text: string, path: string): boolean {
 
 const hasParameter = (path: string): boolean => path.split('/').some((part) => part.startsWith(':'))
 
-/**
- * Of the entry points that a text was found to use, those that it means: "/orders/export" is no use of "/orders/:id", when there
- * is a route for each.
- */
+/** Removes false matches: a text with "/orders/export" doesn't use "/orders/:id" if there is a route for each. */
 export function mostSpecific(matched: readonly EntryPoint[], text: string): EntryPoint[] {
   return matched.filter(({ api, field }) => {
     if (api !== 'http' || !hasParameter(field)) return true
@@ -168,7 +165,7 @@ export function mostSpecific(matched: readonly EntryPoint[], text: string): Entr
       (other) => other.api === 'http' && !hasParameter(other.field) && fits(other.field, field),
     )
     if (fixed.length === 0) return true
-    // The longest paths are taken out first: a shorter one may be the beginning of them.
+    // Remove the longest paths first, because they may start with a shorter one.
     const paths = fixed.map((other) => other.field).sort((a, b) => b.length - a.length)
     return requests(
       paths.reduce((rest, path) => rest.replaceAll(path, ''), text),

@@ -11,15 +11,14 @@ import { functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesOf } from '../text/bodies.ts'
 import { definitionIn } from './handlers.ts'
 
-/** What single functions call; each is read once. */
+/** Finds the calls of single functions, and reads each function only once. */
 export interface FunctionCalls {
-  /** How a file reaches functions of others. */
   reachAt(path: string): Reach
-  /** What a function calls in other files. */
+  /** Returns the functions of other files that a function calls. */
   of(ref: FunctionRef): readonly FunctionRef[]
-  /** The functions of its own file that call a function, themselves or through others there. */
+  /** Returns the functions of the same file that call a function, directly or indirectly. */
   callersOf(ref: FunctionRef): FunctionRef[]
-  /** The first wanted function that one of these calls through others of its own file. */
+  /** Returns the first wanted function that `refs` call, directly or through other functions of their own files. */
   behind(refs: readonly FunctionRef[], isWanted: (ref: FunctionRef) => boolean): FunctionRef | undefined
 }
 
@@ -37,7 +36,7 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
   const reachAt = (path: string) => reaches(path)()
   const bodies = keeping((path) =>
     findings.once(() => {
-      // A message may name a function: "Call connect() first."
+      // A string may look like a call: "Call connect() first."
       const lines = bareCode(path, run.textOf(path)).split('\n')
       return { lines, bodies: bodiesOf(lines, functionsAt(run, path)) }
     }),
@@ -110,7 +109,7 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
   }
 }
 
-/** For each name that calls have for a function of the file, the functions in which that word stands: only they may call it. */
+/** By function name: the functions that contain this word. Only they can call it. */
 function mentionsIn(lines: readonly string[], bodies: readonly Body[]): Map<string, Set<string>> {
   const mentioning = new Map(bodies.map(({ name }) => [memberName(name), new Set<string>()]))
   const words = lines.map((line) => line.match(/[\w$]+/g)?.filter((word) => mentioning.has(word)) ?? [])

@@ -6,14 +6,14 @@ import { namesOf } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { endOfBody } from '../text/bodies.ts'
 
-/** The function that a route table means by a handler's name. */
+/** Returns the function that a handler's name refers to in a route table. */
 export function handlerOf(run: Run, file: string, handler: string): FunctionRef | undefined {
   const { definitionOf, importedFrom, declarations } = languageOf(file)
   const content = run.textOf(file)
   if (definitionOf) return definitionOf(file, content, handler, run.workingFiles)
   const parts = handler.replace(/\.as_view\b.*$/s, '').split('.')
   const names = namesOf(run)
-  // A file may only pass it on: `export { GET } from './orders'`.
+  // The file may only re-export the handler: `export { GET } from './orders'`.
   const meant = names.meant(file, parts) ?? (parts.length === 1 ? names.origin({ file, fn: handler }) : undefined)
   if (meant) return meant
   const [first = '', last = first] = [parts[0], parts.at(-1)]
@@ -23,16 +23,15 @@ export function handlerOf(run: Run, file: string, handler: string): FunctionRef 
   return own ? { file, fn: first } : undefined
 }
 
-/** Where a handler is defined. */
 interface Definition {
   line: number
   /** The line after it. */
   end: number
-  /** Those of its file. */
+  /** All lines of its file. */
   lines: readonly string[]
 }
 
-/** The HTTP methods that a handler's decorators allow; none when they don't say. */
+/** Returns the HTTP methods that a handler's decorators allow; empty if they don't specify any. */
 export function handlerMethods(run: Run, handler: FunctionRef): string[] {
   const { line, lines } = definitionIn(run, handler) ?? { line: 1, lines: [] }
   let start = line - 1
@@ -45,13 +44,11 @@ export function handlerMethods(run: Run, handler: FunctionRef): string[] {
   return []
 }
 
-/** Whether the change did something to a handler. */
 export function handlerTouched(run: Run, handler: FunctionRef, touched: Touched): boolean {
   const definition = touched.lines.has(handler.file) ? definitionIn(run, handler) : undefined
   return !!definition && isTouched(touched, handler.file, definition.line, definition.end)
 }
 
-/** Where a function or a class is defined. */
 export function definitionIn(run: Run, { file, fn }: FunctionRef): Definition | undefined {
   const text = run.textOf(file)
   const lines = text.split('\n')
@@ -61,7 +58,7 @@ export function definitionIn(run: Run, { file, fn }: FunctionRef): Definition | 
   return line === undefined ? undefined : { line, end: endOfBody(lines, line), lines }
 }
 
-/** Finds the line that defines a function, a class or, as `Type.Method`, a Go method. */
+/** Returns a pattern for the line that defines a function, a class or, for `Type.Method`, a Go method. */
 export function definingLine(name: string): RegExp {
   const [type, method] = name.split('.').map(quoted)
   const receiver = `\\(\\s*(?:\\w+\\s+)?\\*?${type}(?:\\[[^\\]]*\\])?\\s*\\)`

@@ -4,7 +4,7 @@ import { analyze } from '../analyze.ts'
 
 scratchHome()
 
-/** The whole paths of the routes in these files; each begins with a line "=== path". */
+/** Returns the full paths of the routes in these files. Each file starts with a line "=== path". */
 function routesOf(files: string): string[] {
   const repo = scratchRepo({ 'README.md': 'Shop' })
   const texts = files.split(/^=== /m).slice(1)

@@ -14,36 +14,36 @@ import { explainPaths } from './path-names.ts'
 const MOST_FILES = 200
 const MOST_LEVELS = 6
 
-/** The path by which clients call a route that a file declares. */
+/** Returns the full path under which clients call a route. */
 export type RoutePath = (file: string, route: Pick<EntryDefinition, 'field' | 'on' | 'version'>) => string
 
-/** A router, or a function given one, of a file; without a name it is whichever the file has. */
+/** A router, or a function that takes one. Without a name, it is any router of the file. */
 interface Router {
   file: string
   name?: string
 }
 
-/** Where a router is mounted. */
+/** The router on which another one is mounted. */
 interface Mount extends Router {
   prefix: string
 }
 
-/** What the paths of all routes of a program begin with. */
+/** The prefix of all routes of a program. */
 type Program = NonNullable<MountPrefix['everywhere']> & { prefix: string }
 
-/** The mounts in a text; some only mark a line as wiring, and have neither name nor module. */
+/** Returns the mounts in a text. Some only mark a line as wiring, and have neither a name nor a module. */
 export function mountsIn(text: string, path: string): MountPrefix[] {
   const { id } = languageOf(path)
   return MOUNTS.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text))
 }
 
-/** The files that mount routers; a test mounts one where it likes. */
+/** Returns the files that mount routers. Tests are excluded, because they may mount them anywhere. */
 export const mountingFiles = (run: Run): string[] =>
   [...new Set(mayFit(run, MOUNTS, MOST_FILES))].filter(
     (path) => isSource(path) && roleOf(path, run.config, '') !== 'test',
   )
 
-/** Reads where `files` mount routers, and tells with that the whole path of any route; `declared` has those of a file. */
+/** Reads the mounts in `files`, and returns a function for the full paths of routes. */
 export function routePaths(
   run: Run,
   files: readonly string[],
@@ -75,7 +75,7 @@ export function routePaths(
     else if (isOwn) own.set(keyOf({ file, name: on }), prefix)
 
     function put(target: Router, under: string) {
-      // A mount holds for one router of a file where that can be told, else for all of the file's routes.
+      // A mount applies to a single router if that is known, and otherwise to all routes of the file.
       const isOne =
         target.file === file || mount.member || declared(target.file).some((route) => route.on === target.name)
       const outer = routers.on(file, on)
@@ -99,7 +99,7 @@ export function routePaths(
   }
   return (file, { field, on: name, version }) => {
     const router = routers.on(file, name)
-    // In its own file, a route's path begins with what the router has for all.
+    // In the router's own file, the paths of routes already include its prefix.
     const path = joinPath(
       above(router),
       router.file === file ? '' : (own.get(keyOf(router)) ?? ''),
@@ -116,17 +116,17 @@ export function routePaths(
 const keyOf = ({ file, name = '' }: Router): string => `${file}#${name}`
 
 interface RouterNames {
-  /** The router that a file calls by a name; undefined for one of its own that its pack has placed already. */
+  /** Returns the router behind a name; undefined for one of the same file whose prefix the pack has already added. */
   named(file: string, name: string, member?: string): Router | undefined
-  /** The one that a file says its routes and mounts are on. */
+  /** Returns the router on which the routes and mounts of a file are declared. */
   on(file: string, name: string | undefined): Router
-  /** The file that anything comes from which another one names. */
+  /** Returns the file that declares a name used in `file`. */
   homeOf(file: string, name: string): string
 }
 
 const wordsImported = (text: string) => [...importedWords(text.split('\n'))]
 
-/** Finds routers by their names, also through files that only pass them on. */
+/** Finds routers by name, also through re-exports. */
 function routerNames(run: Run): RouterNames {
   const routers = new Map<string, Router>()
   const namedAt = keeping((path) => languageOf(path).namedImports(path, run.textOf(path), run.workingFiles))
@@ -136,7 +136,7 @@ function routerNames(run: Run): RouterNames {
       const found = definitionOf(path, run.textOf(path), name, run.workingFiles)
       return found ? { file: found.file, name: found.fn } : { file: path, name }
     }
-    // Most routers are made where they are used.
+    // A fast check: most routers are created in the file that uses them.
     if (!run.known(path, wordsImported).includes(name)) return { file: path, name }
     const found = namedAt(path).get(name)
     if (found) return givenBy(run, found.file, found.fn)

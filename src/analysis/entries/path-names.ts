@@ -6,13 +6,13 @@ import { mayHold } from '../reading/search.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 
 const MOST_FILES = 200
-// Others may hold anything, such as what stands before a router: `app.use(auth.required, orders)`.
+// Only these settings contain paths. Others can be anything, such as middleware: `app.use(auth.required, orders)`.
 const SETTING = /(?:prefix|path|base|root|ur[il]|version)$/i
 
 /**
- * Puts the values in place of the names that stand in a file's path: `/v1/|routes.orders|` is "/v1/orders". `homeOf` gives the
- * file that a name comes from. An unknown one is a parameter, or nothing before the rest of a path: there stands what the program
- * is told when it starts.
+ * Returns a function that replaces names in a path with their values: `/v1/|routes.orders|` becomes "/v1/orders".
+ * `homeOf` returns the file that declares a name. Unknown names become parameters, but are dropped at the start of a
+ * path, where they are usually a setting of the running program.
  */
 export function explainPaths(run: Run, homeOf: (file: string, name: string) => string) {
   const values = keeping((key) => {
@@ -31,7 +31,7 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
   }
 }
 
-// As frameworks write one: `(?P<id>\\d+)`, `<int:id>`, `{id}`
+// Parameters in the syntax of the frameworks: `(?P<id>\\d+)`, `<int:id>`, `{id}`
 const PARAMETER = /\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)|<(?:[^<>:]+:)?(\w+)>|\{(\w+)[^{}]*\}/g
 
 const lastOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1)
@@ -46,7 +46,7 @@ const TEXT = /^\s*(?:[\w$.]+\s*(?:\|\||\?\?|or\b)\s*)?\w*['"`]([^'"`\s]*)['"`]/
 const PART = /\$\{\s*([\w$.]+)\s*\}/g
 const MOST_LEVELS = 3
 
-/** The text that a file writes for a name; of several objects that have it, the one that it is asked of. */
+/** Returns the string that a file assigns to a name. For `orders.path`, the one in the object `orders` is preferred. */
 function writtenIn(text: string, [...owners]: readonly string[], levels = MOST_LEVELS): string | undefined {
   const name = owners.pop() ?? ''
   const found = Array.from(text.matchAll(writing(name)), ({ 1: code = '', index }) => {
@@ -62,7 +62,7 @@ function writtenIn(text: string, [...owners]: readonly string[], levels = MOST_L
   return value?.replace(PART, (part, other: string) => writtenIn(text, other.split('.'), levels - 1) ?? part)
 }
 
-/** The path that a setting holds, when only one is written for its name. */
+/** Returns the path that the repository assigns to a setting; undefined if there are several. */
 function onlyOneWritten(run: Run, setting: string): string | undefined {
   const search = { patterns: [setting], as: 'words', globs: READER_GLOBS } as const
   const values = mayHold(run, search, MOST_FILES).flatMap((path) =>

@@ -6,11 +6,11 @@ const MOST_LINES = 40
 const NAMED = /^(?:[\w$.]+\(\s*)*([\w$]+(?:\.[\w$]+)*)\s*\)*$/
 const BOUND = /\.bind\([^()]*\)/g
 
-/** The name of the handler that a call like `router.get('/orders', isUser, orders.list)` is given last. */
+/** Returns the last argument of a call like `router.get('/orders', isUser, orders.list)`, which is the handler. */
 export function handlerArgument(lines: readonly string[], { root, line }: EntryDefinition): string | undefined {
   const text = lines.slice(line - 1, line + MOST_LINES).join('\n')
   const method = `\\.${root.toLowerCase()}(?:<[^()\\n]*>)?(?=\\()`
-  // The methods of one path may stand in a chain.
+  // The methods of a path may be chained: `.route('/orders').get(list).post(add)`.
   const call = new RegExp(`^.*${method}|^.*\\.route\\([^()]*\\)[^]*?^[ \\t]*${method}`, 'm').exec(text)
   if (call?.index !== 0) return undefined
   const handed = parenthesesAt(text, call[0].length)?.all.slice(1, -1) ?? ''
@@ -19,10 +19,10 @@ export function handlerArgument(lines: readonly string[], { root, line }: EntryD
   return NAMED.exec(last?.trim() ?? '')?.[1]
 }
 
-// What is called without arguments makes the handler: `adapt(orders.List())`.
+// A call without arguments returns the handler: `adapt(orders.List())`.
 const GIVEN = /[(,]\s*([A-Za-z_][\w.]*)(?=\s*(?:\(\)\s*)?[,)])/g
 
-/** What a handler is made of: `orders.List` in `mayRead(orders.List, "orders")`. */
+/** Returns the functions that a handler wraps: `orders.List` in `mayRead(orders.List, "orders")`. */
 export function madeOf(lines: readonly string[], { handler, line }: EntryDefinition): string[] {
   const text = lines.slice(line - 1, line + MOST_LINES).join('\n')
   const call = text.indexOf(`${handler}(`)

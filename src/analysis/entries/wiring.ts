@@ -6,7 +6,7 @@ import { entryDefsOf } from './entries.ts'
 const PASSED_ON = /^\s*(?:export\s*(?:\*|\{)|__all__\s*=|from\s+\S+\s+import\b|import\s)/
 const CLOSING = /^\s*[)}\]]+[;,)]*\s*$/
 
-/** Whether a changed line only ties code together: an import, an export, a mount, a route that names its handler. */
+/** Whether a line only connects code: an import, an export, a mount, or a route that names its handler. */
 export function isWiring(path: string, line: string): boolean {
   if (line.length > LONGEST_LINE) return false
   if (WIRING_COMMENT_LINE.test(line) || PASSED_ON.test(line) || CLOSING.test(line)) return true

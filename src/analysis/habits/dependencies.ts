@@ -5,7 +5,7 @@ const TABLES = ['dependencies', 'devDependencies', 'peerDependencies', 'optional
 const MEMBER = /^\s*"([^"]+)"\s*:/
 const VERSION = /^\s*"(@?[\w./-]+)"\s*:\s*"[\^~]?\d/
 
-/** The packages that the change adds to a `package.json`. A raised version is none, and neither is the file's own. */
+/** Returns the packages that the change adds to a `package.json`. Updated versions don't count. */
 export function newDependencies({ path, content, hunks }: ChangedFile): UntitledFinding[] {
   if (!path.endsWith('package.json')) return []
   const lines = hunks.flatMap((hunk) => hunk.lines)
@@ -28,7 +28,7 @@ export function newDependencies({ path, content, hunks }: ChangedFile): Untitled
   })
 }
 
-/** Undefined while the text doesn't parse: somebody may be at work on it. */
+/** Returns undefined if the text doesn't parse, for example because it is being edited. */
 function dependenciesOf(text: string): Set<string> | undefined {
   try {
     const manifest = JSON.parse(text)

@@ -16,7 +16,7 @@ test('compares what a change does with what the repository does', () => {
     'src/changed.ts': 'let a = 1\n',
   })
   writeFiles(repo, {
-    // What the worktree has is no habit yet.
+    // Uncommitted code doesn't count as a habit.
     'src/a.ts': `${calls('fetch', 4)}axios(url)\n`,
     'src/changed.ts': 'fetch(a)\ngot(a)\nnanoid()\nmoment()\n// axios(a)\n',
     'src/b.test.ts': 'axios(a)\n',

@@ -20,25 +20,22 @@ type Variant = ConfigConcern['variants'][number]
 type Locations = PatternFinding['locations']
 type Judged = Pick<PatternFinding, 'verdict' | 'note'>
 
-/** A variant with its places in the change and its counts at the base. */
+/** A variant, with its locations in the change and its count at the base. */
 interface Use {
   variant: Variant
   locations: Locations
   count: PatternCount
 }
 
-// JavaScript's reader gets every file that no other reader claims, also schemas and styles.
+// Other files with scripts. The JavaScript reader is also the default for schemas and styles, which don't count.
 const HOLDS_SCRIPT = /\.(?:[cm][jt]s|vue|svelte|astro)$/
 const RARE = 0.25
 const MOST_QUOTED = 140
 const MOST_RULES = 2
-/** What is done so often is no slip, if most of the code does it. */
+/** More uses than this can't be a mistake, if most of the code has them. */
 const MANY = 50
 
-/**
- * How the change compares with the repository's habits and written rules. The map's files are flagged with what doesn't
- * merely follow them.
- */
+/** Compares the change with the repository's habits and rules, and flags files on the map that don't follow them. */
 export function checkPatterns(run: Run): PatternFinding[] {
   const found: UntitledFinding[] = [
     ...checkConcerns(run),
@@ -74,7 +71,7 @@ function checkConcerns(run: Run): UntitledFinding[] {
   })
 }
 
-/** The added lines that do a thing in one of its ways, by the places of the concern and the variant. */
+/** Returns the added lines that use each variant. Keys are the indexes of the concern and the variant. */
 function waysOf({ reviewed, findings, seeChange }: Run, concerns: readonly ConfigConcern[]): Map<string, Locations> {
   const ways = concerns.flatMap(({ language, variants }, at) =>
     variants.map(({ ere }, nth) => ({ way: `${at} ${nth}`, language, pattern: expression(ere) })),
@@ -100,7 +97,7 @@ function waysOf({ reviewed, findings, seeChange }: Run, concerns: readonly Confi
 
 type FindWays = (line: string) => string[]
 
-/** A large change has very many lines, and there are some fifty ways. */
+/** Tries a combined pattern first, because large changes have many lines and there are about fifty patterns. */
 function finderOf(ways: readonly { way: string; pattern: RegExp }[]): FindWays {
   const isAny = anyOf(ways.map(({ pattern }) => pattern))
   return (line) => (isAny(line) ? ways.flatMap(({ way, pattern }) => (pattern.test(line) ? way : [])) : [])
@@ -135,7 +132,7 @@ function findingOf(
     variant: variant.label,
     ...judged,
     rules: cited,
-    // A folder's rule says nothing of the places elsewhere.
+    // The rules of a folder don't apply to locations elsewhere.
     locations: isHeld ? locations.filter((place) => cited.some((rule) => isInScope(rule, [place]))) : locations,
     baseline: uses
       .filter(({ count }) => count.total > 0)
@@ -147,7 +144,6 @@ function findingOf(
   }
 }
 
-/** What the code at the base says about a way of doing a thing. */
 function judgedByHabit({ label }: ConfigConcern, { variant, count, locations }: Use, uses: readonly Use[]): Judged {
   const all = uses.reduce((sum, other) => sum + other.count.total, 0)
   const usual = uses.reduce((most, other) => (other.count.total > most.count.total ? other : most))
@@ -173,19 +169,19 @@ function judgedByHabit({ label }: ConfigConcern, { variant, count, locations }: 
   return { verdict: 'follows', note: `Matches the existing ${variant.label} pattern (${count.total}× in ${files}).` }
 }
 
-/** The rules that govern one of the places: those of an `AGENTS.md` in a folder hold in that folder only. */
+/** Whether a rule applies to any of the locations. An `AGENTS.md` in a folder only applies to that folder. */
 function isInScope({ file }: AgentRule, locations: Locations): boolean {
   const folder = dirname(file)
   if (folder === '.' || basename(file).toLowerCase() !== 'agents.md') return true
   return locations.some((location) => location.file.startsWith(`${folder}/`))
 }
 
-/** What written rules say about a variant and those in its place. */
+/** The written rules about a variant and its alternatives. */
 interface Stances {
   forbidsThis: RuleMatch[]
   prefersThis: RuleMatch[]
   prefersOther: RuleMatch[]
-  /** On any variant, this one included. */
+  /** About any variant, including this one. */
   conditional: RuleMatch[]
 }
 
@@ -214,7 +210,7 @@ function stancesOn(
   }
 }
 
-/** The other way that a rule names which forbids one: what it asks for instead. */
+/** Returns the variant that a rule recommends instead of the one that it forbids. */
 function askedInstead(
   { file, line }: RuleMatch,
   rules: readonly AgentRule[],
@@ -224,7 +220,7 @@ function askedInstead(
   return others.find((other) => rulesFor(rule, other, '')[0]?.stance === 'prefers')?.label
 }
 
-/** Written rules count for more than habits; but what most of the code does is broken only by a rule that forbids it. */
+/** Combines rules and habits. Rules win, but what most of the code does violates only rules that forbid it. */
 function judgedByStances(stances: Stances, { label }: Variant, habit: Judged, isUsual: boolean): Judged {
   const { forbidsThis, prefersThis, prefersOther, conditional } = stances
   const condition = conditional.find((match) => match.variant === label)
@@ -237,7 +233,7 @@ function judgedByStances(stances: Stances, { label }: Variant, habit: Judged, is
   return { verdict: 'follows', note: `Allowed by ${allowing.file}:${allowing.line}. ${habit.note}` }
 }
 
-/** What the rules say about a finding that is no concern's, by the words they may have for it. */
+/** Applies the written rules to a finding that belongs to no concern. `kw` are the words that rules may use for it. */
 function judgedByRules(
   { concern, locations }: UntitledFinding,
   kw: readonly string[],
@@ -254,7 +250,7 @@ function judgedByRules(
   return hard.length > 0 ? { verdict: 'violates', rules: hard, note } : { verdict: 'check', rules: [first], note }
 }
 
-/** One line of a file may speak of several variants. */
+/** Keeps one match per line, because a rule may mention several variants. */
 function firstOfLine(matches: readonly RuleMatch[]): RuleMatch[] {
   const byPlace = new Map<string, RuleMatch>()
   for (const match of matches) {

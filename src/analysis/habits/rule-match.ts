@@ -1,12 +1,12 @@
 import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
 import { quoted } from '../../packs/contract.ts'
 
-/** One way of doing a thing, by the words that written rules have for it. */
+/** A variant, identified by the words that written rules use for it. */
 export interface Named {
   kw: readonly string[]
 }
 
-// Names that are plain English words too: "the console", "got it", "at the same moment", "pull requests", "arrow functions".
+// These are also English words, so they count only as code: "the console", "got it", "at the same moment".
 const CODE_ONLY_KW = new Set(['moment', 'got', 'fetch', 'console', 'yup', 'requests', 'settings', 'arrow'])
 
 const DIRECTIVE = /\b(?:use|uses|using|never|prefer|prefers|only|avoid|don['’]?t|do not|must|always|instead|should)\b/gi
@@ -14,10 +14,10 @@ const CONDITION =
   /\b(?:only when|only if|unless|except (?:for|when)|is fine for|is ok for|when the \w+ (?:exposes|supports))\b/gi
 const NEGATION =
   /\b(?:never|don['’]?t|do not|avoid|instead of|rather than|forbidden|banned)\b|\b(?:no|not)(?=\s)|(?<=\bprefer\b.*)\bover\b/gi
-// "Don't use one, use the other": what follows here is asked for, whatever was forbidden before.
+// "Don't use axios, use fetch": the text from here on is no longer negated.
 const TURN = /(?:[,;:.]\s|\s-+\s|[–—]|\b(?:and|but)\s)[\s*_]*(?:use|prefer|always|must)\b/i
-// What may follow a thing that is forbidden. Any other word makes a longer name: "avoid duplicating logger fields" and "never use
-// Prisma transactions" forbid something else.
+// Words that may follow a forbidden name. Any other word makes the name longer: "avoid duplicating logger fields" and
+// "never use Prisma transactions" forbid something else.
 const MAY_FOLLOW = new Set(
   `in for when where while at to from on or nor and as by with within without outside inside directly anywhere here there except
   unless if is are because since but over instead rather that which call calls statement statements query queries client clients
@@ -30,7 +30,7 @@ const CONDITION_WITHIN = 45
 const NEGATION_WITHIN = 60
 const LONGEST_QUOTE = 240
 
-/** The rules that name a variant, each whole and with its stance. */
+/** Returns the rules that mention a variant, each with its full text and its stance. */
 export function rulesFor(rules: readonly AgentRule[], variant: Named, concern: string): RuleMatch[] {
   return rules.flatMap((rule) => {
     const named = firstNamed(rule.text, variant.kw)
@@ -39,14 +39,14 @@ export function rulesFor(rules: readonly AgentRule[], variant: Named, concern: s
   })
 }
 
-/** Those of them that direct its use, cut down to the sentences that do. */
+/** Returns the rules that direct the use of a variant, reduced to the sentences about it. */
 export function matchRules(rules: readonly AgentRule[], variant: Named, concern: string): RuleMatch[] {
   return rulesFor(rules, variant, concern)
     .filter(({ text }) => ruleScore(text, variant.kw) > 0)
     .map((match) => ({ ...match, text: ruleSentences(match.text, variant.kw) }))
 }
 
-/** How strongly a text directs the use of what the keywords name; 0 when it doesn't. */
+/** Returns how strongly a text directs the use of the keywords; 0 if it doesn't. */
 export function ruleScore(text: string, keywords: readonly string[]): number {
   const scores = sentencesOf(text).map((sentence) => {
     const named = keywords.filter((keyword) => isNamedIn(sentence, keyword)).length
@@ -56,7 +56,7 @@ export function ruleScore(text: string, keywords: readonly string[]): number {
   return Math.max(...scores)
 }
 
-// What may stand before a name: quotes, what it belongs to, as in `crypto.randomUUID()`, and others that it is listed with.
+// Text that may precede a name: quotes, its owner as in `crypto.randomUUID()`, and other names in a list.
 const NAME_STARTS = String.raw`(?:['"${'`'}*_]*[\w$.@/()-]+['"${'`'}*_]*(?:,\s+(?:(?:and|or|nor)\s+)?|\s+(?:and|or|nor)\s+))*['"${'`'}(*_]*(?:[\w$@-]+[./])*$`
 // "Never use …", "don't add any …", "… instead of …", "prefer … over …"
 const FORBIDS = new RegExp(
@@ -70,20 +70,20 @@ const ASKS = new RegExp(
 )
 const ONLY = /^[\w.$*()'"`]*\s+only\b(?!\s+(?:when|if))/i
 
-/** Whether a text forbids just what the keywords name in one of these files, and not how or with what it is used. */
+/** Whether a text forbids exactly what the keywords name, in one of these files, and not just a certain use of it. */
 export const forbidsIn = (paths: readonly string[], text: string, keywords: readonly string[]): boolean =>
   namings(text, keywords).some(
     (naming) => FORBIDS.test(naming.before) && !isLonger(naming.after) && holdsIn(paths, naming),
   )
 
 /**
- * Whether a text asks for just what the keywords name in one of these files, so that another way breaks it. Most sentences only
- * mention things.
+ * Whether a text requires exactly what the keywords name, in one of these files, so that an alternative violates it.
+ * Most sentences only mention things.
  */
 export const asksIn = (paths: readonly string[], text: string, keywords: readonly string[]): boolean =>
   namings(text, keywords).some(
     (naming) =>
-      // What a condition names is what the rule asks for otherwise: "raw SQL only when the ORM can't".
+      // A condition names what is required otherwise: the ORM in "raw SQL only when the ORM can't".
       naming.before.search(CONDITION) !== -1 ||
       ((ASKS.test(naming.before) || ONLY.test(naming.after)) && !isLonger(naming.after) && holdsIn(paths, naming)),
   )
@@ -95,14 +95,14 @@ const PLACE_BEFORE = new RegExp(String.raw`^\W*${IN_PLACE}`, 'i')
 const EVERYWHERE =
   /^(?:app|application|code|codebase|production|project|repo|repository|source|src|typescript|javascript|python|go|react)$/i
 
-/** Whether a sentence that may name a place before or behind a thing holds in one of these files. */
+/** Whether a sentence applies to one of these files. It may name a place before or after the keyword. */
 function holdsIn(paths: readonly string[], { before, after }: Naming): boolean {
   const [, place = ''] = PLACE_AFTER.exec(after) ?? PLACE_BEFORE.exec(before) ?? []
   const name = place.toLowerCase().replace(/(?:s?[/.]*)$/, '')
   return EVERYWHERE.test(place) || paths.some((path) => path.toLowerCase().includes(name))
 }
 
-/** What stands around a keyword in its sentence. */
+/** The text around a keyword in its sentence. */
 interface Naming {
   before: string
   after: string
@@ -125,7 +125,7 @@ interface Span {
   end: number
 }
 
-/** Where the first of the keywords that the text has stands. */
+/** Returns the position of the first of these keywords that the text contains. */
 function firstNamed(text: string, keywords: readonly string[]): Span | undefined {
   for (const keyword of keywords) {
     const [found] = text.matchAll(wholeWord(keyword))
@@ -137,13 +137,13 @@ function firstNamed(text: string, keywords: readonly string[]): Span | undefined
 const wholeWord = (keyword: string): RegExp =>
   new RegExp(`(?<!\\w)${patternOf(keyword)}${/[a-z0-9]$/i.test(keyword) ? '(?=s?(?:\\W|$))' : ''}`, 'gi')
 
-/** Whether a name goes on in what follows it. */
+/** Whether the next word is part of the name, as in "logger fields". */
 function isLonger(after: string): boolean {
   const [, next] = /^[\w.$*()'"`]*\s+([a-z]+)/.exec(after) ?? []
   return !!next && !MAY_FOLLOW.has(next)
 }
 
-/** Undefined when what it forbids is something else. */
+/** Returns undefined if the text forbids something else. */
 function stanceOn(text: string, { start, end }: Span): RuleMatch['stance'] | undefined {
   const conditions = [...text.matchAll(CONDITION)].map(({ index }) => index)
   if (conditions.some((at) => at >= end && at < end + CONDITION_WITHIN)) return 'conditional'
@@ -155,7 +155,7 @@ function stanceOn(text: string, { start, end }: Span): RuleMatch['stance'] | und
   return isLonger(text.slice(end)) ? undefined : 'forbids'
 }
 
-/** The sentences about what the keywords name, or the whole text when there are none. */
+/** Returns the sentences that contain a keyword, or the whole text if there are none. */
 function ruleSentences(text: string, keywords: readonly string[]): string {
   const sentences = sentencesOf(text).filter((sentence) => keywords.some((keyword) => isNamedIn(sentence, keyword)))
   const quote = sentences.join(' ') || text
@@ -167,17 +167,17 @@ const sentencesOf = (text: string): string[] => text.split(SENTENCE_END)
 const isNamedIn = (sentence: string, keyword: string): boolean =>
   kwRe(keyword).test(sentence) && keywordCounts(sentence, keyword)
 
-/** Finds a keyword that is no part of a path or a dotted name. */
+/** Matches a keyword that isn't part of a path or a dotted name. */
 const kwRe = (keyword: string): RegExp => new RegExp(`(?<![\\w/.-])${patternOf(keyword)}(?!\\w*/)`, 'i')
 
-/** A star at the start of a keyword stands for the beginning of any word. */
+/** A star at the start of a keyword matches any beginning of a word. */
 const patternOf = (keyword: string): string =>
   keyword.startsWith('*') ? `\\w*${quoted(keyword.slice(1))}` : quoted(keyword)
 
 const keywordCounts = (text: string, keyword: string): boolean =>
   !CODE_ONLY_KW.has(keyword.toLowerCase()) || namesAsCode(text, keyword)
 
-/** Whether a text has the keyword between backticks, in a call, before a member, or as an imported module. */
+/** Whether the keyword occurs as code: in backticks, as a call, before a member, or as an imported module. */
 function namesAsCode(text: string, keyword: string): boolean {
   const word = `(?<![\\w$.-])${quoted(keyword)}`
   const inSpan = new RegExp(`${word}(?![\\w-])`, 'i')

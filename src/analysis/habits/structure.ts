@@ -3,23 +3,23 @@ import type { PatternFinding } from '../../../common/records/findings.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { BARREL_COMMENT_LINE } from '../text/comment-lines.ts'
 
-/** A finding before its title; `kw` are the words by which written rules may speak of it. */
+/** A finding that has no title yet. `kw` are the words that written rules may use for it. */
 export type UntitledFinding = Omit<PatternFinding, 'title'> & { kw?: readonly string[] }
 
 const INDEX = /(?:^|\/)index\.[tj]sx?$/
 const PASSED_ON = /^\s*export\s+(?:\*|\{[^}]*\}|type\s+\{[^}]*\})\s+from\s/
 
-/** The ending that most names of a folder have in common. */
+/** The most frequent suffix of the file names in a folder. */
 interface Habit {
   suffix: string
   count: number
   siblings: readonly string[]
 }
 
-// From this share of its files on, a folder has a way of naming them.
+// The share of files from which on a suffix is the convention of its folder.
 const HABIT = 0.6
 
-/** Barrel files, new folders, and names unlike those beside them. */
+/** Finds barrel files and new folders, and compares new file names with those next to them. */
 export function checkStructure(files: readonly ChangedFile[], baseFiles: readonly string[]): UntitledFinding[] {
   const added = files.filter(({ status }) => status === 'added')
   const names = new Map<string, string[]>()
@@ -69,7 +69,7 @@ function newFolder(path: string, folders: ReadonlyMap<string, ReadonlySet<string
   const folder = dirname(path)
   const parent = dirname(folder)
   if (folder === '.') return []
-  // The top of a repository holds folders of all kinds: a new one there follows nobody.
+  // Top-level folders have little in common, so a new one doesn't follow a habit.
   const beside = parent === '.' ? 0 : [...(folders.get(parent) ?? [])].filter((name) => !name.includes('.')).length
   return [
     {
@@ -87,7 +87,7 @@ function newFolder(path: string, folders: ReadonlyMap<string, ReadonlySet<string
   ]
 }
 
-/** What a name such as `orders.service.ts` says of the file's kind. */
+/** Returns ".service.ts" for `orders.service.ts`; undefined if the name has a single extension. */
 function suffixOf(name: string): string | undefined {
   const parts = name.split('.')
   return parts.length > 2 ? `.${parts.slice(-2).join('.')}` : undefined

@@ -8,7 +8,6 @@ const MOST_OF_PATH = 22
 
 const PATH = /^[\w.@-]+(?:\/[\w.@-]+){2,}\/?$/
 
-/** A finding's title, of at most 60 characters. */
 export const patternTitle = (finding: Omit<PatternFinding, 'title'>): string => cut(wholeTitle(finding), MOST_IN_TITLE)
 
 function wholeTitle(finding: Omit<PatternFinding, 'title'>): string {
@@ -35,14 +34,14 @@ function wholeTitle(finding: Omit<PatternFinding, 'title'>): string {
   }
 }
 
-/** What the rules ask for in a finding's place, or what the repository does most. */
+/** Returns the variant that the rules recommend instead, or else the most common one. */
 function preferredTo({ variant, rules = [], baseline }: Omit<PatternFinding, 'title'>): string | undefined {
   const asked = rules.find((rule) => rule.variant && rule.variant !== variant)?.variant
   const [usual] = baseline.filter(({ label }) => label !== variant).sort((a, b) => b.count - a.count)
   return asked ?? usual?.label
 }
 
-/** The short form of a label; `code` are the lines it was found in. */
+/** `code` are the lines in which the label was found. */
 export function shortName(label: string, code: readonly string[]): string {
   const plain = label.replace(/\s*\([^)]*\)/g, '').trim()
   return cut(PATH.test(plain) ? endOfPath(plain) : oneOf(plain.split(/\s+\/\s+/), code), MOST_IN_NAME)
@@ -56,11 +55,11 @@ function endOfPath(path: string): string {
   return `…/${end}`
 }
 
-/** Of alternatives such as "uuid / randomUUID", the one that the code has. */
+/** Returns the one of several alternatives, such as "uuid / randomUUID", that occurs in the code. */
 function oneOf(alternatives: readonly string[], code: readonly string[]): string {
   const [first = ''] = alternatives
   if (alternatives.length === 1) return first
-  // "datetime now / utcnow" speaks of two things of one module.
+  // In "datetime now / utcnow", both alternatives belong to the same module.
   const prefix = first.slice(0, first.lastIndexOf(' ') + 1)
   const names = alternatives.map((name) => (name.startsWith(prefix) ? name.slice(prefix.length) : name))
   const found = names.filter((name) => code.some((line) => line.includes(name))).sort((a, b) => b.length - a.length)

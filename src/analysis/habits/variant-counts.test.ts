@@ -26,7 +26,7 @@ test('counts the lines that a commit holds, whatever became of its files in the 
   writeFiles(repo, { 'edited.ts': 'send()\nsend()\nsend()\nsend()\n', 'new.ts': 'send()\n' })
   rmSync(join(repo, 'gone.py'))
   runGit(repo, 'mv', 'moved.ts', 'there.ts')
-  // An expression that stands for a group has to keep it beside others.
+  // A backreference must still refer to its own group when patterns are combined.
   const concerns = [
     concern('calls', '\\bsend\\(', '^\\s*read\\(\\)\\s*$'),
     concern('twice', '(send)\\(1\\); \\1', 'no'),

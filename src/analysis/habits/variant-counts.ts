@@ -6,21 +6,21 @@ import { type ConfigConcern, globsOf } from '../rules/config.ts'
 import { anyOf, expression } from '../text/expression.ts'
 
 export interface PatternCount {
-  /** Of the lines that match. */
+  /** The number of matching lines. */
   total: number
-  /** Most matches first. */
+  /** Sorted by count, highest first. */
   files: { path: string; count: number }[]
 }
 
-/** How often the code of a commit has each variant of a concern, in the variants' order. */
+/** Returns the counts for a concern in the code of a commit, in the order of its variants. */
 export type CountVariants = (concern: ConfigConcern) => PatternCount[]
 
-/** Where a concern of all languages is looked for. */
+/** The files that are searched for concerns without a language. */
 const CODE = ['ts', 'tsx', 'js', 'jsx', 'mjs', 'cjs', 'py', 'rb', 'go', 'graphql', 'gql', 'sql'].map(
   (extension) => `*.${extension}`,
 )
 
-/** Counts the variants of all concerns of a language at once, when the first of them is asked for. */
+/** Counts all concerns of a language together, when the first of them is requested. */
 export function variantCounts(repo: string, commit: string, concerns: readonly ConfigConcern[]): CountVariants {
   return (concern) => {
     const alike = concerns.filter(({ language }) => language === concern.language)
@@ -31,10 +31,9 @@ export function variantCounts(repo: string, commit: string, concerns: readonly C
   }
 }
 
-// By the commit and the patterns, in characters of JSON.
+// By commit, patterns and globs. Sizes are in characters of JSON.
 const known = new LruCache<PatternCount[]>(8 * 1024 * 1024)
 
-/** How many lines match each pattern in the files of a commit. */
 function countEach(
   repo: string,
   commit: string,
@@ -59,7 +58,7 @@ function countEach(
   return known.keep(name, counts, JSON.stringify(counts).length)
 }
 
-/** Gives the count of each pattern that any line of a text matches, by its place among them. */
+/** Returns a function that counts the matching lines of a text, by the pattern's index. Zero counts are left out. */
 function matchCounter(patterns: readonly RegExp[]): (text: string) => [pattern: number, count: number][] {
   const isAny = anyOf(patterns)
   return (text) => {

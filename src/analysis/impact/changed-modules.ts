@@ -8,16 +8,16 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import { type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { packageOf } from './module-names.ts'
 
-/** A changed file at a path where others look for it: one that moved is looked for at its old path, too. */
+/** A changed file, at a path where other files may look for it. A moved file has an additional one for its old path. */
 export interface ChangedModule {
   file: ChangedFile
   path: string
-  /** Its text at the base. */
+  /** The text at the base. */
   before: string
   symbols: ChangedSymbols
 }
 
-/** The changed files that others may have used before the change. */
+/** Returns the changed files that other files may have used before the change. */
 export function changedModules(run: Run, isGenerated: (path: string) => boolean): ChangedModule[] {
   const files = run.reviewed.filter(
     ({ path, layer, status }) =>
@@ -37,7 +37,7 @@ export function changedModules(run: Run, isGenerated: (path: string) => boolean)
 
 const oldPathOf = ({ status, oldPath, path }: ChangedFile) => (status === 'renamed' && oldPath) || path
 
-/** What became of the names that others find in a file at this path. */
+/** Returns the changed names of a file, as seen by files that import it from this path. */
 function symbolsAt(run: Run, path: string, file: ChangedFile, before: string): ChangedSymbols {
   const isThere = run.workingFiles.has(path)
   return run.findings.keep(`symbols ${file.path} ${isThere} ${path}`, () => {
@@ -46,14 +46,14 @@ function symbolsAt(run: Run, path: string, file: ChangedFile, before: string): C
   })
 }
 
-/** What only moved to another file of its package is still there for those who use it. */
+/** Leaves out names that were only moved within their package, because their users still find them. */
 function withoutMoved(symbols: ChangedSymbols, declared: ReadonlySet<string> | undefined): ChangedSymbols {
   return declared
     ? new Map([...symbols].filter(([name, { why }]) => why !== 'removed' || !declared.has(name)))
     : symbols
 }
 
-/** By package, the names that its changed files declare now. */
+/** By package: the names that its changed files now declare. */
 function declaredByPackage({ reviewed }: Run): Map<string | undefined, Set<string>> {
   const declared = new Map<string | undefined, Set<string>>()
   for (const { path, content } of reviewed) {
@@ -69,7 +69,7 @@ function declaredByPackage({ reviewed }: Run): Map<string | undefined, Set<strin
 const declaredNames = (path: string, text: string): string[] =>
   [...functionsOf(text, path), ...languageOf(path).declarations(text)].map(({ name }) => name)
 
-/** What others may still look for in these modules, although the change took it away. */
+/** Returns the removed paths and names that other files may still refer to. */
 export function goneFrom({ repo, workingFiles }: Run, modules: readonly ChangedModule[]): Gone {
   const paths = [...new Set(modules.map(({ path }) => path))].filter((path) => !workingFiles.has(path))
   return {
@@ -81,7 +81,7 @@ export function goneFrom({ repo, workingFiles }: Run, modules: readonly ChangedM
 function goneNames({ file, path, before, symbols }: ChangedModule, isThere: boolean): Set<string> {
   if (packageOf(path) === undefined)
     return new Set([...symbols].flatMap(([name, { why }]) => (why === 'removed' ? name : [])))
-  // A package's methods go by their types, which the symbols leave out.
+  // In packages, methods are identified with their types, which `symbols` doesn't contain.
   const now = new Set(isThere ? declaredNames(path, file.content) : [])
   return new Set(declaredNames(path, before).filter((name) => !now.has(name)))
 }

@@ -10,21 +10,24 @@ import { COMMENT_LINE } from '../text/comment-lines.ts'
 import { withoutForm } from '../text/edits.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
 
-/** What became of a name: edited inside, gone, or called with other parameters. */
+/** How a name changed: it was edited or removed, or its parameters are different. */
 export interface ChangedSymbol {
   why: ImpactUse['why']
-  /** What no longer suits callers; several lists when functions share the name, and a call means one of them. */
+  /**
+   * Incompatibilities with existing calls. If several functions share the name, there is a list for each pair of an old
+   * and a new one, and a call breaks only if all lists apply.
+   */
   misfits?: readonly (readonly Incompatibility[])[]
 }
 
-/** By the names of a changed file that others can use. */
+/** By name; methods don't include their type. */
 export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
 const MOST_PARAMETER_LINES = 40
 const MOST_OF_ONE_NAME = 50
 const GO_RECEIVER = /^func\s*\([^)]*\)/
 
-/** The names of a file that others can use and that a change touched, by its texts before and after. */
+/** Returns the names that other files can use and that the change touches, based on the texts before and after. */
 export function changedSymbols(
   { path, hunks, fns }: Pick<ChangedFile, 'path' | 'hunks'> & Partial<Pick<ChangedFile, 'fns'>>,
   before: string,
@@ -44,7 +47,7 @@ export function changedSymbols(
   const declared = new Set([...old.declarations, ...now.declarations].map(({ name }) => name))
   const symbols = new Map<string, ChangedSymbol>()
   for (const [name, change] of found) {
-    // A reader may take a macro or a constant in capitals for a function.
+    // A name in capitals without a declaration is a macro or a constant that was mistaken for a function.
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
@@ -55,7 +58,7 @@ export function changedSymbols(
   return symbols
 }
 
-/** Whether a text has a method of this name that calls the inherited one: callers get that when the method is removed. */
+/** Whether a method calls the inherited one, which callers still find after it is removed. */
 const isInherited = (text: string, name: string): boolean =>
   new RegExp(`\\bsuper(?:\\([^()]*\\))?\\.${quoted(name)}\\(`).test(text)
 
@@ -65,9 +68,9 @@ interface Spans {
   functions: readonly Declared[]
   declarations: readonly Declared[]
   all: readonly Declared[]
-  /** The functions that a line belongs to, or else the declaration. */
+  /** Returns the functions that contain a line, or else the declarations. */
   ownersOf(line: number): string[]
-  /** What others can use, when that isn't everything. */
+  /** The names that other files can use; undefined if that is all of them. */
   shared: ReadonlySet<string> | undefined
 }
 
@@ -91,7 +94,7 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
   }
 }
 
-/** What became unsuitable for the callers of a name; nothing when one of its functions still takes what one took before. */
+/** Returns what breaks callers of a name; empty if one of its functions still accepts the same arguments. */
 function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Incompatibility[][] {
   const [before = [], after = []] = [old, now].map(({ functions, lines, text }) =>
     functions
@@ -99,17 +102,17 @@ function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Inc
       .slice(0, MOST_OF_ONE_NAME)
       .map((fn) => ({ list: listAt(lines, fn.line), text, isComponent: /^[A-Z]/.test(name) })),
   )
-  // A list that can't be read whole tells nothing.
+  // An incomplete parameter list proves nothing.
   if (![...before, ...after].every(({ list }) => list)) return []
   const misfits = before.flatMap((was) => after.map((is) => incompatibilities(was, is, languageOf(path).id)))
   return misfits.every((list) => list.length > 0) ? misfits : []
 }
 
-// `getOrder = cache(async (id) => …)`: what comes out is called like what went in.
+// Wrappers that keep the parameters of a function: `getOrder = cache(async (id) => …)`.
 const CALLED_ALIKE =
   /^[^(\n]*=\s*(?:\w+\.)?(?:\w*[cC]ache|memo|memoize|once|debounce|throttle|useCallback)\s*(?:<[^()]*>)?\(\s*(?:async\b\s*)?(?:function\b[\s\w]*)?(?=\()/
 
-/** The parameter list of the function that starts at a line; '' when it can't be told. */
+/** Returns the parameter list of the function that starts at a line; '' if it is unknown. */
 function listAt(lines: readonly string[], line: number): string {
   const text = lines
     .slice(line - 1, line - 1 + MOST_PARAMETER_LINES)
@@ -117,6 +120,6 @@ function listAt(lines: readonly string[], line: number): string {
     .replace(GO_RECEIVER, '')
     .replace(CALLED_ALIKE, '')
   const { all = '', after = '' } = parenthesesAt(text, 0) ?? {}
-  // A call that makes a function, as in `place = withUser(…)`, has no parameters but arguments.
+  // In `place = withUser(…)`, the parentheses contain arguments, not parameters.
   return /^\s*(?:[;,)]|$)/.test(after) ? '' : all
 }

@@ -1,12 +1,12 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
 
-/** What a call hands over, as far as it stands there. */
+/** The arguments of a call, as far as the call itself shows them. */
 export interface CallArguments {
-  /** In order: for an object that is written out the names in it, for any other value nothing. */
+  /** The positional arguments: the keys of an object literal, and undefined for any other value. */
   order: readonly (readonly string[] | undefined)[]
   named: readonly string[]
-  /** Whether that is all: `...rest` and `**options` may hold more. */
+  /** False if there may be more arguments, because of `...rest` or `**options`. */
   isAll: boolean
 }
 
@@ -16,7 +16,10 @@ const KEYWORD = /^([A-Za-z_]\w*)\s*=(?!=)/
 
 const MOST_LINES = 60
 
-/** What the first call of a name on a line hands over, or the first element by that name; nothing when it is only mentioned. */
+/**
+ * Returns the arguments of the first call of a name on a line, or the attributes of the first element with that name;
+ * undefined if the line only mentions it.
+ */
 export function callArguments(
   lines: readonly string[],
   line: number,
@@ -52,7 +55,7 @@ function argumentsAt(code: Code, open: number, language: LanguageId): CallArgume
   }
 }
 
-/** The names that an object is written with; nothing when it takes in others. */
+/** Returns the keys of an object literal; undefined for other values, or if some keys are unknown. */
 function namesInObject(value: string): string[] | undefined {
   if (!value.startsWith('{')) return undefined
   const code = codeOf(value, 'script')
@@ -61,7 +64,7 @@ function namesInObject(value: string): string[] | undefined {
   return parts.map((part) => /[\w$]+/.exec(part)![0])
 }
 
-/** An element hands over one object. */
+/** The attributes of an element are passed as a single object. */
 function attributesAt({ bare, pair }: Code, start: number): CallArguments {
   const names = ['children']
   let isAll = true

@@ -14,17 +14,16 @@ import type { Use } from './uses.ts'
 const MOST_USES = 12
 const MOST_USES_OF_NAME = 3
 
-/** What a change to a module means for a file that uses others in these places. */
 export function impactOf(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): Impact {
   const symbols = firstUses(changedUses(run, path, module, uses))
-  // Nobody imports a single file of a package.
+  // Single files of a package aren't imported.
   const isGone = !run.workingFiles.has(module.path) && packageOf(module.path) === undefined
   if (symbols.length === 0 && isGone) symbols.push(importOf(module.path, run.textOf(path).split('\n')))
   const breaks = symbols.some(({ why }) => why !== 'changed')
   return { kind: breaks ? 'breaks' : symbols.length > 0 ? 'affected' : 'unaffected', uses: module.file.path, symbols }
 }
 
-/** The uses of what changed in a module, those that break first. */
+/** Returns the uses of names that changed in a module, breaking ones first. */
 function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
   const found = uses.flatMap((use): ImpactUse[] => {
     const name = memberName(use.fn)
@@ -36,13 +35,13 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
   return found.sort((a, b) => Number(a.why === 'changed') - Number(b.why === 'changed'))
 }
 
-/** Whether a use is a call that no longer suits the function. To hand the function on is no call. */
+/** Whether a use is a call that breaks. Passing the function as an argument isn't a call. */
 function isBroken(run: Run, path: string, { line, as }: Use, { misfits = [] }: ChangedSymbol): boolean {
   const call = callArguments(run.textOf(path).split('\n'), line, as, languageOf(path).id)
   return !!call && misfits.every((list) => list.some((misfit) => isIncompatible(misfit, call)))
 }
 
-/** As many uses as people read, of each name only some, and one a line. */
+/** Limits the uses in total and for each name, with one use of a name per line. */
 function firstUses(uses: readonly ImpactUse[]): ImpactUse[] {
   const first: ImpactUse[] = []
   for (const use of uses) {
@@ -53,7 +52,7 @@ function firstUses(uses: readonly ImpactUse[]): ImpactUse[] {
   return first
 }
 
-/** The line that imports a file which is no longer there. */
+/** Returns the line that imports a deleted file. */
 function importOf(target: string, lines: readonly string[]): ImpactUse {
   const name = importName(target)
   const code = withoutImports(lines)

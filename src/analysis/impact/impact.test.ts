@@ -52,20 +52,20 @@ test('finds the unchanged files that a change breaks, affects or leaves alone', 
     'src/c.ts': "import type { Pay } from './pay'\n",
     'src/d.ts': "export * from './mail'\n",
     'src/e.ts': "import { moved } from './old'\nmoved()\n",
-    // Comments, texts, members and what others have by that name are no uses.
+    // Comments, strings, members and the methods of other objects don't count as uses.
     'src/f.ts': `import { pay as charge } from './pay'\n// charge\nlog('charge', { charge: 1 }, wallet.pay())\nlog(\`\${charge(1)}\`)\n`,
     'go.mod': 'module example.com/shop\n',
     'shop/pay.go': 'package shop\n\nfunc Charge() {\n}\n\nfunc Total() {\n}\n',
     'shop/order.go': 'package shop\n\nfunc Place() {\n\tCharge()\n}\n',
     'main.go': 'package main\n\nimport "example.com/shop/shop"\n\nfunc main() {\n\tshop.Total()\n}\n',
-    // Another client's method has the name of one that is gone.
+    // The removed method has the same name as one of another client.
     'mail/client.go': 'package mail\n\ntype Client struct{}\n\nfunc (c *Client) Do() {\n}\n',
     'cmd/mail.go': 'package cmd\n\nimport "net/http"\n\nfunc Run(client *http.Client) {\n\tclient.Do()\n}\n',
   })
   runGit(repo, 'mv', 'src/old.ts', 'src/new.ts')
   runGit(repo, 'rm', '--quiet', 'src/mail/index.ts')
   runGit(repo, 'rm', '--quiet', 'mail/client.go')
-  // `Total` only moves within its package.
+  // `Total` is only moved within its package.
   writeFiles(repo, {
     'src/pay.ts': 'export function pay() {\n  two()\n}\n',
     'shop/pay.go': 'package shop\n',

@@ -9,7 +9,7 @@ import { takenFrom } from './uses.ts'
 
 const MOST_DRAWN = 16
 
-/** The unchanged files that use a changed one, those that may break first; draws some of them. */
+/** Returns the unchanged files that use a changed one, breaking ones first, and adds some of them to the map. */
 export function findImpacted(run: Run, isGenerated: (path: string) => boolean): ImpactedFile[] {
   const modules = changedModules(run, isGenerated)
   if (modules.length === 0) return []
@@ -37,7 +37,7 @@ export function findImpacted(run: Run, isGenerated: (path: string) => boolean): 
 const KINDS: readonly Impact['kind'][] = ['breaks', 'affected', 'unaffected']
 const byKind = (a: ImpactedFile, b: ImpactedFile) => KINDS.indexOf(a.impact.kind) - KINDS.indexOf(b.impact.kind)
 
-/** Draws the first importers of each kind, those of the different modules in turns. */
+/** Adds the first importers of each kind to the map, alternating between the changed modules. */
 function draw(run: Run, impacted: readonly ImpactedFile[]): void {
   const counts = new Map<string, number>()
   const turns = new Map<ImpactedFile, number>()

@@ -1,7 +1,7 @@
 import { basename, dirname, extname } from 'node:path/posix'
 import { languageOf } from '../../packs/registry.ts'
 
-/** What an import calls a file: its own name, or that of its folder when it stands for that. */
+/** Returns the name under which a file is imported: its own or, for an index file, that of its folder. */
 export function importName(path: string): string {
   const name = basename(path, extname(path))
   if (name !== 'index' && name !== '__init__') return name
@@ -12,5 +12,5 @@ export function importName(path: string): string {
   )
 }
 
-/** The folder whose files use each other's names without an import, in languages that import whole folders. */
+/** Returns the folder whose files use each other's names without imports, as in Go; undefined in other languages. */
 export const packageOf = (path: string): string | undefined => (languageOf(path).links ? dirname(path) : undefined)

@@ -23,7 +23,7 @@ test.each<[before: string, after: string, call: string, isSo: boolean]>([
   ['(node: React.ReactNode)', '(node: ReactNode)', 'pay(node)', false],
   ['(status: string)', '(status: OrderStatus)', 'pay(status)', false],
   ['(id: string)', '(id: string, note?: string, silent = false, ...more: Row[])', 'pay(id)', false],
-  // With a value of its own, what is new may do something to those that don't hand it over.
+  // A new parameter with a meaningful default may change the result for callers that don't pass it.
   ['(total: number)', '(total: number, credit = 0)', 'pay(total)', true],
   ['(total: number)', '(total: number, credit = 0)', 'pay(total, 5)', false],
   ['(total: number)', '(total: number, credit = 0)', 'pay(...totals)', false],

@@ -3,50 +3,47 @@ import { quoted } from '../../packs/contract.ts'
 import { codeOf, partsBetween } from '../../packs/shared/code.ts'
 import type { CallArguments } from './handed-over.ts'
 
-/** A parameter list, from bracket to bracket, with the text of its file. */
+/** A parameter list including its parentheses, with the text of its file. */
 export interface ParameterList {
   list: string
   text: string
-  /** Whether it is a component's: what it takes are properties, which markup may leave out. */
+  /** Whether the function is a component. Its parameters are properties, which an element may leave out. */
   isComponent?: boolean
 }
 
-/**
- * What breaks callers: those that hand over something which isn't taken any more, or those that don't hand over what is new.
- */
+/** A difference that breaks callers, either "with" an argument that is no longer accepted or "without" a new one. */
 export interface Incompatibility {
   who: 'with' | 'without'
-  /** The place in the order, when it has one. */
+  /** The position of the parameter, if it has one. */
   at?: number
-  /** By which callers may name it. */
+  /** The name by which callers may pass it. */
   name?: string
-  /** Something in the object at that place. */
+  /** A field of the object at this position. */
   field?: string
 }
 
-/** What a function takes in one place, or under one name. */
 interface Parameter {
   name: string
-  /** Empty when the list tells none. */
+  /** Empty if the list doesn't specify it. */
   type: string
   mayBeLeftOut: boolean
-  /** Whether nothing is different for callers that leave it out: `note?: string`, `note=None`, `check=True`. */
+  /** Whether callers that leave it out aren't affected: `note?: string`, `note=None`, `check=True`. */
   isOption: boolean
-  /** Takes whatever else is handed over. */
+  /** Whether it takes all remaining arguments. */
   isRest: boolean
   fields?: Fields
 }
 
-/** What a function takes from an object; true for what has to be there. */
+/** The fields that a function takes from an object. `needed` contains true for required ones. */
 interface Fields {
   needed: ReadonlyMap<string, boolean>
-  /** Whether the object takes nothing else. */
+  /** Whether the object has no other fields. */
   isWhole: boolean
 }
 
 /**
- * What became unsuitable for a function's callers when its parameters changed. A new parameter counts also when it has a default:
- * callers that stay as they are don't hand it over, and that is worth a look. Only options and switches change nothing for them.
+ * Returns what is no longer compatible with a function's callers. A new parameter counts even if it has a default:
+ * existing callers don't pass it, so they should be checked. Only options and switches are harmless.
  */
 export function incompatibilities(
   before: ParameterList,
@@ -68,7 +65,7 @@ export function incompatibilities(
   for (const [at, is] of now.order.entries())
     if (at >= old.order.length && isNew(is)) found.push({ who: 'without', at, name: is.name })
   if (language !== 'python') return found
-  // Whatever has a name there can be handed over by it.
+  // In Python, arguments can also be passed by name.
   const [oldNames, nowNames] = [old, now].map(({ order, named }) => [...order, ...named].map(({ name }) => name))
   const takesAny = now.named.some(({ isRest }) => isRest)
   for (const name of takesAny ? [] : oldNames!) if (!nowNames!.includes(name)) found.push({ who: 'with', name })
@@ -86,7 +83,7 @@ function fieldMisfits(old: Fields | undefined, now: Fields | undefined): Incompa
   ]
 }
 
-/** Whether this breaks a call. What can't be seen of the call is taken to suit. */
+/** Whether this difference breaks a call. Arguments that are unknown are assumed to be compatible. */
 export function isIncompatible(
   { who, at = Number.POSITIVE_INFINITY, name = '', field }: Incompatibility,
   call: CallArguments,
@@ -100,7 +97,7 @@ export function isIncompatible(
   return !!fields && fields.includes(field) === (who === 'with')
 }
 
-// Kinds of values that nobody takes for each other, by the words of all languages.
+// Types that can't be mistaken for each other, with their names in all languages.
 const KINDS: readonly (readonly [RegExp, string])[] = [
   [/^(?:string|str|['"`].*)$/, 'text'],
   [/^(?:number|bigint|u?int\d*|float\d*|\d+)$/, 'number'],
@@ -117,8 +114,8 @@ const kindsOf = (type: string) =>
     .map((each) => KINDS.find(([words]) => words.test(each))?.[1] ?? each)
 
 /**
- * Whether a parameter takes surely something else than another did. A type with a name may be any other one by a new name, so
- * it counts only when the parameter is called otherwise, too: `userId: string` and `user: User`.
+ * Whether a parameter certainly accepts something else than before. A named type may be an alias of the old one, so it
+ * counts only if the parameter was renamed as well: `userId: string` and `user: User`.
  */
 function isOther(was: Parameter, is: Parameter): boolean {
   const [old, now] = [kindsOf(was.type), kindsOf(is.type)]
@@ -129,13 +126,13 @@ function isOther(was: Parameter, is: Parameter): boolean {
 
 // `public readonly id`, `...rest`, `*args`
 const NAME = /^(?:(?:public|private|protected|readonly|override)\s+)*(?:\.\.\.|\*{1,2})?([\w$]*)/
-// `?: string = 'open'`, behind the name or the object that is taken apart
+// `?: string = 'open'`, after the name or the destructured object
 const KIND = /^\s*(\?)?\s*(?::\s*((?:[^=]|=>)*?))?\s*(=(?![=>])[\s\S]*)?$/
 
-// An option that nobody asked for, and a switch that stays where it was.
+// Defaults that keep the behavior for existing callers: empty values and switches.
 const AS_BEFORE = /^=\s*(?:null|undefined|None|false|true|''|""|\[\]|\{\}|\(\)|new (?:Set|Map)(?:<[^()]*>)?\(\))\s*$/i
 
-/** What a function takes in order, and what only by name. */
+/** Returns the positional parameters, and those that can only be passed by name. */
 function parametersIn(
   { list, text, isComponent }: ParameterList,
   language: LanguageId,
@@ -148,7 +145,7 @@ function parametersIn(
   const taken = all.filter(({ name }, at) => name !== '/' && (at > 0 || !/^(?:self|cls)$/.test(name)))
   const star = taken.findIndex(({ isRest }) => isRest)
   if (star === -1) return { order: taken, named: [] }
-  // What follows a star goes by its name alone; the star itself takes more only with a name.
+  // Parameters after a star are passed by name. The star itself takes arguments only if it has a name, as in `*args`.
   const isNamed = /^\*\w/.test(parts[all.indexOf(taken[star]!)]!)
   return {
     order: taken.slice(0, star + Number(isNamed)),
@@ -174,7 +171,7 @@ function parameterOf(part: string, text: string, isComponent = false): Parameter
   }
 }
 
-/** What an object without a type has to hold, by what a function takes from it. */
+/** Returns the fields of a destructured object without a type. */
 function fieldsApart(parts: readonly string[], isComponent: boolean): Fields {
   const isWhole = !parts.some((part) => part.startsWith('...'))
   return { needed: new Map(parts.map((part) => [NAME.exec(part)![1]!, !isComponent && !part.includes('=')])), isWhole }
@@ -183,7 +180,7 @@ function fieldsApart(parts: readonly string[], isComponent: boolean): Fields {
 const LONGEST_TYPE = 10_000
 const MEMBER = /(?:^|[{;,\n])\s*(?:readonly\s+)?([\w$]+)(\?)?\s*[:(]/g
 
-/** What a type says of an object's members: one that stands there, or that its file declares. */
+/** Returns the fields of an object type, which is written inline or declared in the same file. */
 function fieldsOfType(type: string, text: string): Fields | undefined {
   const name =
     /^[\w$]+$/.test(type) && new RegExp(`\\b(?:interface|type)\\s+${quoted(type)}\\b([^{};]*)(?=\\{)`).exec(text)
@@ -199,13 +196,13 @@ function fieldsOfType(type: string, text: string): Fields | undefined {
   return { needed: new Map(Array.from(members.matchAll(MEMBER), ([, member = '', mark]) => [member, !mark])), isWhole }
 }
 
-/** A type's members without those of the types in them. */
+/** Removes the members of nested types. */
 function withoutInner(members: string): string {
   const less = members.replace(/\{[^{}]*\}|\([^()]*\)(?=\s*=>)/g, '')
   return less === members ? members : withoutInner(less)
 }
 
-/** Several parameters may share a type: `a, b int`. */
+/** Starts with the last parameter, because several may share a type: `a, b int`. */
 function goParameters(parts: readonly string[]): Parameter[] {
   let lastType = ''
   const all = parts.toReversed().map((part): Parameter => {

@@ -7,15 +7,15 @@ import type { ChangedModule } from './changed-modules.ts'
 import { importName, packageOf } from './module-names.ts'
 import type { Taken } from './uses.ts'
 
-/** Shorter names stand everywhere: nobody is searched for by them. */
+/** Shorter names occur everywhere, so they aren't searched for. */
 export const SHORTEST_NAME = 3
 const MOST_CANDIDATES = 2000
 const MOST_NAMES = 200
 
-/** Files with the changed modules that each uses. */
+/** By path: the changed modules that the file uses. */
 export type Users = ReadonlyMap<string, readonly ChangedModule[]>
 
-/** The files that import changed modules, or call them within their package. */
+/** Returns the files that import changed modules, or use them within their package. */
 export function directUsers(run: Run, modules: readonly ChangedModule[], { linksOf }: Taken): Users {
   const byPath = new Map(modules.map((module) => [module.path, module]))
   const users = new Map<string, readonly ChangedModule[]>()
@@ -26,7 +26,7 @@ export function directUsers(run: Run, modules: readonly ChangedModule[], { links
   return users
 }
 
-/** The files that know a changed module only through one of its direct users, which passes its names on. */
+/** Returns the files that use a changed module only through the re-exports of a direct user. */
 export function furtherUsers(run: Run, direct: Users, { usesIn }: Taken): Users {
   const passedOn = new Set([...direct].flatMap(([path, used]) => (passesOn(run, path) ? used : [])))
   const changed = new Set(run.files.map(({ path }) => path))
@@ -40,11 +40,11 @@ export function furtherUsers(run: Run, direct: Users, { usesIn }: Taken): Users 
   return users
 }
 
-/** Whether others get names of other files from a file. */
+/** Whether a file re-exports names of others. */
 const passesOn = ({ known }: Run, path: string): boolean =>
   basename(path) === '__init__.py' || known(path, namesIn).given.some(({ from }) => from)
 
-/** The files that hold a name by which a changed module may be imported, or called within its package. */
+/** Returns the files that contain a name under which a changed module may be imported, or used within its package. */
 function naming(run: Run, modules: readonly ChangedModule[]): string[] {
   const names = modules.flatMap(({ path, symbols }) => {
     const called = packageOf(path) === undefined ? [] : [basename(dirname(path)), ...symbols.keys()]
@@ -57,14 +57,17 @@ function naming(run: Run, modules: readonly ChangedModule[]): string[] {
   return mayHold(run, { patterns, as: 'text', globs: READER_GLOBS }, MOST_CANDIDATES).filter(isSource)
 }
 
-/** How a module with a very short name is imported, such as `@/lib/db`. The name alone would match nearly every file. */
+/**
+ * Returns the texts with which a module with a very short name is imported, such as `@/lib/db`. The name alone would
+ * match nearly every file.
+ */
 const importsOf = (name: string): string[] => [
   ...[`'`, '"', '.js', '.ts'].map((end) => `/${name}${end}`),
   `.${name} import `,
   `import ${name}`,
 ]
 
-/** The files that hold a name of these modules; of very many names, those whose change breaks others count. */
+/** Returns the files that contain a changed name of these modules. If there are too many names, breaking ones win. */
 function mentioning(run: Run, modules: readonly ChangedModule[]): string[] {
   const names = modules
     .flatMap(({ symbols }) => [...symbols])

@@ -11,12 +11,12 @@ import { wordsAmong } from '../reading/words.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { quoteLine } from '../text/lines.ts'
 
-/** A place where a file uses something of another. */
+/** A place where a file uses a name of another one. */
 export interface Use extends FunctionRef {
-  /** What it is called there. */
+  /** The name that is used there. */
   as: string
   line: number
-  /** As findings quote it. */
+  /** The line, as quoted in findings. */
   code: string
 }
 
@@ -27,7 +27,7 @@ const OWNERS = /(?<![\w$])((?:[\w$]+\s*(?:\([^()]*\)\s*)?[?!]?\.\s*)+)$/
 const LONGEST_CHAIN = 300
 const PASSED_ON = /\bexport\s*(?:type\s*)?\{[^{}]*\}\s*from\b/g
 
-/** What stands before the dots of a word: nothing when that is more than names and calls. */
+/** Returns the names before the dots of a word; undefined if there is any other expression. */
 function ownersAt(code: string, index: number): string[] | undefined {
   const before = code.slice(Math.max(0, index - LONGEST_CHAIN), index)
   if (!/\.\s*$/.test(before)) return []
@@ -38,7 +38,7 @@ function ownersAt(code: string, index: number): string[] | undefined {
   )
 }
 
-/** Whether a word only names a member or a parameter: `{ place: 1 }`, `<Order place="…">`, `order(place=1)`. */
+/** Whether a word only names a key or an argument: `{ place: 1 }`, `<Order place="…">`, `order(place=1)`. */
 function isMember(path: string, code: string, index: number, word: string): boolean {
   const after = code.slice(index + word.length, index + word.length + 2)
   if (/^=[^=>]/.test(after)) return true
@@ -47,15 +47,15 @@ function isMember(path: string, code: string, index: number, word: string): bool
   )
 }
 
-/** What a file takes from others. */
+/** Finds what a file uses from others. */
 export interface Taken {
-  /** The files that it leads to, or led to. */
+  /** Returns the files that it refers to, including removed ones. */
   linksOf(path: string): string[]
-  /** The places where it uses functions and other names of the change. */
+  /** Returns the places where it uses names that the change touches. */
   usesIn(path: string): Use[]
 }
 
-/** Finds what files take from the change: `wanted` has the names that it touched, also those that are gone. */
+/** `wanted` contains the names that the change touches, including removed ones. */
 export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Taken {
   const now = namesOf(run)
   const before = readNames(run, gone)
@@ -66,7 +66,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     JSON.stringify(Array.from(gone.names, ([path, names]) => [path, ...names])),
   )
 
-  /** The names under which a file imports wanted ones, where they have others. */
+  /** Returns the wanted imports that have another name in the file, by local name. */
   function aliases(path: string, text: string): Map<string, FunctionRef> {
     const imported = [
       ...now.importedBy(path),
@@ -105,7 +105,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     })
   }
 
-  /** What a file passes on to others breaks it only when it is gone. */
+  /** Returns the re-exports that break because the change removed the name. */
   function passedOn(path: string, text: string): Place[] {
     return run.known(path, namesIn).given.flatMap(({ name, own, from }): Place[] => {
       if (!from || !isGone(own) || now.origin({ file: path, fn: name })) return []
@@ -115,7 +115,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     })
   }
 
-  /** For languages whose reader sees calls itself. */
+  /** For languages whose reader finds calls itself. */
   function bySight(path: string, own: readonly string[]): Place[] {
     const text = run.textOf(path)
     const lines = bareCode(path, text).split('\n')

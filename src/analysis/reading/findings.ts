@@ -1,19 +1,19 @@
 import { LruCache } from '../../base/lru-cache.ts'
 
-/** Answers a question about a worktree and its change. While the answer is the same, what was found with it still holds. */
+/** Answers a question about the worktree or the change. Findings stay valid while their answers are the same. */
 type Source = (question: string) => unknown
 
-/** Everything that was asked on the way to a finding, by source, with the answers. */
+/** The dependencies of a finding. `asked` contains the answers, by source and question. */
 interface Grounds {
   asked: Map<string, Map<string, unknown>>
-  /** Of the findings that it was made from. */
+  /** The dependencies of other findings that it uses. */
   others: Set<Grounds>
-  /** The last run that looked whether they hold, and what it saw. */
+  /** The last run that validated the dependencies, and the result. */
   seenBy: number
   hold: boolean
 }
 
-// In characters, by a guess at what a finding takes.
+// Sizes are estimates, in characters.
 const kept = new LruCache<{ value: unknown; grounds: Grounds }>(32 * 1024 * 1024)
 const SIZE = 200
 const SIZE_OF_ANSWER = 60
@@ -21,16 +21,16 @@ const SIZE_OF_ANSWER = 60
 let runs = 0
 
 /**
- * What one run finds, and what those before it found: a finding is given again for as long as every question that was asked on
- * the way to it has the same answer. So whoever finds something may ask about the worktree only by way of a source.
+ * Caches the findings of this run and earlier ones. A finding is reused while all questions that it has asked have the
+ * same answers, so its code must read the worktree only through sources.
  */
 export class Findings {
   readonly #run = ++runs
   readonly #sources = new Map<string, Source>()
-  /** The findings that are being made, the innermost last. */
+  /** The findings that are being computed, innermost last. */
   readonly #open: Grounds[] = []
 
-  /** Makes a part of the run something that findings can rest on. */
+  /** Registers a function whose answers become dependencies of the findings that use it. */
   source<T>(name: string, answer: (question: string) => T): (question: string) => T {
     const answers = new Map<string, T>()
     const answered = (question: string) => {
@@ -50,7 +50,7 @@ export class Findings {
     }
   }
 
-  /** The finding of this name, made only when there is none that still holds. Nobody may change it. */
+  /** Returns the finding with this name, and computes it if there is no valid one. It must not be modified. */
   keep<T>(name: string, make: () => T): T {
     const before = kept.get(name)
     const found = before && this.#holds(before.grounds) ? before : this.#made(make)
@@ -59,10 +59,7 @@ export class Findings {
     return found.value as T
   }
 
-  /**
-   * Makes something when it is first asked for, for this run alone. A finding that uses it depends on all that it was made
-   * from.
-   */
+  /** Returns a lazy value, which is computed once per run. A finding that uses it also gets its dependencies. */
   once<T>(make: () => T): () => T {
     let made: { value: T; grounds: Grounds } | undefined
     return () => {

@@ -4,7 +4,7 @@ import { isWritten } from '../../packs/shared/project.ts'
 import { isSource } from '../text/source-files.ts'
 import type { Run } from './run.ts'
 
-/** Tells the paths that code generators write, by their configuration or by what the files say of themselves. */
+/** Returns a function that recognizes generated files, by the configuration of the generator or their header. */
 export function generatedOutputs(run: Pick<Run, 'workingFiles' | 'textOf' | 'known'>): (path: string) => boolean {
   const outputs = new Set<string>()
   for (const config of run.workingFiles)
@@ -12,7 +12,7 @@ export function generatedOutputs(run: Pick<Run, 'workingFiles' | 'textOf' | 'kno
       if (generator.configs.test(config))
         for (const output of generator.outputs(run.textOf(config)))
           outputs.add(join(dirname(config), output).replace(/\/$/, ''))
-  // An output may be a folder. One at the top would make everything generated.
+  // An output may be a folder. The top folder would make all files count as generated.
   outputs.delete('.')
   return (path) => {
     if (isSource(path) && run.known(path, isWritten)) return true

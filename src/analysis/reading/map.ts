@@ -4,19 +4,19 @@ import type { CallPair, MapEdge, MapNode } from '../../../common/records/map.ts'
 
 type WithoutColumn<N> = N extends MapNode ? Omit<N, 'col'> : never
 
-/** Adds a node, which gets its column later. One that has the id already stays as it is. */
+/** Adds a node, unless there is one with the same id. Its column is set later. */
 export function addNode({ nodes }: { nodes: Map<string, MapNode> }, node: WithoutColumn<MapNode>): void {
   if (!nodes.has(node.id)) nodes.set(node.id, { ...node, col: 0 } as MapNode)
 }
 
-/** The edges of a run in the order in which they were added. */
+/** The edges of the map, in the order in which they were added. */
 export class Edges implements Iterable<MapEdge> {
   readonly #byEnds = new Map<string, MapEdge>()
   readonly #unknown = new Set<MapEdge>()
 
   /**
-   * The edge with these ends and this label, added if there is none; the first one's kind stays. An edge from a node to
-   * itself is given back as well, but isn't on the map.
+   * Returns the edge with these ends and this label, and adds it if necessary. An existing edge keeps its kind. An edge
+   * from a node to itself is returned, but not added to the map.
    */
   addEdge(wanted: Pick<MapEdge, 'from' | 'to' | 'kind' | 'label' | 'indirect'>): MapEdge {
     const key = [wanted.from, wanted.to, wanted.label].join('\0')
@@ -25,7 +25,7 @@ export class Edges implements Iterable<MapEdge> {
     return edge
   }
 
-  /** Adds calls that an edge stands for, possibly none; undefined says that they can't be told. */
+  /** Adds the calls that an edge represents. Undefined means that they are unknown. */
   addCalls(edge: MapEdge, calls: readonly CallPair[] | undefined): void {
     if (!calls) this.#unknown.add(edge)
     edge.calls ??= []
@@ -33,7 +33,7 @@ export class Edges implements Iterable<MapEdge> {
       if (!edge.calls.some(({ from, to }) => from === call.from && to === call.to)) edge.calls.push(call)
   }
 
-  /** Where some calls of an edge can't be told, takes the others away: so it is followed as a whole. */
+  /** Removes the known calls of edges that also have unknown ones, so that these edges are followed as a whole. */
   dropUnsureCalls(): void {
     for (const edge of this.#unknown) delete edge.calls
   }
@@ -47,11 +47,10 @@ export const fileId = (path: string): string => `file:${path}`
 export const entryId = (key: string): string => `op:${key}`
 export const sinkId = (target: string): string => `sink:${target}`
 
-/** How the map names a file: by its own name, with its folder below. */
 export const fileLabel = (path: string): { label: string; sub: string } => ({
   label: basename(path),
   sub: dirname(path),
 })
 
-/** What edges to and from an entry point are labelled with. */
+/** Returns the label of edges to and from an entry point. */
 export const operationWord = ({ root }: Pick<EntryPoint, 'root'>): string => root.toLowerCase()

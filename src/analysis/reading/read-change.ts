@@ -24,9 +24,9 @@ import type { ChangedFile, Run } from './run.ts'
 
 // In characters.
 const MOST_KEPT = 64 * 1024 * 1024
-/** The file of this program that the code here stands in. A build names it by what it and all that it uses holds. */
+/** In a build, this file name contains a hash of the code, so an analysis from another version isn't reused. */
 const READER = basename(import.meta.url)
-/** What is kept of the files that are listed only: a lock file written anew would outweigh the rest of the record. */
+/** Limits the diffs of files that are only listed: a rewritten lock file can be larger than the whole analysis. */
 const ROOM_FOR_UNREAD = { lines: 5000, chars: 512 * 1024 }
 const NOT_REVIEWED = new Set(['test', 'config', 'docs'])
 
@@ -36,16 +36,16 @@ interface ChangeOptions {
   onProgress?: (progress: AnalysisProgress) => void
 }
 
-/** Gives another object each time a text is read: while it is the same object, so is the text. */
+/** Returns a new object each time a text is read, so an equal object means that the text hasn't changed. */
 const anything = () => ({})
 
-/** Reads a worktree's change, and places each of its files. */
+/** Reads the change of a worktree, and assigns a layer to each file. */
 export function readChange(repo: string, { base: wanted, atlas, onProgress }: ChangeOptions): Run {
   const base = resolveBase(repo, wanted)
   const commit = commitOf(repo, base)
   const { all: listed, untracked } = listWorktree(repo)
   const diff = readDiff(repo, commit, untracked)
-  // Binary files, lock files and what a build puts out hold no code of the change, but the reviewer is told of them.
+  // Binary files, lock files and build output contain no code to review, but the user should know about them.
   const isRead = ({ path, binary }: DiffFile) => !binary && !IGNORE.test(path)
   const changed = diff.filter(isRead)
   const roomForUnread = { ...ROOM_FOR_UNREAD }
@@ -59,7 +59,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const blobAt = blobsLeftAlone(repo, commit, diff)
   const readText = keepingTexts(repo, texts, MOST_KEPT, blobAt)
   const readFile = knownFiles(repo, READER_GLOBS, { readText, blobAt })
-  // What stands in their place isn't what was read.
+  // Treat deleted and truncated files as empty, whatever is at their paths now.
   const unread = new Set(changed.flatMap(({ path, status, cut }) => (status === 'deleted' || cut ? path : [])))
   const read: ReadFile = (path, reading) => (unread.has(path) ? reading('', path) : readFile(path, reading))
   const files = changed.map((file, at): ChangedFile => {
@@ -77,7 +77,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     workingReader(repo),
   )
   const findings = new Findings()
-  // The object that this reading gives stands for the text: a file that has changed is read again, and gets another one.
+  // When a changed file is read again, `anything` returns a new object, which invalidates the dependent findings.
   const see = findings.source('text', (path) => (workingFiles.has(path) ? read(path, anything) : undefined))
   const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || hunks]))
   const change = findings.source('change', (path) => changes.get(path))
@@ -89,7 +89,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     atlas,
     rules: atlas?.rules ?? [],
     files,
-    // A build that git wasn't told to overlook puts out thousands of files.
+    // Skip build output that git doesn't ignore, because it can have thousands of files.
     unread: diff
       .filter((file) => !isRead(file) && !(file.untracked && OUTPUT.test(file.path)))
       .map((file) => fitted(file, roomForUnread)),
@@ -115,7 +115,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     },
     report,
     sign() {
-      // The others are told by their lines.
+      // Binary and truncated files have no complete diff, so include their modification times.
       const unseen = diff.flatMap(({ path, binary, cut }) =>
         binary || cut ? String(statsOf(join(repo, path))?.mtimeNs) : [],
       )
@@ -126,7 +126,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   }
 }
 
-/** Gives the blobs of the files that a change leaves as they are at its base. */
+/** Returns a function for the blob ids of files that the change doesn't touch. */
 function blobsLeftAlone(
   repo: string,
   commit: string,

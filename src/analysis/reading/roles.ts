@@ -9,18 +9,17 @@ import type { AnalysisConfig, PathRule } from '../rules/config.ts'
 import { isSource } from '../text/source-files.ts'
 import type { Run } from './run.ts'
 
-// What a path says about these is sure, whatever the file holds.
+// For these layers, the path is sufficient, whatever the file contains.
 const SURE_BY_PATH = new Set<Layer>(['test', 'schema', 'migration', 'config', 'ui'])
 const STRONG_LAYERS = LAYERS.filter(({ weak }) => !weak)
 const CONFIG = LAYERS.filter(({ layer }) => layer === 'config')
 
-/** A file's layer; without its text only the path decides, as far as it can. */
+/** Returns the layer of a file. Without a text, only the path counts. */
 export function roleOf(path: string, config: Pick<AnalysisConfig, 'own'>, content: string): Layer {
   const { layer, isSure } = roleByPath(path, config)
   return isSure || !content ? layer : roleInText(path, content, layer)
 }
 
-/** The same for a file of the worktree. */
 export function layerOf({ config, known }: Pick<Run, 'config' | 'known'>, path: string): Layer {
   const { layer, isSure } = roleByPath(path, config)
   return isSure ? layer : known(path, readingOf(layer))
@@ -36,7 +35,7 @@ function roleByPath(path: string, { own }: Pick<AnalysisConfig, 'own'>): Placed 
   return wanted ? { layer: wanted.layer, isSure: true } : (placed.get(path) ?? placed.keep(path, placeOf(path), 0))
 }
 
-// Every analysis asks for the layers of all paths.
+// By path. Every analysis needs the layers of all paths.
 const placed = new LruCache<Placed>(16 * 1024 * 1024)
 
 function placeOf(path: string): Placed {
@@ -48,28 +47,31 @@ function placeOf(path: string): Placed {
   return { layer: first?.weak ? classify(path, STRONG_LAYERS) : (first?.layer ?? 'other') }
 }
 
-// What tools are told, as `vite.config.ts`, is sure.
+// Configuration files of tools, such as `vite.config.ts`.
 const TOLD = /\.config\.[cm]?[jt]s$/
-/** Whether only the text tells that it configures: `user-config.service.ts` has that word, too. */
+/** Whether a file with "config" in its path may be ordinary code, such as `user-config.service.ts`. */
 const mayBeCode = (layer: Layer, path: string): boolean => layer === 'config' && isSource(path) && !TOLD.test(path)
 const SOME_FUNCTIONS = 2
 
 const readings = new Map<Layer, Reading<Layer>>()
 
-/** Reads the layer of files that their paths give this one. */
+/**
+ * Returns the reading for files to which their paths give this layer. There is one for each layer, because results are
+ * cached by the function.
+ */
 function readingOf(placed: Layer): Reading<Layer> {
   const reading = readings.get(placed) ?? ((text, path) => (text ? roleInText(path, text, placed) : placed))
   readings.set(placed, reading)
   return reading
 }
 
-/** What a file declares counts most, then its place, and last what it imports. */
+/** Checks what a file declares, then its path, and finally its imports. */
 function roleInText(path: string, content: string, placed: Layer): Layer {
   const language = languageOf(path)
   const roles = ROLES.filter((role) => appliesTo(role, language.id))
   const declared = roles.find(({ registers }) => registers?.test(content))
   if (declared) return declared.layer
-  // Clients and stubs are mostly named after a service, and do nothing for it.
+  // Generated clients and stubs are often named after a service, but aren't part of it.
   if (placed === 'service' && isWritten(content)) return 'other'
   if (placed === 'config') return language.functions(content).length >= SOME_FUNCTIONS ? 'service' : placed
   if (placed !== 'other') return placed
@@ -78,14 +80,13 @@ function roleInText(path: string, content: string, placed: Layer): Layer {
   return (byImport.find(({ layer }) => layer !== 'entry') ?? byImport[0])?.layer ?? 'other'
 }
 
-/** The layer that the first fitting rule gives a path, else "other". */
+/** Returns the layer of the first matching rule, or "other". */
 export const classify = (path: string, rules: readonly PathRule[]): Layer =>
   rules.find(({ match }) => match.test(path))?.layer ?? 'other'
 
 const HOOK = /^use[A-Z0-9]/
 const PAGE = /(?:^|\/)(?:pages|routes)\/|(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)$|Page$/
 
-/** What kind of UI file a path stands for. */
 export function uiKind(path: string): UiKind {
   const name = path.replace(/\.[^./]*$/, '')
   if (HOOK.test(basename(name))) return 'hook'

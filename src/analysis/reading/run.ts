@@ -11,74 +11,73 @@ import type { AnalysisConfig } from '../rules/config.ts'
 import type { Findings } from './findings.ts'
 import type { Edges } from './map.ts'
 
-/** A file of the change, with what the steps find out about it. */
+/** A changed file, with the results of the analysis steps. */
 export interface ChangedFile extends DiffFile {
-  /** Its text in the worktree; '' when it is deleted or can't be read. */
+  /** The text in the worktree; '' if the file is deleted, too large or unreadable. */
   content: string
   layer: Layer
-  /** In the order of the lines, then those that only the whole text shows. */
+  /** Sorted by line, followed by those that only the whole text reveals. */
   ops: EffectOp[]
-  /** Its functions by the line that starts each. */
+  /** Sorted by line. */
   fns: Declared[]
-  /** On files that have a text and a place on the map. */
+  /** Only set for files on the map that have a text. */
   callPairs?: CallPairs
 }
 
-/** What the functions of one file call. */
 export interface CallPairs {
-  /** Calls into other files, by file. */
+  /** Calls into other files, by path. */
   byFile: ReadonlyMap<string, readonly CallPair[]>
-  /** Calls within the file, by the calling function. */
+  /** Calls within the file, by calling function. */
   local: ReadonlyMap<string, readonly string[]>
-  /** The files of which `byFile` has every call; to others there may be more. */
+  /** The files for which `byFile` is complete. Others may have further calls. */
   named: ReadonlySet<string>
 }
 
-/** What one analysis knows, and what its steps gather. */
+/** The inputs of an analysis, and the results of its steps. */
 export interface Run {
-  /** The worktree's top folder. */
+  /** The top folder of the worktree. */
   readonly repo: string
   readonly base: string
-  /** The commit that `base` named when the run began; `base` itself when it names none. */
+  /** The commit of `base` when the run started; `base` itself if it has none. */
   readonly commit: string
   readonly config: AnalysisConfig
   readonly atlas: Atlas | null
-  /** What the repository's owners wrote down for their agents. */
+  /** The repository's written rules for agents. */
   readonly rules: readonly AgentRule[]
-  /** The files of the change that are read, in the diff's order. */
+  /** The changed files that are analyzed, in the order of the diff. */
   readonly files: readonly ChangedFile[]
-  /** Changed files that are listed and not read: binary ones, lock files, build output. */
+  /** The changed files that are only listed: binary files, lock files and build output. */
   readonly unread: readonly DiffFile[]
-  /** Those that a reviewer reads as code: no tests, configuration or prose, but styles and SQL too. */
+  /** The `files` to review as code, including styles and SQL, but without tests, configuration and docs. */
   readonly reviewed: readonly ChangedFile[]
-  /** The files of `reviewed` by their paths. */
+  /** The files of `reviewed`, by path. */
   readonly reviewedAt: ReadonlyMap<string, ChangedFile>
-  /** Every path of the worktree, in git's order. */
+  /** All paths of the worktree, in git's order. */
   readonly workingFiles: FileList
-  /** Every path at the base. */
+  /** All paths at the base. */
   readonly baseFiles: readonly string[]
   readonly nodes: Map<string, MapNode>
   readonly edges: Edges
-  /** What a reading finds in a file of the worktree; it is remembered from run to run while the file stays as it is. */
+  /** Returns what a reading finds in a file of the worktree. Cached across runs until the file changes. */
   readonly known: ReadFile
-  /** What was found before, and still holds. It rests on the texts and readings that were asked for here. */
+  /** Caches results across runs. They depend on the texts and readings that are requested through this run. */
   readonly findings: Findings
-  /** Notes that what is being found depends on a file's text, also when that was read before. */
+  /** Makes the current finding depend on the text of a file, even if that has already been read. */
   see(path: string): void
-  /** The same for a file of the change, with what was done to it. */
+  /** Makes the current finding depend on the text and the diff of a changed file. */
   seeChange(path: string): void
-  /** The text of any file of the worktree. */
+  /** Returns the text of any file in the worktree. */
   textOf(path: string): string
   report(progress: AnalysisProgress): void
-  /** Stands for all that decides what is found: the change, its base, the atlas, the profile, and the code that reads them. */
+  /** Returns a hash of everything that determines the result: change, base, atlas, profile and Quillo's code. */
   sign(): string
 }
 
-/** The change's side effects, in the order in which they were found. */
+/** Returns the side effects of the change, file by file. */
 export const opsOf = (run: Pick<Run, 'reviewed'>): EffectOp[] => run.reviewed.flatMap(({ ops }) => ops)
 
-/** Every function of a file, by the line that starts each. */
+/** Returns the functions of a file, sorted by line. */
 export const functionsAt = ({ known }: Pick<Run, 'known'>, path: string): Declared[] => known(path, functionsOf)
 
-/** Of a file that holds nothing, or isn't there. */
+/** A reading that returns whether a file is empty or missing. */
 export const isEmpty = (text: string): boolean => !text

@@ -22,7 +22,7 @@ test('finds files and lines of the worktree', async () => {
   const names = { patterns: ['$store', 'store'], as: 'words', globs: ['*.ts', '*.py'] } as const
   expect(filesWith(repo, names)).toEqual(['ü b.ts'])
   expect(await linesWith(repo, names)).toEqual([{ path: 'ü b.ts', line: 1, text: 'const $store = 1' }])
-  // A pattern from somebody's configuration is no option, and an odd one finds nothing.
+  // A configured pattern can't become an option of git, and an invalid one finds nothing.
   expect(filesWith(repo, { patterns: ['-Otrue ('], as: 'text', globs: [] })).toEqual(['c.ts'])
   expect(await linesWith(repo, { patterns: ['\\brestored\\b'], as: 'extended', globs: [] })).toMatchObject([
     { line: 2 },
@@ -44,7 +44,7 @@ test('looks into source files that attributes pass for binary, and into no other
 
 const SEARCHES: Search[] = [
   { patterns: ['store'], as: 'words', globs: [] },
-  // Git takes the longer one, after which no word ends, and doesn't try the other.
+  // At "store-cards", git tries the longer name, which isn't a whole word, and not the shorter one.
   { patterns: ['store', 'store-card'], as: 'words', globs: ['*.ts'] },
   { patterns: ['$store', 'tor'], as: 'words', globs: [] },
   { patterns: ['tore-', 'a.b'], as: 'text', globs: ['*.ts', '*.py'] },

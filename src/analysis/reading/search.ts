@@ -12,9 +12,9 @@ import type { Run } from './run.ts'
 import { WORD, wordsIn } from './words.ts'
 
 export interface Search {
-  /** A file or line counts when one of these is found in it. Names from a repository are safe as `text` and `words`. */
+  /** Alternatives, of which one has to match. With `text` and `words`, names from a repository need no escaping. */
   patterns: readonly string[]
-  /** How the patterns are written: as they are, as they are and whole words, or as extended expressions. */
+  /** Literal text, literal whole words, or POSIX extended expressions. */
   as: 'text' | 'words' | 'extended'
   /** Empty for all files. */
   globs: readonly string[]
@@ -26,21 +26,21 @@ export interface FoundLine {
   text: string
 }
 
-/** The files that hold a pattern, in git's order, without those that are never read as code; none when git can't tell. */
+/** Returns the files that contain a pattern, in git's order, without those that are never read. Empty if git fails. */
 export function filesWith(repo: string, search: Search): string[] {
   const found = search.patterns.length > 0 ? gitSync(repo, grepArgs(repo, '-l', search), { allowFail: true }) : ''
   return parseListing(found).filter((path) => !IGNORE.test(path))
 }
 
-// Somebody waits for it, and in one endless line git looks for minutes.
+// The user is waiting for the result, and git can take minutes for a very long line.
 const PATIENCE_MS = 10_000
 
-/** The lines that hold a pattern; the first of them when they are more than git's output can take, or take it too long. */
+/** Returns the lines that contain a pattern; only the first ones if there are too many, or git takes too long. */
 export async function linesWith(repo: string, search: Search): Promise<FoundLine[]> {
   return parseLines(await gitPartialOutput(repo, grepArgs(repo, '-n', search), { timeoutMs: PATIENCE_MS }))
 }
 
-/** Reads what `git grep -n -z` prints. */
+/** Parses the output of `git grep -n -z`. */
 export function parseLines(output: string): FoundLine[] {
   const lines: FoundLine[] = []
   for (const [, path = '', line, text = ''] of output.matchAll(/([^\0]+)\0(\d+)\0([^\n]*)\n/g))
@@ -48,14 +48,11 @@ export function parseLines(output: string): FoundLine[] {
   return lines
 }
 
-// In characters. Git finds something in more code than this sooner than we do.
+// In characters. For more code than this, git is faster than our own search.
 const MOST_SEARCHED = 24 * 1024 * 1024
 const answers = new LruCache<readonly string[]>(4 * 1024 * 1024)
 
-/**
- * The files that may hold a pattern: every file of the change, and of all in the worktree the first `most` that do, in git's
- * order.
- */
+/** Returns the first `most` files of the worktree that contain a pattern, in git's order, and all changed files. */
 export function mayHold(run: SearchedRun, search: Search, most = Number.POSITIVE_INFINITY): string[] {
   const changed = run.files.map(({ path }) => path)
   if (search.patterns.length === 0) return changed
@@ -76,7 +73,7 @@ type SearchedRun = Pick<Run, 'repo' | 'commit' | 'files'>
 
 const changedPaths = ({ files }: SearchedRun) => new Set(files.flatMap(({ path, oldPath }) => [path, oldPath ?? path]))
 
-/** What a change leaves alone stays as it is at its base, so one search there serves all worktrees. */
+/** Searches the files at the base, so that worktrees share the result. `mayHold` searches the changed files. */
 function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) => boolean): readonly string[] {
   const { repo, commit } = run
   const key = JSON.stringify([commit, search])
@@ -98,19 +95,18 @@ function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) =
   return answers.keep(key, found, found.join().length)
 }
 
-/** What there is to search at a commit. */
 interface CommittedCode {
   paths: readonly string[]
-  /** Of all texts together. */
+  /** The total length of all texts. */
   length: number
-  /** How often names were looked for. */
+  /** The number of searches for names so far. */
   searches: number
-  /** Each word of a text once, by the places of the paths. */
+  /** The distinct words of each file, in the order of `paths`. */
   words?: readonly string[]
 }
 
 const codes = new LruCache<CommittedCode>(32 * 1024 * 1024)
-/** The part of a text that is left when each word is kept once, at the most. */
+/** The estimated length of a text's distinct words, as a share of the text. */
 const SHARE_OF_WORDS = 0.3
 
 function codeAt(commit: string, { paths, isLink, find }: CommittedFiles, globs: readonly string[]): CommittedCode {
@@ -123,12 +119,12 @@ function codeAt(commit: string, { paths, isLink, find }: CommittedFiles, globs: 
   return codes.keep(key, { paths: searched, length, searches: 0 }, size)
 }
 
-/** To cut all texts into words takes as long as so many searches. */
+/** Splitting all texts into words takes as long as this many searches. */
 const FEW_SEARCHES = 5
 
 /**
- * The files that may pass a search. A name stands only where its words do, and when each word of a file is looked at once there
- * is far less to go through.
+ * Returns the files that may match a search for names. It only checks the distinct words of each file, which are much
+ * shorter than its text.
  */
 function mayName(code: CommittedCode, { find }: CommittedFiles, { patterns, as }: Search): readonly string[] {
   if (as === 'extended' || code.searches++ < FEW_SEARCHES) return code.paths
@@ -142,13 +138,13 @@ function mayName(code: CommittedCode, { find }: CommittedFiles, { patterns, as }
 const merged = (a: readonly string[], b: readonly string[]): string[] =>
   [...a, ...b].sort((one, other) => (one < other ? -1 : one > other ? 1 : 0))
 
-/** Tells whether a text holds a pattern, as git would. */
+/** Returns a function that checks whether a text contains a pattern, with the same result as git. */
 function holder({ patterns, as }: Search): (text: string) => boolean {
   const pattern = new RegExp(as === 'extended' ? patterns.map(inOneLine).join('|') : namesIn(patterns, as), 'm')
   return (text) => pattern.test(text) && isText(text)
 }
 
-/** Git looks at one line at a time. */
+/** Git searches line by line, so character classes must not match line breaks. */
 const inOneLine = (ere: string): string =>
   `(?:${ere.replaceAll('[^', '[^\\n').replaceAll('[[:space:]]', '[ \\t\\r\\f\\v]')})`
 
@@ -158,11 +154,11 @@ function namesIn(names: readonly string[], as: 'text' | 'words'): string {
     .map(quoted)
     .join('|')
   if (as === 'text') return any
-  // Git takes the longest name at a place, and only then looks whether a word ends there.
+  // Git takes the longest name at a position, and only then checks whether the word ends there.
   return names.every((name) => /^\w+$/.test(name)) ? `\\b(?:${any})\\b` : `(?<!\\w)(?=(${any}))\\1(?!\\w)`
 }
 
-/** The same for what the packs look for: one search a language, with the first `most` files for each rule. */
+/** Like `mayHold`, for the rules of packs: one search per language, limited to `most` files for each rule. */
 export function mayFit(run: SearchedRun, rules: readonly Tagged<{ ere: string }>[], most: number): string[] {
   return [...groupBy(rules, ({ language }) => language)].flatMap(([language, ofLanguage]) => {
     const eres = ofLanguage.map(({ ere }) => ere)
@@ -172,14 +168,14 @@ export function mayFit(run: SearchedRun, rules: readonly Tagged<{ ere: string }>
 }
 
 function grepArgs(repo: string, output: '-l' | '-n', { patterns, as, globs }: Search): string[] {
-  // Git tries one pattern after the other on every line, and takes much longer for many than for one with many parts.
+  // Git tries separate patterns one by one on each line, which is much slower than a single combined pattern.
   const joined = patterns.map((pattern) => (as === 'extended' ? `(${pattern})` : quoted(pattern))).join('|')
-  // Behind `-e`, a pattern that begins with a hyphen can't become an option: `-O` would start a program.
+  // `-e` keeps a pattern that starts with a hyphen from becoming an option: `-O` would start a program.
   const words = as === 'words' ? ['-w'] : []
   return ['grep', textFlag(repo), '-z', output, ...words, '-E', '-e', joined, '--', ...globs]
 }
 
-/** The paths that fit one of git's patterns for them, all of which say how a path ends (`*.ts`); without patterns, all. */
+/** Returns the paths that match one of the globs, which must look like `*.ts`. Without globs, it returns all paths. */
 export function pathsLike(paths: readonly string[], globs: readonly string[]): readonly string[] {
   const ends = globs.map((glob) => glob.slice(1))
   return ends.length === 0 ? paths : paths.filter((path) => ends.some((end) => path.endsWith(end)))

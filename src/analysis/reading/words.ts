@@ -3,7 +3,7 @@ import type { Run } from './run.ts'
 
 export const WORD = /[\w$]+/g
 
-/** Each word of a text once, all between blanks. */
+/** Returns a string with the distinct words of a text, each between spaces. */
 export const wordsIn = (text: string): string => ` ${[...new Set(text.match(WORD))].join(' ')} `
 
 interface Picked {
@@ -15,7 +15,10 @@ interface Picked {
 const picked = new LruCache<Picked>(16 * 1024 * 1024)
 const MOST_NEWS = 50
 
-/** Picks out the wanted words that each file holds. From one run to the next, `purpose` wants only few others. */
+/**
+ * Returns a function that finds the wanted words in a file. `purpose` is part of the cache key, because the words for
+ * one purpose hardly change between runs.
+ */
 export function wordsAmong(
   { known }: Pick<Run, 'known'>,
   purpose: string,

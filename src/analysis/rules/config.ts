@@ -16,31 +16,31 @@ import { readSource } from '../text/source-text.ts'
 import { profileOf } from './profile-shape.ts'
 import { rulesOf } from './rule-files.ts'
 
-/** Gives a layer to the paths it fits. A weak rule that comes first for a path counts as absent. */
+/** Assigns a layer to matching paths. If the first match is a weak rule, all weak rules are ignored. */
 export interface PathRule {
   layer: Layer
   match: RegExp
   weak?: true
 }
 
-/** An op rule of the packs, or a `custom` one of the repository. */
+/** An op rule of the packs or, with `custom`, of the repository. */
 export type ConfigOp = Omit<OpRule, 'kind'> & { kind: EffectKind; custom?: true }
 
-/** By language, in the order in which they count: the repository's own first. */
+/** By language, in order of precedence: the repository's own rules come first. */
 export type ConfigOps = Readonly<Record<LanguageId, readonly ConfigOp[]>>
 
-/** A concern of the packs or the repository; what has no language is for all. */
+/** A concern of the packs or the repository. Without a language, it applies to all of them. */
 export type ConfigConcern = Tagged<{
   id: string
   label: string
   variants: readonly { id: string; label: string; kw: readonly string[]; ere: string }[]
 }>
 
-/** The packs' rules together with what is particular to one repository. */
+/** The rules of the packs, combined with those of the repository. */
 export interface AnalysisConfig {
   /** The repository's own rules for layers. */
   own: readonly PathRule[]
-  /** `own` and then the packs'. */
+  /** `own`, followed by the rules of the packs. */
   layers: readonly PathRule[]
   ops: ConfigOps
   concerns: readonly ConfigConcern[]
@@ -50,28 +50,28 @@ export interface AnalysisConfig {
 
 const OWN_FILE = '.quillmap.json'
 
-/** The files among which a repository's rule files are, and how they are read. */
+/** Provides the rule files of a repository. `paths` may contain any other files, too. */
 export interface RuleSource {
   paths: readonly string[]
   read(path: string): string
 }
 
-/** The configuration of a worktree as it is now; its rule files come from the working copy unless a source is given. */
+/** Returns the current configuration of a worktree. By default, its rule files are read from the working copy. */
 export const analyzeConfig = (repo: string, source?: RuleSource): AnalysisConfig =>
   compileConfig(loadConfig(repo, source))
 
-/** What the saved profile, `.quillmap.json` and the agents' rule files say about a repository, merged in this order. */
+/** Merges the saved profile, `.quillmap.json` and the blocks in the agents' rule files, in this order of precedence. */
 export function loadConfig(repo: string, source?: RuleSource): Profile {
   const saved = savedProfile(repo)
   const own = [saved, ...ownProfiles(repo, source)]
   const main = mainCheckout(repo)
-  // Any branch may name a command, and a shell runs it: only what stands in the main checkout counts. Its rule files are
-  // looked for under the paths that are known already, for listing a large repository takes long.
+  // The agent's command runs in a shell, and any branch could change it, so it is only taken from the main checkout.
+  // Its rule files are searched under the known paths, because listing a large repository is slow.
   const trusted =
     main === repo
       ? own
       : [saved, ...ownProfiles(main, source && { paths: source.paths, read: (path) => readSource(main, path) })]
-  // A review checkout holds somebody else's branch, where an expression could take for ever.
+  // A review checkout contains someone else's branch, and a malicious pattern could run forever.
   const parts = reallyContains(home('reviews'), repo) ? trusted : own
   return {
     layers: parts.flatMap(({ layers = [] }) => layers),
@@ -82,7 +82,7 @@ export function loadConfig(repo: string, source?: RuleSource): Profile {
   }
 }
 
-/** Throws the message of an expression that is none. */
+/** Throws if the profile contains an invalid pattern. */
 export function compileConfig({ layers = [], sinks = [], concerns = [], ...rest }: Profile): AnalysisConfig {
   const own = layers.map(({ layer, match }) => ({ layer, match: expression(match) }))
   const ops = sinks.map(compileSink)
@@ -112,19 +112,22 @@ function compileSink(rule: SinkRule): ConfigOp {
   }
 }
 
-/** The name under which a repository's profile is saved: that of its main checkout's folder. */
+/** Returns the name under which a repository's profile is saved, which is the folder name of its main checkout. */
 export const profileName = (repo: string): string => basename(mainCheckout(repo))
 
-/** Where the repository's own profile comes from: a file's path, or words for a block in the agents' rules. */
+/**
+ * Returns the source of a repository's profile for the user: a path, or a description of the block in the agents'
+ * rules. Null if there is none.
+ */
 export function profileSource(repo: string, source?: RuleSource): string | null {
   const file = [...savedFiles(repo), join(repo, OWN_FILE)].find((path) => existsSync(path))
   return file ?? (blocksOf(repo, source).length > 0 ? 'a quillmap block in the agent rules' : null)
 }
 
-/** The places of a saved profile: the person's own come before those that the program brings along. */
+/** Returns the possible paths of a saved profile. The user's own ones come before those that are included in Quillo. */
 function savedFiles(repo: string): string[] {
   const origin = settingsOf(repo).values.get('remote.origin.url')?.trim() ?? ''
-  // A clone in a folder of another name still finds its profile by its origin.
+  // A clone may have another folder name, so the name of its origin counts as well.
   const [, originName = ''] = /([\w.-]+?)(?:\.git)?$/.exec(origin) ?? []
   const names = new Set([profileName(repo), originName].filter(Boolean))
   return [home('profiles'), join(PKG_ROOT, 'profiles')].flatMap((folder) =>
@@ -140,7 +143,7 @@ function savedProfile(repo: string): Profile {
   return {}
 }
 
-/** What the files of a worktree say, as the person or agent who works there has them now. */
+/** Returns the profiles in the working files of a worktree, including uncommitted edits. */
 const ownProfiles = (repo: string, source?: RuleSource): Profile[] =>
   [jsonIn(readSource(repo, OWN_FILE)), ...blocksOf(repo, source)].map(profileOf)
 
@@ -153,6 +156,6 @@ function blocksOf(repo: string, source?: RuleSource): unknown[] {
   }
 }
 
-/** Where git looks for a concern's code; undefined for its usual globs. */
+/** Returns the globs of a concern's language; undefined if it has none. */
 export const globsOf = ({ language }: Pick<ConfigConcern, 'language'>): readonly string[] | undefined =>
   LANGUAGES.find(({ id }) => id === language)?.globs

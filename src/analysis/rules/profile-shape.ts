@@ -2,7 +2,7 @@ import { asList, asObject, type JsonObject } from '../../../common/json-values.t
 import type { Concern, ConcernVariant, LanguageId, Profile, SinkRule } from '../../../common/records/profile.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 
-/** What a value found in somebody's file says as a profile: all of another shape counts as absent. */
+/** Reads a profile from a file's JSON, which may contain anything. Values of the wrong type are ignored. */
 export function profileOf(value: unknown): Profile {
   const { layers, sinks, concerns, agentCommand, services } = asObject(value)
   const { registry, call } = asObject(services)
@@ -15,14 +15,14 @@ export function profileOf(value: unknown): Profile {
   }
 }
 
-/** Without a `match` the rule would find something in every line. */
+/** Drops rules without a `match`, because they would match every line. */
 function sinkOf({ kind, match, flags, target, verb }: JsonObject): SinkRule[] {
   if (!isText(match)) return []
   return [
     {
       match,
       ...(isText(kind) && { kind }),
-      // With these two, an expression goes on where it last stopped and misses every second hit.
+      // These flags make a pattern stateful, so it would miss every second match.
       ...(isText(flags) && { flags: flags.replace(/[gy]/g, '') }),
       ...(isText(target) && { target }),
       ...(isText(verb) && { verb }),

@@ -1,6 +1,6 @@
 import type { AgentRule } from '../../../common/records/atlas.ts'
 
-/** The files in which teams write rules for agents. */
+/** The files that may contain rules for agents. */
 export const RULE_FILES =
   /^(AGENTS\.md|CLAUDE\.md|\.cursorrules|\.github\/copilot-instructions\.md|\.cursor\/rules\/.+\.mdc?|docs\/(conventions|architecture)\.md|CONTRIBUTING\.md)$|(^|\/)AGENTS\.md$/i
 
@@ -8,7 +8,7 @@ const FENCE = /^```\s*(\w*)/
 const HEADING = /^#{1,4}\s+(.+)/
 const ITEM = /^\s*(?:[-*+]|\d+\.)\s+(.{8,})$/
 
-/** What the rule files among the paths hold: rules, and the values of their `quillmap` blocks, which may be anything. */
+/** Returns the rules in the rule files among the paths, and the unchecked JSON of their `quillmap` blocks. */
 export function rulesOf(
   paths: readonly string[],
   read: (path: string) => string,

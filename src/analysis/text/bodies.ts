@@ -2,13 +2,13 @@ import { addTo } from '../../../common/group-by.ts'
 import { oncePer } from '../../base/once.ts'
 import type { Declared } from '../../packs/contract.ts'
 
-/** A function, or what else is declared, with its end. */
+/** A function or another declaration, with its end. */
 export interface Body extends Declared {
   /** The line after it. */
   end: number
 }
 
-// No person writes so many into one file, and much of what is asked about a line goes through all of them.
+// Only generated files declare more, and many lookups go through all declarations.
 const MOST_DECLARED = 3000
 
 export const bodiesOf = (lines: readonly string[], declared: readonly Declared[]): Body[] =>
@@ -16,7 +16,7 @@ export const bodiesOf = (lines: readonly string[], declared: readonly Declared[]
 
 const LINES_TOGETHER = 64
 
-/** Gives the bodies around a line; of many, only those that lie near it are looked at. */
+/** Returns a function that finds the bodies around a line. They are indexed by blocks of lines for speed. */
 export const bodiesAround = oncePer((bodies: readonly Body[]) => {
   const near = new Map<number, Body[]>()
   const placeOf = (line: number) => Math.floor(line / LINES_TOGETHER)
@@ -31,10 +31,10 @@ const CLOSES = /^\s*[)\]}>]/
 const GOES_ON = /[([{:<]\s*$|=>\s*$/
 const LONG_STRING = /`|"""|'''/g
 
-/** The line after the body of a function, by the indentation. */
+/** Returns the line after the body of a function, based on the indentation. */
 export function endOfBody(lines: readonly string[], line: number): number {
   const indent = indentOf(lines[line - 1] ?? '')
-  // Text of several lines stands as far to the left as it likes.
+  // The lines of a multi-line string may have any indentation.
   let inText = beginsText(lines[line - 1] ?? '')
   for (let at = line; at < lines.length; at++) {
     const text = lines[at]!
@@ -42,15 +42,15 @@ export function endOfBody(lines: readonly string[], line: number): number {
     if (beginsText(text)) inText = !inText
     if (isText || !text.trim() || indentOf(text) > indent) continue
     if (indentOf(text) < indent) return at + 1
-    // Parameters close where the function began, and so does the body.
+    // A closing bracket ends the body, unless the line continues: `) {` only ends the parameters.
     if (CLOSES.test(text) && !GOES_ON.test(text)) return at + 2
     if (!CLOSES.test(text) && !/^\s*\{/.test(text)) return at + 1
   }
-  // A file ends with blank lines, which are nobody's.
+  // Blank lines at the end of a file don't belong to the body.
   let end = lines.length
   while (end > line && !lines[end - 1]!.trim()) end--
   return end + 1
 }
 
-/** Whether a line holds only one end of a string that goes over several lines. */
+/** Whether a line contains only the start or only the end of a multi-line string. */
 const beginsText = (line: string): boolean => (line.match(LONG_STRING)?.length ?? 0) % 2 === 1

@@ -1,16 +1,16 @@
-// Which lines count as comments, for each who asks. They differ on purpose.
+// Patterns for comment lines. They differ on purpose, because each use has its own exceptions.
 
-/** Stands above a function and belongs to it; in Rust-like code "#[" opens an attribute. */
+/** Comments in general. "#[" isn't one, because it starts an attribute in Rust-like code. */
 export const COMMENT_LINE = /^\s*(?:\/\/|#(?!\[)|\/\*|\*|"""|''')/
 
-/** Has no side effects, unless it stands in a SQL file. */
+/** Lines without side effects, except in SQL files. */
 export const NO_EFFECT_LINE = /^\s*(?:\/\/|#|\*|--)/
 
-/** Holds no code that the repository's habits are read from. */
+/** Lines that don't count for the repository's habits. */
 export const NO_CODE_LINE = /^\s*(?:\/\/|#|\*)/
 
-/** May stand in a file that only passes on what others export. */
+/** Lines that a barrel file may contain besides its exports. */
 export const BARREL_COMMENT_LINE = /^\s*(?:\/\/|\*|\/\*)/
 
-/** Ties no code together, and changes none. */
+/** Lines that count as wiring, because they change no code. */
 export const WIRING_COMMENT_LINE = /^\s*(?:#|\/\/|\*|\/\*)/

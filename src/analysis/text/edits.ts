@@ -1,10 +1,10 @@
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { COMMENT_LINE } from './comment-lines.ts'
 
-// `export` in front, blanks and quotes, and a comma before a bracket that closes
+// A leading `export`, whitespace, semicolons, quotes, and trailing commas.
 const FORM = /^[ \t]*export\s+(?:default\s+)?|[\s;'"`]+|,(?=\s*[)\]}])/gm
 
-/** Code without what only gives it its form. */
+/** Returns code without its comments and formatting. */
 export const codeWithoutForm = (lines: readonly string[]): string =>
   lines
     .filter((line) => !COMMENT_LINE.test(line))
@@ -14,7 +14,7 @@ export const codeWithoutForm = (lines: readonly string[]): string =>
 export const linesOn = (lines: readonly DiffLine[], side: DiffLine['t']): string[] =>
   lines.flatMap(({ t, text }) => (t === side ? text : []))
 
-/** Lines that were taken away, with those that took their place, and the code that they are. */
+/** Removed lines and their replacement, with the unformatted code of both. */
 interface Edit {
   lines: readonly DiffLine[]
   before: string
@@ -22,7 +22,7 @@ interface Edit {
 }
 
 export function editsIn({ lines }: DiffHunk): Edit[] {
-  // Where much got another form, a line that stayed by chance stands between what was there and what it became.
+  // After reformatting, an unchanged line may separate the old code from the new one, so compare the whole hunk first.
   const sideOf = (side: DiffLine['t']) =>
     codeWithoutForm(lines.flatMap(({ t, text }) => (t === side || t === ' ' ? text : [])))
   const [was, is] = [sideOf('-'), sideOf('+')]
@@ -42,11 +42,11 @@ export function editsIn({ lines }: DiffHunk): Edit[] {
 const DECLARES = /^(?:async)?(?:def|function)\w+\(/
 const DEFAULT = /=[^,()=>]*(?=[,)])/g
 
-/** Whether code has only another form, or a parameter got a default: those who called it before notice nothing. */
+/** Whether an edit only changes the formatting or adds a default to a parameter. Neither affects existing callers. */
 const doesTheSame = ({ before, after }: Edit): boolean =>
   before === after || (DECLARES.test(after) && before === after.replace(DEFAULT, ''))
 
-/** A diff in which code that only got another form stands as if it had always had that. */
+/** Returns the diff with reformatted code as unchanged lines. */
 export function withoutForm(hunks: readonly DiffHunk[]): DiffHunk[] {
   return hunks.map((hunk) => {
     const same = new Set(editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : [])))

@@ -1,6 +1,6 @@
 import { Refusal } from '../../base/refusal.ts'
 
-/** Compiles an expression of somebody's profile; a broken one is theirs to mend. */
+/** Compiles a pattern from a profile. An error is reported to the user, who can fix the profile. */
 export function expression(source: string, flags?: string): RegExp {
   try {
     return new RegExp(source, flags)
@@ -9,11 +9,11 @@ export function expression(source: string, flags?: string): RegExp {
   }
 }
 
-/** In a longer pattern these would stand for another group. */
+/** In a combined pattern, these would refer to another group. */
 const NUMBERS_GROUPS = /\\[1-9k]/
 const GROUP_NAME = /\(\?<(?![=!])\w+>/g
 
-/** Tells whether any of the patterns is found in a text. That takes much less time than to try them one after the other. */
+/** Returns a function that checks whether any pattern matches. This is much faster than trying them one by one. */
 export function anyOf(patterns: readonly RegExp[]): (text: string) => boolean {
   const alone = patterns.filter(({ source }) => NUMBERS_GROUPS.test(source))
   const joined = [...new Set(patterns.map(({ flags }) => flags))].map((flags) => {

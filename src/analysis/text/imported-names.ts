@@ -1,14 +1,14 @@
 import { ofLastText } from '../../packs/shared/last-text.ts'
 
-/** A local name that an import statement of JavaScript brings. */
+/** A local name from an import statement in JavaScript. */
 export interface ImportedName {
   local: string
-  /** Its name in the module; absent for the default import and for the module as a whole. */
+  /** The name in the module; undefined for default and namespace imports. */
   name?: string
   specifier: string
 }
 
-// Looked for backwards from the quote, so that no text takes a search onwards from each "import".
+// Starts at the quote and looks back, because searching forward from each "import" would take quadratic time.
 const IMPORT = /from\s*['"](?<=\bimport\b([^'";]*?)from\s*['"])([^'"\n]+)['"]/g
 
 /** In the order of the text. */

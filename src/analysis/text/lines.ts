@@ -1,12 +1,12 @@
 import type { Declared } from '../../packs/contract.ts'
 
-/** Longer lines are data or the work of a bundler; trying every rule on one would take minutes. */
+/** Longer lines are data or bundled code. Trying all rules on one would take minutes. */
 export const LONGEST_LINE = 2000
 
-/** A line as findings quote it. */
+/** Returns a line as it is quoted in findings. */
 export const quoteLine = (line: string, most = 160): string => line.trim().slice(0, most)
 
-/** The function around a line: of those that start at it or before, the last. They stand in the order of their lines. */
+/** Returns the last function that starts at or above a line. `fns` must be sorted by line. */
 export function enclosingFn(fns: readonly Declared[], line: number): string | undefined {
   let [before, after] = [0, fns.length]
   while (before < after) {

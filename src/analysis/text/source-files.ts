@@ -1,10 +1,10 @@
 import { LANGUAGES } from '../../packs/registry.ts'
 
-/** Test files that hold no entry points, by their names alone. */
+/** The names of test files, which define no entry points. */
 export const TEST_FILE = /\.test\.|_test\.go$|(^|\/)test_[^/]*\.py$/
 
-/** Whether a language reader claims the path. */
+/** Whether there is a language reader for the file. */
 export const isSource = (path: string): boolean => LANGUAGES.some(({ files }) => files.test(path))
 
-/** What the language readers claim, for searches. */
+/** Globs for all files that have a language reader. */
 export const READER_GLOBS: readonly string[] = LANGUAGES.flatMap(({ globs }) => globs)

@@ -1,19 +1,19 @@
 import { blobText } from '../../git/files/texts-at.ts'
 import { readWorking } from '../../git/files/working-files.ts'
 
-// Beyond this a file is data, whatever its name says.
+// Larger files count as data, whatever their names are.
 const MAX_BYTES = 3 * 1024 * 1024
 
 /** Whether a text is too long to be read as code. */
 export const isData = (text: string): boolean => text.length > MAX_BYTES / 3 && Buffer.byteLength(text) > MAX_BYTES
 
-/** The text of a file of the worktree that is read without being part of a change; '' for a huge one. */
+/** Returns the text of a file in the worktree; '' if it is too large. */
 export const readSource = (repo: string, path: string): string => readWorking(repo, path, MAX_BYTES)
 
 /**
- * Gives the texts of a worktree's files; those in `texts` count for more than what is there. Several steps read the same
- * files, so the first ones read are added, as many characters of them as there is room for. Files that are as in a blob may
- * be known by that.
+ * Returns a function that reads the files of a worktree. `texts` takes precedence over the files on disk. Files are
+ * added to it until `room` characters are used up, because several steps read the same ones. Files with a known blob
+ * are read from there.
  */
 export function keepingTexts(
   repo: string,
