@@ -1,6 +1,6 @@
-// Times one step of reading a repository and its change, in a process that has read nothing before: `scan` makes the atlas,
-// `first` analyses the change, `next` does it again after one more edit, `worktree` analyses that of a second worktree.
-// Prints milliseconds, and the most megabytes that the process took.
+// Measures one step of an analysis in a new process, so that nothing is cached: `scan` creates the atlas, `first`
+// analyzes the change, `next` analyzes it again after another edit, and `worktree` analyzes a second worktree. Prints
+// the time in milliseconds and the peak memory in megabytes.
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { analyze } from '../src/analysis/analyze.ts'

@@ -1,5 +1,5 @@
-// `npm run bench`: how long our work takes beside the part of it that can't be avoided. It asserts nothing. With words behind
-// it, `npm run bench "next analysis"`, it measures only what has them in its name.
+// `npm run bench`: compares our run times with those of the unavoidable work. It asserts nothing. Arguments select the
+// benchmarks with these words in their names: `npm run bench "next analysis"`.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -143,10 +143,10 @@ try {
   }
   if (wanted.length === 0) await tellMemory(input)
 } finally {
-  // After the engines, which end with this process and write until then.
+  // Delete the folder last, because the engines write to it until this process exits.
   process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }))
 }
-// A tracker that a row started still waits for its next look.
+// The timer of a tracker may still be active.
 process.exit()
 
 async function tellMemory(input: BenchInput): Promise<void> {
@@ -162,7 +162,10 @@ async function tellMemory(input: BenchInput): Promise<void> {
   console.log(`The page holds ${talking} MB with an Agent tab of 300 comments open, and ${quiet} MB before`)
 }
 
-/** Of several runs each, after one that only warms up the disk and the compiler. They take turns, since others work here too. */
+/**
+ * Returns the median of several runs for each function, after a warm-up. The functions take turns, so that other load
+ * on the machine affects all of them.
+ */
 async function medians(runs: readonly Row['measure'][], input: BenchInput): Promise<number[]> {
   const times = runs.map((): number[] => [])
   for (let n = 0; n <= RUNS; n++) {

@@ -1,5 +1,5 @@
-// Writes dist/: the command line, the worker, the diagnostics module and the page; and desktop/dist/: the desktop app.
-// `build()` is quick enough to run at every start; `buildIfStale()` makes even that unnecessary.
+// Writes the command line, the worker, the diagnostics module and the page to dist/, and the desktop app to
+// desktop/dist/. `buildIfStale()` builds only if the sources have changed.
 import { execFileSync } from 'node:child_process'
 import {
   cpSync,
@@ -21,15 +21,15 @@ import { root } from './setup.mjs'
 
 const dist = join(root, 'dist')
 const desktopDist = join(root, 'desktop/dist')
-/** Where the next ones are made: a place for each process, since several may build at once. */
+/** The output folder until the build is complete. Each process has its own, because several may build at once. */
 const made = join(root, 'node_modules/.cache/quillmap', `dist-${process.pid}`)
 const desktopMade = `${made}-desktop`
 const STAMP = 'built-from'
 const require = createRequire(import.meta.url)
 
-/** Programs that Node starts by their file, by the name they get in dist/. */
+/** The programs that are started with Node, by their path in dist/. */
 const PROGRAMS = {
-  // Agents' settings are told apart from other people's by the product's name in this file name.
+  // Our entries in the agents' settings are recognized by the product name in this path.
   'bin/quillmap': 'bin/quillmap.ts',
   'src/analysis-worker': 'src/work/queue/analysis-worker.ts',
   'src/diagnostics': 'src/account/diagnostics.ts',
@@ -37,10 +37,10 @@ const PROGRAMS = {
   'src/browser-holder': 'src/browser/holder/holder.ts',
 }
 
-/** The desktop app's own, by the name they get in desktop/dist/. */
+/** The programs of the desktop app, by their name in desktop/dist/. */
 const DESKTOP_PROGRAMS = {
   main: 'desktop/main.ts',
-  // The app on a machine without a desktop, for tests.
+  // The app with a fake Electron, for tests.
   'stand-in': 'test/support/stand-in/main.ts',
 }
 
@@ -50,12 +50,12 @@ const FONTS = {
   'jetbrains-mono-500.woff2': '@fontsource/jetbrains-mono/files/jetbrains-mono-latin-500-normal.woff2',
 }
 
-/** What the export fills with its data and the page's script; it looks for exactly these texts. */
+/** The export replaces exactly these texts with its data and the page's script. */
 const PLACEHOLDERS = ['<script id="quillmap-data"></script>', '<script type="module" src="app.js"></script>']
 
 export async function build() {
   const esbuild = await import('esbuild')
-  // Taken first: a file saved while we build makes the result stale.
+  // Read this first, so that a file saved during the build makes the result stale.
   const from = sources()
   const clear = () => {
     for (const folder of [made, desktopMade]) rmSync(folder, { recursive: true, force: true })
@@ -67,7 +67,7 @@ export async function build() {
     clear()
     throw error
   } finally {
-    // Its own process would otherwise live as long as the engine that `npm start` runs in this one.
+    // Otherwise, esbuild's process runs as long as the engine, which `npm start` runs in this process.
     await esbuild.stop()
   }
   writeFileSync(join(made, STAMP), from)
@@ -76,7 +76,7 @@ export async function build() {
 }
 
 /**
- * Replaces the last build in one step, so that a running engine keeps its page, also when a build fails.
+ * Replaces the previous build once the new one is complete, so that a running engine keeps its page if a build fails.
  *
  * @param {string} made
  * @param {string} dist
@@ -88,7 +88,7 @@ function putInPlace(made, dist) {
       if (existsSync(dist)) renameSync(dist, old)
       renameSync(made, dist)
     } catch (error) {
-      // Another build was put there, or taken away, in between.
+      // Another process has replaced or removed the build in the meantime.
       const { code = '' } = /** @type {NodeJS.ErrnoException} */ (error)
       if (!['ENOENT', 'ENOTEMPTY', 'EEXIST'].includes(code)) throw error
     }
@@ -102,7 +102,7 @@ export async function buildIfStale() {
 }
 
 /**
- * Each command's code stays in files of its own, so that a command loads only what it needs.
+ * Splitting puts the code of each command into its own files, so that a command loads only what it needs.
  *
  * @type {import('esbuild').BuildOptions}
  */
@@ -112,9 +112,9 @@ const FOR_NODE = {
   splitting: true,
   format: 'esm',
   platform: 'node',
-  // Some packages are written for `require`, which modules don't have.
+  // Some packages use `require`, which doesn't exist in ES modules.
   banner: { js: "import { createRequire } from 'node:module';const require = createRequire(import.meta.url);" },
-  // Before 'main', whose form may load its parts in a way that can't be bundled.
+  // Prefer 'module' to 'main', which may load code in a way that can't be bundled.
   mainFields: ['module', 'main'],
   target: 'node20.19',
   logLevel: 'warning',
@@ -128,8 +128,8 @@ function buildPrograms(esbuild) {
 const DEMO = 'ui/fixtures/demo.json'
 
 /**
- * Stores the analysis of the sample repository: the page shows all its views with it to those who work on them. That
- * takes seconds, so the last one stays until the code that makes it changes, and with it the names of its files.
+ * Stores the analysis of the sample repository, with which developers can see all views of the page. This takes
+ * seconds, so the last one is reused until the code that creates it changes, and with it the hashes in its file names.
  *
  * @param {{ metafile: import('esbuild').Metafile }} programs
  */
@@ -165,11 +165,11 @@ function analyzeDemo() {
 
 /** @param {typeof import('esbuild')} esbuild */
 async function buildDesktop(esbuild) {
-  // The shell is there when the app runs, and the browser's driver when a test does.
+  // Electron is available when the app runs, and playwright-core when a test runs.
   const external = ['electron', 'playwright-core']
   await Promise.all([
     esbuild.build({ ...FOR_NODE, entryPoints: DESKTOP_PROGRAMS, outdir: desktopMade, external }),
-    // The page's side of the bridge is loaded into a sandbox, which knows no modules.
+    // The bridge runs in a sandbox, which doesn't support ES modules.
     esbuild.build({
       entryPoints: { bridge: 'desktop/bridge.ts' },
       outdir: desktopMade,
@@ -209,7 +209,7 @@ async function buildPage(esbuild) {
   for (const [name, file] of Object.entries(FONTS)) cpSync(require.resolve(file), join(ui, 'fonts', name))
 }
 
-/** A text that changes when any source does: a look at every file's time costs a few milliseconds. */
+/** Returns a text that changes with any source file. Checking the times of all files takes only a few milliseconds. */
 function sources() {
   let files = 0
   let newest = 0
@@ -219,7 +219,7 @@ function sources() {
     files++
     if (info.isDirectory()) for (const name of readdirSync(path)) visit(join(path, name))
   }
-  // What is built there would make itself stale.
+  // Leave out the output, because each build would make itself stale.
   const desktop = readdirSync(join(root, 'desktop')).filter((name) => name !== 'dist')
   const written = ['bin', 'common', 'src', 'ui', 'test/support/stand-in', 'scripts', 'package-lock.json']
   for (const path of [...written, ...desktop.map((name) => join('desktop', name))]) visit(join(root, path))

@@ -1,4 +1,4 @@
-// `npm run check`: types, lint, floors and unused code, side by side. Quick enough to run at every save.
+// `npm run check`: checks types, lint, import rules and unused code in parallel. Fast enough for every save.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -25,7 +25,7 @@ const CHECKS = {
   'unused code': ['knip', '--no-progress'],
 }
 
-/** Runs every check and prints what the failed ones say. */
+/** Runs all checks, and prints the output of those that fail. */
 export async function check() {
   const results = await Promise.all(Object.entries(CHECKS).map(([name, command]) => run(name, command)))
   for (const { name, output } of results.filter((result) => !result.ok)) console.error(`\n✗ ${name}\n${output.trim()}`)

@@ -1,13 +1,13 @@
 import type { Browser, BrowserServer } from 'playwright-core'
 import { findChromium } from './setup.mjs'
 
-/** Starts the system's Chromium, without a window unless it is asked for, and keeps it from asking the network for anything by itself. */
+/** Starts the installed Chromium, by default without a window. It makes no network requests of its own. */
 export async function launchChromium(how: { headless?: boolean } = {}): Promise<Browser> {
   const { chromium } = await import('playwright-core')
   return chromium.launch({ ...(await options()), ...how })
 }
 
-/** The same for several processes, which connect to it. */
+/** Starts a Chromium to which several processes can connect. */
 export async function serveChromium(): Promise<BrowserServer> {
   const { chromium } = await import('playwright-core')
   return chromium.launchServer(await options())

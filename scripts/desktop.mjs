@@ -1,4 +1,4 @@
-// `npm run desktop`: builds what is stale and starts the desktop app.
+// `npm run desktop`: starts the desktop app, and builds it first if it is stale.
 import { spawnSync } from 'node:child_process'
 import { createRequire } from 'node:module'
 import { preparePackages, root } from './setup.mjs'
@@ -9,7 +9,7 @@ await buildIfStale()
 const { status } = spawnSync(electron(), [root, ...process.argv.slice(2)], { stdio: 'inherit' })
 process.exitCode = status ?? 1
 
-/** The program that the app runs in: its package fetches it when it is asked for the first time. */
+/** Returns the path of Electron's program, which its package downloads on first use. */
 function electron() {
   try {
     return createRequire(import.meta.url)('electron')

@@ -1,5 +1,5 @@
-// Times one step of reading a repository's Go code, in a process that has read none before: `read` reads every file once,
-// `first` indexes them, `again` indexes them after ten edits. Prints milliseconds.
+// Measures one step of reading a repository's Go code in a new process, so that nothing is cached: `read` reads every
+// file once, `first` indexes them, and `again` indexes them after ten edits. Prints the time in milliseconds.
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { listWorkingFiles, readWorking } from '../src/git/files/working-files.ts'

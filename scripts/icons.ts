@@ -1,4 +1,4 @@
-// `npm run icons`: draws the desktop app's pictures from their one drawing.
+// `npm run icons`: draws the icons of the desktop app from `icon.svg`.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PKG_ROOT } from '../src/base/state/home.ts'
@@ -7,7 +7,7 @@ import { launchChromium } from './chromium.ts'
 const assets = join(PKG_ROOT, 'desktop/assets')
 const drawing = readFileSync(join(assets, 'icon.svg'), 'utf8')
 
-// The menu bar gives its icons their colour, and wants nothing but the shape.
+// macOS chooses the color of icons in the menu bar, so they contain only the shape.
 const shape = `<style>#tile { display: none } #mark { stroke: #000 } #tip { fill: #000 } svg { background: none }</style>`
 const inMenuBar = drawing.replace('viewBox="0 0 1024 1024"', 'viewBox="220 220 600 600"')
 

@@ -1,5 +1,5 @@
-// `node scripts/run.mjs scripts/models.ts`: models to try the AI texts with, without a key. Their answers are made from the
-// prompts alone, so they are true to the diff, and dull.
+// `node scripts/run.mjs scripts/models.ts`: starts fake models, to try the AI texts without a key. Their answers are
+// based on the prompts alone, so they match the diff, but are dull.
 import { playModelsOn } from '../test/support/services/models.ts'
 import { openServices } from '../test/support/services/services.ts'
 

@@ -1,4 +1,4 @@
-// `npm run picture`: takes the pictures of the README from the page as it is: an agent's answer at its line of the demo.
+// `npm run picture`: takes the screenshots of the README, which show an agent's answer in the sample repository.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

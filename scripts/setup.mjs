@@ -1,4 +1,4 @@
-// What the project needs before anything of it can run. Plain Node: it works in a fresh clone.
+// Prepares everything that the other scripts need. It uses only Node.js, so it works in a fresh clone.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
@@ -7,8 +7,8 @@ import { fileURLToPath } from 'node:url'
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
 /**
- * Ends with a sentence when Node.js or git is missing or too old, and installs the packages when they are stale. Whoever only
- * wants to run Quillo needs a tenth of them, unless they have all already.
+ * Exits with a message if git is missing or Node.js is too old, and installs the packages if they are stale. With
+ * `onlyToRun`, only the tenth that Quillo needs to run is installed, unless all packages are there already.
  */
 export function preparePackages({ onlyToRun = false } = {}) {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number)
@@ -19,22 +19,22 @@ export function preparePackages({ onlyToRun = false } = {}) {
   const hasAll = existsSync(join(root, 'node_modules/vitest'))
   if (packagesAreFresh() && (hasAll || onlyToRun)) return
   console.log('Installing the packages…')
-  // npm names its own script when it started us, which also finds it where it isn't on the PATH.
+  // npm passes the path of its script to its child processes. This works even if npm isn't on the PATH.
   const npm = process.env.npm_execpath?.endsWith('.js') ? [process.execPath, process.env.npm_execpath] : ['npm']
-  // With NODE_ENV=production npm would leave out what we build with.
+  // With NODE_ENV=production, npm would leave out the packages for the build.
   const which = onlyToRun && !hasAll ? '--omit=dev' : '--include=dev'
   const [command = 'npm', ...args] = [...npm, 'ci', which, '--loglevel=error']
   if (spawnSync(command, args, { cwd: root, stdio: 'inherit' }).status !== 0)
     fail('The packages could not be installed.')
 }
 
-/** npm leaves a copy of the lock file beside the packages it installed. */
+/** npm stores a copy of the lock file next to the installed packages. */
 function packagesAreFresh() {
   const installed = join(root, 'node_modules/.package-lock.json')
   return existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs
 }
 
-/** @returns {Promise<string | undefined>} the program of an installed Chromium: as set, on the `PATH`, or in a usual place */
+/** @returns {Promise<string | undefined>} the path of Chromium: as configured, on the `PATH`, or in a usual place */
 export async function findChromium() {
   const { chromium } = await import('playwright-core')
   const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
@@ -47,7 +47,7 @@ export async function findChromium() {
   ].find((file) => file && existsSync(file))
 }
 
-/** Finds the programs that the desktop app's tests play a Mac's tools with, or installs them. */
+/** Installs the programs with which the tests of the desktop app simulate the tools of a Mac, if they are missing. */
 export function prepareTools() {
   const missing = ['unzip', 'openssl'].filter((tool) => spawnSync(tool, ['-v'], { stdio: 'ignore' }).error)
   if (missing.length === 0) return
@@ -62,7 +62,7 @@ export async function prepareChromium() {
   console.log('Installing Chromium for the browser tests…')
   if (process.getuid?.() === 0 && isDebian()) {
     installPackages('chromium', 'procps')
-    // What people get as the agents' browser, where the system has it: tests of that one are truer then.
+    // Users get this program as the agents' browser, so tests should use it if the system provides it.
     installPackages('chromium-headless-shell')
   }
   if (!(await findChromium())) {

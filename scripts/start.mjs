@@ -1,4 +1,4 @@
-// `npm start`: installs and builds what is stale, then opens Quillo in this very process.
+// `npm start`: installs and builds what is stale, then runs Quillo in this process.
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { preparePackages, root } from './setup.mjs'
@@ -7,7 +7,7 @@ preparePackages({ onlyToRun: true })
 const { buildIfStale } = await import('./build.mjs')
 await buildIfStale()
 
-// npm runs us in the project's folder; people name other folders from where they stand.
+// npm changes to the project's folder, but the user's paths are relative to the folder where they ran it.
 if (process.env.INIT_CWD) process.chdir(process.env.INIT_CWD)
 const program = join(root, 'dist/bin/quillmap.js')
 const { firstStart } = await import(pathToFileURL(join(root, 'dist/src/first-start.js')).href)

@@ -1,4 +1,4 @@
-// `npm test`: proves the whole project on a fresh machine. Arguments go to the test runner and narrow what it runs.
+// `npm test`: runs all checks and tests, also on a new machine. Arguments are passed to vitest.
 import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -32,7 +32,7 @@ function runTests(args) {
       stdio: 'inherit',
     })
     const { numPassedTests: passed, numFailedTests: failed, testResults } = JSON.parse(readFileSync(results, 'utf8'))
-    // A file that could not be loaded, or an error outside any test, fails the run without a failed test.
+    // A file that couldn't be loaded, or an error outside of any test, fails the run without a failed test.
     return { passed, failed: status === 0 ? 0 : Math.max(1, failed), names: testResults.flatMap(failedIn) }
   } catch {
     return { passed: 0, failed: 1, names: [] }
@@ -42,7 +42,8 @@ function runTests(args) {
 }
 
 /**
- * The names of a file's failed tests, which stand far above by the end; the file's own when it couldn't be loaded.
+ * Returns the names of a file's failed tests, or its path if it couldn't be loaded. They are repeated at the end,
+ * because the test runner prints them far above.
  *
  * @param {{ name: string, status: string, assertionResults: { status: string, fullName: string }[] }} file
  */

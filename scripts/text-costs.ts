@@ -1,6 +1,6 @@
-// `node scripts/run.mjs scripts/text-costs.ts <commit> [closed]`: what the AI texts ask of the models while somebody makes this
-// commit's change again, file by file, looks through it, mends it, commits and merges it. It takes 13 minutes, for it waits as
-// in life. With "closed", no page is open meanwhile.
+// `node scripts/run.mjs scripts/text-costs.ts <commit> [closed]`: counts the model requests for the AI texts while a
+// user repeats the change of a commit: edits its files, reviews and fixes them, commits and merges. It takes 13
+// minutes, because it waits as a user would. With "closed", no page is open.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
@@ -17,10 +17,10 @@ import { launchChromium } from './chromium.ts'
 const BETWEEN_SAVES_MS = 12_000
 const AT_REST_MS = 180_000
 const ANSWER_MS = 4000
-/** Files that are edited once more after the first look. */
+/** The number of files that are edited again after the review. */
 const MENDED = 3
 
-// As on a machine that has nothing else to do: on a busy one, the engine puts off looking at changes.
+// Pretend that the machine is idle, because the engine postpones its checks on a busy one.
 os.loadavg = () => [0, 0, 0]
 syncBuiltinESMExports()
 
@@ -49,7 +49,7 @@ const answers = setInterval(() => {
 }, ANSWER_MS)
 
 let told = 0
-/** What was asked since the last step, and how much of it had been asked word for word before. */
+/** Prints the requests since the last step, and how many of them were exact repetitions. */
 function tell(step: string, since = told): void {
   const all = models.asked.map(({ prompt }) => prompt)
   const asked = models.asked.slice(since)

@@ -14,7 +14,7 @@ import type { Row } from './input/row.ts'
 
 let state: Promise<string> | undefined
 
-/** A state folder in which an engine runs. */
+/** Returns the state folder of a running engine. */
 function running({ folder }: BenchInput): Promise<string> {
   state ??= (async () => {
     const home = join(folder, 'desktop')
@@ -27,7 +27,6 @@ function running({ folder }: BenchInput): Promise<string> {
   return state
 }
 
-/** From starting the app to its window. */
 export const appStart: Row = {
   name: 'start of the desktop app with an engine running',
   against: 'an empty Node.js start and the login shell',
@@ -59,7 +58,7 @@ export const appStart: Row = {
 const SIZE = 300_000_000
 const CHUNK = Buffer.alloc(1_000_000, 'quillo')
 
-/** Serves a release's archive, and gives its address and hash. */
+/** The address and the hash of a release's archive on a local server. */
 let release: Promise<{ url: string; sha256: string }> | undefined
 function serveRelease() {
   release ??= (async () => {

@@ -17,7 +17,7 @@ const MB = 2 ** 20
 const SENT = 200 * MB
 const TABS = 30
 
-/** Plays the browser, which has much to tell, and the agent, who reads it all. Away from this thread, which is measured. */
+/** Simulates a browser and an agent that reads everything, in a worker, because this thread is measured. */
 const ENDS = `
   const { connect, createServer } = require('node:net')
   const { parentPort } = require('node:worker_threads')
@@ -63,7 +63,7 @@ async function startEnds(): Promise<Ends> {
   return { worker, browserPort }
 }
 
-/** Has the agent read everything through this port, and gives the milliseconds that it took. */
+/** Makes the agent read everything through this port, and returns the time in milliseconds. */
 async function readThrough(worker: Worker, port: number): Promise<number> {
   const start = performance.now()
   worker.postMessage(port)
@@ -105,7 +105,7 @@ export const browserTunnel: Row = {
   },
 }
 
-/** How much more memory this process takes at most while messages pass, in megabytes. */
+/** Returns the additional peak memory of this process during the transfer, in megabytes. */
 export async function tunnelMemory(): Promise<number> {
   await endsOf()
   const before = process.memoryUsage.rss()
@@ -122,7 +122,7 @@ let browser: Promise<string> | undefined
 
 const browserAt = (port: number) => (browser ??= startBrowser(port))
 
-/** Starts a browser with 30 tabs, and gives its address. */
+/** Starts a browser with 30 tabs, and returns its address. */
 async function startBrowser(port: number): Promise<string> {
   const url = `http://127.0.0.1:${port}`
   const profile = mkdtempSync(join(tmpdir(), 'quillmap-bench-browser-'))
@@ -130,7 +130,7 @@ async function startBrowser(port: number): Promise<string> {
   const chromium = spawn((await findChromium()) ?? '', args, { stdio: 'ignore', detached: true })
   chromium.unref()
   process.once('exit', () => {
-    // With its helpers, which write to the profile as well.
+    // Kill the whole process group, because the browser's helpers also write to the profile.
     if (chromium.pid) process.kill(-chromium.pid, 'SIGKILL')
     rmSync(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
   })

@@ -8,7 +8,7 @@ import { commentFile, readComments, saveComments } from '../../../src/comments/c
 import { commentsOf } from '../engine/comments-at-rest.ts'
 import type { Row } from '../input/row.ts'
 
-// One alone differs too much from the next.
+// The times of single runs vary too much.
 const TIMES = 10
 
 const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')
@@ -22,7 +22,7 @@ async function run(args: readonly string[], options: Parameters<typeof runProgra
 
 const bareStart = { against: `${TIMES} of \`node -e 0\``, unavoidable: () => run(['-e', '0']) }
 
-/** Runs the program beside an engine that answers at once. */
+/** Runs the program next to an engine that responds immediately. */
 async function runBesideEngine(folder: string, args: readonly string[], input?: string): Promise<void> {
   const server = createServer((_request, response) => response.end('{}')).listen(0, '127.0.0.1')
   await new Promise((resolve) => server.once('listening', resolve))

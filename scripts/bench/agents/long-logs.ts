@@ -6,7 +6,7 @@ import type { Row } from '../input/row.ts'
 
 const LINES = '2026-03-01T09:00:00.000Z [quillmap] read the codebase of shop in 1.2s\n'.repeat(25_000)
 
-/** Saves a report with an engine log that is this long; what comes before its end is empty. */
+/** Returns how long a report takes with a log of this size, in milliseconds. Only its end contains text. */
 function report(folder: string, megabytes: number): number {
   const log = home('server.log')
   mkdirSync(home(), { recursive: true })

@@ -4,7 +4,7 @@ import type { Row } from '../input/row.ts'
 
 const BASE = 'refs/heads/main'
 
-/** What every agent that claims comments waits for. */
+/** Every agent that claims comments waits for this. */
 export const stateAgain: Row = {
   name: 'the state of 500 changed files, measured again',
   against: 'the two listings it is made of',

@@ -2,7 +2,7 @@ import { lookupSource, parseMap, type SourceMap } from '../../../src/browser/poi
 import type { Row } from '../input/row.ts'
 
 const LINES = 200_000
-/** Those of a map of 20 MB, whose rest is the text of its sources. */
+/** The mappings of a 20 MB source map. The rest would be the text of its sources. */
 const MAPPINGS = 'AAAA,IACI,MAAM,IAAI,QAAQ,UACpB;'.repeat(LINES)
 const SEMICOLON = 59
 const DIGITS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
@@ -10,7 +10,7 @@ const VALUES = Int8Array.from({ length: 128 }, (_, code) => DIGITS.indexOf(Strin
 
 const read = () => parseMap({ sources: ['src/app.tsx'], sourceRoot: '', mappings: MAPPINGS })!
 
-/** Finds the last place, for which all before it must be added up. */
+/** Finds the last position. Each one is relative to the one before, so this decodes all of them. */
 function walk(): number[] {
   let [column, source, sourceLine, numbers, value, shift] = [0, 0, 0, 0, 0, 0]
   for (let at = 0; at < MAPPINGS.length; at++) {

@@ -6,10 +6,10 @@ import type { BenchInput } from '../input/input.ts'
 import type { Row } from '../input/row.ts'
 
 const LAST = 4 * 2 ** 20
-// One takes less than the clock can tell.
+// A single run is too short to measure.
 const TIMES = 50
 
-/** What happens when the engine first hears of a long conversation. */
+/** The engine does this when it sees a long conversation for the first time. */
 export const firstQuestions: Row = {
   name: `${TIMES} first looks for questions in a transcript of 300 MB`,
   against: 'reading and splitting its last 4 MiB',
@@ -29,7 +29,7 @@ export const firstQuestions: Row = {
   },
 }
 
-/** A conversation in which the agent reads and edits files, and says now and then what it does. */
+/** Returns the file of a conversation in which the agent reads files, and sometimes says what it is doing. */
 function transcriptOf({ folder }: BenchInput): string {
   const file = join(folder, 'transcript.jsonl')
   if (existsSync(file)) return file

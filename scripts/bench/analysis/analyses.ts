@@ -15,7 +15,7 @@ async function step(...args: ['scan' | 'first' | 'next' | 'worktree', ...repos: 
   return took
 }
 
-/** In megabytes, of all processes so far that scanned and analysed. */
+/** Returns the peak memory of all scans and analyses so far, in megabytes. */
 export const analysisMemory = (): number => Math.round(peak)
 
 const beside = {
@@ -63,7 +63,7 @@ function withBundle({ folder, large }: BenchInput): string {
   return worktree
 }
 
-/** Two worktrees of one repository, each with a change. */
+/** Returns two worktrees of one repository, each with a change. */
 function goWorktrees(input: BenchInput): [string, string] {
   const repo = goRepo(input)
   const other = join(input.folder, 'go-task')

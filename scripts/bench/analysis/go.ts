@@ -35,7 +35,7 @@ export const goCalls: Row = {
 const NO_OTHER_FILES = new Set<string>()
 let texts = 0
 
-/** Ten files with three lines a call, each on a variable of its own. What was read last is remembered: no text comes twice. */
+/** Reads ten files with three lines for each call. All texts are different, because the last one is cached. */
 function readCalls(calls: number): void {
   const lines = Array.from({ length: calls }, (_, n) => `\tstore${n} := NewStore${n}(db)\n\tstore${n}.Place${n}(ctx)\n`)
   for (let n = 0; n < 10; n++) {
@@ -44,7 +44,7 @@ function readCalls(calls: number): void {
   }
 }
 
-/** A repository of 10,000 Go files, written when it is first asked for. */
+/** Returns a repository with 10,000 Go files, which is created on the first call. */
 export function goRepo({ folder }: BenchInput): string {
   const repo = join(folder, 'go')
   if (existsSync(repo)) return repo

@@ -8,7 +8,7 @@ import type { Row } from '../input/row.ts'
 const FILES = 100
 const LINES = 1000
 
-/** A repository with 200,000 changed lines: all of its 100,000 lines, as they were and as they are. */
+/** Returns a repository in which all 100,000 lines were replaced, which makes a diff of 200,000 lines. */
 export function longChange({ folder }: BenchInput): string {
   const repo = join(folder, 'long')
   if (existsSync(repo)) return repo

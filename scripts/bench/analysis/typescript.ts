@@ -6,10 +6,10 @@ import type { Row } from '../input/row.ts'
 const FILES = 20_000
 const TSCONFIG = '{ "compilerOptions": { "paths": { "@/*": ["./src/*"] } } }'
 
-/** Paths by hundreds in a folder, each with a text of some 60 lines that imports five others. */
+/** By path: files of about 60 lines with five imports each. Every folder has a hundred of them. */
 const texts = new Map<string, string>()
 
-/** As an analysis meets the files: with a list of its own, and nothing remembered. */
+/** Uses a new list of files each time, as an analysis does, so that nothing is cached. */
 export const aliases: Row = {
   name: `five imports in each of ${FILES} TypeScript files, found and resolved through a root alias`,
   against: 'finding them in the text',

@@ -10,10 +10,10 @@ let known: Promise<OpenEngine> | undefined
 const resting = (input: BenchInput) => (known ??= start(input))
 
 const IDLE_MS = 10_000
-/** What people wait between two saves, or longer. */
+/** Users rarely save again within this time. */
 export const PAUSE_MS = 3000
 
-/** An engine that has read what it wants to read of 40 changes. */
+/** Starts an engine with 40 changes, and waits until it has nothing left to do. */
 async function start({ folder, busy }: BenchInput): Promise<OpenEngine> {
   const engine = await openEngine(join(folder, 'resting'), [busy])
   await wait(IDLE_MS)

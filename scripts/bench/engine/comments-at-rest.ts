@@ -8,12 +8,12 @@ import { WorkTracker } from '../../../src/work/work-tracker.ts'
 import type { BenchInput } from '../input/input.ts'
 import type { Row } from '../input/row.ts'
 
-// One takes less than the clock can tell.
+// A single round is too short to measure.
 const ROUNDS = 500
 
 let bridge: Promise<AgentBridge> | undefined
 
-/** What the engine's timers do every second or three while nobody writes anything. */
+/** The engine's timers do this every few seconds, even if there are no new comments. */
 export const commentsAtRest: Row = {
   name: `${ROUNDS} rounds over the comments of 40 worktrees, 120 in each`,
   against: 'looking at the time of each file',
@@ -32,7 +32,7 @@ export const commentsAtRest: Row = {
   },
 }
 
-/** An idle agent in every worktree, which has some of the comments in hand. */
+/** Adds an idle agent to every worktree, with comments that it has claimed. */
 async function withAgents({ busy, folder, worktrees }: BenchInput): Promise<AgentBridge> {
   const tracker = new WorkTracker({ repos: [busy], persist: false })
   await tracker.tick()
@@ -47,7 +47,7 @@ async function withAgents({ busy, folder, worktrees }: BenchInput): Promise<Agen
   return createAgentBridge(host, { answersSince: '', stepEnded() {}, noteWorkDir() {} })
 }
 
-/** Comments as long as real ones, each with an answer. */
+/** Returns comments of realistic length, each with an answer. */
 export function commentsOf(length: number, to = 'claude:1'): Comment[] {
   return Array.from({ length }, (_, n) => ({
     id: n.toString(16).padStart(6, '0'),

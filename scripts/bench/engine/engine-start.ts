@@ -8,7 +8,6 @@ import { PKG_ROOT } from '../../../src/base/state/home.ts'
 import { statusOf } from '../input/git-status.ts'
 import type { Row } from '../input/row.ts'
 
-/** From starting the program to a list that holds every change, against `git status` in the same folders. */
 export const engineStart: Row = {
   name: 'engine start to the list of 41 changes',
   against: '`git status` in the same folders, four at a time',
@@ -16,7 +15,7 @@ export const engineStart: Row = {
     const program = join(PKG_ROOT, 'dist/bin/quillmap.js')
     const engine = spawn(process.execPath, [program, 'up', busy, large, '--port', '0'], { stdio: 'ignore' })
     while ((await listed()) < worktrees.length + 1) await wait(5)
-    // The next run must not take this engine for its own.
+    // The next run must not mistake this engine for its own.
     engine.kill('SIGKILL')
     rmSync(engineFile())
   },

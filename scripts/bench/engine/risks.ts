@@ -13,7 +13,7 @@ import type { Row } from '../input/row.ts'
 const REPORTED = [0, 40, 80, 120, 160]
 const reports = REPORTED.map((n) => ({
   text: `Without \`total${n}\`, \`close${n}\` fails for an \`Order${n}\``,
-  // Within `find`: who calls that is searched for as well.
+  // This line is inside `find`, so the callers of that function are searched for as well.
   cite: [{ file: `src/part-${Math.floor(n / 50)}/file-${n}.ts`, line: 27 }],
 }))
 const searched = REPORTED.flatMap((n) => [`find${n}`, `total${n}`, `close${n}`, `Order${n}`])
@@ -28,7 +28,7 @@ export const riskSearches: Row = {
   },
 }
 
-// As many as one walkthrough holds.
+// A walkthrough of more files is split into parts.
 const REVIEWED = 30
 
 let known: Analysis | undefined
@@ -38,10 +38,10 @@ const changeIn = (worktree: string): Analysis => {
   return { ...known, files: known.files.slice(0, REVIEWED) }
 }
 
-/** Models that answer at once. */
+/** A fake model that answers immediately. */
 const complete: Complete = async (_, prompt) => JSON.stringify(answerTo(prompt, shapeIn(prompt)!))
 
-/** The risks of a change, kept under a name. */
+/** Returns the risks of a change. `repo` is only a name under which they are stored. */
 const risksOf = (repo: string, worktree: string, analysis: Analysis, generate = true): Promise<RiskSet | null> =>
   changeRisks({
     repo,
@@ -63,7 +63,7 @@ export const waitDuringReview: Row = {
   async measure({ large }) {
     const analysis = changeIn(large)
     let isOver = false
-    // Under a new name each time: nothing of it is written yet.
+    // The name is new each time, so that no risks are stored under it.
     const reviewed = risksOf(`review-${reviews++}`, large, analysis).finally(() => {
       isOver = true
     })
@@ -80,7 +80,7 @@ export const waitDuringReview: Row = {
   unavoidable: ({ large }) => statusOf([large]),
 }
 
-/** How long a look at written risks takes, of which nothing is remembered at the first one. */
+/** Measures how long it takes to load stored risks, first without and then with cached data, in milliseconds. */
 async function looks(worktree: string): Promise<{ first: number; second: number }> {
   await risksOf('looked-at', worktree, changeIn(worktree))
   const analysis = changeIn(worktree)

@@ -6,7 +6,7 @@ import { statusOf } from '../input/git-status.ts'
 import type { BenchInput } from '../input/input.ts'
 import type { Row } from '../input/row.ts'
 
-/** A tracker that knows all worktrees and has read what it wants to read. */
+/** A tracker that knows all worktrees, and has nothing left to do. */
 let known: Promise<WorkTracker> | undefined
 
 async function track({ busy }: BenchInput): Promise<WorkTracker> {
@@ -33,7 +33,7 @@ export const roundAfterEdit: Row = {
   name: 'a round after one edit',
   async measure(input) {
     appendFileSync(join(input.worktrees[20]!, 'task-20.ts'), '// More.\n')
-    // Until the system has told of it.
+    // Wait for the file event.
     await wait(100)
     const start = performance.now()
     await round(input)

@@ -11,11 +11,11 @@ import type { Row } from '../input/row.ts'
 
 interface Served {
   ask(path: string, body?: object): Promise<ArrayBuffer>
-  /** The port at which it looks for the agents' browser. */
+  /** The port on which the engine expects the agents' browser. */
   browserPort: number
-  /** The change of 200,000 lines. */
+  /** The change with 200,000 lines. */
   long: WorkItem
-  /** The most memory it has used so far, in megabytes. */
+  /** The engine's peak memory until it had analyzed all changes, in megabytes. */
   peak: number
 }
 
@@ -23,7 +23,7 @@ let known: Promise<Served> | undefined
 
 export const served = (input: BenchInput): Promise<Served> => (known ??= start(input))
 
-/** An engine that has read 41 changes, one of them with 200,000 lines. */
+/** Starts an engine, and waits until it has analyzed 41 changes, one of them with 200,000 lines. */
 async function start(input: BenchInput): Promise<Served> {
   const long = longChange(input)
   const port = await freePort()
@@ -39,7 +39,7 @@ async function start(input: BenchInput): Promise<Served> {
   for (;;) {
     peak = Math.max(peak, engine.memory())
     const changes = await list()
-    // All are read in the end: those beyond the newest five once somebody adds them.
+    // Only the newest changes are analyzed automatically. Add the older ones, as a user could.
     const older = changes.filter((change) => change.older).map((change) => change.id)
     if (older.length > 0) await ask('/api/added-work', { ids: older, on: true })
     const change = changes.find(({ path }) => path === long)
@@ -76,7 +76,7 @@ export const analysisAgain: Row = {
   },
 }
 
-/** The median of so many requests, one after another. */
+/** Returns the median time of this many requests, in milliseconds. They are sent one after another. */
 export async function medianOf(count: number, ask: () => Promise<unknown>): Promise<number> {
   const times: number[] = []
   for (let n = 0; n < count; n++) {

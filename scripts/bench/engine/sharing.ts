@@ -21,7 +21,7 @@ interface Step {
   hunks: { oldStart: number; newStart: number; lines: [type: string, text: string][] }[]
 }
 
-/** The largest walkthrough that can be shared, of lines as code has them. */
+/** Returns the largest walkthrough that can be shared, with realistic lines. */
 function largestWalk(): Step[] {
   const modules = Array.from({ length: 100 }, (_, n) => moduleText(n))
   const code = modules.join(' ').replace(/\s+/g, ' ')
@@ -32,7 +32,7 @@ function largestWalk(): Step[] {
   })
 }
 
-/** The request that shares it. Made once: a measured request must not wait for this. */
+/** The body of the request that shares it. It is created only once, so that this isn't measured. */
 let request: Uint8Array | undefined
 const requestBody = () => {
   request ??= Buffer.from(JSON.stringify({ walk: 'largest', walkthrough: { title: 'Orders', steps: largestWalk() } }))
@@ -40,7 +40,7 @@ const requestBody = () => {
 }
 
 interface Engine extends Omit<EngineProcess, 'processorMs'> {
-  /** What it took before it shared anything. */
+  /** The memory before anything was shared, in megabytes. */
   idle: number
 }
 
@@ -48,7 +48,7 @@ let known: Promise<Engine> | undefined
 
 const engineOf = ({ folder }: BenchInput) => (known ??= start(join(folder, 'sharing')))
 
-/** An engine with somebody signed in. */
+/** Starts an engine with a signed-in user. */
 async function start(state: string): Promise<Engine> {
   const backend = createServer(async (request, response) => {
     await buffer(request)
@@ -69,7 +69,7 @@ async function start(state: string): Promise<Engine> {
   return { ask, memory, idle: memory() }
 }
 
-/** Shares the walkthrough and gives how long that took; the link is taken back afterwards. */
+/** Shares the walkthrough, and returns how long that took, in milliseconds. The link is deleted again. */
 async function share(input: BenchInput): Promise<number> {
   const { ask } = await engineOf(input)
   const body = requestBody()
@@ -85,7 +85,7 @@ export const sharing: Row = {
   measure: share,
   against: 'hiding the secrets in its lines',
   async unavoidable() {
-    // Read back, since parts of one long text take longer to search.
+    // Copy the lines, because searching the slices of one long string is slower.
     const steps: Step[] = JSON.parse(JSON.stringify(largestWalk()))
     const lines = steps.flatMap(({ hunks }) => hunks.flatMap((hunk) => hunk.lines))
     const start = performance.now()
@@ -116,7 +116,7 @@ export const waitWhileSharing: Row = {
   unavoidable: async (input) => (await share(input)) / 20,
 }
 
-/** How much more memory the engine takes while it shares, in megabytes. */
+/** Returns the additional peak memory of the engine while it shares, in megabytes. */
 export async function sharingMemory(input: BenchInput): Promise<number> {
   const { memory, idle } = await engineOf(input)
   let peak = 0

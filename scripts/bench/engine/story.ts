@@ -18,7 +18,7 @@ const CHANGED = 120
 const edited = (n: number, by: string) =>
   moduleText(n).replace('  return { id,', `  console.log('${by}', id)\n  return { id,`)
 
-/** A repository with 120 changed source files, and their analysis. */
+/** Returns a repository with 120 changed source files, and its analysis. */
 function change({ folder }: BenchInput): { repo: string; analysis: Analysis } {
   const repo = join(folder, 'told')
   if (!existsSync(repo)) {
@@ -28,14 +28,14 @@ function change({ folder }: BenchInput): { repo: string; analysis: Analysis } {
     for (let n = 0; n < CHANGED; n++) writeFileSync(join(repo, `file-${n}.ts`), edited(n, 'found'))
   }
   known ??= analyze(repo, { base: 'HEAD' })
-  // Another object each time, as after a restart: nothing is remembered of it.
+  // A new object each time, so that nothing is cached for it, as after a restart.
   return { repo, analysis: structuredClone(known) }
 }
 
 let known: Analysis | undefined
 let sent = 0
 
-/** Answers at once. */
+/** A fake model that answers immediately. */
 const complete: Complete = async (_, prompt) => {
   sent += prompt.length
   return JSON.stringify(answerTo(prompt, shapeIn(prompt)!))
@@ -90,7 +90,7 @@ export const storyAgain: Row = {
   unavoidable: async (input) => analyze(change(input).repo, { base: 'HEAD' }),
 }
 
-/** The characters that models are sent meanwhile. */
+/** Returns the number of characters that are sent to models during a job. */
 async function charactersOf(job: () => Promise<unknown>): Promise<number> {
   const before = sent
   await job()

@@ -20,11 +20,11 @@ async function track(input: BenchInput): Promise<WorkTracker> {
 
 async function writeComments({ worktrees }: BenchInput): Promise<void> {
   for (const folder of worktrees) saveComments(folder, COMMENTS)
-  // A file that was written just now is read again each time.
+  // Files that have just been written aren't cached yet.
   await wait(200)
 }
 
-/** How long the list takes that a page gets with every event, in milliseconds. */
+/** Returns how long it takes to create the list that pages receive with every event, in milliseconds. */
 async function list(input: BenchInput): Promise<number> {
   known ??= track(input)
   const tracker = await known

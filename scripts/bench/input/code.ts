@@ -1,7 +1,4 @@
-/**
- * The code of a shop's module: what it exports is called by its neighbours, and some modules write tables, answer requests
- * or show pages.
- */
+/** Returns a module of a shop, which calls its neighbor. Some modules also write to tables or handle requests. */
 export function moduleText(n: number): string {
   const parts = [
     `import { find${n - 1}, type Order${n - 1} } from './file-${n - 1}'`,

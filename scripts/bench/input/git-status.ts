@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
-/** Runs `git status` alone in these folders, four at a time. */
+/** Runs `git status` in these folders, four at a time. */
 export async function statusOf(folders: readonly string[]): Promise<void> {
   const left = [...folders]
   const next = async (): Promise<void> => {

@@ -4,7 +4,6 @@ import type { Page } from 'playwright-core'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
 import { launchChromium } from '../../chromium.ts'
 
-/** Runs something in a page of its own, which is as large as a laptop's. */
 export async function inPage<T>(run: (page: Page) => Promise<T>): Promise<T> {
   const browser = await launchChromium()
   try {
@@ -14,7 +13,7 @@ export async function inPage<T>(run: (page: Page) => Promise<T>): Promise<T> {
   }
 }
 
-/** Makes a script of these lines, which import modules from `ui/` as if they stood there. */
+/** Bundles a script for the page. Its imports are relative to `ui/`. */
 export async function pageScript(contents: string, how: BuildOptions = {}): Promise<string> {
   const { outputFiles } = await build({
     stdin: { contents, resolveDir: join(PKG_ROOT, 'ui'), loader: 'ts' },

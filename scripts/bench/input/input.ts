@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import { moduleText } from './code.ts'
 
 export interface BenchInput {
-  /** For whatever a row writes; removed at the end. */
+  /** For the files of the benchmarks. It is deleted at the end. */
   folder: string
-  /** A repository of 20,000 modules, with 500 of them changed on the branch it is on. */
+  /** A repository with 20,000 modules. The current branch changes 500 of them. */
   large: string
   /** A small repository. */
   busy: string
-  /** 40 worktrees of `busy`, each with a commit and an edit of its own. */
+  /** 40 worktrees of `busy`, each with a commit and an uncommitted edit. */
   worktrees: string[]
 }
 
@@ -18,12 +18,12 @@ const FILES = 20_000
 const CHANGED = 500
 const WORKTREES = 40
 
-/** What each changed module does besides from now on. */
+/** The code that is added to each changed module. */
 const ADDED = `  console.log('found', id)
   await db.query('UPDATE orders_10 SET seen = now() WHERE id = $1', [id])
   await fetch('https://mail.example.com/found', { method: 'POST' })`
 
-/** The repositories that rows measure on, each written when it is first asked for. */
+/** Returns the repositories for the benchmarks. They are created when they are first accessed. */
 export function makeInput(folder: string): BenchInput {
   let large: string | undefined
   let small: Pick<BenchInput, 'busy' | 'worktrees'> | undefined
@@ -79,7 +79,7 @@ function makeRepo(folder: string, files: number, textOf = smallText): void {
   commitAll(folder)
 }
 
-/** Makes a folder a repository with all that it holds. */
+/** Turns a folder into a repository, and commits all of its files. */
 export function commitAll(folder: string): void {
   git(folder, 'init', '--quiet', '--initial-branch', 'main')
   git(folder, 'config', 'gc.auto', '0')
@@ -87,7 +87,7 @@ export function commitAll(folder: string): void {
   git(folder, 'commit', '--quiet', '--message', 'Start')
 }
 
-/** Another worktree of a repository, with one more file committed in it. */
+/** Adds a worktree to a repository, and commits another file in it. */
 export function worktreeWith(repo: string, folder: string, path: string, text: string): void {
   git(repo, 'worktree', 'add', '--quiet', '--detach', folder)
   writeFileSync(join(folder, path), text)
@@ -95,7 +95,7 @@ export function worktreeWith(repo: string, folder: string, path: string, text: s
   git(folder, 'commit', '--quiet', '--message', 'One more file')
 }
 
-/** 50 files a folder. */
+/** Each folder has 50 files. */
 const pathOf = (n: number) => `src/part-${Math.floor(n / 50)}/file-${n}.ts`
 
 export function git(folder: string, ...args: string[]): void {

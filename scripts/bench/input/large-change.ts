@@ -5,10 +5,9 @@ import type { Layer } from '../../../common/records/profile.ts'
 import { COLUMNS, sampleChange } from '../../../test/support/page/sample-change.ts'
 
 const LAYERS: Layer[] = ['ui', 'entry', 'service', 'service', 'data']
-/** As many items as wanted, each made for its place. */
 export const list = <T>(length: number, make: (at: number) => T): T[] => Array.from({ length }, (_, at) => make(at))
 
-/** A change of 500 files with 100 new lines each, which makes a map of 1,500 boxes. */
+/** Returns a change of 500 files with 100 new lines each, which has a map of 1,500 boxes. */
 export function largeChange(): Analysis {
   const lines = list(100, (at) => ({ t: '+' as const, text: `  const value${at} = await load(${at})`, newNo: at + 1 }))
   const hunks = [{ header: '@@ -0,0 +1,100 @@', oldStart: 0, newStart: 1, lines }]
@@ -57,7 +56,7 @@ export function largeChange(): Analysis {
   return { ...sampleChange(), files, nodes, edges: edgesAmong(files), ops: [] }
 }
 
-/** Every caller leads to a few others of the next layer. */
+/** Connects each caller to a few boxes of the next layer. */
 function edgesAmong(files: readonly AnalysisFile[]): MapEdge[] {
   const idsOf = (layer: Layer) => files.filter((file) => file.layer === layer).map((file) => `file:${file.path}`)
   const [screens, handlers, services, data] = [idsOf('ui'), idsOf('entry'), idsOf('service'), idsOf('data')]

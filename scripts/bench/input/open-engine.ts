@@ -3,11 +3,11 @@ import type { ChangesReply, WorkItem } from '../../../common/records/work.ts'
 import { type EngineProcess, startEngine } from './own-process.ts'
 
 export interface OpenEngine extends EngineProcess {
-  /** The change that a page shows. */
+  /** The open change. */
   shown: WorkItem
 }
 
-/** An engine that has read what it wants to read of these repositories, and a page that shows one change. */
+/** Starts an engine for these repositories and opens a change. Returns when all recent changes are analyzed. */
 export async function openEngine(
   state: string,
   repos: readonly string[],
@@ -22,17 +22,14 @@ export async function openEngine(
     )
     const shown = sessions.find(isShown)
     if (!shown) continue
-    // Being looked at, it is read although newer ones may be there.
+    // This opens the change, so it is analyzed even if there are newer ones.
     await engine.ask(`/api/analysis?s=${shown.id}`)
     const isRead = ({ id, older, version }: WorkItem) => version > 0 || (older && id !== shown.id)
     if (sessions.every(isRead)) return { ...engine, shown }
   }
 }
 
-/**
- * Does something to the change that is shown, and waits until the page hears of its next analysis. Gives the time at which
- * that began.
- */
+/** Edits the open change, and waits until the page is notified of the new analysis. Returns the time of the edit. */
 export async function untilAnalyzed({ ask }: EngineProcess, edit: () => void): Promise<number> {
   const { body } = await ask('/api/events')
   const start = performance.now()

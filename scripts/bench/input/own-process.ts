@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
 import { readJson } from '../../../src/base/state/json-file.ts'
 
-/** What a script of ours prints in JSON. This process remembers what it has read; that one has read nothing yet. */
+/** Runs one of our scripts, and returns the JSON that it prints. In a new process, nothing is cached. */
 export async function runScript<T>(script: string, ...args: readonly string[]): Promise<T> {
   const command = [join(PKG_ROOT, 'scripts/run.mjs'), script, ...args]
   const { stdout } = await promisify(execFile)(process.execPath, command, { cwd: PKG_ROOT })
@@ -14,13 +14,13 @@ export async function runScript<T>(script: string, ...args: readonly string[]): 
 
 export interface EngineProcess {
   ask(path: string, body?: RequestInit['body']): Promise<Response>
-  /** What it takes now, in megabytes. */
+  /** Returns the current memory usage, in megabytes. */
   memory(): number
-  /** The time that processors have spent on it and, where the system tells, on the programs it ran. */
+  /** Returns the processor time of the engine so far. On Linux, this includes the programs that it has run. */
   processorMs(): number
 }
 
-/** Starts an engine with a state folder of its own; it ends with this process. */
+/** Starts an engine with its own state folder. It is killed when this process exits. */
 export function startEngine(state: string, repos: readonly string[], env: NodeJS.ProcessEnv = {}): EngineProcess {
   mkdirSync(state, { recursive: true })
   const program = join(PKG_ROOT, 'dist/bin/quillmap.js')
@@ -45,7 +45,7 @@ export function startEngine(state: string, repos: readonly string[], env: NodeJS
 function processorMsOf(pid: number): number {
   const file = `/proc/${pid}/stat`
   if (existsSync(file)) {
-    // In hundredths of a second: its own time for programs and system, then that of those it ran. Its name may hold blanks.
+    // After the name, which may contain spaces: user and system times of the process and its children, in 1/100 s.
     const fields = readFileSync(file, 'utf8')
       .replace(/^.*\) /s, '')
       .split(' ')

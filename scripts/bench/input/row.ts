@@ -1,13 +1,13 @@
 import type { BenchInput } from './input.ts'
 
-/** One line of the table: something of ours, and the least that its work could take. Both run on the same input. */
+/** A benchmark: compares our code with the least work that is necessary, on the same input. */
 export interface Row {
   name: string
-  /** What its numbers count; milliseconds when left out. */
+  /** The unit of the results. Default: milliseconds. */
   unit?: string
-  /** A number that comes back is the run's own milliseconds: not all of its time may count. */
+  /** May return the result if not all of its run time should count. */
   measure(input: BenchInput): Promise<unknown>
-  /** What `unavoidable` does, in words. */
+  /** A description of `unavoidable`. */
   against: string
   unavoidable(input: BenchInput): Promise<unknown>
 }

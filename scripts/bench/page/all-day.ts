@@ -7,12 +7,12 @@ import { inPage } from '../input/in-page.ts'
 import { largeChange } from '../input/large-change.ts'
 import type { Row } from '../input/row.ts'
 
-// What a reviewer does all day, in the page as it is, on a machine a quarter as fast as this one.
+// Measures frequent actions in the whole page, for a machine that is four times slower than this one.
 
 const SLOWED = 4
 const TIMES = 9
 
-/** The large change with no more files than these; its first file has 3,000 lines. */
+/** Returns the large change, reduced to this many files. The first one has 3,000 lines. */
 function changeOf(count: number): Analysis {
   const { files, nodes, edges, ...rest } = largeChange()
   const [first, ...others] = files.slice(0, count)
@@ -36,7 +36,7 @@ interface TraceEvent {
   name: string
   pid: number
   tid: number
-  /** In microseconds, like the others; `tdur` is the thread's own time. */
+  /** All times are in microseconds. `tdur` is the processor time of the thread. */
   ts: number
   dur?: number
   tdur?: number
@@ -46,8 +46,8 @@ interface TraceEvent {
 const TRACED = ['devtools.timeline', 'disabled-by-default-devtools.timeline']
 
 /**
- * How much processor time the page takes most often from a press until the frame that shows what it does, in milliseconds.
- * What waits for that frame doesn't count, nor do others who use the processor.
+ * Returns the median processor time from a key press or click until the frame that shows its result, in milliseconds.
+ * Work after this frame doesn't count, and neither does the load of other programs.
  */
 async function timeOf(
   files: number,
@@ -67,11 +67,11 @@ async function timeOf(
     const pressAll = async (times: number) => {
       for (let at = 0; at < times; at++) {
         await press(page, at)
-        // Until all that it brought is done, also what waits for a quiet moment.
+        // Wait for everything that follows, including work that the page does when it is idle.
         await page.waitForTimeout(700)
       }
     }
-    // The first ones only warm up the compiler.
+    // The first runs only warm up the compiler.
     await pressAll(4)
     const browser = page.context().browser()!
     await browser.startTracing(page, { categories: TRACED })
@@ -82,7 +82,7 @@ async function timeOf(
   })
 }
 
-/** The thread's own time from each key or click until the next frame is handed on, in milliseconds. */
+/** Returns the thread's processor time from each press or click until the next frame is committed, in milliseconds. */
 function untilSeen(events: readonly TraceEvent[]): number[] {
   const endOf = ({ ts, dur = 0 }: TraceEvent) => ts + dur
   return events.flatMap((press) => {
@@ -94,7 +94,7 @@ function untilSeen(events: readonly TraceEvent[]): number[] {
     if (!seen) return []
     let [end, time] = [0, 0]
     for (const event of after) {
-      // What lies inside another one is counted with that.
+      // A nested event is included in the outer one.
       if (event.ts < end || endOf(event) > endOf(seen)) continue
       end = endOf(event)
       time += event.tdur ?? 0
@@ -112,7 +112,7 @@ const row = (name: string, limit: number, measure: () => Promise<number>): Row =
 
 const press = (key: string) => (page: Page) => page.keyboard.press(key)
 
-/** Each with a change of 65 files, and with one of 500. */
+/** Each action is measured with a change of 65 files, and with one of 500. */
 export const allDay: Row[] = [
   { files: 65, limit: 100 },
   { files: 500, limit: 150 },

@@ -16,7 +16,7 @@ const CODE = [
 
 const linesOf = (count: number) => Array.from({ length: count }, (_, at) => CODE[at % CODE.length]!)
 
-/** The lines of the files that the large change has here beside its own. */
+/** Files that are added to the large change, with their numbers of lines. */
 const FILES = { 'src/long.ts': 20_000, 'src/short.ts': 200, 'src/generated.ts': 10_000, 'src/usual.ts': 300 }
 
 function changeWithLongFiles() {
@@ -29,16 +29,16 @@ function changeWithLongFiles() {
   return { ...rest, files: [...more, ...files], nodes: [...boxes, ...nodes], version: 1 }
 }
 
-/** What the page's script hands out here. */
+/** The functions that the script adds to the page. */
 export interface DiffPage {
   openFileAt(path: string): void
-  /** In place of those before. */
+  /** Replaces all previous comments. */
   showComments(comments: Comment[]): void
   openAgentTab(): void
   colour(line: string): void
   openPeek(place: { file: string; line: number; name: string }): Promise<void>
   loadFileLines(path: string, route: 'source'): Promise<unknown>
-  /** How long something takes until it is on screen, in milliseconds. */
+  /** Returns how long it takes until the result is painted, in milliseconds. */
   timed(run: () => unknown): Promise<number>
 }
 
@@ -83,7 +83,7 @@ export async function inDiff<T>(run: (page: Page) => Promise<T>): Promise<T> {
     const answers = { '/api/analysis': changeWithLongFiles(), '/api/source': { lines: linesOf(20_000) } }
     await playEngineIn(page, [workItem('a')], { script, answers })
     await page.locator('.react-flow__node').first().waitFor()
-    // Whatever comes first also warms up the compiler.
+    // The first file also warms up the compiler.
     await open(page, 'src/short.ts')
     return run(page)
   })
@@ -96,7 +96,7 @@ function open(page: Page, path: string): Promise<number> {
   }, path)
 }
 
-/** What is out of sight comes after the paint. */
+/** Waits for the rows outside of the visible area, which are rendered after the first paint. */
 async function openWhole(page: Page, path: string): Promise<void> {
   await open(page, path)
   await page.waitForFunction(`!document.querySelector('.dbody > .rows:empty')`)
@@ -111,7 +111,7 @@ export const longBesideUsual: Row = {
   unavoidable: () => inDiff((page) => open(page, 'src/usual.ts')),
 }
 
-/** As many rows without colours, all laid out at once. */
+/** Renders 20,000 rows at once, without syntax highlighting. */
 function showPlainRows(page: Page): Promise<number> {
   return page.evaluate((lines) => {
     const { timed, document } = globalThis as unknown as DiffPage & {
@@ -195,7 +195,7 @@ export const minifiedLine: Row = {
   unavoidable: () => colourLine(100_000),
 }
 
-/** What the page holds by now, in MB. */
+/** Returns the memory of the page, in megabytes. */
 export async function held(page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page)
   await session.send('HeapProfiler.collectGarbage')
@@ -204,7 +204,7 @@ export async function held(page: Page): Promise<number> {
   return Math.round((usedSize + embedderHeapUsedSize) / 2 ** 20)
 }
 
-/** What the page takes with a diff of 20,000 lines open, in MB, and with as many plain rows in its place. */
+/** Returns the memory of the page with a diff of 20,000 lines, and with as many plain rows instead, in megabytes. */
 export function diffMemory(): Promise<[number, number]> {
   return inDiff(async (page) => {
     await openWhole(page, 'src/long.ts')

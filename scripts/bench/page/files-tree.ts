@@ -8,7 +8,6 @@ import type { Row } from '../input/row.ts'
 
 const FILES = 3000
 
-/** A change with so many files in folders of four levels. */
 function manyFiles(): Analysis {
   const { files, ...rest } = sampleChange()
   const paths = Array.from({ length: FILES }, (_, at) => {
@@ -28,7 +27,7 @@ interface TreePage {
   }
 }
 
-/** How long the whole tree takes to be drawn, and then to have its cursor moved, in milliseconds. */
+/** Measures how long it takes to draw the whole tree, and then to move its cursor, in milliseconds. */
 async function timeTree(): Promise<{ drawn: number; moved: number }> {
   const files = ['shell/files/tree/tree.ts', 'shell/files/cursors.ts', 'core/state/state.ts']
   const modules = files.map((file) => `export * from './${file}'`).join('\n')

@@ -23,7 +23,7 @@ const PATTERNS = Array.from({ length: 2000 }, (_, n): PatternFinding => {
 
 const NODES = FILES.map((file) => ({ id: `file:${file}`, type: 'file', file }) as FileNode)
 
-/** What is called here of the page's modules. */
+/** The parts of the page's modules that are used here. */
 interface Issues {
   pageState: { A: Analysis; cur: string; shown: string }
   collectIssues(): readonly { key: string }[]
@@ -40,7 +40,7 @@ async function pageModules(): Promise<Issues> {
   return import(`data:text/javascript;base64,${Buffer.from(script).toString('base64')}`)
 }
 
-/** How long it takes for a new analysis, of which nothing is known yet. One run is too short to be measured. */
+/** Returns the average time for a new analysis, for which nothing is cached. A single run is too short to measure. */
 const analyses = (ask: (issues: Issues) => void) => async () => {
   const issues = await pageModules()
   const start = performance.now()
@@ -52,7 +52,7 @@ const analyses = (ask: (issues: Issues) => void) => async () => {
   return (performance.now() - start) / 50
 }
 
-/** What map, tree, overview, header, steps from issue to issue, and a file's diff ask for. */
+/** Makes the same requests for issues as all parts of the page together. */
 function askForAll(issues: Issues): void {
   for (const { key } of issues.collectIssues()) issues.issueByKey(key)
   issues.issueCounts('a', null)

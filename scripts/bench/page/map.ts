@@ -6,7 +6,7 @@ import { inPage, pageScript } from '../input/in-page.ts'
 import { largeChange } from '../input/large-change.ts'
 import type { Row } from '../input/row.ts'
 
-/** Runs something in a page in which `turn` is there. */
+/** Opens a page that has a global function `turn`. */
 function withTurns<T>(run: (page: Page) => Promise<T>): Promise<T> {
   return inPage(async (page) => {
     await page.addInitScript(() => {
@@ -14,7 +14,7 @@ function withTurns<T>(run: (page: Page) => Promise<T>): Promise<T> {
       const waiting: (() => void)[] = []
       port1.addEventListener('message', () => waiting.shift()?.())
       port1.start()
-      /** Done when what was begun before has run, without a frame's wait. */
+      /** Resolves when all previously queued tasks have run, without waiting for a frame. */
       const turn = () => new Promise<void>((done) => waiting.push(done) && port2.postMessage(0))
       Object.assign(globalThis, { turn })
     })
@@ -29,7 +29,7 @@ interface MapPage {
   engine: EventTarget
 }
 
-/** How long the map alone takes to be drawn, and then to light up for another row, in milliseconds. */
+/** Measures how long it takes to draw the map alone, and then to highlight another node, in milliseconds. */
 function timeMap(): Promise<{ drawn: number; lit: number }> {
   return withTurns(async (page) => {
     const modules = `export { renderMap } from './review/map/render.ts'; export { pageState } from './core/state/state.ts'`

@@ -10,7 +10,7 @@ import { inPage, pageScript } from '../input/in-page.ts'
 import { largeChange } from '../input/large-change.ts'
 import type { Row } from '../input/row.ts'
 
-/** 300 changes as an agent's next step leaves them: one has moved on. */
+/** Returns 300 changes after a step of an agent, which has updated one of them. */
 function listAfter(step: number): WorkItem[] {
   return Array.from({ length: 300 }, (_, at) => {
     const moved = at === step % 300
@@ -21,7 +21,7 @@ function listAfter(step: number): WorkItem[] {
 const withChanges = <T>(changes: WorkItem[], run: (engine: PlayedEngine) => Promise<T>): Promise<T> =>
   inPage(async (page) => run(await playEngineIn(page, changes)))
 
-/** How long an event keeps the page's script busy, in milliseconds. */
+/** Returns how long an event keeps the page's script busy, in milliseconds. */
 function busyWith<K extends keyof EngineEvents>(page: Page, name: K, data: EngineEvents[K]): Promise<number> {
   return page.evaluate(
     async ([name, data]) => {
@@ -29,7 +29,7 @@ function busyWith<K extends keyof EngineEvents>(page: Page, name: K, data: Engin
       const event = new MessageEvent(name, { data })
       const start = performance.now()
       engine.dispatchEvent(event)
-      // Everything that waits for no one has run by then.
+      // By then, everything that doesn't wait for a response has run.
       await new Promise((done) => setTimeout(done))
       return performance.now() - start
     },
@@ -37,7 +37,7 @@ function busyWith<K extends keyof EngineEvents>(page: Page, name: K, data: Engin
   )
 }
 
-/** Has all changes drawn, not only the first few. */
+/** Shows all changes, not only the first ones. */
 const unfold = (page: Page) => page.locator('#sessions [data-fold=more]').click()
 
 export const listInPage: Row = {
@@ -45,7 +45,7 @@ export const listInPage: Row = {
   measure: () =>
     withChanges(listAfter(0), async ({ page }) => {
       await unfold(page)
-      // The first ones only warm up the compiler.
+      // The first runs only warm up the compiler.
       for (let step = 1; step < 10; step++) await busyWith(page, 'sessions', listAfter(step))
       return busyWith(page, 'sessions', listAfter(10))
     }),
@@ -61,10 +61,10 @@ export const listInPage: Row = {
     }),
 }
 
-/** The answer for a change of 500 files and 50,000 lines. */
+/** Returns the response for a change with 500 files and 50,000 lines. */
 const changeAnswer = () => JSON.stringify({ ...largeChange(), version: 2, nodes: [], edges: [] })
 
-/** The page's script without map, pane and reading aids. */
+/** Builds the page's script without the map, the pane and the reading aids. */
 async function shellAlone(): Promise<string> {
   const main = readFileSync(join(PKG_ROOT, 'ui/main.ts'), 'utf8')
   const others = [...main.matchAll(/^import \{(.*)\} from '.\/(?:review|aids)\/.*\n/gm)]
@@ -101,7 +101,7 @@ export const changeInShell: Row = {
     ),
 }
 
-/** What the page holds after lists came and went, in MB: after 10 of them, and after 1,000. */
+/** Returns the memory of the page after 10 lists of changes, and after 1,000, in megabytes. */
 export function pageMemory(): Promise<[number, number]> {
   return withChanges(listAfter(0), async ({ page, tell }) => {
     const session = await page.context().newCDPSession(page)

@@ -9,7 +9,7 @@ import { inPage, pageScript } from '../input/in-page.ts'
 import { largeChange, list } from '../input/large-change.ts'
 import type { Row } from '../input/row.ts'
 
-/** What the reading aids tell of a change. */
+/** A change with its AI texts. */
 interface Told {
   analysis: Analysis
   story: Story
@@ -17,7 +17,7 @@ interface Told {
   walk: Walkthrough
 }
 
-/** A large change with 120 lines of story, 60 risks and 80 steps, or the same with a tenth of everything. */
+/** Returns a large change with 120 lines of story, 60 risks and 80 steps, or with a tenth of everything. */
 function toldOf(scale: 1 | 0.1): Told {
   const whole = largeChange()
   const files = whole.files.slice(0, 500 * scale)
@@ -61,7 +61,7 @@ interface Box {
   replaceWith(other: Box): void
 }
 
-/** Markup, as the page's modules make it. */
+/** The markup that the page's modules create. */
 type View = object
 
 interface AidsPage {
@@ -104,7 +104,7 @@ async function withAids<T>(run: (page: Page) => Promise<T>): Promise<T> {
   })
 }
 
-/** How long strip, risk cards and the route of steps take to be drawn, and to be drawn again, in milliseconds. */
+/** Measures how long it takes to draw the reading aids, and to draw them again, in milliseconds. */
 function timeAids(scale: 1 | 0.1): Promise<{ first: number; again: number }> {
   return withAids((page) =>
     page.evaluate((told) => {
@@ -112,7 +112,7 @@ function timeAids(scale: 1 | 0.1): Promise<{ first: number; again: number }> {
       const { renderMustRisks, renderWorthChecking, renderWalkHeader, riskCardsForFile } = aids.upstairs
       const drawAll = (els: readonly Box[]) => {
         aids.redraw('strip')
-        // Of the file in the pane.
+        // The cards of the file in the pane.
         const cards = [...riskCardsForFile(told.analysis.files[0]!.path, 0, 1, [1, 2, 3]).values()]
         const views = [renderMustRisks(), renderWorthChecking(), renderWalkHeader(), ...cards]
         for (const [at, view] of views.entries()) aids.draw(els[at]!, view)
@@ -154,7 +154,7 @@ export const aidsOfLargeChange: Row = {
   unavoidable: async () => (await timeAids(0.1)).first,
 }
 
-/** How often the page asks for the story when so many events tell of it within a second. */
+/** Counts the requests for the story after this many events within a second. */
 const askedAfter = (events: number) => () =>
   withAids(async (page) => {
     let asked = 0

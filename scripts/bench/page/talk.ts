@@ -14,7 +14,7 @@ const ANSWER = `The price is read twice, once in \`load\` and once in \`totalOf\
 const value = await cache.get(id, { at: 1 })
 \`\`\``
 
-/** 300 conversations of 5 turns, and on the last one an agent that has said so many things while it works. */
+/** Returns 300 comments with 5 replies each. The last one also has this many progress lines of an agent. */
 function conversations(said: number): Comment[] {
   return Array.from({ length: 300 }, (_, n) => {
     const turns = Array.from({ length: 5 }, (_, turn): CommentTurn => {
@@ -38,7 +38,7 @@ const show = (page: Page, comments: Comment[]) =>
 
 const openTab = (page: Page) => page.evaluate(() => (globalThis as unknown as DiffPage).openAgentTab())
 
-/** An Agent tab that nobody has written in, and then all of them at once. */
+/** Opens an empty Agent tab, and returns how long it takes to show all comments at once. */
 async function firstDrawing(page: Page): Promise<number> {
   await openTab(page)
   return show(page, conversations(1))
@@ -56,7 +56,7 @@ export const progressLine: Row = {
   unavoidable: () => inDiff(firstDrawing),
 }
 
-/** What the page holds with that tab open, in MB, and before. */
+/** Returns the memory of the page with that tab open, and before, in megabytes. */
 export function talkMemory(): Promise<[number, number]> {
   return inDiff(async (page) => {
     const before = await held(page)

@@ -42,7 +42,7 @@ let version = 0
 export const writtenPaths: Row = {
   name: 'the files behind 200 written paths, among 20,000',
   async measure({ large }) {
-    // As after an analysis, when the files are listed anew.
+    // The new version makes it list the files again, as after an analysis.
     const files = await workingFiles({ path: large, version: ++version })
     const written = Array.from({ length: 200 }, (_, n) => {
       return [

@@ -13,7 +13,7 @@ interface Page {
   }
 }
 
-/** How long the list of changes to pick from takes to be drawn anew, and then to have one ticked, in milliseconds. */
+/** Measures how long it takes to redraw the list for selecting changes, and then to select one, in milliseconds. */
 function timePicks(): Promise<{ drawn: number; ticked: number }> {
   return inPage(async (page) => {
     await playEngineIn(page, CHANGES)

@@ -1,19 +1,19 @@
 import type { Random } from './random.ts'
 
-/** What a module is for, which is also the folder it lies in. */
+/** The purpose of a module, which is also the name of its folder. */
 export type Kind = 'lib' | 'data' | 'services' | 'jobs' | 'routes' | 'components'
 
-/** A module of TypeScript before it is written out. */
+/** A TypeScript module that isn't written yet. */
 export interface Module {
   package: string
   kind: Kind
-  /** In kebab case, as its file is named. */
+  /** The file name without extension, in kebab case. */
   name: string
-  /** What it is about, in Pascal case. */
+  /** In Pascal case. */
   subject: string
-  /** What it exports and others call. */
+  /** The names of its exported functions. */
   functions: readonly string[]
-  /** About as many as it gets. */
+  /** The approximate length of the file. */
   lines: number
   imports: readonly Module[]
 }
@@ -26,7 +26,7 @@ const SERVICES = 'mail payments search maps'.split(' ')
 export const pathOf = (module: Module): string =>
   `packages/${module.package}/src/${module.kind}/${module.name}.${module.kind === 'components' ? 'tsx' : 'ts'}`
 
-/** Names for a module's functions: those of one subject begin alike in all packages, as they do where people work. */
+/** Returns names for a module's functions. Functions for the same subject have similar names in all packages. */
 export function functionNames(random: Random, kind: Kind, subject: string, lines: number): string[] {
   if (kind === 'components') return [`${subject}View`]
   const count = Math.min(VERBS.length, Math.max(1, Math.round(lines / 25)))
@@ -37,7 +37,7 @@ export function functionNames(random: Random, kind: Kind, subject: string, lines
 export function textOf(random: Random, module: Module): string {
   const { kind, subject, functions, lines } = module
   const parts = [importsOf(module), recordOf(random, subject)]
-  // What is exported comes first, and then what serves it.
+  // Exported functions come first, followed by their helpers.
   for (let n = 0, left = lines - 25; left > 0 || n < functions.length; n++) {
     const size = random.between(6, 30)
     const name = functions[n] ?? `${VERBS[n % VERBS.length]}${subject}Part${n}`
@@ -90,7 +90,6 @@ function functionOf(random: Random, module: Module, name: string, size: number, 
   return [`${start}async function ${name}(${takes}) {`, ...body, '  return input', '}'].join('\n')
 }
 
-/** One statement of a function's body, of one line or several. */
 export function statement(random: Random, module: Module): string[] {
   const field = random.of(FIELDS)
   const number = random.below(10_000)
@@ -134,7 +133,6 @@ function routesOf(random: Random, { name, functions }: Module): string {
   return ['export const router = express.Router()', ...routes].join('\n\n')
 }
 
-/** The tests of a module. */
 export function testOf(random: Random, module: Module): string {
   const imports = [
     "import { describe, expect, test } from 'vitest'",
@@ -144,7 +142,7 @@ export function testOf(random: Random, module: Module): string {
   return `${imports.join('\n')}\n\ndescribe('${module.name}', () => {\n${cases}\n})\n`
 }
 
-/** Tests of a module's functions, four lines each. */
+/** Returns tests for a module's functions, with four lines each. */
 export function casesOf(random: Random, { functions }: Module, count: number): string {
   const cases = Array.from({ length: count }, () => {
     const fn = random.of(functions)
@@ -159,14 +157,14 @@ export function casesOf(random: Random, { functions }: Module, count: number): s
   return cases.join('\n')
 }
 
-/** The same text after somebody worked on it: some statements more, and some fewer. */
+/** Returns the text after an edit that adds some statements and removes others. */
 export function edited(random: Random, text: string, module: Module, added: number): string {
   const lines = text.split('\n')
   const starts = lines.flatMap((line, at) => (/^ {2}(?:const|await|if|for|return|\/\/) ?/.test(line) ? [at] : []))
   for (let left = added; left > 0 && starts.length > 0; ) {
     const at = random.of(starts)
     const more = Array.from({ length: random.between(1, 4) }, () => statement(random, module)).flat()
-    // Written into the line, so that the numbers of the others hold.
+    // Keep everything in this element, so that the indexes of the other lines stay valid.
     const isWhole = /^ {2}(?:const above|const \w+ = await|\/\/)/.test(lines[at]!) && random.below(3) > 0
     lines[at] = [...more, ...(isWhole ? [] : [lines[at]])].join('\n')
     left -= more.length

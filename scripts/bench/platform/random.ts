@@ -1,12 +1,12 @@
-/** Numbers that look random and are the same each time. */
+/** Pseudorandom values, which are the same in each run. */
 export interface Random {
-  /** From 0 to 1, without 1. */
+  /** Returns a number from 0 to 1, excluding 1. */
   next(): number
-  /** A whole number from 0, below `most`. */
+  /** Returns an integer from 0 to `most`, excluding `most`. */
   below(most: number): number
   between(least: number, most: number): number
   of<T>(list: readonly T[]): T
-  /** How large things of people's work are: half of them below `median`, and a few many times that. */
+  /** Returns a size as in real codebases: half of them are below `median`, and a few are many times larger. */
   size(median: number, most: number): number
 }
 

@@ -6,22 +6,22 @@ import { git } from '../input/input.ts'
 import { casesOf, edited, functionNames, type Kind, type Module, pathOf, testOf, textOf } from './code.ts'
 import { type Random, seeded } from './random.ts'
 
-/** A repository as companies have them, with worktrees in which people and agents are at work. */
+/** A repository like that of a company, with several worktrees. */
 export interface Platform {
   /** The main checkout, on `main`: 4,700 files in 15 packages. */
   repo: string
-  /** A branch of 40 commits with 465 files. */
+  /** A worktree whose branch changes 465 files in 40 commits. */
   feature: string
-  /** Worktrees with 20 changed files, and with one. */
+  /** Worktrees with 20 changed files and with one. */
   twenty: string
   one: string
-  /** The commit where all of them began. */
+  /** The commit from which all of them branch off. */
   base: string
 }
 
 const PACKAGES =
   'core auth billing orders catalog search shipping mail reports import export admin web mobile jobs'.split(' ')
-/** Of a hundred modules, so many are of each kind; each imports only from those before. */
+/** The percentage of each kind of module. A module imports only earlier ones. */
 const KINDS: [Kind, number][] = [
   ['lib', 30],
   ['data', 16],
@@ -46,7 +46,7 @@ const NOUNS =
 
 let written: Promise<Platform> | undefined
 
-/** Written into the bench folder when it is first asked for. */
+/** Created in the benchmarks' folder on the first call. */
 export function platformIn(folder: string): Promise<Platform> {
   written ??= writePlatform(join(folder, 'platform'))
   return written
@@ -67,13 +67,13 @@ async function writePlatform(folder: string): Promise<Platform> {
   return { repo, feature, twenty, one, base }
 }
 
-/** Files as young as their index are read again by every `git status`; those that people work in are older. */
+/** `git status` rereads files that are as new as its index. Real ones are older, so wait and update the index. */
 async function settle(...worktrees: string[]): Promise<void> {
   await wait(1000)
   for (const worktree of worktrees) git(worktree, 'status', '--porcelain')
 }
 
-/** One more worktree of it, in which some files are edited; `from` picks others. */
+/** Adds another worktree, and edits this many files in it. `from` selects different files. */
 export async function worktreeAt(repo: string, name: string, files: number, from = 0): Promise<string> {
   const folder = join(repo, '..', name)
   git(repo, 'worktree', 'add', '--quiet', '-b', name, folder, 'feature~40')
@@ -90,7 +90,7 @@ export async function worktreeAt(repo: string, name: string, files: number, from
 
 type Texts = Map<string, string>
 
-/** What `git fast-import` reads. */
+/** Returns the input for `git fast-import`. */
 function writeHistory(): string {
   const random = seeded(SEED)
   const modules = planModules(random)
@@ -115,7 +115,7 @@ function planModules(random: Random): Module[] {
   const modules: Module[] = []
   const taken = new Set<string>()
   const draws = KINDS.flatMap(([kind, share]) => Array.from({ length: share }, () => kind))
-  // Kind by kind, so that there is something to import.
+  // Sorted by kind, so that modules can import those of earlier kinds.
   const kinds = Array.from({ length: MODULES }, (_, n) => draws[Math.floor((n * draws.length) / MODULES)]!)
   for (const [n, kind] of kinds.entries()) {
     const pkg = PACKAGES[n % PACKAGES.length]!
@@ -128,7 +128,7 @@ function planModules(random: Random): Module[] {
     const imports = new Set<Module>()
     for (let left = n === 0 ? 0 : random.between(5, 15); left > 0; left--) {
       const among = near.length > 10 && random.below(10) < 8 ? near : modules
-      // A few are imported everywhere.
+      // The square makes a few modules very popular.
       imports.add(among[Math.floor(random.next() ** 2 * among.length)]!)
     }
     modules.push({
@@ -168,7 +168,7 @@ function settings(): [path: string, text: string][] {
   ]
 }
 
-/** Documents, styles, translations, migrations, configuration, and a few large files of data. */
+/** Returns a document, styles, translations, configuration, a migration or, rarely, a large data file. */
 function otherFile(random: Random, n: number): [path: string, text: string] {
   const folder = `packages/${random.of(PACKAGES)}`
   const list = (length: number, line: (at: number) => string) =>
@@ -208,7 +208,7 @@ function otherFile(random: Random, n: number): [path: string, text: string] {
   }
 }
 
-/** What the branch does to the files, a change each: a file's new text, or none for one that goes. */
+/** Returns the changes of the branch. Each one has the new texts of its files, or null for deleted files. */
 function changesIn(
   random: Random,
   files: Texts,
@@ -216,7 +216,7 @@ function changesIn(
   tested: readonly Module[],
   edit: (module: Module, lines: number) => string,
 ): [path: string, text: string | null][][] {
-  // Some of each kind and package; whoever changes a module doesn't delete it in the same branch.
+  // This selects modules of all kinds and packages. None of them is changed twice.
   const picked = modules.filter((_, n) => n % 7 === 2)
   const others = [...files.keys()].filter((path) => /\.(?:md|ya?ml|css|sql)$/.test(path))
   return [

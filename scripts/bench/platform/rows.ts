@@ -11,7 +11,7 @@ import { type OpenEngine, openEngine, untilAnalyzed } from '../input/open-engine
 import type { Row } from '../input/row.ts'
 import { type Platform, platformIn, worktreeAt } from './repo.ts'
 
-/** What can't be avoided when a worktree's change is read: git tells of it, and each changed file is read once. */
+/** The unavoidable work for analyzing a worktree: git finds the changes, and each changed file is read once. */
 const reading = (worktreeOf: (platform: Platform) => string): Omit<Row, 'name' | 'measure'> => ({
   against: '`git diff`, `git status` and reading the changed files once',
   async unavoidable({ folder }) {
@@ -28,7 +28,7 @@ interface Reader extends Platform {
   atlas: Atlas
 }
 
-/** A worker as the engine has one, which has read the codebase. */
+/** Starts a worker like the engine's, and scans the repository. */
 async function startReader(platform: Platform): Promise<Reader> {
   const analyzer = new Analyzer()
   return { ...platform, analyzer, atlas: await analyzer.scan(platform.repo) }
@@ -36,7 +36,7 @@ async function startReader(platform: Platform): Promise<Reader> {
 
 const analyze = ({ analyzer, atlas, base }: Reader, worktree: string) => analyzer.analyze(worktree, { base, atlas })
 
-/** The one that stays from run to run, as the engine's does. */
+/** Used for several runs, like the engine's worker. */
 let lasting: Promise<Reader> | undefined
 
 async function timed(run: () => Promise<unknown>): Promise<number> {
@@ -47,7 +47,6 @@ async function timed(run: () => Promise<unknown>): Promise<number> {
 
 let edits = 0
 
-/** A module that the change has modified. */
 function changedFile(worktree: string, base: string): string {
   const [path = ''] = parseListing(
     gitSync(worktree, ['diff', '--name-only', '--diff-filter=M', '-z', base, '--', '*.ts']),
@@ -104,7 +103,7 @@ export const firstAnalysisOf465: Row = {
   ...reading(({ feature }) => feature),
 }
 
-/** The codebase has no change to read, so that each of its files is read once. */
+/** Without a change, the unavoidable work is to read each file once. */
 const readingAll: Omit<Row, 'name' | 'measure'> = {
   against: '`git status` and reading its files once',
   async unavoidable({ folder }) {
