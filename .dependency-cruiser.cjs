@@ -1,84 +1,84 @@
-// The floors of the house, from the ground up: who may import whom. A folder knows those above its own line here, and
-// common/; folders on one line don't know each other. Modules beside the folders stand on top of them, unless a line names
-// them.
+// The layers of the codebase, from the bottom up. A folder may import from common/ and from the folders in the lines
+// above its own, but not from others in its own line. Modules next to the folders belong to the layer on top of them,
+// unless a line lists them.
 const FLOORS = {
   src: ['base', 'git', 'packs account', 'analysis comments', 'work browser', 'agents', 'ai', 'server', 'cli'],
   'src/base': [
-    'files', // paths, and files written whole
-    'programs', // starting programs, and seeing what runs
-    'state', // the state folder, settings, JSON files that several processes write
+    'files', // paths, and atomic writes
+    'programs', // starting programs, and finding running ones
+    'state', // the state folder, settings, and JSON files that several processes write
   ],
   'src/git': [
-    'run', // the one way to run git
-    'worktree', // where a worktree lies, how it is set up, what we keep in it
+    'run', // running git
+    'worktree', // the folders and settings of a worktree, and our files in it
     'history', // branches, commits, origin
-    'files', // what files hold, now and in a commit
-    'changes', // what differs
+    'files', // the content of files, now and in a commit
+    'changes', // diffs
   ],
   'src/packs': ['example-contract.ts', 'contract.ts example-text.ts', 'shared example-app.ts', 'typescript python go'],
   'src/account': ['sign-in usage'],
   'src/analysis': [
-    'text', // what lines of code say
-    'rules', // those of the packs and of one repository
-    'reading', // the change, and what is found in its files
-    'effects', // writes and calls outside
-    'habits', // the repository's ways
-    'atlas', // the codebase
-    'calls', // who calls what
-    'impact', // whom the change breaks
-    'entries', // routes and jobs
+    'text', // parsing lines of code
+    'rules', // the rules of the packs and of a repository
+    'reading', // the change, and the roles of its files
+    'effects', // side effects
+    'habits', // the repository's habits
+    'atlas', // the whole repository
+    'calls', // which function calls which
+    'impact', // unchanged files that the change affects
+    'entries', // entry points, such as routes and jobs
   ],
   'src/work': [
-    'change', // the record of one change
-    'watch', // hearing of edits
-    'bases', // what a worktree is compared with
-    'queue', // when it is analysed
+    'change', // the state of a single change
+    'watch', // file events
+    'bases', // the commit with which a worktree is compared
+    'queue', // scheduling analyses
     'review', // review checkouts
-    'check', // looking at worktrees
+    'check', // checking worktrees for changes
   ],
   'src/browser': [
-    'ports.ts', // where the browser is reached
-    'holder', // the small process between it and the engine
-    'program tabs view', // the installed browser; the open tabs, and whose they are; watching one
-    'proxy pointing', // between the browser and agents; what lies under a point
+    'ports.ts', // the browser's ports
+    'holder', // the process that owns the browser
+    'program tabs view', // the installed browser; its tabs, and the changes that they belong to; the live view
+    'proxy pointing', // the agents' connection to the browser; the element at a point
   ],
   'src/agents': [
-    'kinds', // what only one agent has
-    'connect', // agents' settings
+    'kinds', // one adapter for each kind of agent
+    'connect', // our entries in the agents' settings
     'runs', // starting agents
-    'transcripts', // what they wrote
-    'delivery', // what they are sent
+    'transcripts', // reading conversations
+    'delivery', // sending comments
   ],
   'src/ai': [
-    'models', // who writes, and the one way to ask them
-    'files prompts', // the kinds of a change's files, and their order; what a model is shown
+    'models', // the models' providers, and all requests to them
+    'files prompts', // the kinds and the order of a change's files; the content of prompts
     'cache',
-    'checks', // on what was answered
-    'story', // the writers from here on
+    'checks', // validating answers
+    'story', // from here on: writing the texts
     'walks',
     'risks',
   ],
   'src/ai/risks': ['code'],
   'src/server': [
-    'context', // what the engine's parts share: the door, events, the list of changes
-    'requests', // reading and answering them
-    'pages upkeep routes', // upkeep is what the engine does by itself
+    'context', // shared by the routes: access control, events, the list of changes
+    'requests', // reading requests, and answering them
+    'pages upkeep routes', // upkeep: the engine's periodic jobs
   ],
   'src/cli': ['arguments', 'commands'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
   'ui/kit': ['markup', 'pieces'],
   'ui/core': ['state', 'layers change', 'engine'],
   'ui/review': [
-    'upstairs.ts flow', // which routes, effects and files belong together
-    'model', // what is open and chosen
-    'parts diff', // rows that several views have; lines as they are drawn
-    'embeds', // places in the code, and pictures, within texts
+    'upstairs.ts flow', // flow: which routes, effects and files belong together
+    'model', // what is open and selected
+    'parts diff', // rows that several views share; the lines of a diff
+    'embeds', // code references and images in texts
     'lines', // selected lines
-    'talk', // conversations
-    'issues', // where the change strays from the repository's ways
+    'talk', // comments and replies
+    'issues', // findings about the repository's habits
     'detail', // definitions, usages, schemas and flows
-    'attention', // what to look at next
-    'code', // the views from here on
+    'attention', // suggestions for what to review next
+    'code', // from here on: the views
     'map',
     'pane',
   ],
@@ -86,13 +86,13 @@ const FLOORS = {
   'ui/review/map': ['layout', 'drawing'],
   'ui/review/pane': ['overview find'],
   'ui/aids': [
-    'upstairs.ts impacts', // what the change means for unchanged files
+    'upstairs.ts impacts', // impacts: unchanged files that the change affects
     'setup account',
-    'ai-source browser', // who writes the AI texts; the agents' browser
-    'story', // the two lines above the map
-    'explain risks notes feedback', // notes are those on the pages of the agents' browser
-    'walks', // the way through a change
-    'verdicts settings', // what the reviewer does about risks
+    'ai-source browser', // the model that writes the AI texts; the agents' browser
+    'story', // the summary above the map
+    'explain risks notes feedback', // notes: comments on pages in the agents' browser
+    'walks', // walkthroughs
+    'verdicts settings', // verdicts: what the user decides about risks
     'fixtures',
   ],
   'ui/aids/browser': ['stream'],
@@ -100,7 +100,7 @@ const FLOORS = {
   'ui/aids/setup': ['setup-info.ts state.ts', 'agents'],
   'ui/aids/walks': ['walking', 'share', 'views'],
   'ui/shell': [
-    'open', // which change is open, and how it gets there
+    'open', // opening a change
     'codebase layout notices project',
     'changes',
     'files',
@@ -111,7 +111,7 @@ const FLOORS = {
   'ui/commands': ['keys', 'moves palette'],
   'ui/commands/palette': ['groups'],
   desktop: [
-    'shell', // what the desktop does for the app, and the app's notes
+    'shell', // the interface to Electron, and the app's preferences
     'engine updates',
   ],
 }
@@ -156,9 +156,9 @@ module.exports = {
   ],
   options: {
     parser: 'swc',
-    // Imports of types count too: they are how rooms come to know each other.
+    // Type imports count as well, because they also make a folder depend on another one.
     tsPreCompilationDeps: true,
-    // Markup in code can't be read here: of components only who imports them is checked.
+    // The parser can't read JSX, so the imports of components aren't checked, only who imports them.
     doNotFollow: { path: 'node_modules|\\.tsx$' },
     exclude: { path: '^(desktop/)?dist/|^quillmap-demo' },
     enhancedResolveOptions: {
