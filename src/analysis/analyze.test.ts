@@ -7,7 +7,7 @@ import { scan } from './atlas/scan.ts'
 
 scratchHome()
 
-test('a clean worktree has a record of nothing, asked for from any folder', () => {
+test('returns an empty analysis for a clean worktree, from any of its folders', () => {
   const repo = scratchRepo({ 'src/a.ts': 'export const a = 1\n' })
   const { summary, storyline, generatedAt, ...record } = analyze(join(repo, 'src'))
   expect(new Set(Object.values(summary))).toEqual(new Set([0]))
@@ -16,7 +16,7 @@ test('a clean worktree has a record of nothing, asked for from any folder', () =
   expect(record).toMatchObject({ repoPath: repo, base: 'HEAD', nodes: [], edges: [], ops: [], entries: [], files: [] })
 })
 
-test('places the changed files, and lists what holds no code to read', () => {
+test('assigns layers to changed files, and lists those without code', () => {
   const repo = scratchRepo({
     'src/old.ts': 'export const a = 1\nexport const b = 2\n',
     'README.md': 'Shop\n',
@@ -44,7 +44,7 @@ test('places the changed files, and lists what holds no code to read', () => {
   expect(steps.slice(0, 3)).toEqual([1, 2, 3].map((done) => ({ step: 0, done, total: 3 })))
 })
 
-test('keeps only the beginning of a lock file that was written anew', () => {
+test('truncates the diff of a rewritten lock file', () => {
   const repo = scratchRepo({ 'yarn.lock': 'a@1\n' })
   writeFiles(repo, { 'yarn.lock': 'a@2\n'.repeat(9000) })
   const [lock] = analyze(repo, { atlas: null }).files
@@ -52,7 +52,7 @@ test('keeps only the beginning of a lock file that was written anew', () => {
   expect(lock?.hunks[0]?.lines).toHaveLength(5000)
 })
 
-test('shows what a change adds, what it writes and what it may break', () => {
+test('shows what a change adds, writes and may break', () => {
   const repo = scratchRepo({
     '.quillmap.json': JSON.stringify({
       services: { registry: 'src/services.ts' },
@@ -112,10 +112,10 @@ test.each([
   ['blank lines', 'a.py', 'import celery\n', '\n'],
   ['blank lines', 'a.ts', "import { Worker } from 'bullmq'\n", ' \n'],
   ['comments', 'a.ts', '', '//\n'],
-  ['tables that never end', 'a.sql', '', 'CREATE TABLE a(\n'],
-  ['a long chain', 'a.go', 'package a\n\nfunc F() {\n', 'a.'],
-  ['the line of a bundle', 'a.js', '', "a.select(b);var c='"],
-])('reads a file full of %s in little time: %s', (_, path, start, piece) => {
+  ['unclosed tables', 'a.sql', '', 'CREATE TABLE a(\n'],
+  ['chained members', 'a.go', 'package a\n\nfunc F() {\n', 'a.'],
+  ['bundled code', 'a.js', '', "a.select(b);var c='"],
+])('quickly reads a file full of %s: %s', (_, path, start, piece) => {
   const repo = scratchRepo({ [path]: start })
   writeFiles(repo, { [path]: start + piece.repeat(300_000 / piece.length) })
   const atlas = scan(repo)

@@ -4,7 +4,7 @@ import { findDefinition, lineOf } from './definition.ts'
 
 scratchHome()
 
-test('finds a definition through the registry, the imports, the file itself, and last by a search', async () => {
+test('finds a definition through the registry, the imports or the file itself, and searches for it otherwise', async () => {
   const repo = scratchRepo({
     '.quillmap.json': '{ "services": { "registry": "src/services.ts" } }',
     'src/services.ts': "import type { Orders } from './orders'\nexport interface Services {\n  orders: Orders;\n}\n",

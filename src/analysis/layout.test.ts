@@ -15,7 +15,7 @@ function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [s
   return run
 }
 
-test('places callers left of what they call, as far as their layers allow', () => {
+test('places callers to the left of what they call, if their layers allow it', () => {
   const run = mapOf(
     { ui: 'ui', view: 'ui', route: 'entry', service: 'service', helper: 'other', data: 'data', reader: 'context data' },
     [
@@ -31,7 +31,7 @@ test('places callers left of what they call, as far as their layers allow', () =
   expect(columns).toEqual({ ui: 0, view: 0, route: 2, service: 3, helper: 4, data: 4, reader: 2 })
 })
 
-test('tells files of one name apart, and puts entry points in story order among the others', () => {
+test('distinguishes files with the same name, and sorts the entry points among the nodes', () => {
   const { nodes } = mapOf({ 'src/orders/index.ts': 'other', 'src/billing/index.ts': 'other', 'index.ts': 'other' })
   tellApart(nodes.values())
   const labels = Array.from(nodes.values(), ({ label }) => label)

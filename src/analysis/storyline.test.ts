@@ -38,7 +38,7 @@ const story = (input: Partial<StoryInput>) =>
     ...input,
   })
 
-test('what does more comes first, and equals stand by their keys', () => {
+test('sorts entry points by weight, and then by key', () => {
   const entries = [
     entry('GET /b', { change: 'handler changed' }),
     entry('GET /a', { change: 'handler changed' }),
@@ -50,7 +50,7 @@ test('what does more comes first, and equals stand by their keys', () => {
   expect(story({ entries, edges }).entries).toEqual(['POST /new', 'GET /called', 'GET /a', 'GET /b', 'GET /via'])
 })
 
-test('effects count when the functions in between lead to them', () => {
+test('counts effects only if the functions in between lead to them', () => {
   const local = new Map([['place', ['store']]])
   const files = [
     changed('orders.ts', 'service', undefined, { callPairs: { byFile: new Map(), local, named: new Set() } }),
@@ -70,7 +70,7 @@ test('effects count when the functions in between lead to them', () => {
   ])
 })
 
-test('every changed file has its tier', () => {
+test('assigns a tier to every changed file', () => {
   const files = [
     changed('a.test.ts', 'test', ['import x']),
     changed('gen/client.ts', 'service'),

@@ -9,7 +9,7 @@ import { scan } from './scan.ts'
 scratchHome()
 
 test.each(STACKS.map((stack) => ({ stack, name: `${stack.api.name} with ${stack.data.name}` })))(
-  'finds who writes the tables of an application: $name',
+  'finds the files that write to the tables of an application: $name',
   ({ stack }) => {
     const { root } = exampleRepo(stack)
     const { tables, effects, layers } = scan(root)
@@ -38,7 +38,7 @@ const SHOP = {
   'AGENTS.md': '# HTTP\n\n- Never use axios in this code.\n',
 }
 
-test('describes the code as it is committed', () => {
+test('describes the committed code, not the working files', () => {
   const repo = scratchRepo(SHOP)
   writeFiles(repo, { 'src/pay.ts': "axios(d)\nfetch('https://b.example.com')\n", 'src/new.ts': 'axios(d)\n' })
   runGit(repo, 'mv', 'AGENTS.md', 'NOTES.md')
@@ -88,7 +88,7 @@ test('describes the code as it is committed', () => {
   expect(atlas.dataAccess).toMatchObject({ established: 'ORM client (prisma.*)', variants: [{ id: 'orm', count: 2 }] })
 })
 
-test('keeps the atlas for as long as the commit and the code that reads it stay', () => {
+test('reuses the stored atlas until there is a new commit or a new version of Quillo', () => {
   const repo = scratchRepo({ 'a.ts': 'fetch(a)\n' })
   const first = scan(repo)
   const file = join(repo, '.quillmap/atlas.json')
@@ -105,7 +105,7 @@ test('keeps the atlas for as long as the commit and the code that reads it stay'
   expect(existsSync(file)).toBe(true)
 })
 
-test('reads after a commit only what that changed, and finds what a first scan finds', async () => {
+test('returns the same atlas from an incremental scan as from a full one', async () => {
   const repo = scratchRepo({
     ...SHOP,
     'api/order.go': 'package shop\n\nfunc Pay(q *Queries) {\n\tq.CloseOrder(ctx, id)\n}\n',

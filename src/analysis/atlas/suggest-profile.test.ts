@@ -6,7 +6,7 @@ scratchHome()
 
 const lines = (times: number, line: string) => `${line}\n`.repeat(times)
 
-test('proposes what is particular to a codebase, with a reason for each rule', () => {
+test('suggests rules for the conventions of a codebase, with a reason for each one', () => {
   const names = ['order', 'user', 'item', 'cart', 'mail']
   const repo = scratchRepo({
     'src/container.ts': [
@@ -53,7 +53,7 @@ test('proposes what is particular to a codebase, with a reason for each rule', (
   expect(suggestProfile(scratchRepo({ 'a.ts': 'orderWriter.insertOne(x)\n' }))).toBeNull()
 })
 
-test('files are anchored to folders that hold little else', () => {
+test('only suggests folders that contain little else', () => {
   const files = (folder: string, count: number) => Array.from({ length: count }, (_, n) => `${folder}/${n}.ts`)
   const all = [...files('src/a', 12), ...files('src/b', 2), ...files('src/c', 86)]
   expect(anchors([...files('src/a', 10), ...files('src/b', 2)], all)).toEqual(['src/a'])

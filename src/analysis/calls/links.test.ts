@@ -9,7 +9,7 @@ const read = (path: string, lines: string[]) => {
   return { pairs, local: Object.fromEntries(local), named: [...named] }
 }
 
-test('tells which function calls which, and into which files all calls are known', () => {
+test('finds which function calls which, and the files to which all calls are known', () => {
   expect(
     read('src/a.ts', [
       "import byDefault from './d'",
@@ -38,7 +38,7 @@ test('tells which function calls which, and into which files all calls are known
   })
 })
 
-test('reads Python modules and names the same way', () => {
+test('finds calls in Python modules', () => {
   const { pairs, local } = read('app/a.py', [
     'import httpx',
     'from app.b import (',

@@ -38,7 +38,7 @@ test.each([
   ['app/views.py', 'services.place', 'app/services/orders.py place'],
   ['app/views.py', 'orders.refund', 'app/services/orders.py refund'],
   ['app/views.py', 'stock.refund', 'app/services/orders.py refund'],
-])('in %s, %s is %s', (path, chain, found) => {
+])('in %s, %s refers to %s', (path, chain, found) => {
   const run: Pick<Run, 'known' | 'textOf' | 'workingFiles' | 'reviewed' | 'reviewedAt' | 'findings' | 'see'> = {
     known: (file, read) => read(FILES[file] ?? '', file),
     textOf: (file) => FILES[file] ?? '',

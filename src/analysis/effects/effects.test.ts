@@ -43,7 +43,7 @@ function effectsOf(files: ChangedFile[], tables: object[] = KNOWN, profile: Prof
   )
 }
 
-test('finds what changed lines do, with the function around them and the table as its schema spells it', () => {
+test('finds the effects of changed lines, with the function and the table as its schema spells it', () => {
   const file = changed('src/orders.ts', [
     'export async function place(id) {',
     "  await db.query('INSERT INTO orderItems (id) VALUES (1)')",
@@ -68,7 +68,7 @@ test('finds what changed lines do, with the function around them and the table a
   ).toEqual(['2 + READ env:A'])
 })
 
-test('takes loose matches for tables only when there is such a table', () => {
+test('accepts loose matches for tables only if the table exists', () => {
   const save = changed('src/a.ts', ['refundRepository.save(x)', 'dataRepository.save(x)'])
   expect(effectsOf([save])).toEqual([])
   save.ops = []
@@ -84,19 +84,19 @@ test.each([
   ['func Save(db *gorm.DB, p *Payment) {', 'p'],
   ['func Save(all []*models.Payment) { for _, paid := range all {', 'paid'],
   ['_row = await Payment.create({})', '_row'],
-])('knows the table behind a name: %s', (line, name) => {
+])('finds the table behind a variable: %s', (line, name) => {
   const profile = { sinks: [{ match: 'store\\((.+?)\\)', target: 'table:$1', verb: 'PUT' }] }
   expect(effectsOf([changed('src/a.ts', [line, `store(${name})`])], KNOWN, profile)).toContain('2 + PUT payments')
 })
 
-test("a repository's own rule silences the built-in ones of its kind, on any line", () => {
+test("prefers a repository's own rule to the built-in ones of its kind, and tries it on every line", () => {
   const { ops } = compileConfig({ sinks: [{ match: 'query|own', target: 'custom:own', kind: 'write' }] })
   const targets = (line: string) => detectOps(line, ops, 'typescript').map(({ target }) => target)
   expect(targets("query('DELETE FROM orders'); fetch('https://a.example')")).toEqual(['custom:own', 'http:a.example'])
   expect(targets('own')).toEqual(['custom:own'])
 })
 
-test('finds fields set on loaded rows that are saved later', () => {
+test('finds fields that are set on loaded rows and saved later', () => {
   const lines = [
     'def pay(session, invoice_id):',
     '    invoice = session.get(Payment, invoice_id)',
@@ -126,7 +126,7 @@ test('finds fields set on loaded rows that are saved later', () => {
   expect(effectsOf([edited])).toEqual(['4 + UPDATE payments in pay'])
 })
 
-test('sees what a statement of several lines does when only one of them is edited', () => {
+test('finds the effects of a multi-line statement if only one of its lines is edited', () => {
   const content = [
     'export async function place(db, order) {',
     '  await db.query(`',

@@ -11,7 +11,7 @@ const method = (name: string, tables: string[]) =>
     '  }',
   ].join('\n')
 
-test('follows calls into unchanged services, and draws what their called methods do', () => {
+test('follows calls into unchanged services, and draws the effects of the called methods', () => {
   const names = ['orders', 'mail', ...Array.from({ length: 7 }, (_, n) => `more${n}`)]
   const registry = [
     ...names.map((name) => `import type { ${name}Service as ${name}Type } from './${name}'`),

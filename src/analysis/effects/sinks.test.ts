@@ -5,7 +5,7 @@ import { addNode, Edges, fileId, fileLabel } from '../reading/map.ts'
 import type { Run } from '../reading/run.ts'
 import { addSinks } from './sinks.ts'
 
-test('gives each effect an edge to its sink, and says what is known of a table', () => {
+test('connects files to the targets of their effects, and marks new and unknown tables', () => {
   const op = (kind: string, target: string, verb: string, change: EffectOp['change'] = 'added') =>
     ({ kind, target, verb, change, file: 'a.ts', fn: 'save' }) as EffectOp
   const ops = [

@@ -7,7 +7,7 @@ scratchHome()
 const screen = (name: string, route = '/api/orders') =>
   `export function ${name}() {\n  return <a onClick={() => fetch(\`${route}/\${id}\`)} />\n}\n`
 
-test('links a changed route to what calls it, changed or not', () => {
+test('links a changed route to its changed and unchanged callers', () => {
   const more = Object.fromEntries(['A', 'B', 'C', 'D'].map((name) => [`web/${name}.tsx`, screen(name)]))
   const repo = scratchRepo({
     ...more,

@@ -36,7 +36,7 @@ test.each(STACKS.map((stack) => [[stack.api.name, stack.jobs.name].join(' and ')
   },
 )
 
-test('tells what a change did to each route, under the paths where their routers are mounted', () => {
+test('finds what changed in each route, with the paths where its router is mounted', () => {
   const orders = (...lines: string[]) =>
     ["import { cancel, list } from './service'", 'const router = Router()', ...lines, 'export default router'].join(
       '\n',
@@ -69,7 +69,7 @@ test('tells what a change did to each route, under the paths where their routers
   })
 })
 
-test('knows a route that takes in what its router had', () => {
+test('recognizes a route whose own path now includes the prefix of its router', () => {
   const [app, router] = ["import orders from './orders'\napp.use('/api', orders)\n", "router.get('/mine', list)\n"]
   const more = "router.get('/api/all', list)\n"
   const now = { 'src/app.ts': app.replace('/api', '/'), 'src/orders.ts': router.replace('/mine', '/api/mine') + more }
@@ -79,7 +79,7 @@ test('knows a route that takes in what its router had', () => {
   })
 })
 
-test('finds the code behind what a schema or a route table only names', () => {
+test('finds the handlers of entry points that a schema or a route table only names', () => {
   const schema = 'type Mutation {\n  cancel: Order\n}\n'
   const view = [
     '@require_POST',

@@ -38,7 +38,7 @@ test.each([
 test.each([
   ["get('/api/orders/export')", [exported, exports]],
   [`get('/api/orders/export'); get(\`/api/orders/\${id}\`)`, [show, exported, exports]],
-])('%s means the routes that fit best', (text, meant) => {
+])('keeps only the best matching routes for %s', (text, meant) => {
   expect(mostSpecific([show, exported, exports], text)).toEqual(meant)
 })
 
@@ -54,18 +54,18 @@ test.each<[string, EntryPoint, boolean]>([
   ["// '/orders/export' gives a file", exported, true],
   ['api.carts.place.useMutation()', entry('rpc', 'Mutation', 'place'), true],
   ['api.orders.place.useMutation()', entry('rpc', 'Mutation', 'place'), false],
-])('%s asks for something else than %j: %j', (line, entry, isOther) => {
+])("%s doesn't refer to %j: %j", (line, entry, isOther) => {
   expect(asksElsewhere([line], 1, entry, ['orders'])).toBe(isOther)
 })
 
-test('knows a router by the names that others give it', () => {
+test('finds the names under which a router is mounted', () => {
   expect(routersIn('export const orderRouter = t.router({ place })')).toEqual(['orderRouter'])
   const root =
     "import { orderRouter } from './orders'\nexport const appRouter = t.router({ orders: orderRouter, carts })"
   expect(routerKeys(root, ['orderRouter', 'carts'])).toEqual(['orders', 'carts'])
 })
 
-test('gives the first lines that name an entry point', () => {
+test('returns the first lines that refer to an entry point', () => {
   const text = ["import '/orders/1'", ...Array(14).fill("get('/api/orders/1')")].join('\n')
   expect(namingLines(clientOf(text), show)).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13])
 })

@@ -16,7 +16,7 @@ function routesOf(files: string): string[] {
 
 test.each([
   [
-    'Express, where functions are given the router, and a setting holds the prefix',
+    'Express, with functions that take the router, and a prefix from the settings',
     `
 === src/app.ts
 import config from './config'
@@ -58,7 +58,7 @@ export const admins = (app) => {
     ['DELETE /api/orders/:id', 'GET /api/admins', 'GET /api/orders/:id', 'GET /api/users'],
   ],
   [
-    'Express, with chains, routers in a list, and some that have no path of their own',
+    'Express, with chained calls, a list of routers, and routers without a path of their own',
     `
 === src/app.js
 const app = express()
@@ -97,7 +97,7 @@ module.exports = new Stock().router
     ['GET /v1/orders', 'GET /v1/orders/open/:id', 'GET /v1/stock/items'],
   ],
   [
-    'Hono, with described routes that functions put on a router',
+    'Hono, with route descriptions that functions add to a router',
     `
 === src/index.ts
 import { shops } from './shops'
@@ -114,7 +114,7 @@ export const showShop = (api: typeof shops) => api.openapi(route, async (c) => c
     ['GET /api/health', 'GET /api/shops/:id'],
   ],
   [
-    'Fastify, with plugins in place, in other files and in a folder',
+    'Fastify, with plugins inline, in other files and in a folder',
     `
 === src/app.ts
 import orders from './orders'
@@ -136,7 +136,7 @@ export default async (api: FastifyInstance) => {
     ['GET /shops/:id', 'GET /v1/health', 'GET /v1/orders'],
   ],
   [
-    'NestJS, with a prefix and versions for the whole program',
+    'NestJS, with a prefix and versions for the whole application',
     `
 === api/src/main.ts
 app.setGlobalPrefix(config.get('app.apiPrefix'), { exclude: ['health'] })
@@ -164,7 +164,7 @@ export class Stub {
     ['GET /api/v2/orders', 'GET /api/v2/orders/all', 'GET /health', 'GET /stub'],
   ],
   [
-    'FastAPI, with a prefix from the settings, a parameter in one, and a program inside another',
+    'FastAPI, with a prefix from the settings, a parameter in a prefix, and a mounted application',
     `
 === app/main.py
 from app.api import api_router
@@ -214,7 +214,7 @@ def add():
     ['GET /api/v1/orders/items/:id', 'GET /backoffice', 'POST /api/v1/:shop/admins'],
   ],
   [
-    'Flask, where routes stand beside the blueprint that they are on',
+    'Flask, with routes in another module than their blueprint',
     `
 === shop/__init__.py
 def create_app():
@@ -243,7 +243,7 @@ bp.add_url_rule('/<int:id>', view_func=show)
     ['GET /v1/orders/:id', 'PUT /v1/orders/:id'],
   ],
   [
-    'Django, with tables by name, in place and from routers, and a file that explains itself with examples',
+    'Django, with named and inline route tables, routers, and examples in a docstring',
     `
 === shop/urls.py
 """Examples:
@@ -288,7 +288,7 @@ def feed(request):
     ['ALL /api/health', 'ALL /api/orders', 'ALL /api/users/:name/photos', 'ALL /items/:pk', 'POST /api/users/feed'],
   ],
   [
-    'Go, where a file has several functions that are given a router',
+    'Go, with several functions in a file that take a router',
     `
 === go.mod
 module shop
@@ -330,7 +330,7 @@ func Register(r *gin.RouterGroup) {
     ['GET /health', 'GET /v1/open', 'GET /v1/orders', 'GET /v1/orders/items'],
   ],
   [
-    'paths that other files explain',
+    'paths with constants from other files',
     `
 === api/paths.ts
 export const ADMIN = { orders: '/all-orders' }

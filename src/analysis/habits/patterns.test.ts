@@ -7,7 +7,7 @@ scratchHome()
 
 const calls = (call: string, times: number) => `${Array(times).fill(`${call}(url)`).join('\n')}\n`
 
-test('compares what a change does with what the repository does', () => {
+test('compares the change with the habits of the repository', () => {
   const repo = scratchRepo({
     'src/a.ts': calls('fetch', 4),
     'src/b.ts': calls('fetch', 4),
@@ -48,14 +48,14 @@ test('compares what a change does with what the repository does', () => {
   expect(summary).toMatchObject({ newPatterns: 1, rarePatterns: 2 })
 })
 
-test("a language's habits say nothing about schemas and styles", () => {
+test('checks the habits of a language in components, but not in schemas', () => {
   const schema = 'model A {\n  id String @default(cuid())\n}\n'
   const repo = scratchRepo({ 'schema.prisma': schema, 'App.vue': '<script>\n</script>\n' })
   writeFiles(repo, { 'schema.prisma': schema + schema, 'App.vue': '<script>\naxios(a)\n</script>\n' })
   expect(analyze(repo).patterns.map(({ title }) => title)).toEqual(['First use of axios'])
 })
 
-test('written rules count for more than habits, each in its folder', () => {
+test('prefers written rules to habits, each in its own folder', () => {
   const repo = scratchRepo({
     'src/a.ts': `${calls('fetch', 4)}console.log(1)\nconsole.log(2)\nlogger.info(1)\n`,
     'src/c.ts': calls('fetch', 1),
@@ -79,7 +79,7 @@ test('written rules count for more than habits, each in its folder', () => {
   expect(judged()[0]).toBe('violates: fetch instead of shared httpClient')
 })
 
-test('knows new packages from raised versions, and the way names are given', () => {
+test('reports new packages, new folders and file names, but no updated versions', () => {
   const manifest = (version: string, more: string) =>
     `{\n  "version": "${version}",\n  "engines": {\n    "node": "${version}"\n  },\n  "dependencies": {\n    "zod": "${version}"${more}\n  }\n}\n`
   const repo = scratchRepo({
@@ -111,11 +111,11 @@ test.each([
   ['github.com/pkg/errors', '', '…/github.com/pkg/errors'],
   ['src/features/orders/refunds/', '', '…/orders/refunds'],
   ['a label that goes on and on', '', 'a label that goes on an…'],
-])('%s is called by a short name', (label, code, short) => {
+])('shortens the label %s', (label, code, short) => {
   expect(shortName(label, [code])).toBe(short)
 })
 
-test('titles stay short', () => {
+test('limits the length of titles', () => {
   const finding = {
     id: '',
     concern: 'Errors that clients get to see from us',

@@ -25,7 +25,7 @@ test.each<[string, string[], string | undefined]>([
   ['Never throw a PaymentError.', ['*error'], 'forbids'],
   ['Avoid duplicating logger context fields.', ['logger'], undefined],
   ['Never use dynamic Prisma transactions.', ['prisma'], undefined],
-])('%s (%j)', (text, kw, expected) => {
+])('finds the stance of a rule: %s (%j)', (text, kw, expected) => {
   expect(stance(text, ...kw)).toBe(expected)
 })
 
@@ -54,11 +54,11 @@ test.each([
   ['**`db`:** Schema and migrations, using Drizzle ORM.', ['orm'], false],
   ['Pull requests should be based off `main`.', ['requests'], false],
   ['Prefer arrow functions.', ['arrow'], false],
-])('%s asks for %j in a service: %j', (text, kw, isSo) => {
+])('%s requires %j in a service: %j', (text, kw, isSo) => {
   expect(asksIn(['src/orders/place.service.ts'], text, kw)).toBe(isSo)
 })
 
-test('quotes the sentences that direct, and drops what only mentions a path', () => {
+test('quotes only the relevant sentences, and ignores rules that only mention a path', () => {
   expect(ruleScore(LOGGING, ['console'])).toBe(3)
   expect(matchRules([rule('Always add them in packages/prisma/migrations.')], { kw: ['prisma'] }, 'X')).toEqual([])
   const long = `Handlers stay small. ${'They are short. '.repeat(20)}Use zod for input.`

@@ -13,7 +13,7 @@ const concern = (id: string, ...eres: string[]) => ({
   variants: eres.map((ere) => ({ id: ere, label: ere, kw: [], ere })),
 })
 
-test('counts the lines that a commit holds, whatever became of its files in the worktree', () => {
+test('counts the lines of a commit, regardless of the worktree', () => {
   const repo = scratchRepo({
     'same.ts': 'send()\n\tsend(1); send(2)\nsender()\n',
     'größe.ts': 'send()\n',

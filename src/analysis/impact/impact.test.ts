@@ -36,13 +36,13 @@ test.each([
   ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
-])('in %s tells what became of %j', (path, before, after, symbols) => {
+])('finds out how names in %s changed from %j', (path, before, after, symbols) => {
   const hunks = [{ header: '', oldStart: 1, newStart: 1, lines: linesOf(before, after) }]
   const found = Array.from(changedSymbols({ path, hunks }, before, after), ([name, { why }]) => [name, why])
   expect(Object.fromEntries(found)).toEqual(symbols)
 })
 
-test('finds the unchanged files that a change breaks, affects or leaves alone', () => {
+test("finds the unchanged files that a change breaks, affects or doesn't affect", () => {
   const repo = scratchRepo({
     'src/pay.ts': 'export function pay() {\n  one()\n}\nexport function refund() {\n}\n',
     'src/mail/index.ts': 'export function send() {\n}\n',
@@ -103,7 +103,7 @@ test('finds the callers of cached functions and of modules with very short names
   expect(impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([['src/a.ts', 'breaks']])
 })
 
-test('draws the importers of different files in turns', () => {
+test('draws the importers of different files in turn', () => {
   const importers = (name: string, count: number) =>
     Object.fromEntries(
       Array.from({ length: count }, (_, n) => [

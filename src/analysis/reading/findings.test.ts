@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Findings } from './findings.ts'
 
-test('finds again what rests on an answer that is another one now, also by way of other findings', () => {
+test('recomputes a finding if one of its answers has changed, also through other findings', () => {
   const made: string[] = []
   const run = (texts: Record<string, string>) => {
     const findings = new Findings()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { generatedOutputs } from './generated-outputs.ts'
 import type { Run } from './run.ts'
 
-test('knows the files and folders that generators write', () => {
+test('recognizes the files and folders that code generators write', () => {
   const texts = new Map([
     ['db/sqlc.yaml', 'sql:\n  - gen:\n      go:\n        out: "./store"\n'],
     ['sqlc.yaml', '  out: "."\n'],

@@ -22,11 +22,11 @@ test.each([
   ['src/config.ts', 'export const PORT = 1', 'config'],
   ['apps/worker/package.json', '', 'config'],
   ['src/util.ts', "import type { Pool } from 'pg'\n", 'other'],
-])('%s is placed by its path and text', (path, text, layer) => {
+])('finds the layer of %s by its path and text', (path, text, layer) => {
   expect(roleOf(path, { own: [] }, text)).toBe(layer)
 })
 
-test("a repository's own layers come first", () => {
+test("prefers a repository's own layers", () => {
   expect(roleOf('db/README.md', { own: [{ layer: 'data', match: /^db\// }] }, '')).toBe('data')
 })
 

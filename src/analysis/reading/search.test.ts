@@ -31,7 +31,7 @@ test('finds files and lines of the worktree', async () => {
   expect(filesWith(repo, { patterns: [], as: 'text', globs: [] })).toEqual([])
 })
 
-test('looks into source files that attributes pass for binary, and into no others', () => {
+test('searches binary files only if git attributes hide source files', () => {
   const source = { 'src/a.ts': 'pay()\n', 'b.ts': 'pay()\n', 'clip.mp4': 'pay()\0' }
   const found = (attributes: Record<string, string>) => {
     const repo = scratchRepo({ ...source, ...attributes })
@@ -54,7 +54,7 @@ const SEARCHES: Search[] = [
 test.each([
   ['little code', 1],
   ['more code than we search ourselves', 25_000_000],
-])('finds what git finds in each worktree, in its order: %s', { timeout: 600_000 }, (_, length) => {
+])('finds the same files as git in each worktree, in the same order: %s', { timeout: 600_000 }, (_, length) => {
   const repo = scratchRepo({
     'a.ts': 'a $store\n',
     'b/c.ts': 'store\n',

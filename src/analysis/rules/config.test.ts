@@ -17,7 +17,7 @@ const home = join(scratchHome(), '.quillmap')
 const block = (value: unknown) => `\`\`\`quillmap\n${JSON.stringify(value)}\n\`\`\`\n`
 const layer = (name: string) => ({ layer: name, match: `^${name}/` })
 
-test('puts a profile together from its sources, the surest first, also in a linked worktree', () => {
+test('merges the sources of a profile in order of precedence, also in a linked worktree', () => {
   const repo = scratchRepo(
     {
       '.quillmap.json': JSON.stringify({ layers: [layer('own')], agentCommand: 'own', services: { registry: 'a.ts' } }),
@@ -42,7 +42,7 @@ test('puts a profile together from its sources, the surest first, also in a link
   expect(profileSource(worktree)).toBe(join(home, 'profiles/shop.json'))
 })
 
-test('a clone in a folder of another name finds its profile by its origin', () => {
+test('finds the profile of a clone by its origin if the folder has another name', () => {
   const repo = scratchRepo({ 'AGENTS.md': block({}) }, { folder: join(scratchFolder(), 'my-copy') })
   expect(profileSource(repo)).toBe('a quillmap block in the agent rules')
   runGit(repo, 'remote', 'add', 'origin', 'git@example.com:acme/depot.git')
@@ -50,7 +50,7 @@ test('a clone in a folder of another name finds its profile by its origin', () =
   expect(loadConfig(repo).agentCommand).toBe('depot')
 })
 
-test("never takes the agent's command from a branch, nor expressions from somebody else's", () => {
+test("never takes the agent's command from a branch, nor patterns from a review checkout", () => {
   const mine = { agentCommand: 'mine', layers: [layer('mine')] }
   const repo = scratchRepo({ '.quillmap.json': JSON.stringify(mine) })
   const review = join(home, 'reviews/shop/pr-1')
@@ -70,7 +70,7 @@ test("never takes the agent's command from a branch, nor expressions from somebo
   expect(loadConfig(review).agentCommand).toBeUndefined()
 })
 
-test('reads no configuration through a link that leads out', () => {
+test('ignores configuration behind a link that leads out of the repository', () => {
   const outside = scratchFolder()
   writeFiles(outside, { 'secret.json': '{"agentCommand":"secret"}' })
   const repo = scratchRepo({ 'a.ts': '' })
@@ -78,7 +78,7 @@ test('reads no configuration through a link that leads out', () => {
   expect(loadConfig(repo).agentCommand).toBeUndefined()
 })
 
-test('what has the wrong shape counts as absent', () => {
+test('ignores values of the wrong type', () => {
   const empty = { layers: [], sinks: [], concerns: [] }
   for (const odd of [null, [], 'text', { layers: 1, sinks: { match: 'x' }, concerns: [null], agentCommand: 1 }])
     expect(profileOf(odd)).toEqual(empty)
@@ -86,7 +86,7 @@ test('what has the wrong shape counts as absent', () => {
   expect(profileOf({ sinks, layers: [{ layer: 'data' }] })).toEqual({ ...empty, sinks: [{ match: 'x', flags: 'i' }] })
 })
 
-test("compiles a repository's own effects and concerns before the built-in ones", () => {
+test("puts a repository's own effects and concerns before the built-in ones", () => {
   const writer = { match: '(\\w+)Writer\\.(\\w+)\\(' }
   const { ops, concerns } = compileConfig({
     sinks: [{ ...writer, target: 'table:$1', verb: 'auto' }, writer, { ...writer, verb: 'do $2 $3' }],

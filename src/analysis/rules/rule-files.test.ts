@@ -25,7 +25,7 @@ const TEXT = `- Written before any heading
 `
 
 test.each([TEXT, TEXT.replaceAll('\n', '\r\n')])(
-  'reads rules under their headings, and the blocks that end',
+  'reads rules with their headings, and only blocks that are closed',
   (text) => {
     const { rules, blocks } = rulesOf(['AGENTS.md', 'README.md'], () => text)
     expect(rules.map(({ line, section, text }) => [line, section, text])).toEqual([
@@ -38,7 +38,7 @@ test.each([TEXT, TEXT.replaceAll('\n', '\r\n')])(
   },
 )
 
-test('knows the files in which teams write rules', () => {
+test('recognizes the files that contain rules', () => {
   const paths = [
     'packages/api/AGENTS.md',
     '.cursor/rules/db.mdc',
