@@ -8,18 +8,17 @@ import { contextFor } from './prompts/change-context.ts'
 import type { WriteOptions } from './prompts/write-options.ts'
 import type { RiskOptions } from './risks/walk-risks.ts'
 
-/** What the writers of a change's texts are handed; nothing before its first analysis. */
+/** Creates the options for writing a change's texts. They are undefined before its first analysis. */
 export interface ChangeOptions {
-  /** What tells a change from others; nothing before its first analysis. */
   changeOf(change: WorktreeSession): OfChange | undefined
   writeOptions(change: WorktreeSession, settings: ModelSettings): WriteOptions | undefined
   riskOptions(change: WorktreeSession, settings: ModelSettings): Omit<RiskOptions, 'generate'> | undefined
-  /** Ends what is still asked of others than those who write now, and for changes that gave their folders to others. */
+  /** Aborts requests for models that are no longer selected, and for changes that are no longer in their worktree. */
   endOutdated(): void
 }
 
 export function createChangeOptions(tracker: WorkTracker): ChangeOptions {
-  /** What ends the requests to each writer about each change, by session and by both their names. */
+  /** By change id, then by `endName`. */
   const ends = new Map<string, Map<string, AbortController>>()
   const signalFor = (id: string, change: string, settings: ModelSettings) => {
     const own = ends.get(id) ?? new Map<string, AbortController>()
@@ -72,5 +71,5 @@ export function createChangeOptions(tracker: WorkTracker): ChangeOptions {
 
 const endName = (change: string, settings: ModelSettings) => `${writerOf(settings)}|${change}`
 
-/** Names who writes: a server and its models. */
+/** Returns a string that identifies the server and its models. */
 export const writerOf = ({ baseUrl, model, fileModel }: ModelSettings): string => [baseUrl, model, fileModel].join('|')

@@ -19,26 +19,26 @@ import { Runs } from './runs.ts'
 import { walkPlan } from './walks/walk-plan.ts'
 
 const RISK_IDLE_MS = 90_000
-// The page looks whenever it hears of risks.
+// Without a pause, an unsettled review would start again as soon as the page reads its risks.
 const AGAIN_MS = 60_000
 
-/** What the changes may break, and when that is written. Changes go by their ids. */
+/** Reviews changes for risks, and decides when. Changes are identified by their ids. */
 export interface RiskReviews {
-  /** Has the risks of a change written as it is now, unless they are being written. */
+  /** Starts a review, unless one is running. `force` ignores existing results. */
   assessRisks(id: string, force?: boolean): void
-  /** The same for every change that has come to rest. */
+  /** Reviews all idle changes that have a new analysis. */
   idleRisks(): void
-  /** There is a new analysis: of the last risks, those in files that are still changed stay. */
+  /** Called after each analysis. Drops risks in files that are no longer changed. */
   keepRisks(id: string): void
-  /** There is new work in the change's folder. */
+  /** Called when the change's folder gets new work. */
   forgetRisks(id: string): void
-  /** How often to look for changes at rest; undefined for an engine that writes no risks by itself. */
+  /** How long a change must be idle before `idleRisks` reviews it. Undefined without automatic reviews. */
   riskIdleMs: number | undefined
-  /** The risks written last for a change, or how the writing goes. */
+  /** Returns the latest risks, or the state of the review. */
   readRisks(change: WorktreeSession): Promise<RisksReply>
-  /** Notes what the reviewer makes of a risk, by its key; without a mark, that it is open again. */
+  /** Stores the user's verdict on a risk. Without `mark`, the risk is open again. */
   markRisk(change: WorktreeSession, key: string, mark: RiskMark | undefined): Promise<void>
-  /** A change's open risks in numbers, as a member of its work item. */
+  /** Counts a change's open risks, for its work item. */
   riskCounts(id: string, comments: readonly Comment[]): { risks?: RiskCounts }
 }
 
@@ -49,20 +49,20 @@ export interface RiskNeeds {
   send(name: 'risks', data: EngineEvents['risks']): void
 }
 
-/** A change and its agents must have been quiet for `idleMs` before its risks are written. */
+/** `idleMs` is how long a change and its agents must be idle before an automatic review. */
 export function createRiskReviews(
   { tracker, persist, usage, send }: RiskNeeds,
   { changeOf, riskOptions }: ChangeOptions,
   idleMs = RISK_IDLE_MS,
 ): RiskReviews {
-  /** The last ones written for each. */
+  /** The latest risks, by change id. */
   const lastRisks = new Map<string, RiskSet>()
   const runs = new Runs()
-  /** The analysis of each that was reviewed last. */
+  /** Time of the last reviewed analysis, by change id. */
   const reviewed = new Map<string, string | undefined>()
   const listChanged = () => void tracker.emit('sessions')
 
-  /** What the change is reviewed by: the parts of its plan, or itself as a whole. */
+  /** Returns the parts of the walk plan, or `undefined` for the whole change. */
   async function partsOf(written: WriteOptions): Promise<(WalkPart | undefined)[]> {
     const plan = await walkPlan({ ...written, context: NO_CONTEXT, generate: false })
     return plan && plan !== 'small' ? plan.parts : [undefined]
@@ -78,7 +78,7 @@ export function createRiskReviews(
     const write = () =>
       writeRisks(id, options, force).catch((error) => {
         if (!options.settings.signal?.aborted) throw error
-        // Somebody else is to look, or at another change.
+        // The user has selected another model, or the folder has another change. Review it again later.
         reviewed.delete(id)
       })
     void runs.start(id, write).then(() => {
@@ -96,7 +96,7 @@ export function createRiskReviews(
     usage.capture('risks written', { risks: risks.risks.length })
   }
 
-  /** Also for the next start of the engine. */
+  /** Also stores the risks for the next start of the engine. */
   function remember(id: string, risks: RiskSet, change: OfChange): void {
     const files = change.analysis.files.map(({ path }) => path)
     storeLast(change, keyOf.lastOfAllRisks(change.worktree), risks, files)
@@ -107,7 +107,7 @@ export function createRiskReviews(
   function keepRisks(id: string): void {
     const tracked = tracker.get(id)
     const key = keyOf.lastOfAllRisks(tracked?.path ?? '')
-    // Most changes have none, and their analysis needn't be read here.
+    // Check the cache first: most changes have no risks, and their analysis doesn't need to be loaded.
     const change = tracked && cachedText(tracked.repo, key) ? changeOf(tracked) : undefined
     const last = change && lastOf(change, key, true)
     if (!last) return void lastRisks.delete(id)
@@ -126,7 +126,7 @@ export function createRiskReviews(
     }
   }
 
-  /** The risks written for the change as it is now; null without any. */
+  /** Returns the risks of the change's current version, or null if there are none yet. */
   async function currentRisks(change: WorktreeSession): Promise<RiskSet | null> {
     const settings = storySettings()
     const options = settings && riskOptions(change, settings)
@@ -162,13 +162,13 @@ export function createRiskReviews(
       saveRiskMark(id, key, mark)
       const known = (await currentRisks(change).catch(() => null)) ?? lastRisks.get(id)
       const risk = known?.risks.find((one) => one.key === key)
-      // The next review is told what the reviewer has seen already.
+      // The next review is told which problems of this kind the user has dismissed.
       if (risk?.kind === 'behavior') saveNotAProblem(id, risk.headline, mark === 'wrong')
       send('risks', { session: id })
       listChanged()
     },
     riskCounts(id, comments) {
-      // While nobody writes, the page shows no risks either.
+      // Without a model, the page shows no risks either.
       const last = lastRisks.get(id)
       const risks = last && storySettings() && countRisks(last, comments, loadRiskMarks()[id])
       return risks ? { risks } : {}
@@ -176,7 +176,7 @@ export function createRiskReviews(
   }
 }
 
-/** The risks that wait for the reviewer, in numbers; nothing when none does. */
+/** Returns undefined if no risk is open. */
 export function countRisks(
   last: RiskSet | undefined,
   comments: readonly Comment[],

@@ -13,27 +13,26 @@ import { isDone, keptOnError, planStory, STORY_DELAYS, type StoryAsk, type Story
 
 const WRITES_AT_ONCE = 2
 const AFTER_STEP_MS = 15_000
-/** An analysis so soon after an agent's last step is that of its last edits. */
+/** An analysis this soon after an agent's last step is assumed to contain its last edits. */
 const LAST_EDITS_MS = 60_000
 const AFTER_LAST_EDITS_MS = 5000
 
-/** A change's story as it was written last, also when the change has gone on since. */
+/** The latest story of a change, which may have been edited since. */
 interface StoryEntry {
-  /** What it was written for; '' when something of it is still to be written. */
+  /** The `storyKey` that it was written for, or '' while a part is missing. */
   key: string
   summarized: boolean
   story: Story
-  /** The analysis that there was when this was set. */
+  /** Time of the latest analysis when this was stored. */
   analysis: string | undefined
-  /** The name of the change that it tells of: the folder may have another one next. */
+  /** Name of the change. The folder may have another one next. */
   change: string
 }
 
-/** What of a story is to be written. */
 interface Asked {
   summarize: boolean
   force: boolean
-  /** Also where a model has answered the same words before. */
+  /** Skips cached answers. */
   anew: boolean
 }
 
@@ -42,28 +41,27 @@ interface StoryTimer extends StoryWaiting {
   summarize: boolean
 }
 
-/** The changes' stories, and when each is written. Changes go by their ids. */
+/** Writes the stories of changes, and decides when. Changes are identified by their ids. */
 export interface Stories {
-  /** Has the story of every listed change written when its time has come: there may be somebody else to write them now. */
+  /** Schedules the stories of all listed changes, for example after a change of the model settings. */
   queueStories(): void
-  /** An agent has finished a step on a change, whose story is written a moment later. */
+  /** Called after an agent's step. The story is written soon after. */
   stepEnded(id: string): void
-  /** There is a new analysis: its story is written when the change is quiet. */
+  /** Called after each analysis. The story is written once the change is quiet. */
   onAnalysis(event: AnalysisEvent): void
-  /** A change's story for somebody who looks at it, which has it written; `retry` also when it failed or is there. */
+  /** Returns the story for a page that shows the change. Writes it if necessary, or again with `retry`. */
   readStory(change: WorktreeSession, settings: ModelSettings, how: { retry: boolean; force: boolean }): StoryReply
-  /** Whether a change's story is being written or waits for that, as members of its work item. */
+  /** Returns whether a story is scheduled or being written, for the change's work item. */
   storyProgress(id: string): Pick<WorkItem, 'storyWaiting' | 'storyWriting'>
-  /** There is new work in the change's folder. */
+  /** Called when the change's folder gets new work. */
   forgetStory(id: string): void
-  /** Ends what waits for its time. */
+  /** Cancels scheduled stories. */
   endStories(): void
 }
 
 export interface StoryNeeds {
   tracker: WorkTracker
   usage: Pick<UsageEvents, 'capture'>
-  /** Whether any page is open. */
   hasPages(): boolean
   send(name: 'story', data: EngineEvents['story']): void
 }
@@ -76,11 +74,11 @@ export function createStories(
   const { settleMs, quietMs, gapMs } = { ...STORY_DELAYS, ...delays }
   const stories = new Map<string, StoryEntry>()
   const queue = new Map<string, Asked>()
-  /** Those whose story is being written. */
+  /** Ids of the changes whose story is being written. */
   const running = new Set<string>()
   const timers = new Map<string, StoryTimer>()
   const lastAuto = new Map<string, number>()
-  /** When an agent last finished a step on each, in milliseconds. */
+  /** When an agent last finished a step, in milliseconds, by change id. */
   const lastStep = new Map<string, number>()
   const listChanged = () => void tracker.emit('sessions')
 
@@ -89,7 +87,7 @@ export function createStories(
     return { current: entry?.key === storyKey(change, settings), summarized: entry?.summarized === true }
   }
 
-  /** Has a change's story written when its time has come. `look`: somebody opened it. */
+  /** Schedules a change's story. `look` is set if the user has opened the change. */
   function queueStory(id: string, ask: StoryAsk & { look?: boolean } = {}): void {
     const settings = storySettings()
     const change = tracker.get(id)
@@ -102,7 +100,7 @@ export function createStories(
       lastAuto: lastAuto.get(id) ?? 0,
       gapMs,
       older: tracker.older.has(id),
-      // The last change looked at stays the focused one when the page is closed.
+      // The last opened change stays focused after the page is closed.
       watched: look || (tracker.focused === id && hasPages()),
       hasAgents: tracker.agentsIn(id).length > 0,
       summaryWaits: timer?.summarize === true,
@@ -159,18 +157,18 @@ export function createStories(
 
   async function runStory(tracked: WorktreeSession, settings: ModelSettings, { summarize, force, anew }: Asked) {
     const { id } = tracked
-    // The session changes in place while the story is written.
+    // `tracked` is updated while the story is written.
     const analysis = tracked.written?.generatedAt
     const writtenFor = storyKey(tracked, settings)
     const written = writeOptions(tracked, { ...settings, anew })!
     const { change } = written
     const keep = (story: Story, isWhole: boolean) => {
-      // Meanwhile somebody else may have been chosen to write, or the folder has another change.
+      // In the meantime, the user may have selected another model, or the folder may have another change.
       if (written.settings.signal?.aborted || nameOf(id) !== change) return
       stories.set(id, {
         story,
         key: isWhole ? writtenFor : '',
-        // After a failure, what was to be written is still to be written.
+        // After an error, the summary still has to be written.
         summarized: isWhole && !story.summaryStale && !story.error,
         analysis: tracker.get(id)?.written?.generatedAt,
         change,
@@ -215,7 +213,7 @@ export function createStories(
     const { id, written } = change
     const before = stories.get(id)
     if (retry) {
-      // Its story stays on the page meanwhile.
+      // Keep the old story on the page in the meantime.
       if (before) stories.set(id, { ...before, key: '' })
       queueStory(id, { summarize: true, manual: true, force })
     }
@@ -227,7 +225,7 @@ export function createStories(
     }
     const working = { ...(entry?.story ?? { files: [] }), state: 'working' as const, model: settings.model }
     if (isRunning || queue.has(id)) return working
-    // A look doesn't try again what failed for this very version: the page looks whenever it hears of a failure.
+    // Don't retry automatically: the page reads the story after each failure, so this would never end.
     if (entry && !timer && entry.analysis === written?.generatedAt) {
       if (entry.story.error) return { ...entry.story, state: 'error' }
       if (entry.story.files.some(({ failed }) => failed)) return entry.story
@@ -241,7 +239,7 @@ export function createStories(
     queueStories() {
       endOutdated()
       for (const { id } of tracker.list()) queueStory(id)
-      // Without anybody to write, there are no risks in it either.
+      // Without a model, the list shows no risks either.
       listChanged()
     },
     stepEnded(id) {
@@ -262,7 +260,7 @@ export function createStories(
   }
 }
 
-/** What a story is written for: this version of the change, by these models. */
+/** Identifies the version of the change and the models. */
 const storyKey = ({ written }: WorktreeSession, settings: ModelSettings) =>
   `${written?.generatedAt}|${writerOf(settings)}`
 

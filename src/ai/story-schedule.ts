@@ -1,52 +1,51 @@
 import type { StoryWaiting } from '../../common/records/ai.ts'
 import type { Story } from '../../common/records/story.ts'
 
-// When a change's story is written: plain values in, plain values out.
+// Decides when a story is written, without side effects.
 
-/** The waits before a story is written, in milliseconds. */
+/** Delays before a story is written, in milliseconds. */
 export interface StoryDelays {
-  /** After an analysis while agents are attached, which may go on editing. */
+  /** After an analysis while agents are attached, since they may continue editing. */
   settleMs: number
-  /** The same without an agent. */
+  /** After an analysis without agents. */
   quietMs: number
-  /** From one write that nobody asked for to the next. */
+  /** Minimum time between two automatic stories of a change. */
   gapMs: number
 }
 
 export const STORY_DELAYS: StoryDelays = { settleMs: 90_000, quietMs: 60_000, gapMs: 120_000 }
 
 export interface StoryAsk {
-  /** The summary too, not only the files' lines. */
+  /** Also writes the summary, not only the lines about files. */
   summarize?: boolean
   delayMs?: number
-  /** A person asked for it, on the page. */
+  /** The user requested it on the page. */
   manual?: boolean
-  /** Writes everything anew. */
+  /** Writes everything again. */
   force?: boolean
 }
 
 export interface StoryState {
   now: number
-  /** When the change's last timer went off; 0 when none did. */
+  /** When the change's last timer fired; 0 if none did. */
   lastAuto: number
   gapMs: number
-  /** Its story is that of this version, by this model; and whether its summary is, too. */
+  /** Whether the story is for this version and these models. `summarized` is the same for its summary. */
   current: boolean
   summarized: boolean
-  /** Older work is written only when a person asks. */
+  /** Older changes get a story only if the user requests it. */
   older: boolean
-  /** Somebody looks at it. */
+  /** Whether the user is looking at the change. */
   watched: boolean
   hasAgents: boolean
-  /** Whether a timer waits that will write the summary. */
+  /** Whether a timer is going to write the summary. */
   summaryWaits: boolean
 }
 
-/** "lines" writes the files' lines now, and leaves the summary to the timer that waits for it. */
+/** "lines" writes the lines about files now, and leaves the summary to its timer. */
 export type StoryPlan =
   { write: 'nothing' | 'now' | 'lines' } | { write: 'later'; delayMs: number; reason: StoryWaiting['reason'] }
 
-/** Whether the story is written as asked. */
 export const isDone = ({ current, summarized }: Pick<StoryState, 'current' | 'summarized'>, summarize: boolean) =>
   current && (summarized || !summarize)
 
@@ -56,13 +55,13 @@ export function planStory(ask: StoryAsk, state: StoryState): StoryPlan {
   const gap = manual ? 0 : state.lastAuto + state.gapMs - state.now
   const wait = Math.max(delayMs, gap)
   const goesNow = wait <= 0 || state.watched
-  // What waits with a summary is never replaced by less.
+  // Don't replace a timer that writes the summary with one that doesn't.
   if (state.summaryWaits && !summarize) return { write: goesNow ? 'lines' : 'nothing' }
   if (goesNow) return { write: 'now' }
   return { write: 'later', delayMs: wait, reason: gap > delayMs ? 'gap' : state.hasAgents ? 'agent' : 'quiet' }
 }
 
-/** The story after a failed write: the last one that can be read stays, marked as an earlier one. */
+/** Keeps the readable texts after an error, and marks them as stale. */
 export function keptOnError(previous: Story | undefined, model: string, error: string): Story {
   const files = (previous?.files ?? []).map(({ pending: _, ...file }) => file)
   if (!previous?.summary && !files.some(({ change }) => change)) {

@@ -4,15 +4,15 @@ import { createStories, type Stories, type StoryNeeds } from './stories.ts'
 import type { StoryDelays } from './story-schedule.ts'
 import { createWriteRuns, type WriteRuns } from './write-runs.ts'
 
-/** The engine's part that has stories, walkthroughs and risks written. */
+/** Writes stories, walkthroughs and risks for the engine. */
 export interface AiTexts extends ChangeOptions, RiskReviews, Stories, WriteRuns {
-  /** New work appeared in a folder, which may have had another change before. */
+  /** Called when new work appears in a folder, which may have had another change before. */
   onNewWork(id: string): void
 }
 
 export interface AiTextsOptions {
   storyDelays?: Partial<StoryDelays>
-  /** How long a change and its agents must have been quiet before its risks are written. */
+  /** How long a change and its agents must be idle before its risks are reviewed, in milliseconds. */
   riskIdleMs?: number
 }
 

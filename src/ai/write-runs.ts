@@ -3,29 +3,29 @@ import { storyError } from './models/answer.ts'
 import { Runs } from './runs.ts'
 
 export interface WriteJob<T> {
-  /** What there is, without asking a model. */
+  /** Returns the existing text, without asking a model. */
   read(): Promise<T | null>
-  /** Whether that is of the change as it is now. */
+  /** Whether the text is about the current version of the change. Default: true. */
   isCurrent?(text: T): boolean
-  /** Whether nothing else can come of writing it. */
+  /** Whether writing the text again can't change it, even with `force`. Default: false. */
   isFinal?(text: T): boolean
-  /** Has it written; `onPartial` takes what is there so far. */
+  /** `onPartial` must be called with the text so far. */
   write(onPartial: (partial: T) => void): Promise<unknown>
-  /** Whether it may be written, and anew although there is one. */
+  /** `go` allows writing a text, and `force` also replaces an existing one. */
   go: boolean
   force: boolean
-  /** What is given when nothing may be written: also an earlier text, or one that was to be written anew. */
+  /** Whether to return an outdated text if nothing may be written. */
   orLast?: boolean
 }
 
 export type WriteReply<T> =
   { state: 'ready'; text: T } | { state: 'working'; partial?: T } | { state: 'none' } | AiErrorState
 
-/** Texts that are written in the background, by keys of their callers' own. */
+/** Texts that are written in the background, by a key of the caller's choice. */
 export interface WriteRuns {
-  /** Gives a text that takes long to write: the one there is, or word of the one that is being written. A failure is told once. */
+  /** Returns the existing text, or starts writing it and returns the progress. An error is only returned once. */
   readOrWrite<T>(key: string, job: WriteJob<T>): Promise<WriteReply<T>>
-  /** Has something written, unless it is being written or has failed; gives the failure as a sentence. */
+  /** Starts writing, unless that is in progress or has failed. Returns the error as a sentence. */
   writeOnce(key: string, write: () => Promise<unknown>): string | undefined
 }
 
@@ -51,7 +51,7 @@ export function createWriteRuns(): WriteRuns {
       }
       if (text && (isFinal(text) || (!force && isCurrent(text)))) return { state: 'ready', text }
       if (!go) return text && orLast ? { state: 'ready', text } : { state: 'none' }
-      // Somebody else may have asked for it while we read.
+      // Another request may have started writing in the meantime.
       const other = replyOf<T>(key)
       if (other) return other
       void runs.start(key, write)

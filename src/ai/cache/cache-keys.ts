@@ -7,43 +7,43 @@ import type { StoryLine, StoryRole, StorySummary } from './story-records.ts'
 
 declare const held: unique symbol
 
-/** Names an entry of the cache that holds a `T`. */
+/** The key of a cache entry that holds a `T`. */
 export type CacheKey<T> = string & { readonly [held]?: T }
 
-/** A text that was written last, the change that it is about, and the files that it tells of. */
+/** The latest text of its kind, with the name of its change and the files that it covers. */
 export interface Earlier<T> {
   text: T
   change: string
   files: readonly string[]
 }
 
-// Each text begins with a name that carries a version: another prompt or format starts afresh. Diffs go in as they are, with
-// their secrets. The "last" entries are those of `earlier.ts`.
+// To invalidate entries after a change of a prompt or format, raise the version in their key. Diffs are passed in with
+// their secrets, since only a hash is stored.
 
-/** The key of each kind of entry, made from exactly what its text is written from. */
+/** Most keys contain everything that the text depends on. Those of `Earlier` texts contain the worktree instead. */
 export const keyOf = {
-  /** What a model answered to these very words. */
+  /** The model's answer to exactly this prompt. */
   answer: (by: { server: string; model: string; opinion: string }, prompt: string): CacheKey<{ text: string }> =>
     join('answer', by.server, by.model, by.opinion, prompt),
 
-  /** The line of this very diff; `diff` is whole. */
+  /** `diff` must not be shortened. */
   fileLine: (fileModel: string, path: string, diff: string): CacheKey<StoryLine> => join('v4', fileModel, path, diff),
   lastFileLine: (fileModel: string, worktree: string, path: string): CacheKey<Earlier<StoryLine>> =>
     join('last-v2', fileModel, worktree, path),
-  /** Repositories of one name share a folder. */
+  /** Includes the repository, since those with the same name share a folder. */
   fileRole: (fileModel: string, repo: string, path: string): CacheKey<StoryRole> =>
     join('role-v2', fileModel, repo, path),
-  /** `lines` are the keys of all changed files' lines, in flow order. */
+  /** `lines` are the keys of the lines about all changed files, in flow order. */
   summary: (model: string, lines: readonly CacheKey<StoryLine>[]): CacheKey<StorySummary> =>
     join('story-v4', model, lines.join()),
   lastSummary: (worktree: string): CacheKey<Earlier<StorySummary>> => join('latest-v3', worktree),
 
-  /** Without a file, of the whole change. */
+  /** `file` is null for the whole change. */
   explanation: (model: string, file: string | null, diffs: string): CacheKey<Explanation> =>
     join('explain-v1', model, file ?? '*', diffs),
   lastExplanation: (worktree: string, file: string | null): CacheKey<Earlier<Explanation>> =>
     join('explain-last-v2', worktree, file ?? '*'),
-  /** `diff` is that of the changed file that this one uses. */
+  /** `diff` is that of the changed file that `file` uses. */
   impactLine: (fileModel: string, file: string, callSites: string, diff: string): CacheKey<{ text: string }> =>
     join('impact-v2', fileModel, file, callSites, diff),
   why: (of: {
@@ -59,15 +59,15 @@ export const keyOf = {
 
   walkPlan: (model: string, worktree: string): CacheKey<Earlier<WalkPlan>> => join('walk-plan-v3', model, worktree),
   walkthrough: (model: string, diffs: string): CacheKey<Walkthrough> => join('walk-v2', model, diffs),
-  /** Of a part of the plan, by its title, or of the whole change. */
+  /** `part` is the title of a part of the walk plan. Without it, the key is for the whole change. */
   lastWalkthrough: (worktree: string, part?: string): CacheKey<Earlier<Walkthrough>> =>
     join('walk-last-v2', worktree, ...(part === undefined ? [] : [part])),
-  /** `at` is the time of the answer that is walked through. */
+  /** `at` is the time of the answer that the walkthrough is about. */
   commentWalk: (model: string, comment: string, at: string, diffs: string): CacheKey<Walkthrough> =>
     join('cwalk-v2', model, comment, at, diffs),
   commentWalks: (worktree: string): CacheKey<CommentWalkEntry[]> => join('cwalk-index', worktree),
 
-  /** Of the files' whole hunks, so that any edit counts, however far down a long file. */
+  /** Includes all hunks in full, so that any edit changes the key, even far down in a long file. */
   risks: (
     riskModel: string,
     prompts: object,
@@ -75,16 +75,16 @@ export const keyOf = {
   ): CacheKey<RiskSet> => hashAll(riskPieces(riskModel, prompts, files)),
   lastRisks: (worktree: string, part?: string): CacheKey<Earlier<RiskSet>> =>
     join('risks-last-v2', worktree, ...(part === undefined ? [] : [part])),
-  /** Of the whole change, whatever parts it was reviewed in. */
+  /** For the whole change, even if it was reviewed in parts. */
   lastOfAllRisks: (worktree: string): CacheKey<Earlier<RiskSet>> => join('risks-all-last', worktree),
 }
 
-/** The first 24 hexadecimal digits of a text's SHA-256. */
+/** Returns the first 24 hexadecimal digits of a text's SHA-256. */
 export const hash = (text: string): string => hashAll([text])
 
 const join = (...fields: (string | number)[]) => hash(fields.join('|'))
 
-/** One piece after the other: the hunks of a long change together would be more than a string can hold. */
+/** Yields the text piece by piece, since the hunks of a long change can exceed the maximum length of a string. */
 function* riskPieces(
   model: string,
   prompts: object,

@@ -4,9 +4,9 @@ import { writeWhole } from '../../base/files/whole-file.ts'
 import { home } from '../../base/state/home.ts'
 import type { CacheKey } from './cache-keys.ts'
 
-// Not through the reader of state files: it remembers 500 of them, and one story would push out everybody's comments.
+// Don't read these files with `readJson`: its cache holds 500 files, so a single story would evict all comments.
 
-/** What a model wrote for this key; undefined when it never did, or the file is gone or damaged. */
+/** Returns the stored text, or undefined if there is none or its file is damaged. */
 export function cachedText<T>(repo: string, key: CacheKey<T>): T | undefined {
   try {
     return JSON.parse(readFileSync(fileOf(repo, key), 'utf8')) ?? undefined
@@ -15,12 +15,12 @@ export function cachedText<T>(repo: string, key: CacheKey<T>): T | undefined {
   }
 }
 
-/** Keeps a text for the next time. Throws when it can't: it would be paid for again at every look. */
+/** Throws if the text can't be stored. Otherwise, it would be generated and paid for again on every visit. */
 export function storeText<T>(repo: string, key: CacheKey<T>, value: T): void {
   const file = fileOf(repo, key)
   mkdirSync(dirname(file), { recursive: true })
   writeWhole(file, JSON.stringify(value))
 }
 
-/** Every worktree of a repository shares its folder. */
+/** All worktrees of a repository share a folder. */
 const fileOf = (repo: string, key: string) => home('stories', basename(repo), `${key}.json`)

@@ -18,7 +18,7 @@ test('the same words are asked once, also at the same time, unless another answe
   expect([await answers('a', { opinion: 'second' }), await answers('a')]).toEqual([three, one])
   expect([await answers('a', { anew: true }), await answers('a')]).toEqual([four, four])
 
-  // A model that said nothing may do so the next time.
+  // Empty answers aren't stored.
   const before = ask.mock.calls.length
   await answers('empty')
   await answers('empty')

@@ -3,13 +3,10 @@ import { askModel, type Complete } from '../models/model-client.ts'
 import { cachedText, storeText } from './cache.ts'
 import { keyOf } from './cache-keys.ts'
 
-// By repository and prompt: two worktrees with the same edits ask at the same time.
+// By repository and cache key. Two worktrees with the same edits send the same prompts at the same time.
 const underWay = new Map<string, Promise<string>>()
 
-/**
- * Asks no model twice for the same words. Texts are kept by the diffs they are written from, too, but an edit often leaves the
- * prompt as it was: a summary is written from the lines about the files. `settings.anew` passes over what there is.
- */
+/** Caches models' answers by prompt: many edits leave it unchanged, for example that of a summary. */
 export function reuseAnswers(repo: string, ask: Complete = askModel): Complete {
   return async (settings, prompt, model, onUsage, onText) => {
     const { baseUrl: server = '', opinion = '' } = settings
@@ -36,6 +33,6 @@ export function reuseAnswers(repo: string, ask: Complete = askModel): Complete {
   }
 }
 
-/** Whether an answer is worth keeping. The next one may be better than one that is empty, or no JSON. */
+/** Whether an answer is worth storing. If it is empty or no JSON, the next one may be better. */
 const saysSomething = (answer: string): boolean =>
   Object.values(asObject(jsonIn(answer))).some((value) => (Array.isArray(value) ? value.length > 0 : Boolean(value)))

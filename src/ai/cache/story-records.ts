@@ -1,6 +1,6 @@
 import type { StoryBullet, WhySource } from '../../../common/records/story.ts'
 
-/** What was written about one file's diff. */
+/** The texts about one file's diff. */
 export interface StoryLine {
   role: string
   change: string
@@ -12,15 +12,15 @@ export interface StoryLine {
   at: number
 }
 
-/** What a file is. Every worktree shares it, for as long as the file's exports stay as they are. */
+/** A description of a file. Shared by all worktrees, and valid until the file's exports change. */
 export interface StoryRole {
   role: string
-  /** Stands for the exports in the diff it was written from. */
+  /** Hash of the `export` lines in the diff that it was written from. */
   sig: string
 }
 
 export interface StorySummary {
-  /** What it was written from, in words. */
+  /** The sources of the summary, as shown on the page: for example, "2 commits". */
   inputs: string[]
   summary: string
   why?: string

@@ -4,11 +4,11 @@ import { diffText } from '../prompts/patches.ts'
 type Diff = Pick<AnalysisFile, 'path' | 'hunks'>
 
 const SPAN = /`([^`]+)`/g
-// A chain with dots, camelCase, snake_case, PascalCase.
+// Dotted names, camelCase, snake_case and PascalCase.
 const NAME =
   /(?<![\w$.])(?:[A-Za-z_$][\w$]*(?:\.[A-Za-z_$][\w$]*)+|[a-z][a-z\d]+[A-Z]\w*|[A-Za-z]+_\w+|[A-Z][a-z\d]+[A-Z]\w*)/g
 
-/** Whether the code that a line names is in the file's diff, or in its text: the line may name the function around a change. */
+/** Whether all code that a line names is in the file's diff or text. It may name the function around a change. */
 export function namesCheckOut(line: string, file: Diff, text = ''): boolean {
   const names = namesIn(line)
   if (names.length === 0) return true
@@ -16,7 +16,7 @@ export function namesCheckOut(line: string, file: Diff, text = ''): boolean {
   return names.every((name) => mentions(diff, name) || mentions(text, name))
 }
 
-/** Whether a why tells of a link between two changed files: it names code that both diffs have, and none that neither has. */
+/** Whether a reason links two changed files: it must name code that is in both diffs, and none that is in neither. */
 export function linkCheckOut(why: string, file: Diff, other: Diff | undefined): boolean {
   if (!other || other.path === file.path) return false
   const names = namesIn(why)
@@ -28,7 +28,7 @@ export function linkCheckOut(why: string, file: Diff, other: Diff | undefined): 
   )
 }
 
-/** What a text names of the code, in backticks or not. */
+/** Returns the code names in a text, with or without backticks. */
 function namesIn(text: string): string[] {
   const spans = [...text.matchAll(SPAN)].map(([, span]) => span!.replace(/\(\)$/, ''))
   return [...new Set([...spans, ...(text.match(NAME) ?? [])])]

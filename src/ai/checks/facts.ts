@@ -4,11 +4,11 @@ import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { lineText } from '../files/file-kinds.ts'
 import { mostIn, stems } from './stems.ts'
 
-/** Something that a summary may not leave out. */
+/** A fact that a summary must mention. */
 export interface Fact {
-  /** The name in the code that it is about. */
+  /** Its name in the code. */
   name: string
-  /** What happened to it, for the model. */
+  /** Describes the fact to the model. */
   text: string
 }
 
@@ -21,7 +21,7 @@ const FLAG = /\b\w*(?:[fF]lag|[eE]nabled|[fF]eature)\w*/g
 const CALL = /(?<![\w$])[A-Za-z_$][\w$]{5,}(?=\s*\()/g
 const MINOR = /^(?:get|find|describe|read|load|fetch|resolve|is|has|to)[A-Z]|Error$/
 const MOST_OF_KIND = 2
-// Words and calls of any code, which say nothing of what it does for people.
+// Keywords and common calls, which say nothing about the behavior of a program.
 const NOT_BEHAVIOUR = new Set(
   (
     'if for while switch return function catch typeof await new super import require console push map filter reduce forEach ' +
@@ -35,13 +35,10 @@ const COMMENT = /^(?:\/\/|\/?\*|#)/
 type File = Pick<AnalysisFile, 'path' | 'status' | 'hunks'>
 
 type Side = 'added' | 'removed'
-/** The files in which a name was found on lines of either side. */
+/** Paths of the files with a name, by the kind of line that contains it. */
 type Places = Record<Side, Set<string>>
 
-/**
- * The access checks that a change adds or removes, and the behaviour that it removes. Other requests are answered between the
- * files.
- */
+/** Returns the access checks that a change adds or removes, and the behavior that it removes. */
 export async function mustMention(files: readonly File[]): Promise<Fact[]> {
   const access = new Map<string, Places>()
   const behaviour = new Map<string, Places>()
@@ -62,7 +59,7 @@ export async function mustMention(files: readonly File[]): Promise<Fact[]> {
     }
     for (const hunk of file.hunks) {
       const area = { hunks: [hunk] }
-      // What other code takes the place of still happens, in another way.
+      // If the hunk also adds code, the removed calls were probably replaced.
       const isReplaced = codeLines(area, '+').length > 0
       for (const line of codeLines(area, '-')) {
         note(access, 'removed', line.match(ACCESS))
@@ -110,7 +107,7 @@ const listed = (paths: readonly string[]) => (paths.length === 1 ? basename(path
 
 const NAME_FILLER = /^(?:is|has|can|get|enabled|flag|feature|check)$/i
 
-/** Whether a text tells of a fact, by the name itself or by its words: "admins" tells of `Role.ADMIN`. */
+/** Whether a text mentions a fact, by its name or by the words in it: "admins" matches `Role.ADMIN`. */
 export function mentionsFact(text: string, name: string): boolean {
   if (text.toLowerCase().includes(name.toLowerCase())) return true
   const words = name

@@ -1,7 +1,7 @@
-/** How long texts may be in the design, in visible characters: backticks don't count. */
+/** Maximum lengths of the texts in the design, in visible characters: backticks don't count. */
 export const LIMIT = { role: 40, change: 72, why: 80, summary: 85, prWhy: 85, bullet: 80, impact: 110 } as const
 
-/** How long a text may get before it is sent back, or cut: a quarter more than its limit. */
+/** Returns the length from which a text is sent back or cut: 25% above its limit. */
 export const roomFor = (limit: number): number => Math.round(limit * 1.25)
 
 export const over = (text: string | undefined, limit: number): boolean => visibleLength(text ?? '') > roomFor(limit)
@@ -10,7 +10,7 @@ export const visibleLength = (text: string): number => text.length - ticksIn(tex
 
 const ticksIn = (text: string) => text.split('`').length - 1
 
-/** The text in at most `length` visible characters: up to the end of a clause, or else of a word. */
+/** Cuts a text to at most `length` visible characters, after a clause if possible, else after a word. */
 export function cut(text: string, length: number): string {
   if (visibleLength(text) <= length) return text
   const head = text.slice(0, length + ticksIn(text))
@@ -21,6 +21,6 @@ export function cut(text: string, length: number): string {
   return `${whole.trimEnd()}…`
 }
 
-/** With a capital, when the text begins with a plain word and not with the name of something. */
+/** Capitalizes a text, unless it begins with a name from the code. */
 export const sentence = (text: string): string =>
   /^[a-z]+(?:[\s,;:.]|$)/.test(text) ? text[0]!.toUpperCase() + text.slice(1) : text

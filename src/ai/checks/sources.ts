@@ -9,10 +9,7 @@ const LEAST_QUOTE = 8
 const MOST_QUOTE = 300
 const MOST_REF = 40
 
-/**
- * Where a reason is written, as a model says, when its quote is really there. With a `why`, the quote must say the same; with
- * a `file`, a commit must have changed that file.
- */
+/** Returns a reason's source if it contains the quote, the quote matches `why`, and the commit changed `file`. */
 export function sourceCheckOut(
   source: unknown,
   context: ChangeContext,
@@ -42,5 +39,5 @@ export function sourceCheckOut(
   return { kind, ...(ref && { ref }), quote: quote.slice(0, MOST_QUOTE) }
 }
 
-/** Ids may be short. */
+/** Commit ids may be abbreviated. */
 const sameCommit = (one: string, other: string) => one.startsWith(other) || other.startsWith(one)

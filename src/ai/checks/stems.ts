@@ -6,7 +6,7 @@ const STOP = new Set(
 )
 const LONGEST = 6
 
-/** What the words of a text have in common with their other forms, to compare texts by. */
+/** Returns the stems of the words in a text, for comparing texts. */
 export function stems(text: string): Set<string> {
   const words = text
     .replace(/([a-z])([A-Z])/g, '$1 $2')
@@ -16,15 +16,15 @@ export function stems(text: string): Set<string> {
   return new Set(words.map((word) => (word.length > 4 ? word.replace(/(?:ing|ed|es|s)$/, '') : word).slice(0, LONGEST)))
 }
 
-/** How many stems of one text another has, too. */
+/** Returns how many stems of one text are also in another. */
 export const shared = (some: ReadonlySet<string>, others: ReadonlySet<string>): number =>
   [...some].filter((stem) => others.has(stem)).length
 
-/** Whether most of what one text says is in another. */
+/** Whether most stems of one text are also in another. */
 export const mostIn = (some: ReadonlySet<string>, others: ReadonlySet<string>): boolean =>
   some.size > 0 && shared(some, others) >= some.size * 0.6
 
-/** A text without what changes when it is copied: case, quotes and spacing. */
+/** Normalizes what often differs between copies of a text: case, quotes and whitespace. */
 export const norm = (text: string): string =>
   text
     .toLowerCase()

@@ -1,7 +1,6 @@
 import { oncePer } from '../../base/once.ts'
 import { mostIn, norm, shared, stems } from './stems.ts'
 
-/** Whether a quote says what the why says. */
 export const backedByQuote = (why: string, quote: string): boolean => mostIn(stems(why), stems(quote))
 
 const TELLS_WHERE = [
@@ -10,10 +9,9 @@ const TELLS_WHERE = [
   /\b(?:commit|pr|pull request|description|subject|message|chat|conversation|person|agent|user)\s+(?:says|said|states|stated|mentions|notes|asks|asked|wants|explains)\b/i,
 ]
 
-/** Whether a why tells where its reason is written, in place of the reason. */
+/** Whether a reason names its source, as in "according to the PR". */
 export const narratesSource = (why: string): boolean => TELLS_WHERE.some((pattern) => pattern.test(why))
 
-/** Whether two whys say the same, be it in other words. */
 export const sameWhy = (one: string, other: string): boolean => sayTheSame(wordsOf(one), wordsOf(other))
 
 interface Words {
@@ -32,10 +30,10 @@ function sayTheSame(one: Words, other: Words): boolean {
   return both / smaller >= 0.75 || both / (x.size + y.size - both) >= 0.6
 }
 
-// A story is shown again with each line that is written.
+// Memoized, since the story is shown again after each new line.
 const wordsOfLine = oncePer(({ why }: { why: string }) => wordsOf(why))
 
-/** The files, given in flow order, whose whys only repeat an earlier file's or the reason of the whole change. */
+/** Returns the files whose reasons repeat an earlier one or that of the change. `files` must be in flow order. */
 export function repeatedWhys(
   files: Iterable<readonly [path: string, line: { why: string } | undefined]>,
   reason = '',

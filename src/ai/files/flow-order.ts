@@ -10,10 +10,10 @@ const UNRANKED = 999
 
 const FAR = 3
 const MOST_ITEMS = 40
-// What more files use than these is a registry or an index: a change doesn't spread along it.
+// A file with more callers is a registry or an index, and doesn't spread the effects of a change.
 const MOST_CALLERS = 5
 
-/** The changed files in the order in which a request runs through them: all that one entry point reaches, then the next one. */
+/** Returns the changed files in flow order: first all that one entry point reaches, then those of the next one. */
 export const flowOrder = oncePer((analysis: Analysis): readonly string[] => {
   const { nodes, edges, files, storyline } = analysis
   const paths = new Map(files.map(({ path }) => [fileId(path), path]))
@@ -57,7 +57,7 @@ const reachOf = oncePer(({ nodes, edges }: Analysis) => ({
   targets: groupBy(edges, ({ from }) => from),
 }))
 
-/** What a change to a file reaches: those who call it, those who call them, and the effects that it has. */
+/** Returns what a change to a file affects: its direct and indirect callers, and the effects that it has. */
 export function affectsOf(analysis: Analysis, path: string): AffectedItem[] {
   const { nodes, callers, targets } = reachOf(analysis)
   const callersOf = (id: string) => (callers.get(id) ?? []).map(({ from }) => from)

@@ -40,7 +40,7 @@ test('finds what the repository marks as generated', async () => {
   )
   expect(await generatedFiles('', ['a.pb.go'], change())).toEqual(new Set())
 
-  // A change's own word for it doesn't count.
+  // Marks that the change itself adds don't count.
   writeFiles(repo, {
     '.gitattributes': '* linguist-generated\n',
     'api/src/.gitattributes': '* linguist-generated\n',

@@ -9,14 +9,14 @@ import { headOf, readText } from './worktree-text.ts'
 
 const README_CHARS = 4000
 
-// A schema or a dump of types: one literal and nothing else.
+// Modules that consist of one long literal, such as a schema or type data.
 const LITERAL_MODULE = /\.[cm]?[jt]s$/
 const OPENS_LITERAL = /^export\s+(?:const\s+[\w$]+\s*=|default)\s*(?:\/\*\s*\w+\s*\*\/\s*)?[`[{]\s*$/
 const LONG = 1000
 
 /**
- * Those of the files that the repository itself marks as generated, in its attributes or a package's README, or by what they
- * are. Where the change has altered these marks, those before it count: else it could hide what it likes.
+ * Returns files that the repository marks as generated, and modules of one literal. The marks are read as they were
+ * before the change, which could otherwise hide its own code.
  */
 export async function generatedFiles(
   worktree: string,

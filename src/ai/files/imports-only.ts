@@ -2,7 +2,7 @@ import type { AnalysisFile } from '../../../common/records/analysis.ts'
 
 const FILES = /\.(?:[cm]?[jt]sx?|py)$/
 const PYTHON_FROM = /^from\s+[\w.]+\s+import\b/
-// Not a call of `import()`, nor `import.meta`.
+// Neither `import()` nor `import.meta`.
 const STARTS = [
   /^import\b(?!\s*[.(])/,
   /^export\s+(?:type\s+)?[*{]/,
@@ -15,7 +15,6 @@ const WHOLE_EXPORT = /^export\b.*\}\s*;?$/
 const ENDS = /\bfrom\s*['"]|^\};?$|^\)/
 const COMMENT = /^(?:\/\/|\*|\/\*|#)/
 
-/** Whether every changed line belongs to an import, also one that goes over several lines. */
 export function importsOnly({ path, hunks }: Pick<AnalysisFile, 'path' | 'hunks'>): boolean {
   if (!FILES.test(path)) return false
   let found = false

@@ -3,21 +3,19 @@ import { readWorkingStart, workingFile } from '../../git/files/working-files.ts'
 
 const HEAD_BYTES = 2000
 const MAX_TEXT = 400_000
-// As UTF-8, none of our characters takes more.
+// The most bytes that UTF-8 needs for a character of a string.
 const MOST_BYTES = 3
 
-/** A file's first 2,000 bytes, however long it is. */
 export const headOf = (worktree: string, path: string): string => read(worktree, path, HEAD_BYTES)
 
 /**
- * A file's text, up to its first 400,000 characters: the one way in which AI texts read a worktree. '' without a worktree, for
- * a file that can't be read or lies outside, and for one that can hold secrets, also behind a link of another name. What a
- * model is shown of it goes through `hideInPlace` first.
+ * Returns a file's text, or '' if it can't be read, is outside the worktree or may contain secrets, even behind a
+ * symlink. AI texts must read worktrees only with this module, and hide secrets with `hideInPlace`.
  */
 export function readText(worktree: string, path: string): string {
   const text = read(worktree, path, MAX_TEXT * MOST_BYTES)
   if (text.length <= MAX_TEXT) return text
-  // Not in the middle of a word: half a key no longer looks like one.
+  // Don't cut inside a word: half a key wouldn't be recognized as a secret.
   return text.slice(0, Math.max(text.lastIndexOf(' ', MAX_TEXT), text.lastIndexOf('\n', MAX_TEXT), 0))
 }
 

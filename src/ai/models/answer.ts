@@ -1,12 +1,11 @@
 import { asObject, type JsonObject, jsonIn } from '../../../common/json-values.ts'
 import { messageOf } from '../../base/message-of.ts'
 
-/** A failure whose message is a short sentence for the page, which says what to do where that is known. */
+/** An error whose message is a short sentence for the page. */
 export class StoryError extends Error {
   override name = 'StoryError'
 }
 
-/** The model answered, but not with the JSON it was asked for. */
 export class NotJson extends StoryError {
   override name = 'NotJson'
   constructor() {
@@ -14,13 +13,13 @@ export class NotJson extends StoryError {
   }
 }
 
-/** Any failure as a sentence for the page. */
+/** Returns a message for the page about any error. */
 export function storyError(error: unknown): string {
   if (error instanceof StoryError) return error.message
   return `Couldn't write the story: ${messageOf(error)}`.slice(0, 160)
 }
 
-/** The value in a model's answer, whatever stands around it: models think aloud, fence, greet, and leave commas behind. */
+/** Parses the JSON in an answer, despite thinking, code fences, greetings and trailing commas. Throws `NotJson`. */
 export function parseJson(answer: string): unknown {
   const text = withoutThinking(answer)
     .trim()
@@ -35,7 +34,7 @@ export function parseJson(answer: string): unknown {
   throw new NotJson()
 }
 
-/** Gives what reads an answer with one of these members at least: an object without any is another one than was asked for. */
+/** Returns a parser for objects with at least one of these members. It throws `NotJson` for other answers. */
 export const objectWith =
   (...members: readonly string[]) =>
   (answer: string): JsonObject => {
@@ -44,10 +43,7 @@ export const objectWith =
     return object
   }
 
-/**
- * Reads what a model answers, and asks once more when that wasn't JSON: `anew`, for the same answer wouldn't help. Any other
- * failure passes at once.
- */
+/** Parses a model's answer, and asks again once if it isn't the expected JSON. `anew` then skips cached answers. */
 export async function askJson<T = unknown>(
   ask: (anew: boolean) => Promise<string>,
   read: (answer: string) => T = parseJson as (answer: string) => T,
@@ -62,5 +58,4 @@ export async function askJson<T = unknown>(
   return read(await ask(true))
 }
 
-/** The answer without what the model thought aloud before it. */
 export const withoutThinking = (answer: string): string => answer.replace(/<(think|thinking)>[\s\S]*?<\/\1>/gi, '')

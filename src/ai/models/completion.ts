@@ -1,6 +1,5 @@
 import { asList, asObject, asText, type JsonObject, objectIn } from '../../../common/json-values.ts'
 
-/** What a model's service answered. */
 export interface Reply {
   ok: boolean
   status: number
@@ -8,16 +7,13 @@ export interface Reply {
   json: JsonObject
 }
 
-/**
- * An answer as chat-completions services give it, read from a stream; `onText` hears the text so far with each piece. Once text
- * has come, the end of the connection is the end of the answer: what was read is paid for.
- */
+/** Reads a streamed chat completion. If the connection breaks, the text so far counts, since it has been paid for. */
 export async function readStream(answer: Response, onText: (soFar: string) => void): Promise<Record<string, unknown>> {
   const seen: Record<string, unknown> = {}
   let content = ''
   const take = (line: string) => {
     if (!line.startsWith('data: ')) return
-    // What doesn't parse marks the end, or keeps the connection alive.
+    // `[DONE]` at the end of the stream isn't JSON, and is read as an empty object.
     const event = objectIn(line.slice(6))
     for (const name of ['error', 'provider', 'usage']) if (event[name]) seen[name] = event[name]
     const delta = asObject(asObject(asList(event.choices)[0]).delta).content
@@ -40,7 +36,6 @@ export async function readStream(answer: Response, onText: (soFar: string) => vo
   return { choices: [{ message: { content } }], ...seen }
 }
 
-/** The text in an answer of a chat-completions service; '' when it has none. */
 export function contentIn(answer: Record<string, unknown>): string {
   return asText(asObject(asObject(asList(answer.choices)[0]).message).content)
 }

@@ -11,7 +11,7 @@ test('asks each kind of server in its own way', async () => {
   for (const runner of ['ollama', 'lmstudio', 'custom'] as const) {
     expect(await askLocal(runner, `${local[runner]}/`, 'qwen', PROMPT)).toBe(ANSWER)
   }
-  // Some refuse to answer in JSON alone.
+  // Some servers reject requests for JSON only.
   next({ status: 400 })
   expect(await askLocal('custom', local.custom, 'qwen', PROMPT)).toBe(ANSWER)
   expect(asked.at(-1)?.asked.body).toEqual({

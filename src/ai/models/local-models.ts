@@ -8,7 +8,7 @@ import { AI_OFF, aiIsOff } from './model-settings.ts'
 
 type Runner = LocalModel['runner']
 
-/** Where the servers answer that are looked for without being asked. */
+/** Servers that are always searched for, at their default addresses. */
 const KNOWN: readonly Pick<LocalServer, 'runner' | 'baseUrl'>[] = [
   { runner: 'ollama', baseUrl: 'http://127.0.0.1:11434' },
   { runner: 'lmstudio', baseUrl: 'http://127.0.0.1:1234/v1' },
@@ -17,18 +17,17 @@ const PROBE_MS = 1500
 const CANT_WRITE = /embed|bge-|rerank|whisper/i
 
 const ANSWER_MS = 300_000
-// A cold model is loaded during its first answer.
+// The first request also loads the model.
 const TEST_MS = 180_000
-// Its default is far smaller, and the end of a diff would be cut off without a word.
+// Ollama's default is much smaller, and it silently cuts off the end of longer prompts.
 const OLLAMA_CONTEXT = 32_768
 const MAX_TOKENS = 8000
 
-/** Whether a text is the address of a web server. */
 export function validBaseUrl(text: string): boolean {
   return URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol)
 }
 
-/** The model servers that answer on this machine, and at the addresses given. */
+/** Returns the model servers that answer, at their default addresses and at the given ones. */
 export async function findLocalServers(...custom: readonly string[]): Promise<LocalServer[]> {
   const named = [...new Set(custom)].filter(validBaseUrl)
   const probes = [...KNOWN, ...named.map((baseUrl) => ({ runner: 'custom' as const, baseUrl }))].map(probe)
@@ -49,7 +48,7 @@ async function probe({ runner, baseUrl }: Pick<LocalServer, 'runner' | 'baseUrl'
   }
 }
 
-/** Whether a model answers, and after how many milliseconds; else why not, in a sentence for the person. */
+/** Tests whether a model answers. `error` is a sentence for the user. */
 export async function testLocal(
   { runner, baseUrl, model }: LocalModel,
   timeoutMs = TEST_MS,
@@ -69,7 +68,7 @@ export async function testLocal(
   }
 }
 
-/** Asks a model server of the person's own for JSON and gives the answer's text; what fails says so in a sentence. */
+/** Asks the user's own model server for JSON. Error messages are sentences for the user. */
 export async function askLocal(
   runner: Runner,
   baseUrl: string,
@@ -84,7 +83,7 @@ export async function askLocal(
   const signal = AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(unwanted ? [unwanted] : [])])
   const ask = (path: string, more: object) => post(address + path, { ...request, ...more }, signal)
   try {
-    // Its own interface: the one in OpenAI's style can't widen the context.
+    // Use Ollama's own API: its OpenAI-compatible one can't increase the context size.
     if (runner === 'ollama') {
       const options = { num_ctx: OLLAMA_CONTEXT }
       const reply = checked(runner, await ask('/api/chat', { format: 'json', stream: false, options }))
@@ -92,7 +91,7 @@ export async function askLocal(
     }
     const json = { response_format: { type: 'json_object' } }
     const answer = await ask('/chat/completions', { max_tokens: MAX_TOKENS, ...json })
-    // Some servers refuse to answer in JSON alone. The prompt asks for it, too.
+    // Some servers reject `response_format`. The prompt asks for JSON, too.
     const isRefused = answer.status === 400
     return contentIn(checked(runner, isRefused ? await ask('/chat/completions', { max_tokens: MAX_TOKENS }) : answer))
   } catch (error) {
@@ -120,7 +119,7 @@ function sentenceFor(
   { runner, address, model, timeoutMs }: { runner: Runner; address: string; model: string; timeoutMs: number },
 ): string {
   const message = messageOf(error)
-  // `fetch` has a limit of its own, as long as ours, and reports it as a request that failed.
+  // `fetch` has a timeout of its own, as long as `ANSWER_MS`, and reports it as a failed request.
   const { code } = asObject(error instanceof Error && error.cause)
   if (/timeout|aborted/i.test(message) || code === 'UND_ERR_HEADERS_TIMEOUT') {
     return `${model} didn't answer within ${Math.round(timeoutMs / 60_000)} minutes.`

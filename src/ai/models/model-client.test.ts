@@ -22,7 +22,7 @@ async function withKey(): Promise<PlayedModels> {
   return models
 }
 
-/** Asks for a text. Every test has a model of its own, since what a model takes is remembered. */
+/** Each test needs its own model name, since the client remembers what a model supports. */
 const ask = (model: string, prompt = PROMPT, onText?: (text: string) => void) =>
   askModel(storySettings()!, prompt, model, undefined, onText)
 
@@ -85,7 +85,7 @@ test('leaves out providers that fail or only think', async () => {
     { ignore: ['Two'] },
   ])
 
-  // The next ones leave it out, too; "no endpoints" then means that no other provider is left.
+  // Later requests exclude the provider, too. "No endpoints" then means that no other one is left.
   models.next({ status: 404, message: 'No endpoints for this model' })
   const onlyThinks = 'thinks spent its whole answer thinking. Try again, or pick another model in Settings'
   await expect(ask('p/thinks')).rejects.toThrow(onlyThinks)
@@ -175,7 +175,7 @@ test('requests to one local server take turns, and those a person waits for come
   }
   expect(await Promise.all(answers)).toEqual([ANSWER, ANSWER, ANSWER])
 
-  // One that hangs holds up nobody once another model is chosen.
+  // After the choice of another model, a request that hangs doesn't block the next one.
   const end = new AbortController()
   const unwanted = ['a', 'b'].map((model) => askModel({ ...settings, signal: end.signal }, PROMPT, model))
   const next = askModel(settings, PROMPT, 'c')

@@ -9,20 +9,18 @@ import { AI_OFF, aiIsOff, type ModelSettings, OPENROUTER_API, OTHER_WRITER } fro
 import { openrouterError } from './openrouter-error.ts'
 import { queueForServer } from './turns.ts'
 
-/** What one answered request to a model took. */
 export interface CallUsage {
-  /** The id asked for. */
   model: string
   ms: number
-  /** In tokens, 0 where the answer doesn't say; `thinking` is a part of `output`. */
+  /** In tokens, or 0 if unknown. `output` includes `thinking`. */
   input: number
   output: number
   thinking: number
 }
 
 /**
- * Asks a model for a JSON object and gives the answer's text; what fails is a `StoryError`. `onText` hears the whole text so far
- * whenever more of it arrives. Writers take the call as an argument, so that a comparison of models can count what it took.
+ * Asks a model for JSON, and returns its answer as text. Throws a `StoryError`. `onText` gets the whole text so far. It
+ * is passed as an option, so that a comparison of models can measure each request.
  */
 export type Complete = (
   settings: ModelSettings,
@@ -32,16 +30,16 @@ export type Complete = (
   onText?: (soFar: string) => void,
 ) => Promise<string>
 
-// Credit for as many tokens is held back for each request, so a higher ceiling fails on a nearly spent key.
+// OpenRouter reserves credit for this many tokens per request, so a higher limit fails on a nearly spent key.
 const MAX_TOKENS = 4000
 const ANSWER_MS = 120_000
 
-/** How little thinking is asked for: the short answers need none, and it is most of the wait. Some models refuse to go without. */
+/** Tried in order. Thinking takes most of the time, and the short answers don't need it, but some models require it. */
 const REASONING = [{ enabled: false }, { effort: 'minimal', exclude: true }, undefined] as const
 
-/** The step of `REASONING` that a model last took. */
+/** Index in `REASONING` of the last used setting, by model. */
 const reasoningStep = new Map<string, number>()
-/** Providers that think all the same, by model: they are left out. */
+/** Providers that think although it is turned off, by model. */
 const overthinkers = new Map<string, ReadonlySet<string>>()
 
 interface Call {
@@ -53,11 +51,10 @@ interface Call {
   timeoutMs: number
   /** Set on the second attempt, which is the last. */
   isSecond?: boolean
-  /** Providers to leave out of this attempt. */
   avoid?: readonly string[]
 }
 
-/** The one way to a language model, whoever serves it. No secret that can be recognised goes out. */
+/** All requests to models must go through this function, since it hides secrets in the prompt. */
 export async function askModel(
   settings: ModelSettings,
   prompt: string,
@@ -86,7 +83,7 @@ export async function askModel(
   }
 }
 
-/** Asks OpenRouter, by a person's own key or through the hosted service, and again where another provider may do better. */
+/** Retries once, without a provider that failed or with a renewed sign-in. */
 async function openrouter(call: Call): Promise<string> {
   if (aiIsOff()) throw new StoryError(AI_OFF)
   const { settings, model, isSecond, avoid = [] } = call
@@ -111,7 +108,7 @@ async function openrouter(call: Call): Promise<string> {
     if (status === 401 && settings.token && !isSecond && (await reach(settings.token(true), isHosted))) {
       return openrouter({ ...call, isSecond: true })
     }
-    // "No endpoints" then means that none is left, not that the model is unknown.
+    // With excluded providers, 404 means that no other one is left, not that the model is unknown.
     throw new StoryError(status === 404 && skipped.length > 0 ? onlyThought(model) : sentence)
   }
 
@@ -131,13 +128,13 @@ async function openrouter(call: Call): Promise<string> {
   return openrouter({ ...call, isSecond: true, avoid: [] })
 }
 
-/** Sends the request with as little thinking as the model takes. */
+/** Sends the request with as little thinking as the model allows. */
 async function climb(call: Call, key: string, skipped: readonly string[]): Promise<Reply> {
   const { model, settings, onText } = call
   for (let step = reasoningStep.get(model) ?? 0; ; step++) {
     const answer = await reach(send(call, key, skipped, step), settings.token !== undefined)
     const { ok, status, statusText } = answer
-    // Whoever is asked next begins here.
+    // Later requests to this model start with this setting.
     reasoningStep.set(model, step)
     if (ok && onText) {
       const json = await reach(readStream(answer, onText), settings.token !== undefined)
@@ -192,7 +189,7 @@ function troubleAtProvider(said: string, isHosted: boolean): string {
 const onlyThought = (model: string) =>
   `${model.slice(model.lastIndexOf('/') + 1)} spent its whole answer thinking. Try again, or pick another model in Settings`
 
-/** Some services repeat the key that they refuse. */
+/** Some services repeat a rejected key in their error message. */
 const withoutKey = (text: string, key: string) => hideSecrets(text.replaceAll(key, HIDDEN))
 
 const countOf = (value: unknown): number => (typeof value === 'number' ? value : 0)

@@ -5,60 +5,56 @@ import type { LocalModel } from '../../../common/records/settings.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
 import { readConfig } from '../../base/state/settings.ts'
 
-/** Who writes: what every writer and the model client are handed, taken once at the start of a job. */
+/** Selects the service and the models. Read it once, at the start of a job. */
 export interface ModelSettings {
-  /** A developer's OpenRouter key; empty for the hosted service and for models on this machine. */
+  /** The user's own OpenRouter key. Empty for the hosted service and for local models. */
   apiKey: string
-  /**
-   * Only for the hosted service: gives the person's access token, renewed first when asked so; null when nobody is signed in.
-   */
+  /** Returns the user's access token for the hosted service, or null if they are signed out. `renew` gets a new one. */
   token?: (renew?: boolean) => Promise<string | null>
-  /** Writes summaries, explanations and walkthroughs, and risks where no other model is named for them. */
+  /** For summaries, explanations and walkthroughs, and for risks without a `riskModel`. */
   model: string
-  /** Writes the lines about single files. */
+  /** For texts about single files. */
   fileModel: string
   riskModel?: string
-  /** The address that requests go to; `OPENROUTER_API` when absent. */
+  /** Default: `OPENROUTER_API`. */
   baseUrl?: string
-  /** Set when a model server of the person's own writes. */
+  /** The kind of model server, if the user runs their own. */
   local?: LocalModel['runner']
-  /** For a copy that a caller makes: the job that the hosted service counts it as. */
+  /** Reported to the hosted service. This and the following members are set by callers, on a copy. */
   feature?: 'risks'
-  /** For a copy that a caller makes: one of several models that are being compared. */
+  /** Whether several models are being compared. Reported to the hosted service. */
   compare?: boolean
-  /** For a copy that a caller makes: an answer that was given to the same words before doesn't count. */
+  /** Skips cached answers. */
   anew?: boolean
-  /** For a copy that a caller makes: somebody else is to judge the same words. */
+  /** Requests a second opinion on the same prompt, which is cached separately. */
   opinion?: 'second'
-  /** Ends what is being asked: somebody else was chosen to write, or the change is no more. */
+  /** Aborts the request if the user selects another model, or if the change is gone. */
   signal?: AbortSignal
-  /** For a copy that a caller makes: a person waits for the answer, so it goes before what is written in the background. */
+  /** Whether the user is waiting for the answer. It then precedes other requests to a local server. */
   personWaits?: boolean
 }
 
-/** The hosted service, for the person who is signed in. */
 export interface HostedAI {
   baseUrl: string
   token: NonNullable<ModelSettings['token']>
-  /** As the account names them at that moment. */
+  /** Returns the models that the account uses at the moment. */
   models(): Required<Pick<ModelSettings, 'model' | 'fileModel' | 'riskModel'>>
 }
 
 export const OPENROUTER_API = 'https://openrouter.ai/api/v1'
 
-/** How every request to a model fails while AI is off. */
+/** Error message of all requests while AI is off. */
 export const AI_OFF = 'Quillo AI is off'
 
-/** How a request ends, and every further one fails, once the person chose somebody else to write. */
+/** Error message of requests that are aborted because the user selected another model. */
 export const OTHER_WRITER = 'Another model was chosen. Try again'
 
-/** Whether the person turned AI off. Read afresh each time, so that it stops the very next request. */
+/** Not cached, so that turning AI off also stops the very next request. */
 export const aiIsOff = (): boolean => readConfig().aiOff === true
 
-/** What is answered while nobody can write. */
 export const aiOffState = (): AiOffState => ({ state: 'off', ...(aiIsOff() && { disabled: true }) })
 
-/** Who writes now; undefined when AI is off or nobody can. */
+/** Returns undefined if AI is off or no model is available. */
 export function storySettings(): ModelSettings | undefined {
   if (aiIsOff()) return undefined
   const local = localChoice()
@@ -67,7 +63,7 @@ export function storySettings(): ModelSettings | undefined {
   return { apiKey: '', model, fileModel: fileModel || model, baseUrl, local: runner }
 }
 
-/** The model on this machine that the person chose, when the choice is complete. */
+/** Returns the user's own model server, or null if none is completely set up. */
 export function localChoice(): LocalModel | null {
   const { ai } = readConfig()
   if (ai?.provider !== 'local' || !ai.runner || !ai.baseUrl || !ai.model) return null
@@ -75,7 +71,7 @@ export function localChoice(): LocalModel | null {
   return choice
 }
 
-/** A developer's own key and models, from the environment. */
+/** Reads the user's own key and models from environment variables. */
 export function devSettings(): ModelSettings | undefined {
   const { OPENROUTER_API_KEY: apiKey, OPENROUTER_BASE_URL: baseUrl } = process.env
   if (!apiKey) return undefined
@@ -89,7 +85,7 @@ export function devSettings(): ModelSettings | undefined {
   }
 }
 
-/** The variable that holds a key of one's own, and the service that is asked with it; null without one. */
+/** Returns the variable with the user's own key, and the service that it is used for. */
 export function ownKey(): SetupInfo['ownKey'] {
   const settings = devSettings()
   if (!settings) return null
@@ -97,7 +93,7 @@ export function ownKey(): SetupInfo['ownKey'] {
   return { name: 'OPENROUTER_API_KEY', service: URL.canParse(baseUrl) ? new URL(baseUrl).host : 'OpenRouter' }
 }
 
-/** A line for those who have a key set for other tools, and may not know that it is used; nothing while it isn't. */
+/** Returns a notice for users who may have set a key only for other tools. */
 export function keyNotice(): string | undefined {
   const key = ownKey()
   if (!key || aiIsOff() || localChoice()) return undefined
@@ -106,7 +102,7 @@ export function keyNotice(): string | undefined {
 
 let hosted: HostedAI | undefined
 
-/** Sets the hosted service for the whole process; undefined where nobody signs in. */
+/** Sets the hosted service for the whole process. */
 export function useHostedAI(service: HostedAI | undefined): void {
   hosted = service
 }
@@ -115,7 +111,7 @@ export function hostedSettings(): ModelSettings | undefined {
   return hosted && { apiKey: '', token: hosted.token, ...hosted.models(), baseUrl: hosted.baseUrl }
 }
 
-/** Where an address leads, in words for the person. */
+/** Returns where a server runs, in words for the user. */
 export function whereOf(address: string): string {
   if (isLoopback(address)) return 'this Mac'
   return (URL.canParse(address) && new URL(address).host) || address

@@ -1,4 +1,4 @@
-/** Failed answers of the hosted service, and of OpenRouter: the first row that fits names the sentence. */
+/** Error messages for failed responses. The first match counts. `HOSTED` is only for the hosted service. */
 const HOSTED: readonly Row[] = [
   [({ status }) => status === 401, 'Your Quillo sign-in expired. Sign in again'],
   [({ status }) => [402, 502, 503].includes(status), 'Quillo’s AI is unavailable right now; try again in a minute'],
@@ -24,11 +24,11 @@ const ANY: readonly Row[] = [
 
 type Row = [fits: (answer: { status: number; message: string }) => boolean, sentence: string]
 
-/** A failed answer as a sentence for the person. */
+/** Returns a message for the user about a failed response. */
 export function openrouterError(status: number, message: string, isHosted: boolean): string {
   const answer = { status, message }
   const rows = isHosted ? [...HOSTED, ...ANY] : ANY
-  // The service says itself which models it doesn't take.
+  // The service's own message already explains which models it rejects.
   if (isHosted && status === 400 && message.includes("Quillo doesn't use")) return message.replace(/\.$/, '')
   const [, sentence] = rows.find(([fits]) => fits(answer)) ?? []
   return sentence ?? `OpenRouter: ${(message || `error ${status}`).slice(0, 120)}`

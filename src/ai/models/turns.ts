@@ -3,13 +3,10 @@ interface Waiting {
   start(): void
 }
 
-// By server. A server is in here while it works.
+// Waiting jobs by server. A busy server has an entry, even if it is empty.
 const lines = new Map<string, Waiting[]>()
 
-/**
- * Runs a job when the server is free: one on the person's own machine works off requests one by one, and those that came last
- * would only wait until they time out. Urgent ones go first.
- */
+/** Runs one job at a time for each server, urgent ones first. In parallel, the last requests would time out. */
 export async function queueForServer<T>(server: string, isUrgent: boolean, job: () => Promise<T>): Promise<T> {
   const line = lines.get(server)
   if (line) await new Promise<void>((start) => line.push({ isUrgent, start }))

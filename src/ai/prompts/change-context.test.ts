@@ -34,7 +34,7 @@ test('what was said about a change by its commits and its pull request', async (
     '\n## Commits\n- a',
     '',
   ])
-  // Of a key that goes over the end of what is kept, the beginning alone would no longer look like one.
+  // Secrets are hidden before the text is cut, since half a key wouldn't be recognized.
   commit(`${'x '.repeat(2980)}ghp_${'a1B2'.repeat(9)}`, {})
   expect((await contextFor(repo, base, [])).commits).toMatch(/x \[hidden secret\]/)
   expect(await contextFor(repo, 'HEAD', [])).toEqual({ commits: '', prBody: '', chat: '', touched: new Map() })

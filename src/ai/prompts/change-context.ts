@@ -8,16 +8,17 @@ import { askGh, parseAnswer } from '../../work/bases/gh.ts'
 import { section } from './prompt.ts'
 
 /**
- * What was said about a change by those who made it, secrets hidden. A part that nobody wrote, or that can't be read, is empty.
+ * The context of a change: its commits, its pull request and the conversations about it. Secrets are hidden. Missing
+ * and unreadable parts are empty.
  */
 export interface ChangeContext {
-  /** Its commits' messages, the latest first. */
+  /** Commit messages, newest first. */
   commits: string
-  /** The pull request's title and description. */
+  /** Title and description of the pull request. */
   prBody: string
-  /** What the person and the agents said. */
+  /** Messages of the user and the agents. */
   chat: string
-  /** The files that each of its commits changed, by the commit's short id. */
+  /** Paths of the files that each commit changed, by its short id. */
   touched: Map<string, string[]>
 }
 
@@ -25,7 +26,7 @@ const MAX_TEXT = 6000
 const MAX_CHATS = 2
 const GH_TIMEOUT_MS = 20_000
 
-/** Gathers what was said about a worktree's change since `base`, a commit or "HEAD"; never rejects. */
+/** `base` is a commit or "HEAD". Never rejects. */
 export async function contextFor(
   worktree: string,
   base: string,
@@ -46,7 +47,6 @@ export async function contextFor(
   }
 }
 
-/** The three texts of it for a prompt, each under its heading, or empty. */
 export function contextLines({ prBody, commits, chat }: ChangeContext): string[] {
   return [
     section('PR description', prBody),

@@ -1,6 +1,6 @@
 const LEAST_SHARE = 1500
 
-/** The most that one text may take of a budget, so that what is short goes in whole. */
+/** Returns the maximum length of each text in a budget, so that short ones are included in full. */
 export function fairShare(sizes: readonly number[], budget: number): number {
   let left = budget
   for (const [at, size] of sizes.toSorted((a, b) => a - b).entries()) {

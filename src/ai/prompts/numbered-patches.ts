@@ -6,10 +6,7 @@ import { type Area, citeKey, citeOf, type LinesSent } from './sent.ts'
 
 const BUDGET = 70_000
 
-/**
- * The files' hunks in this order, marked "[H<n>]" and with every line's number, so that a model can cite it. `sent` holds the
- * lines that went in. Sizes are those before masking.
- */
+/** Formats hunks with marks, "[H<n>]", and line numbers that a model can cite. `sent` contains the included lines. */
 export function numberedPatches(
   order: readonly string[],
   hunksOf: HunksOf,
@@ -32,7 +29,7 @@ export function numberedPatches(
     const rest = hunk.lines.slice(lines.length)
     const note = rest.length > 0 ? [leftOut(rest)] : []
     left -= length + note.join('').length
-    // Cut before they are masked, but between lines: of a key that is cut off, the lines are known.
+    // Cut between lines, and only then hide secrets: a private key is recognized even without its last lines.
     const texts = hideInPlace(lines.map(({ text }) => text).join('\n')).split('\n')
     const rows = lines.map((line, at) => rowOf({ ...line, text: texts[at]! }))
     return [`${mark} ${/^@@.*?@@/.exec(hunk.header)?.[0] ?? hunk.header}`, ...rows, ...note].join('\n')

@@ -4,14 +4,14 @@ import { HIDDEN_FILE, isSecretFile, safeStart } from '../../base/secrets.ts'
 import { fairShare } from './fair-share.ts'
 import type { Area } from './sent.ts'
 
-/** Files' hunks by their paths. */
+/** Hunks by file path. */
 export type HunksOf = ReadonlyMap<string, readonly DiffHunk[]>
 
-/** Whether a changed file can hold secrets, also when it got another name. */
+/** Whether a file may contain secrets, under its current or previous name. */
 export const heldSecrets = ({ path, oldPath = '' }: Pick<AnalysisFile, 'path' | 'oldPath'>): boolean =>
   isSecretFile(path) || isSecretFile(oldPath)
 
-/** Changed files' hunks as prompts may have them: of a file that can hold secrets, only where they are. */
+/** For files that may contain secrets, only the positions of the hunks are kept. */
 export const hunksOf = (files: readonly Pick<AnalysisFile, 'path' | 'oldPath' | 'hunks'>[]): Map<string, DiffHunk[]> =>
   new Map(files.map((file) => [file.path, heldSecrets(file) ? file.hunks.map(withoutText) : file.hunks]))
 
@@ -22,20 +22,20 @@ const withoutText = (hunk: DiffHunk): DiffHunk => ({
 })
 
 const PATCH_CHARS = 6000
-// So much may be hidden before the place where a text is cut.
+// How many characters to read beyond the limit, since hiding secrets shortens a text.
 const LONGEST_SECRET = 20_000
 
-/** The hunks as prompts show them: without secrets, up to `limit` characters, and not at all for a file that can hold secrets. */
+/** Formats hunks for a prompt, without secrets. The code of files that may contain secrets isn't shown at all. */
 export function patchOf(hunks: readonly DiffHunk[], path: string, limit = PATCH_CHARS): string {
   return isSecretFile(path) ? HIDDEN_FILE : safeStart(linesOf(hunks, limit + LONGEST_SECRET), limit)
 }
 
-/** The same with its secrets: for keys and sizes, never for a prompt. */
+/** Like `patchOf`, but with secrets. Only for cache keys and lengths, never for prompts. */
 export function rawPatch(hunks: readonly DiffHunk[], path: string, limit = Number.POSITIVE_INFINITY): string {
   return isSecretFile(path) ? HIDDEN_FILE : linesOf(hunks, limit).slice(0, limit)
 }
 
-/** As many whole lines as it takes to have so many characters. */
+/** Returns as many whole lines as it takes to reach `length` characters. */
 function linesOf(hunks: readonly DiffHunk[], length: number): string {
   const rows: string[] = []
   let left = length
@@ -49,7 +49,7 @@ function linesOf(hunks: readonly DiffHunk[], length: number): string {
   return rows.join('\n')
 }
 
-/** What a diff says, without its signs: code that a text names has to be in it. */
+/** Returns a diff without its signs, for looking up code names in it. */
 export const diffText = (hunks: readonly DiffHunk[]): string =>
   hunks.map(({ header, lines }) => [header, ...lines.map(({ text }) => text)].join('\n')).join('\n')
 
@@ -59,16 +59,13 @@ const CUT = '(the rest of this area is left out)'
 
 export interface MarkedPatches {
   text: string
-  /** The text with its secrets, for keys alone. */
+  /** The text with its secrets, only for cache keys. */
   raw: string
-  /** The hunk behind each mark. */
+  /** The hunks, by the number in their mark. */
   areas: Area[]
 }
 
-/**
- * The files' hunks in this order, each behind its mark, "[H<n>]", on a line of its own. A long one has the room that the others
- * leave, and says what of it is left out.
- */
+/** Formats hunks, each below its mark, "[H<n>]". Long ones are cut if the budget requires it. */
 export function markedPatches(order: readonly string[], hunksOf: HunksOf, budget = MARKED_CHARS): MarkedPatches {
   const areas = order.flatMap((path) => (hunksOf.get(path) ?? []).map((hunk) => rawPatch([hunk], path).length))
   const share = fairShare(areas, budget)
@@ -77,7 +74,7 @@ export function markedPatches(order: readonly string[], hunksOf: HunksOf, budget
     let left = budget
     const bodyOf = (hunk: DiffHunk, path: string) => {
       const size = areas[nth++]!
-      // The header may hold a line of the file.
+      // The header may contain a line of the file.
       if (left <= 0) return `${isSecretFile(path) ? HIDDEN_FILE : hunk.header}\n${TOO_LONG}`
       const limit = Math.min(share, left)
       left -= Math.min(size, limit)
@@ -91,6 +88,6 @@ export function markedPatches(order: readonly string[], hunksOf: HunksOf, budget
   return { text: textWith(patchOf), raw: textWith(rawPatch), areas: areasOf(order, hunksOf) }
 }
 
-/** Every hunk in this order: the place of each is the n of its mark. */
+/** Lists all hunks. The index of each is the number in its mark. */
 export const areasOf = (order: readonly string[], hunksOf: HunksOf): Area[] =>
   order.flatMap((file) => (hunksOf.get(file) ?? []).map((_, hunk) => ({ file, hunk })))

@@ -1,12 +1,9 @@
 import { hideInPlace } from '../../base/secrets.ts'
 
-// No private key has more lines.
+// In lines. No private key is longer.
 const LONGEST_KEY = 400
 
-/**
- * Some lines of a text as a prompt may show them: without secrets, also where they begin inside a private key. `from` counts
- * from 0, and `to` is the first line that isn't shown any more.
- */
+/** Returns the lines from index `from` up to `to`, with secrets hidden even if they begin inside a private key. */
 export function shownLines(lines: readonly string[], from: number, to: number): string[] {
   const first = Math.max(from, 0)
   const start = Math.max(first - LONGEST_KEY, 0)

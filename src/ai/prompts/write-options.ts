@@ -3,22 +3,21 @@ import type { Complete } from '../models/model-client.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
 import type { ChangeContext } from './change-context.ts'
 
-/** Gathers what was said about a change. It starts `gh` and git, so only what has to be written calls it. */
+/** Starts `gh` and git, so call it only before asking a model. */
 export type ContextFn = () => Promise<ChangeContext>
 
-/** For those who only look at what is written. */
+/** For callers that only read existing texts. */
 export const NO_CONTEXT: ContextFn = async () => ({ commits: '', prBody: '', chat: '', touched: new Map() })
 
-/** What every writer of a change's texts is handed. */
 export interface WriteOptions {
-  /** The repository's path: the last part of it names the folder of what was written. */
+  /** Path of the repository. Its last part names the cache folder. */
   repo: string
   worktree: string
-  /** Names the change: the worktree's next one has another name. */
+  /** Name of the change. */
   change: string
   analysis: Analysis
   settings: ModelSettings
   context: ContextFn
-  /** Another way to ask a model than the model client. */
+  /** Default: `askModel`. */
   complete?: Complete
 }

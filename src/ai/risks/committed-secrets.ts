@@ -7,10 +7,10 @@ import { hash } from '../cache/cache-keys.ts'
 import { isTestPath } from '../files/shipped.ts'
 import type { ReviewedFiles } from './code/excerpts.ts'
 
-// How documentation writes a key that is none: no real one has such runs of characters.
+// Placeholders in documentation. Real keys don't contain such character sequences.
 const PLACEHOLDER = /example|sample|dummy|fake|placeholder|your[_-]|x{6}|0{8}|redacted|1234567|abcdefg/i
 
-// So many lines are looked at before other requests are answered.
+// Number of lines between two yields to the event loop.
 const LINES_AT_ONCE = 500
 
 interface AddedLine {
@@ -18,10 +18,7 @@ interface AddedLine {
   hunk: number
 }
 
-/**
- * The keys and credential files that a change adds, at most one a file. No model is shown them, so none could tell of them.
- * Other requests are answered meanwhile.
- */
+/** Finds added keys and credentials files, at most one per file. Models can't, since secrets are hidden in prompts. */
 export async function secretRisks({ order, hunks, kinds, added }: ReviewedFiles): Promise<Risk[]> {
   const risks: Risk[] = []
   for (const path of order) {
@@ -66,7 +63,7 @@ async function keyIn(path: string, hunks: readonly DiffHunk[], { isTest }: About
 
 const holdsSecret = (text: string) => secretOn(text) !== undefined || hideSecrets(text) !== text
 
-/** The first line that is certain, or else the first doubtful one. Placeholders, and lines that were only moved, are neither. */
+/** Returns the first certain line, or else the first doubtful one. Ignores placeholders and moved lines. */
 async function search(
   hunks: readonly DiffHunk[],
   isCertain: (text: string) => boolean,
@@ -88,7 +85,7 @@ async function search(
 }
 
 function riskAt(file: string, { line, hunk }: AddedLine, tier: Risk['tier'], headline: string, text: string): Risk {
-  // Without the line: what the reviewer says of it holds for as long as the secret stays.
+  // The key doesn't contain the line, so the user's verdict stays valid if the secret moves.
   const key = hash(`secret|${file}|${tier}`).slice(0, 16)
   return { tier, kind: 'security', headline, text, cite: [{ file, line }], file, hunks: [hunk], key, by: 'quillo' }
 }

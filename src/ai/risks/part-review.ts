@@ -18,28 +18,27 @@ const MOST_FOUND = 5
 const MOST_SHOWN = 3
 const PACK_CHARS = { least: 6000, most: 24_000 }
 const CHECKED_CHARS = 30_000
-// What stands before each line of a diff.
+// Characters before each line of a numbered diff.
 const NUMBER = 9
 const MOST_KNOWN = 12
 const MOST_USES = 2
 
-/** One part of a change, or the whole of one that a single walkthrough holds. */
+/** One part of a change, or the whole change if it isn't split. */
 export interface PartReview extends ReviewedChange {
   part?: WalkPart
   context: ChangeContext
-  /** What the last review of this part left. */
+  /** Risks from the last review of this part. */
   last: readonly Risk[]
-  /** Headlines of what the reviewer marked as no problem. */
   notAProblem: readonly string[]
-  /** Asks a model, and gives the value it answers; `how` has it judge the same words once more. */
+  /** Asks a model, and returns the parsed answer. `how` requests another answer to the same prompt. */
   ask(prompt: string, how?: Pick<ModelSettings, 'anew' | 'opinion'>): Promise<unknown>
 }
 
 type FoundRisks = Pick<RiskSet, 'risks' | 'unsettled'>
 
 /**
- * Finds a part's risks: one model reports, a second look tests each report against more code, and a third has to agree before a
- * new one can hold up a merge. Committed secrets need no model.
+ * The first request reports risks, and the second one checks them against more code. A new risk blocks a merge only if
+ * a third answer agrees. Committed secrets are found without a model.
  */
 export async function generateRisks(review: PartReview): Promise<FoundRisks> {
   const { part, context, files, last, ask } = review
@@ -60,24 +59,24 @@ export async function generateRisks(review: PartReview): Promise<FoundRisks> {
     changed: pathsOf(review),
   })
   const answer = await ask(prompt)
-  // An answer that says nothing of risks doesn't say that there are none.
+  // An answer without `risks` doesn't mean that there are none.
   const first = asObject(answer).risks === undefined ? await ask(prompt, { anew: true }) : answer
   const reported = shapeRisks(first, { areas: diffs.areas, sent, text, hunks }, MOST_FOUND)
   const found = withStanding(reported, last, files)
-  // No model looks for these, so they are looked for in all that changed.
+  // The hunks in `files` are empty for files that may contain secrets, so search the original ones.
   const whole = new Map(review.analysis.files.map((file) => [file.path, file.hunks]))
   const secrets = await secretRisks({ ...files, hunks: whole })
   const judged = found.length > 0 ? await checked(review, found, pack, { text, sent }) : { risks: [] }
   const risks = capRisks([
     ...secrets,
     ...judged.risks.filter((risk) => !secrets.some((secret) => isSameSecret(risk, secret))),
-    // What was reported again has been judged anew, and may have been dropped.
+    // Risks that were reported again have a new verdict, and may have been dropped.
     ...carriedChecks(last, [...secrets, ...found], sent).map((risk) => stillIn(files, risk)),
   ])
   return { ...judged, risks }
 }
 
-/** Every "must", then as many others as leave the list short. */
+/** Keeps every "must", and adds others as long as the list stays short. */
 export function capRisks(risks: readonly Risk[]): Risk[] {
   const musts = risks.filter(({ tier }) => tier === 'must')
   const open = musts.filter(({ state }) => state !== 'fixed').length
@@ -86,7 +85,7 @@ export function capRisks(risks: readonly Risk[]): Risk[] {
 
 const pathsOf = ({ analysis }: PartReview) => analysis.files.map(({ path }) => path)
 
-/** What the page tells the reviewer of these files anyway, and what they called no problem. */
+/** Lists what the page shows about these files anyway, and what the user marked as no problem. */
 function knownAlready({ analysis, files, notAProblem }: PartReview): string[] {
   const own = new Set(files.order)
   const habits = analysis.patterns
@@ -105,7 +104,7 @@ function knownAlready({ analysis, files, notAProblem }: PartReview): string[] {
   return [...new Set(known)].slice(0, MOST_KNOWN)
 }
 
-/** The reports, and every "must" of the last review: none goes away only because nobody reported it again. */
+/** Adds every "must" from the last review: it must not disappear only because it wasn't reported again. */
 function withStanding(reported: readonly FoundRisk[], last: readonly Risk[], files: ReviewedFiles): FoundRisk[] {
   const standing = last.filter(
     ({ tier, by, state, file }) => tier === 'must' && !by && state !== 'fixed' && files.order.includes(file),
@@ -118,13 +117,13 @@ function withStanding(reported: readonly FoundRisk[], last: readonly Risk[], fil
   return [...again, ...others.map((risk): FoundRisk => ({ ...stillIn(files, risk), standing: true }))]
 }
 
-/** The risk without the areas that its file no longer has. */
+/** Removes the hunks that the risk's file no longer has. */
 const stillIn = ({ hunks }: ReviewedFiles, risk: Risk): Risk => ({
   ...risk,
   hunks: risk.hunks.filter((at) => at < (hunks.get(risk.file)?.length ?? 0)),
 })
 
-/** The "check" items of the last review whose line reads as it did. */
+/** Returns each "check" from the last review whose cited line is unchanged. */
 const carriedChecks = (last: readonly Risk[], handled: readonly { key: string }[], sent: LinesSent): Risk[] =>
   last.filter(({ tier, by, key, cite: [first], ...risk }) => {
     if (tier !== 'check' || by || !first || handled.some((each) => each.key === key)) return false
@@ -132,11 +131,11 @@ const carriedChecks = (last: readonly Risk[], handled: readonly { key: string }[
     return code !== undefined && riskKey({ ...risk, code, line: first.line }) === key
   })
 
-/** Whether a model tells of a secret that is reported already. */
+/** Whether a model's risk is about a secret that has already been reported. */
 const isSameSecret = (risk: Risk, secret: Risk) =>
   risk.file === secret.file && risk.kind === secret.kind && risk.cite.some((cite) => isNear(cite, secret.cite[0]!))
 
-/** Has the reports tested against more code, and judges them. */
+/** Checks the reports against more code, and judges them. */
 async function checked(
   review: PartReview,
   found: readonly FoundRisk[],
@@ -153,8 +152,8 @@ async function checked(
       { opinion },
     )
   let unsettled: RiskSet['unsettled']
-  // Asks once more with the same material in another order: a verdict that depends on the order doesn't count. Without an
-  // answer the review stays unsettled, and is done again later.
+  // Ask again in another order, since a verdict that depends on the order doesn't count. Without an answer, the review
+  // is repeated later.
   const backwards = evidence.text.split('\n\n').reverse().join('\n\n')
   const askAgain = (reports: readonly FoundRisk[]) =>
     ask(reports, backwards, 'second').catch(() => {
@@ -185,10 +184,7 @@ async function checked(
   return { risks, ...(unsettled && { unsettled }) }
 }
 
-/**
- * The files whose diffs the second reviewer sees: those that the reports are about, then as many others as fit. What went away
- * decides most reports, and often stood elsewhere.
- */
+/** Returns the files in the reports, then others that fit: most reports depend on code removed elsewhere. */
 function filesToCheck({ order, hunks }: ReviewedFiles, found: readonly FoundRisk[]): string[] {
   const cited = new Set(found.flatMap(({ file, cite }) => [file, ...cite.map((each) => each.file)]))
   const sizeOf = (path: string) =>

@@ -9,27 +9,27 @@ import type { HunksOf } from '../prompts/patches.ts'
 import { type Area, areaNumber, citeKey, citeOf, type LinesSent } from '../prompts/sent.ts'
 import { type FoundCite, type FoundRisk, SERIOUS } from './risk-types.ts'
 
-/** How long a risk's texts may get, in characters. */
+/** Maximum lengths, in characters. */
 const MOST = { headline: 60, text: 240, verify: 120 } as const
 const HEADLINE_OF_TEXT = 50
 const MOST_CITES = 2
-// A number that is off by more names another line.
+// Corrections to try. If a line number is off by more than two, it means another line.
 const NEARBY = [0, -1, 1, -2, 2]
-// Shorter code stands in many places, such as a closing brace.
+// Shorter code, such as a closing brace, occurs in many places.
 const TELLING_CODE = 12
 
 const CITE = /^(.+?):(\()?(\d+)\)?(?:-\d+)?$/
 
-/** What the first reviewer was shown. */
+/** Contents of the first request. */
 interface Shown {
   text: string
   sent: LinesSent
-  /** The hunk behind each mark. */
+  /** The hunks, by the number in their mark. */
   areas: readonly Area[]
   hunks: HunksOf
 }
 
-/** The risks that a model reports, as far as they hold on to lines that it was shown; at most `most`. */
+/** Reads up to `most` risks from a model's answer. Skips those that refer to no code that the model was shown. */
 export function shapeRisks(answer: unknown, { text: shown, sent, areas, hunks }: Shown, most: number): FoundRisk[] {
   const risks: FoundRisk[] = []
   for (const entry of asList(asObject(answer).risks).map(asObject)) {
@@ -68,17 +68,17 @@ export function shapeRisks(answer: unknown, { text: shown, sent, areas, hunks }:
   return risks
 }
 
-/** One of a risk's texts in an answer, with only names in backticks that the model was shown; '' when it has none. */
+/** Returns '' if the text is missing. Removes the backticks around names that the model wasn't shown. */
 export const textIn = (entry: JsonObject, name: keyof typeof MOST, shown: string): string =>
   withoutInvented(clip(entry[name], MOST[name]), shown)
 
-/** A text on one line, cut at a word; '' for anything else than a text. */
+/** Returns a text on one line, cut after a word, or '' for other values. */
 export function clip(value: unknown, length: number): string {
   const text = trimmed(value).replace(/\s+/g, ' ')
   return text.length <= length ? text : `${text.slice(0, length - 1).replace(/ [^ ]*$/, '')}…`
 }
 
-/** The first two lines that an answer cites, of those that were sent. A number that is off by one or two is mended. */
+/** Returns up to two cited lines that the model was shown. Corrects line numbers that are off by one or two. */
 export function readCites(value: unknown, sent: LinesSent): FoundCite[] {
   const cites = new Map<string, FoundCite>()
   for (const each of typeof value === 'string' ? [value] : asList(value)) {
@@ -93,10 +93,7 @@ export function readCites(value: unknown, sent: LinesSent): FoundCite[] {
   return [...cites.values()]
 }
 
-/**
- * Names a risk by the line that proves it, so that what a reviewer said of it outlives another wording and moved lines; by its
- * text where there is no such line.
- */
+/** Identifies a risk by the code that proves it, so that the user's verdict survives a new wording or moved lines. */
 export function riskKey(risk: { file: string; kind: RiskKind; code?: string; text: string; line?: number }): string {
   const { file, kind, code, text, line } = risk
   const place = code && code.length < TELLING_CODE && line ? `|${line}` : ''
@@ -105,7 +102,6 @@ export function riskKey(risk: { file: string; kind: RiskKind; code?: string; tex
 
 export const isKind = (value: unknown): value is RiskKind => RISK_KINDS.some((kind) => kind === value)
 
-/** The cited line in its file's diff. */
 export function diffLine(hunks: HunksOf, cite: RiskCite): { hunk: number; line: DiffLine } | undefined {
   for (const [hunk, { lines }] of (hunks.get(cite.file) ?? []).entries()) {
     const line = lines.find(({ t, oldNo, newNo }) => (cite.old ? t === '-' && oldNo : t !== '-' && newNo) === cite.line)

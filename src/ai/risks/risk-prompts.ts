@@ -16,16 +16,14 @@ const VERIFY_FORMAT = `Return JSON only, one entry per report, in order:
 {"verdicts":[{"id":1,"verdict":"real|not_real|unsure","because":"under 120 characters","because_cite":"path:line or empty","tier":"must|check","kind":"security|data|money|breaks|behavior","headline":"...","text":"...","verify":"...","cite":["path:line"]}]}`
 
 interface CodeShown {
-  /** The numbered diffs. */
   diffs: string
-  /** The code around the change. */
+  /** Code around the change. */
   pack: string
-  /** The files that the diffs are of, and all that the change has. */
+  /** `shown` are the paths of the files in `diffs`, `changed` those of the whole change. */
   shown: readonly string[]
   changed: readonly string[]
 }
 
-/** Asks for the problems that a change, or one part of it, brings in. */
 export function findPrompt({
   part,
   context,
@@ -37,7 +35,7 @@ export function findPrompt({
 }: CodeShown & {
   part?: WalkPart
   context: Pick<ChangeContext, 'commits' | 'prBody' | 'chat'>
-  /** What the reviewer was told already. */
+  /** Problems that the user already knows. */
   known: readonly string[]
 }): string {
   return promptOf(
@@ -53,7 +51,6 @@ export function findPrompt({
   )
 }
 
-/** Asks for a verdict on each report. */
 export function checkPrompt({
   reports,
   evidence,
@@ -94,7 +91,7 @@ function restOfChange(changed: readonly string[], shown: readonly string[]): str
   return section('The rest of this change (files whose diffs are not shown)', paths)
 }
 
-/** What the person asked for, and what others say of the change: two sections, for the second has to be proven. */
+/** Separates what the user asked for from claims about the change, which the code must prove. */
 function intentLines({ commits, prBody, chat }: Pick<ChangeContext, 'commits' | 'prBody' | 'chat'>): string[] {
   const turns = chat.split(/\n(?=(?:Person|Agent): )/).reverse()
   const saidBy = (name: string, most: number) => {

@@ -1,7 +1,4 @@
-/**
- * What both reviewers are told, a paragraph each. It is a part of what risks are kept by, so another wording has every change
- * reviewed anew: plain data, never put together when it runs.
- */
+/** Rules for both requests. They are part of the cache keys, so any edit repeats all reviews: keep them constant. */
 export const RISK_PROMPTS = {
   find: [
     `You review a change that is about to be merged. Look for the few problems it brings in that would harm those who run or use the software.

@@ -1,17 +1,17 @@
 import type { Risk, RiskCite, RiskKind } from '../../../common/records/risks.ts'
 import { RISK_KINDS } from '../../../common/risk-kinds.ts'
 
-/** The kinds that may hold up a merge. */
+/** The kinds that can block a merge. */
 export const SERIOUS: ReadonlySet<RiskKind> = new Set(RISK_KINDS.filter((kind) => kind !== 'behavior'))
 
-/** A cite as it was read: `snapped` when the model's number was off, and the nearest line sent was taken. */
+/** `snapped` is set if the model gave a wrong line number or none, and another line was used instead. */
 export interface FoundCite extends RiskCite {
   snapped?: true
 }
 
-/** A risk that is still to be judged. */
+/** A reported risk without a verdict. */
 export interface FoundRisk extends Omit<Risk, 'cite'> {
   cite: FoundCite[]
-  /** A "must" of the last version, which stays until a line shows it fixed. */
+  /** Set for a "must" from the last review. It stays until a line shows that it is fixed. */
   standing?: true
 }

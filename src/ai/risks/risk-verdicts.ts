@@ -7,22 +7,21 @@ import { citeKey, type LinesSent } from '../prompts/sent.ts'
 import { diffLine, isKind, readCites, textIn } from './risk-answers.ts'
 import { type FoundCite, type FoundRisk, SERIOUS } from './risk-types.ts'
 
-// A line so near to the one that is accused is a part of it, and clears nothing.
+// Lines this close to the accused one belong to it, and can't refute the report.
 const NEAR = 2
 
-/** What reports are judged by. */
 export interface Grounds {
-  /** All that the second reviewer was shown, and its numbered lines. */
+  /** All that the models were shown, and its numbered lines. */
   text: string
   sent: LinesSent
-  /** Cite forms of unchanged lines that use what the change altered. */
+  /** The `citeKey` of each unchanged line that uses what the change has altered. */
   callers: ReadonlySet<string>
   hunks: HunksOf
 }
 
 type Verdict = 'real' | 'not_real' | 'unsure'
 
-/** What an answer says of the report at this position, by its number or else by its place in the list. */
+/** Returns the verdict on the report at this position, by its id or else by its index. */
 export function byVerdict(answer: unknown, position: number): JsonObject | undefined {
   const isMeant = ({ id }: JsonObject, at: number) =>
     id === undefined || id === null ? at === position : /^\d+$/.test(String(id)) && Number(id) === position + 1
@@ -35,13 +34,13 @@ export function verdictOf(entry: JsonObject | undefined): Verdict {
   return said === 'not_real' || said === 'drop' ? 'not_real' : 'unsure'
 }
 
-/** Whether a reviewer confirms that this has to be known before merging. */
+/** Whether a verdict confirms that the risk must be fixed before merging. */
 export const saysMust = (entry: JsonObject | undefined): boolean =>
   verdictOf(entry) === 'real' && entry?.tier === 'must'
 
 /**
- * What remains of the reported risks, every "must" first, then the others, the best proven first. A new one is a "must" only when
- * both answers say so and a line proves it; one that stands from the last version stays until a line shows it fixed.
+ * Returns the remaining risks, each "must" first. A new "must" needs both answers and a line that proves it. One from
+ * the last review stays until a line shows that it is fixed.
  */
 export function judgeRisks(found: readonly FoundRisk[], check: unknown, vote: unknown, grounds: Grounds): Risk[] {
   const judged = found.flatMap(
@@ -53,7 +52,7 @@ export function judgeRisks(found: readonly FoundRisk[], check: unknown, vote: un
 
 interface Judged {
   risk: Risk
-  /** 0 when a line of the change proves it, 1 without such a line, 2 when nobody is sure. */
+  /** 0 if a line of the change proves it, 1 without such a line, 2 if the verdict is uncertain. */
   doubt: 0 | 1 | 2
 }
 
@@ -69,7 +68,7 @@ function judge(
   const isSerious = SERIOUS.has(risk.kind) || said !== undefined
 
   if (verdict === 'not_real') {
-    // A comment clears nothing, whatever it claims.
+    // A comment can't refute a report, whatever it claims.
     const [because] = readCites(entry.because_cite, sent).filter(
       (cite) =>
         !cite.snapped && !ownCite.some((own) => isNear(own, cite)) && isCode(cite.file, sent.get(citeKey(cite))!),
@@ -92,7 +91,7 @@ function judge(
   const tier = stays || (isMust && saysMust(vote)) ? 'must' : 'check'
   const rewritten = (name: 'headline' | 'text') => (verdict !== 'not_real' && textIn(entry, name, shown)) || risk[name]
   const around = cite[0] ? `Check the code around \`${citeKey(cite[0])}\`.` : ''
-  // What the second reviewer could answer is no question any more.
+  // A confirmed risk has nothing left to verify, unless the second answer says so.
   const verify = textIn(entry, 'verify', shown) || (isReal ? '' : ownVerify || around)
   const isUnseen = standing && tier === 'must' && ownCite.some((each) => !sent.has(citeKey(each)))
   return {

@@ -95,7 +95,7 @@ test('shows both reviewers the check that went away elsewhere, and what is calle
   }
 })
 
-/** A change of these files, which adds a line to each. */
+/** Creates a change that adds a line to each of these files. */
 function changeOf(lines: Record<string, string>): Analysis {
   const files = Object.entries(lines).map(([path, text]) => ({
     ...{ path, status: 'modified' as const, layer: 'service' as const, added: 1, removed: 0 },
@@ -104,7 +104,7 @@ function changeOf(lines: Record<string, string>): Analysis {
   return { ...sampleChange(), nodes: [], edges: [], entries: [], ops: [], impacted: [], patterns: [], files }
 }
 
-/** Plays the answers in turn, and keeps the prompts. An answer that is missing fails. */
+/** Plays these answers in turn, and records the prompts. Fails when there is no answer left. */
 function reviewer(name: string) {
   const prompts: string[] = []
   const review = async (lines: Record<string, string>, answers: object[], more: Partial<RiskOptions> = {}) => {
@@ -142,7 +142,7 @@ test('keeps what has to be known until a line shows it fixed, and the rest while
   const both = verdicts(REAL, { verdict: 'real', tier: 'check' })
   expect(short(await review(files, [found, both, both]))).toEqual(['Paid twice must', 'Odd check'])
 
-  // Nobody reports them again: the one is checked once more, the other stays as it was.
+  // Neither is reported again. The "must" is checked once more, and the "check" stays.
   files['c.ts'] = 'lock(order) // 2'
   expect(short(await review(files, [{ risks: [] }, verdicts({})]))).toEqual(['Paid twice must', 'Odd check'])
   expect(prompts.at(-1)).toContain(
@@ -155,7 +155,7 @@ test('keeps what has to be known until a line shows it fixed, and the rest while
   files['c.ts'] = 'lock(order) // 3'
   expect(await review(files, [{ risks: [] }])).toEqual([])
 
-  // What was reported again and found wrong doesn't stay because its line does.
+  // A "check" that is reported again and refuted is dropped, although its line is unchanged.
   expect(short(await review({ 'b.ts': 'pour(water, glass)' }, [{ risks: [ODD] }, verdicts(REAL), {}]))).toEqual([
     'Odd check',
   ])
@@ -167,7 +167,7 @@ test('makes nothing a "must" without a second voice, and asks for a late one', a
   const { review, prompts } = reviewer('votes')
   const found = { risks: [PAID, { ...ODD, kind: 'data' }] }
   const lines = { 'a.ts': 'charge(order.total)', 'b.ts': 'pour(water, glass)' }
-  // The vote fails; of the second report the check makes more than its finder did, so that one is voted on by itself.
+  // The vote fails. The check raises the second report to a "must", so that one gets a vote of its own.
   let nth = 0
   const complete: Complete = async (_, prompt) => {
     prompts.push(prompt)
@@ -177,7 +177,7 @@ test('makes nothing a "must" without a second voice, and asks for a late one', a
   expect(short(await review(lines, [], { complete }))).toEqual(['Odd must', 'Paid twice check'])
   expect(prompts).toHaveLength(4)
   expect(prompts[3]!.match(/^\d+\. \[.*/gm)).toEqual([expect.stringContaining('1. [data, proposed check] Odd')])
-  // The vote that is missing is asked for again, once and for all.
+  // The next review asks for the missing vote. After that, the result is final.
   const both = verdicts(REAL, REAL)
   const settled = ['Paid twice must', 'Odd must']
   expect(short(await review(lines, [found, both, both]))).toEqual(settled)

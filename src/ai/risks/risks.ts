@@ -10,13 +10,10 @@ import { type RiskOptions, riskModelOf, walkRisks } from './walk-risks.ts'
 
 const PARTS_AT_ONCE = 3
 
-/**
- * The risks of a whole change, gathered from the parts that it is walked through in. Null while one of them, or the plan, is not
- * written.
- */
+/** Returns the risks of all parts of a change, or null while the plan or the risks of a part are missing. */
 export async function changeRisks(options: RiskOptions): Promise<RiskSet | null> {
   const { worktree, analysis, settings } = options
-  // The parts share what people said, and what was found in the code.
+  // The parts share the context and the cached code.
   const shared = { ...options, context: once(options.context) }
   const code = searchCode(worktree)
   const plan = await walkPlan(shared)
@@ -49,7 +46,7 @@ export async function changeRisks(options: RiskOptions): Promise<RiskSet | null>
   )
 }
 
-/** The parts in the order in which they are worth reviewing: by their entry points, writes, and unchanged files that break. */
+/** Sorts parts by their entry points, writes, and unchanged files that break. */
 function heaviestFirst<P extends { part: WalkPart }>({ entries, ops, impacted }: Analysis, parts: readonly P[]): P[] {
   const weigh = ({ part: { files } }: P) => {
     const own = new Set(files)
@@ -61,7 +58,6 @@ function heaviestFirst<P extends { part: WalkPart }>({ entries, ops, impacted }:
   return parts.toSorted((a, b) => weights.get(b)! - weights.get(a)!)
 }
 
-/** The parts' risks as those of one change. */
 function setOf(sets: readonly RiskSet[], risks: readonly Risk[], settings: ModelSettings): RiskSet {
   const merged = withoutRepeats(risks)
   return {
@@ -72,7 +68,7 @@ function setOf(sets: readonly RiskSet[], risks: readonly Risk[], settings: Model
   }
 }
 
-/** Each risk once. A "must" that reads like one of another part becomes a further place of that one. */
+/** Removes duplicates. A "must" with the same headline as one in another part becomes a further place of that one. */
 function withoutRepeats(risks: readonly Risk[]): Risk[] {
   const kept = new Map<string, Risk>()
   const headline = (risk: Risk) => risk.headline.replaceAll('`', '').trim().toLowerCase()
@@ -85,10 +81,10 @@ function withoutRepeats(risks: readonly Risk[]): Risk[] {
         (earlier) =>
           earlier.tier === 'must' &&
           earlier.kind === kind &&
-          // What is open must not hide behind what is fixed.
+          // An open risk must not be hidden behind a fixed one.
           (earlier.state === 'fixed') === (state === 'fixed') &&
           headline(earlier) === headline(risk) &&
-          // Two of one place are two risks that are called the same.
+          // In the same place, two risks are different even if they have the same headline.
           ![earlier, ...(earlier.also ?? [])].some(
             (place) => place.file === file && place.hunks.join() === hunks.join(),
           ),

@@ -18,24 +18,20 @@ import { generateRisks } from './part-review.ts'
 import { RISK_PROMPTS } from './risk-rules.ts'
 
 export interface RiskOptions extends WriteOptions {
-  /** Whether a model may be asked; without it, only what was written for these very diffs is given. */
+  /** Whether a model may be asked. If not, only cached risks of exactly these diffs are returned. */
   generate: boolean
   atlas: Atlas | null
-  /** Headlines of the risks that the reviewer marked as no problem. */
+  /** Headlines of the "behavior" risks that the user marked as no problem. */
   notAProblem: readonly string[]
 }
 
 interface WalkRiskOptions extends RiskOptions {
-  /** The part of the change that is walked through; the whole change when there is none. */
+  /** A part of the walk plan. Without it, the whole change is reviewed. */
   part?: WalkPart
-  /** Passes over the risks that there are for these very diffs. */
   force?: boolean
 }
 
-/**
- * The risks of one walkthrough. Null when it has no files, or when nobody may be asked and nothing is written. The parts of a
- * change share the `code` they are reviewed with.
- */
+/** Returns null without files, or if nothing is cached and `generate` is off. A change's parts share `code`. */
 export async function walkRisks(
   options: WalkRiskOptions,
   code: CodeSearch = searchCode(options.worktree),
@@ -69,7 +65,7 @@ export const riskModelOf = ({ riskModel, model }: ModelSettings) => riskModel ||
 
 const keysOf = oncePer((_: Analysis) => new Map<string, CacheKey<RiskSet>>())
 
-/** What these files' risks are kept by. It takes all that the change has, so it is made once: every look asks for it. */
+/** Memoized, since it hashes all hunks and is needed on every visit. */
 function keyFor(analysis: Analysis, model: string, order: readonly string[], { byPath }: WalkedFiles) {
   const keys = keysOf(analysis)
   const name = [model, ...order].join('\0')

@@ -20,7 +20,7 @@ test('reads the files of an answer, whatever else it holds', () => {
   ]
   const answer = JSON.stringify({ files })
   expect(filesIn(answer)).toEqual(read)
-  // One that was cut short still gives what it finished.
+  // An answer that is cut off still yields its complete files.
   expect(filesIn(answer.slice(0, answer.indexOf('3}')))).toEqual(read)
   expect(filesIn(JSON.stringify(files.slice(0, 2)))).toEqual(read)
   for (const other of ['', '[]', 'null', '{"files": "a.ts"}']) expect(filesIn(other)).toEqual([])

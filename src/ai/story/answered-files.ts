@@ -1,19 +1,19 @@
 import { asObject, jsonIn, trimmed } from '../../../common/json-values.ts'
 import { parseJson, withoutThinking } from '../models/answer.ts'
 
-/** One file's lines as a model wrote them, unchecked. */
+/** A model's texts about one file, unchecked. */
 export interface AnsweredFile {
   path: string
   role: string
   change: string
   why: string
-  /** Another changed file that the why is about. */
+  /** Path of another changed file that the reason refers to. */
   link?: string
-  /** Where the why is written, as the model says. */
+  /** Where the reason is written, according to the model. */
   source?: { kind: string; ref: string; quote: string }
 }
 
-/** The files in an answer with file lines. Of one that was cut short, those that it finished. */
+/** If the answer is cut off, returns its complete files. */
 export function filesIn(answer: string): AnsweredFile[] {
   return entriesIn(answer).flatMap((entry) => {
     const { path, role, change, what, why, link, source_kind, source_ref, quote } = asObject(entry)
@@ -35,9 +35,9 @@ function entriesIn(answer: string): unknown[] {
     const { files } = asObject(parseJson(answer))
     if (Array.isArray(files)) return files
   } catch {
-    // Of one that was cut short, what it finished counts.
+    // The answer may be cut off. Its complete files are found below.
   }
-  // Small models also leave out what is around the files.
+  // Small models also omit the JSON around the files.
   const flat = withoutThinking(answer).match(/\{(?:[^{}"]|"(?:[^"\\]|\\.)*")*\}/g) ?? []
   return flat.map(jsonIn).filter((entry) => asObject(entry).path)
 }

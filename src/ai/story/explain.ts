@@ -24,15 +24,14 @@ const MOST = { points: 6, connects: 6, check: 3, sources: 3 }
 export interface ExplainOptions extends WriteOptions {
   /** Null for the whole change. */
   file: string | null
-  /** Whether a model may be asked; without it, only what was written before is given. */
+  /** Whether a model may be asked. If not, only an existing explanation is returned. */
   generate: boolean
-  /** Passes over the explanation that there is for these very diffs. */
   force?: boolean
 }
 
 /**
- * A few points on one file's change, or on the whole change. Null when there are none yet, and for a file that isn't part of the
- * change; after an edit the last ones are given as `stale`.
+ * Explains the change to a file, or the whole change. Without `generate`, returns the last explanation, marked as
+ * `stale` after an edit. Null if there is none, or if the file isn't part of the change.
  */
 export async function explain(options: ExplainOptions): Promise<Explanation | null> {
   const { repo, worktree, analysis, settings, file, generate, force, complete = askModel } = options
@@ -85,7 +84,7 @@ function diffsOf(order: readonly string[], hunks: HunksOf, file: string | null, 
   return text.slice(0, CHANGE_CHARS)
 }
 
-/** The changed files at the other ends of a file's links on the map. */
+/** Returns the changed files that the map connects to this one. */
 function connectedTo(file: string, { edges }: Analysis, hunks: HunksOf): string[] {
   const id = fileId(file)
   const ends = edges.flatMap(({ from, to }) => (from === id ? to : to === id ? from : []))
@@ -111,7 +110,7 @@ Never make up a name: name only what stands in the diffs.
 Answer with JSON only, in this shape:
 {"points":[{"text":"...","line":1}],"connects":[{"text":"...","files":["..."]}],"check":[{"text":"...","line":1}],"sources":[{"kind":"...","ref":"...","quote":"..."}]}`
 
-/** What of an answer holds; texts that name code which wasn't shown are counted alone. */
+/** Keeps the valid parts of an answer. Texts that name code which the model wasn't shown are only counted. */
 function checked(
   answer: JsonObject,
   shown: string,

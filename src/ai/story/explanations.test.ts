@@ -17,7 +17,7 @@ const context: ChangeContext = {
   touched: new Map(),
 }
 
-/** A worktree and a model that answers this; `asked` are the prompts. */
+/** Creates a worktree, and a model that always gives this answer. `asked` contains the prompts. */
 function start(answer: unknown, files: Record<string, string> = {}) {
   const worktree = scratchFolder()
   writeFiles(worktree, files)

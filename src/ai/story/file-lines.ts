@@ -23,7 +23,7 @@ const PARALLEL = 4
 const LOCAL_BATCH_FILES = 3
 const LOCAL_BATCH_CHARS = 12_000
 const SHORTENINGS = 2
-// A commit that changed as many files gives a reason for the whole change.
+// A commit that changed this many files gives a reason for the whole change.
 const BROAD = 3
 
 const SHAPE =
@@ -44,7 +44,7 @@ Never say in a why where the reason was found, and never guess at intent. Withou
 Answer with JSON only, in this shape:
 ${SHAPE}`
 
-/** Has a line written for each of these files, some at a time; `onStep` hears of every request that begins or ends. */
+/** `onStep` is called when a request begins or ends. */
 export async function writeLines(
   run: StoryRun,
   paths: readonly string[],
@@ -74,7 +74,7 @@ export async function writeLines(
   await Promise.all(Array.from({ length: isLocal ? 1 : PARALLEL }, work))
 }
 
-/** The files of each request: few and short enough for an answer to come back whole. */
+/** Groups files into requests that are small enough for a complete answer. */
 export function batches(paths: readonly string[], sizeOf: (path: string) => number, isLocal: boolean): string[][] {
   const [most, room] = isLocal ? [LOCAL_BATCH_FILES, LOCAL_BATCH_CHARS] : [BATCH_FILES, BATCH_CHARS]
   const groups: string[][] = []
@@ -132,7 +132,6 @@ function promptFor(run: StoryRun, batch: readonly string[], context: ChangeConte
 const commitsOf = ({ touched }: ChangeContext, path: string) =>
   [...touched].filter(([, files]) => files.includes(path)).map(([sha]) => sha)
 
-/** The texts that are too long, sent back to be made shorter. */
 async function shortened(run: StoryRun, answered: readonly AnsweredFile[]): Promise<AnsweredFile[]> {
   const { complete, settings } = run
   let entries = [...answered]
@@ -160,7 +159,7 @@ async function shortened(run: StoryRun, answered: readonly AnsweredFile[]): Prom
   return entries
 }
 
-/** What of an answer holds when it is compared with the diff and with what people wrote. */
+/** Keeps only what the diff or a quote confirms. */
 function checked(run: StoryRun, answered: AnsweredFile, context: ChangeContext, reasons: readonly string[]): StoryLine {
   const { path, link, source: said } = answered
   const { file } = run.files.get(path)!
@@ -179,7 +178,7 @@ function checked(run: StoryRun, answered: AnsweredFile, context: ChangeContext, 
   }
 }
 
-/** The role that the file is known by, unless its exports changed since. */
+/** Returns the file's known role, unless its exports have changed. */
 function roleOf({ repo, settings, files, force }: StoryRun, { path, role }: AnsweredFile): string {
   const { file } = files.get(path)!
   const key = keyOf.fileRole(settings.fileModel, repo, path)
@@ -192,7 +191,7 @@ function roleOf({ repo, settings, files, force }: StoryRun, { path, role }: Answ
   return found
 }
 
-/** Reasons of the change as a whole: a line that only repeats one says nothing about its file. */
+/** Returns the reasons for the whole change. A line that only repeats one says nothing about its file. */
 function broadReasons({ files }: StoryRun, { prBody, commits, touched }: ChangeContext): string[] {
   const [title = ''] = prBody.split('\n', 1)
   const broad = [...touched].filter(([, paths]) => paths.filter((path) => files.has(path)).length >= BROAD)

@@ -17,13 +17,13 @@ const MOST_FILES = 10
 const MOST_SITES = 4
 const AROUND = 3
 const DIFF_CHARS = 5000
-// Longer ones say more than one thing, and lose it when they are cut.
+// Longer texts make more than one point. They are dropped, not cut.
 const MOST_CHARS = roomFor(2 * LIMIT.impact)
 
-/** An unchanged file that behaves differently now, with what a model is shown of it. */
+/** An unchanged file that behaves differently now. */
 interface Affected {
   path: string
-  /** The changed file that it uses, and what of it. */
+  /** Path of the changed file that it uses. `names` are the symbols that it uses from there. */
   uses: string
   names: string[]
   callSites: string
@@ -31,10 +31,7 @@ interface Affected {
   key: CacheKey<{ text: string }>
 }
 
-/**
- * A sentence for each unchanged file that the change reaches, on what is different for it. Without `generate` no model is asked,
- * and `missing` tells how many are still to be written.
- */
+/** Explains what is different for unchanged files. Without `generate`, `missing` counts those without a cached text. */
 export async function impactLines(
   options: Omit<WriteOptions, 'context'> & { generate: boolean },
 ): Promise<ImpactLines> {
@@ -60,7 +57,7 @@ export async function impactLines(
       entries.find(({ path }) => typeof path === 'string' && path !== '' && file.path.endsWith(`/${path}`)) ??
       {}
     const kept = checked(trimmed(text).replace(/\.$/, ''), file)
-    // Also an empty one: it isn't asked for again while the code stays as it is.
+    // Store empty texts too, so that the model isn't asked again about the same code.
     storeText(repo, file.key, { text: kept })
     if (kept) lines[file.path] = kept
   }

@@ -7,7 +7,6 @@ import { type StoryRun, shownFiles } from './story-run.ts'
 
 const SMALL_FILES = 2
 
-/** The story as it stands, for the page. */
 export function snapshot(run: StoryRun, state: Story['state']): Story {
   const { settings, summary, code, files, errors, isSmall, isStale } = run
   const repeated = repeatedWhys(

@@ -14,27 +14,27 @@ import { rawPatch } from '../prompts/patches.ts'
 import type { WriteOptions } from '../prompts/write-options.ts'
 
 const MAX_FILES = 120
-// A change with fewer code files, and fewer entry points and effects, needs no summary.
+// A change needs a summary if it reaches one of these numbers. `reached` counts entry points and effects.
 const SUMMARY_FROM = { files: 3, reached: 2 }
 
-/** A changed file of a story, with all that doesn't depend on a model. */
+/** A changed file in a story, with everything that doesn't need a model. */
 export interface ToldFile extends Pick<StoryFile, 'kind' | 'fixed'> {
   file: AnalysisFile
-  /** Where the line for this very diff is kept. */
+  /** Cache key of the line about exactly this diff. */
   key: CacheKey<StoryLine>
   affects: AffectedItem[]
 }
 
-/** A story while it is being written. */
+/** A story that is being written. */
 export interface StoryRun extends Omit<WriteOptions, 'context'> {
   complete: Complete
   force: boolean
-  /** Every changed file by its path, in flow order. */
+  /** All changed files by path, in flow order. */
   files: ReadonlyMap<string, ToldFile>
-  /** The code files, in the same order; only the first `MAX_FILES` get lines. */
+  /** Paths of the files with code, in flow order. Only the first `MAX_FILES` get lines. */
   code: readonly string[]
   isSmall: boolean
-  /** Lines about the present diffs, and those written before. */
+  /** By path. `lines` are about the current diffs. `earlier` ones are shown until they are replaced. */
   lines: Map<string, StoryLine>
   earlier: Map<string, StoryLine>
   failed: Set<string>
@@ -42,13 +42,13 @@ export interface StoryRun extends Omit<WriteOptions, 'context'> {
   waiting: string[]
   summaryKey: CacheKey<StorySummary>
   summary?: StorySummary
-  /** The summary is about an earlier version of the change. */
+  /** Whether the summary is about an earlier version of the change. */
   isStale: boolean
-  /** What went wrong, as sentences for the person. */
+  /** Sentences for the user. */
   errors: string[]
 }
 
-/** What is known of a change's story before anybody is asked. */
+/** Loads everything that needs no model. */
 export async function startRun(options: Omit<StoryRun, keyof Found>): Promise<StoryRun> {
   const { repo, worktree, analysis, settings, force } = options
   const files = await toldFiles(worktree, analysis, settings.fileModel)
@@ -80,7 +80,7 @@ export async function startRun(options: Omit<StoryRun, keyof Found>): Promise<St
 
 type Found = Omit<StoryRun, keyof WriteOptions | 'force'>
 
-/** The code files that get lines. */
+/** Returns the paths of the files that get lines. */
 export const shownFiles = ({ code }: StoryRun): readonly string[] => code.slice(0, MAX_FILES)
 
 async function toldFiles(worktree: string, analysis: Analysis, fileModel: string): Promise<Map<string, ToldFile>> {
@@ -90,7 +90,7 @@ async function toldFiles(worktree: string, analysis: Analysis, fileModel: string
   const generated = await generatedFiles(worktree, present, analysis)
   const told = new Map<string, ToldFile>()
   for (const path of order) {
-    // A change may have hundreds of thousands of lines, and others wait for the engine.
+    // Let the engine handle other requests: a change may have hundreds of thousands of lines.
     await turn()
     const file = byPath.get(path)!
     const head = file.status === 'deleted' ? '' : headOf(worktree, path)

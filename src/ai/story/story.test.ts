@@ -15,7 +15,7 @@ import { type StoryOptions, writeStory } from './story.ts'
 
 const TOKEN = `ghp_${'a1B2c3D4e5F6g7H8'.repeat(2)}`
 
-/** A shop on a branch: a commit gives the reason for one file, and the rest is uncommitted. */
+/** Creates a repository in which a commit gives the reason for one file, and other edits are uncommitted. */
 function shop() {
   const repo = scratchRepo({ 'src/orders.ts': '// Orders\nexport const orders = []\n', 'src/notes.ts': '// Old\n' })
   const base = idOf(repo)
@@ -88,7 +88,7 @@ test('tells what each source file is for, sends their diffs alone, and never pay
 const SETTINGS: ModelSettings = { apiKey: 'k', model: 'big', fileModel: 'small' }
 const NO_CONTEXT = { commits: '', prBody: '', chat: '', touched: new Map<string, string[]>() }
 
-/** A story of made-up files, `count` of them, each with this many characters in its only line. */
+/** Writes the story of `count` made-up files with one line each. `length` makes these lines longer. */
 async function told(
   name: string,
   { count = 3, length = 10, ...more }: Partial<StoryOptions> & { count?: number; length?: number },
@@ -111,7 +111,7 @@ async function told(
 }
 
 const stock: Complete = async (_, prompt) => JSON.stringify(answerTo(prompt, shapeIn(prompt)!))
-/** Answers in its own way where it has one: a value for JSON, or a text. */
+/** Creates a model. `choose` returns its answer as a value or a text, or undefined for the standard answer. */
 const model =
   (choose: (prompt: string, nth: number) => unknown): Complete =>
   async (settings, prompt, name) => {

@@ -8,17 +8,17 @@ import { type StoryRun, shownFiles, startRun } from './story-run.ts'
 import { writeSummary } from './summary.ts'
 
 export interface StoryOptions extends WriteOptions {
-  /** Also has a summary written anew that is about an earlier version. A first one is always written. */
+  /** Also replaces a summary of an earlier version. A missing one is always written. */
   summarize?: boolean
-  /** Has everything written anew, whatever is known. */
+  /** Writes everything again, even if it is cached. */
   force?: boolean
-  /** Hears of the story as it stands whenever something of it changes. */
+  /** Called with the current story whenever a part of it changes. */
   onProgress?: (story: Story) => void
 }
 
 /**
- * Writes what a change does, a line for each code file and a summary, and gives what it could: a request that fails leaves its
- * sentence in `error`. What was written for the same diffs is not asked for again, and then no context is gathered either.
+ * Returns what could be written. If a request fails, `error` contains its message. If everything is cached, `context`
+ * isn't called.
  */
 export async function writeStory({
   context,

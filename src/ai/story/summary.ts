@@ -30,7 +30,7 @@ bullets: up to ${MOST_BULLETS} notable parts of the change, each at most ${LIMIT
 Answer with JSON only, in this shape:
 ${SHAPE}`
 
-/** Has the summary of the whole change written, and keeps it; an answer without one changes nothing. */
+/** Does nothing if the answer has no summary. */
 export async function writeSummary(run: StoryRun, context: ChangeContext): Promise<void> {
   const { files, repo, worktree } = run
   const facts = await mustMention(
@@ -42,8 +42,7 @@ export async function writeSummary(run: StoryRun, context: ChangeContext): Promi
   if (!summary) return
   run.summary = summary
   run.isStale = false
-  // A summary that was written without a single line about the files is a guess, and isn't kept: the next attempt writes
-  // another.
+  // A summary without any line about the files is a guess. Don't store it, so that the next attempt writes another.
   if (run.failed.size > 0 && run.lines.size === 0) return
   storeText(repo, run.summaryKey, summary)
   storeLast(run, keyOf.lastSummary(worktree), summary, [...files.keys()])
@@ -52,7 +51,7 @@ export async function writeSummary(run: StoryRun, context: ChangeContext): Promi
 const ask = ({ complete, settings }: StoryRun, prompt: string, anew = settings.anew) =>
   complete({ ...settings, anew }, prompt, settings.model)
 
-/** Another answer, when it has a summary. It only improves the one there is, so no failure counts. */
+/** Errors are ignored, since this would only improve an existing answer. */
 const askAgain = async (run: StoryRun, prompt: string): Promise<JsonObject | undefined> => {
   try {
     const answer = asObject(parseJson(await ask(run, prompt)))
@@ -81,7 +80,7 @@ function promptFor({ files, lines }: StoryRun, context: ChangeContext, facts: re
   )
 }
 
-/** Asks once more for the facts that an answer leaves out. */
+/** Asks again if the answer leaves out facts. */
 async function withFacts(
   run: StoryRun,
   prompt: string,
@@ -122,7 +121,7 @@ async function shortened(run: StoryRun, answered: JsonObject): Promise<JsonObjec
   return answer
 }
 
-/** What of an answer holds, as it is kept. */
+/** Returns the valid parts of an answer. */
 function summaryFrom(answer: JsonObject, { files }: StoryRun, context: ChangeContext): StorySummary | undefined {
   const summary = trimmed(answer.summary)
   if (!summary) return undefined

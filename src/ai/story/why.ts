@@ -21,18 +21,17 @@ const AROUND = 20
 
 export interface WhyOptions extends WriteOptions {
   file: string
-  /** First and last line, numbered as in the file now. */
+  /** First and last line in the current file, numbered from 1. */
   from: number
   to: number
-  /** The whole change's walkthrough, when there is one. */
+  /** The walkthrough of the whole change, if there is one. */
   walk?: Walkthrough
-  /** Whether a model may be asked. */
   generate: boolean
-  /** One sentence on why the whole file changed. */
+  /** Asks for one sentence about why the whole file changed. */
   brief?: boolean
 }
 
-/** Why some lines, or a whole file, are part of the change; null when nobody asked yet, or the lines are blank. */
+/** Returns null if the lines are blank, or if there is no explanation and `generate` is off. */
 export async function explainLines(options: WhyOptions): Promise<WhyAnswer | null> {
   const { repo, worktree, analysis, settings, file, from, to, generate, brief = false, complete = askModel } = options
   const changed = analysis.files.find(({ path }) => path === file)
@@ -64,7 +63,7 @@ export async function explainLines(options: WhyOptions): Promise<WhyAnswer | nul
   return written
 }
 
-/** The lines as the diff shows them, with the removed ones between them; or else the file's own. */
+/** Returns the lines from the diff, including removed ones between them, or else from the file. */
 function selectedLines(hunks: readonly DiffHunk[], text: readonly string[], from: number, to: number) {
   const changed = hunks.flatMap(({ lines }) => lines)
   const isChosen = ({ newNo }: (typeof changed)[number]) => newNo !== undefined && newNo >= from && newNo <= to

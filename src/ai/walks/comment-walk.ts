@@ -20,18 +20,20 @@ const LISTED_CHARS = 120
 const SAID_CHARS = 4000
 
 export interface CommentWalkOptions extends Pick<WriteOptions, 'repo' | 'worktree' | 'settings' | 'complete'> {
-  /** What the change is compared with. */
+  /** The commit that the change is compared with. */
   base?: string
   comment: Comment
-  /** The time of the answer that is walked through. */
+  /** Time of the answer to walk through. */
   turnAt: string
-  /** Whether a model may be asked. */
   generate: boolean
   force?: boolean
   onPartial?(walk: CommentWalk): void
 }
 
-/** A walkthrough of what an agent changed in one answer; "missing" when its files are no longer kept, null without one. */
+/**
+ * Walks through an agent's edits for one answer. Returns "missing" if their files are no longer stored, and null if
+ * there are no edits, or no walkthrough and `generate` is off.
+ */
 export async function commentWalk(options: CommentWalkOptions): Promise<CommentWalk | 'missing' | null> {
   const { repo, worktree, comment, turnAt, settings, complete, generate, force, onPartial } = options
   const turn = comment.turns?.find(({ by, at }) => by === 'agent' && at === turnAt)
@@ -68,11 +70,11 @@ export async function commentWalk(options: CommentWalkOptions): Promise<CommentW
   return withDiffs(walk)
 }
 
-/** The worktree's walkthroughs of answers, the newest first. */
+/** Newest first. */
 export const commentWalks = (repo: string, worktree: string): CommentWalkEntry[] =>
   cachedText(repo, keyOf.commentWalks(worktree)) ?? []
 
-/** Reads, changes and stores the list at once: two walkthroughs may end together. */
+/** Must stay synchronous, or walkthroughs that end together could overwrite each other's entries. */
 function list({ repo, worktree, comment }: CommentWalkOptions, turn: CommentTurn, { steps }: Walkthrough): void {
   const { id, text, target, delivered } = comment
   const entry: CommentWalkEntry = {
@@ -88,7 +90,7 @@ function list({ repo, worktree, comment }: CommentWalkOptions, turn: CommentTurn
   storeText(repo, keyOf.commentWalks(worktree), [entry, ...others].slice(0, MOST_LISTED))
 }
 
-/** A file before and after the answer, by the hashes of what is kept; '' where it wasn't there. */
+/** A file before and after the answer, as hashes of its stored contents; '' if it didn't exist. */
 interface Edited {
   path: string
   before: string
@@ -102,7 +104,7 @@ async function changedFiles(
   if (!span) return undefined
   const files = await Promise.all(
     Object.entries(span.to).map(async ([path, after]) => {
-      // Older answers didn't keep the files that were as at the base.
+      // Answers that an earlier version stored lack the files that were as in the base.
       const before = span.from[path] ?? (base ? await baseSnapshot(worktree, base, path) : '')
       return { path, before, after }
     }),
@@ -117,7 +119,7 @@ async function diffOf(worktree: string, { path, before, after }: Edited): Promis
   return { path, hunks: await diffFiles(worktree, fileOf(before), fileOf(after)) }
 }
 
-/** The file was edited after the answer, or can't be read any more. */
+/** Whether the file was edited after the answer, or can't be read anymore. */
 function hasChanged(worktree: string, { path, after }: Edited): boolean {
   if (after === '') return false
   const file = workingFile(worktree, path)

@@ -1,7 +1,7 @@
 import { jsonIn } from '../../../common/json-values.ts'
 import { withoutThinking } from '../models/answer.ts'
 
-/** What a walkthrough's answer holds that is still being written, or was cut short: its intro and its finished steps. */
+/** Returns the intro and the complete steps of an answer that is still being written, or was cut off. */
 export function partialWalk(answer: string): { intro?: string; steps: unknown[] } | undefined {
   const text = withoutThinking(answer)
   const intro = jsonIn(/"intro"\s*:\s*("(?:[^"\\]|\\.)*")/.exec(text)?.[1] ?? '')
@@ -11,7 +11,7 @@ export function partialWalk(answer: string): { intro?: string; steps: unknown[] 
   return { intro, steps }
 }
 
-/** The finished objects of a list whose first entry begins at this place. */
+/** Returns the complete objects of a list. `start` is the position after its opening bracket. */
 function objectsFrom(text: string, start: number): unknown[] {
   const objects: unknown[] = []
   let depth = 0

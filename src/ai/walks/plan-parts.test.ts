@@ -17,7 +17,7 @@ test('each file is in one part, wherever the model left it', () => {
   expect(readParts(answer, list)).toEqual([
     { title: 'Orders', goal: 'Takes orders', files: ['api/orders/a.ts', 'ui/cart/c.ts', 'api/orders/b.ts'] },
     { title: 'Cart', goal: '', files: ['ui/cart/d.ts'] },
-    // What was written for a part is kept by its title.
+    // Texts about a part are stored by its title.
     { title: 'Orders 2', goal: '', files: ['readme.md'] },
   ])
   expect(readParts('no', list).map(({ title }) => title)).toEqual(['api/orders', 'ui/cart', 'Top level'])

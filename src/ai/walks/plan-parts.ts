@@ -2,13 +2,13 @@ import { groupBy } from '../../../common/group-by.ts'
 import { asList, asObject, trimmed } from '../../../common/json-values.ts'
 import type { WalkPart, WalkPlan } from '../../../common/records/walkthrough.ts'
 
-/** How many files a part is to have, and from how many on it is split further. */
+/** Target size of a part. Only parts with more than `PART_FILES_MAX` files are split. */
 export const PART_FILES = 20
 const PART_FILES_MAX = 24
 const TITLE_CHARS = 60
 const GOAL_CHARS = 140
 
-/** The parts in a model's answer, which names files by their place in the list, from 1. Each file is in one of them. */
+/** The answer refers to files by their number in the list, from 1. Each file ends up in exactly one part. */
 export function readParts(answer: unknown, files: readonly string[]): WalkPart[] {
   const { parts } = asObject(answer)
   const placed = new Set<string>()
@@ -26,7 +26,7 @@ export function readParts(answer: unknown, files: readonly string[]): WalkPart[]
   return withOwnTitles(splitLargeParts(placeFiles(kept, leftOut)))
 }
 
-/** Puts each file into the part with the nearest folder. */
+/** Adds each file to the part with the closest folder. */
 export function placeFiles(parts: readonly WalkPart[], files: readonly string[]): WalkPart[] {
   const filled = parts.map((part) => ({ ...part, files: [...part.files] }))
   for (const file of files) {
@@ -49,7 +49,6 @@ function partsByFolder(files: readonly string[]): WalkPart[] {
   return splitLargeParts([...groups].map(([title, own]) => ({ title, goal: '', files: own })))
 }
 
-/** Parts of a size that one walkthrough holds. */
 export function splitLargeParts(parts: readonly WalkPart[]): WalkPart[] {
   return parts.flatMap((part) => {
     const { title, files } = part
@@ -64,7 +63,7 @@ export function splitLargeParts(parts: readonly WalkPart[]): WalkPart[] {
   })
 }
 
-/** What was written for a part is kept by its title, so that no two may share one. */
+/** Makes titles unique, since texts about a part are stored by its title. */
 function withOwnTitles(parts: readonly WalkPart[]): WalkPart[] {
   const taken = new Set<string>()
   return parts.map((part) => {
@@ -75,7 +74,7 @@ function withOwnTitles(parts: readonly WalkPart[]): WalkPart[] {
   })
 }
 
-/** The plan for the files as they are now; undefined when too many are new, so that the change is to be split again. */
+/** Updates the plan to the current files. Returns undefined if so many are new that the change must be split again. */
 export function refreshPlan(
   plan: WalkPlan,
   files: readonly string[],

@@ -6,18 +6,15 @@ import { type Area, areaNumber } from '../prompts/sent.ts'
 const MOST_ASKS = 2
 const ASK_CHARS = 40
 
-/** What a model was shown of the change. */
+/** The diffs that a model was shown. */
 export interface ShownDiffs {
-  /** The walk's files, in order. */
+  /** In the order of the walkthrough. */
   order: readonly string[]
   areas: readonly Area[]
   text: string
 }
 
-/**
- * A walkthrough from a model's answer: each area is in one step, and only code that was shown is named as such. Areas that a whole
- * answer passed over get steps without a text.
- */
+/** Puts each area into one step. If the answer is `whole`, omitted areas get steps without a text. */
 export function shapeWalk(
   answer: unknown,
   shown: ShownDiffs,
@@ -48,7 +45,7 @@ export function shapeWalk(
   return { intro: begin, steps: shaped, ...(end && { outro: end }), leftOut, model, at: Date.now() }
 }
 
-/** The step's file, and the marks of its areas there that no step had before. */
+/** Returns the file of a step, and the numbers of its areas in that file that no earlier step has. */
 function areasOfStep(
   { file, hunks }: Record<string, unknown>,
   { order, areas }: ShownDiffs,
@@ -66,7 +63,7 @@ const asksIn = (asks: unknown): string[] =>
     .filter((ask) => ask !== '' && ask.length <= ASK_CHARS)
     .slice(0, MOST_ASKS)
 
-/** Gives the areas that no step has a place after the other steps of their file, else where the file comes in the order. */
+/** Adds steps for omitted areas: after the other steps of their file, or else in the order of the files. */
 function addPassedOver(steps: WalkStep[], { order, areas }: ShownDiffs, covered: ReadonlySet<number>): void {
   const placeOf = new Map(order.map((file, at) => [file, at]))
   for (const [id, { file, hunk }] of areas.entries()) {

@@ -4,7 +4,7 @@ import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.
 
 const TEXT_CHARS = 600
 
-/** What a reviewer's edit does to a walkthrough; one that makes no sense leaves it as it is. */
+/** Returns a function that applies a user's edit to a walkthrough. Invalid edits change nothing. */
 export function walkEdit(request: unknown, analysis: Analysis): (walk: Walkthrough) => Walkthrough {
   const { op, index, step } = asObject(request)
   const at = Number.isInteger(index) ? (index as number) : -1

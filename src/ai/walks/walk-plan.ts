@@ -10,19 +10,17 @@ import type { WriteOptions } from '../prompts/write-options.ts'
 import { PART_FILES, readParts, refreshPlan } from './plan-parts.ts'
 import { WALKED, type WalkedFiles, walkedFiles } from './walked-files.ts'
 
-/** So many files fit into one walkthrough. */
+/** A change with more files is split into several walkthroughs. */
 const WALK_PARTS_OVER = 30
 const PLAN_BUDGET = 60_000
 const NAMES_CHARS = 120
 
 export interface PlanOptions extends WriteOptions {
-  /** Whether a model may be asked. */
   generate: boolean
-  /** Splits the change anew. */
   force?: boolean
 }
 
-/** How a large change is split into walkthroughs; "small" when one holds it, null when it has yet to be split. */
+/** Returns "small" if one walkthrough is enough, and null if there is no plan and `generate` is off. */
 export async function walkPlan(options: PlanOptions): Promise<WalkPlan | 'small' | null> {
   const { worktree, settings, context, generate, force = false, complete = askModel } = options
   const walked = await walkedFiles(options)
@@ -47,7 +45,7 @@ export async function walkPlan(options: PlanOptions): Promise<WalkPlan | 'small'
   return plan
 }
 
-/** Each file with its number, and the names of the code around its changes while there is room. */
+/** Lists the files with their numbers, and with the names of the code around their changes while there is space. */
 function listFiles(files: readonly string[], { byPath, kinds }: WalkedFiles): string {
   const hunks = hunksOf([...byPath.values()])
   let left = PLAN_BUDGET

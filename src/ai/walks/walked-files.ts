@@ -5,7 +5,7 @@ import { fileKind } from '../files/file-kinds.ts'
 import { flowOrder } from '../files/flow-order.ts'
 import { generatedFiles } from '../files/generated-files.ts'
 
-/** How files of each kind are walked through. Small edits stay out of the parts of a change that is split. */
+/** How files of each kind are walked through. If a change is split, small edits aren't in any of its parts. */
 export const WALKED: Record<FileKind, 'in turn' | 'small edit' | 'last' | 'never'> = {
   code: 'in turn',
   deleted: 'in turn',
@@ -18,14 +18,13 @@ export const WALKED: Record<FileKind, 'in turn' | 'small edit' | 'last' | 'never
 }
 
 export interface WalkedFiles {
-  /** Every changed file. */
   byPath: ReadonlyMap<string, AnalysisFile>
   kinds: ReadonlyMap<string, FileKind>
-  /** The files to walk through, as a request runs through them; tests come last. */
+  /** Paths of the files to walk through, in flow order with tests last. */
   order: readonly string[]
 }
 
-/** What a reviewer is led through: neither lockfiles nor generated files. Worked out once for an analysis. */
+/** Leaves out lock files and generated files. Memoized by analysis and worktree. */
 export function walkedFiles({ worktree, analysis }: { worktree: string; analysis: Analysis }): Promise<WalkedFiles> {
   const known = foundFor(analysis)
   const files = known.get(worktree) ?? find(worktree, analysis)

@@ -61,7 +61,7 @@ test('writes a walkthrough step by step, keeps it, and shows the last one after 
     const mark = prompt.split(`### ${finished.file}\n[`)[1]!.split(']')[0]
     const pieces = ['{"intro":"Credit","steps":[', JSON.stringify({ ...finished, hunks: [mark] }), ',{"file":"sr']
     pieces.map((_, at) => onText?.(pieces.slice(0, at + 1).join('')))
-    // Cut short: what was finished counts.
+    // Cut off after the complete step, which counts.
     return pieces.join('')
   }
   const analysis = sampleChange()
@@ -83,7 +83,7 @@ test('writes a walkthrough step by step, keeps it, and shows the last one after 
   expect(prompts).toHaveLength(1)
   expect(prompts[0]).toContain('- abc Credit')
 
-  // Two edits at once: neither is lost.
+  // Of two simultaneous edits, none is lost.
   const add = (text: string) => walkEdit({ op: 'add', index: 0, step: { file: finished.file, text } }, analysis)
   await Promise.all([walk({ edit: add('One') }), walk({ edit: add('Two') })])
   const steps = (found: Walkthrough | null) => found?.steps.slice(0, 2).map(({ text }) => text)

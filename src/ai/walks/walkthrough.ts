@@ -12,18 +12,16 @@ import { walkedFiles } from './walked-files.ts'
 import { writeWalk } from './write-walk.ts'
 
 export interface WalkOptions extends WriteOptions {
-  /** Whether a model may be asked. */
   generate: boolean
-  /** Writes it anew. */
   force?: boolean
-  /** A part of the walk plan; without one, the whole change. */
+  /** A part of the walk plan. Without it, the whole change is walked through. */
   part?: WalkPart
   onPartial?(walk: Walkthrough): void
-  /** Changes the walkthrough that there is, and stores it. */
+  /** Changes the existing walkthrough, which is then stored. */
   edit?(walk: Walkthrough): Walkthrough
 }
 
-/** The walkthrough of a change or a part of it; of an earlier version, marked as stale, while there is none of this one. */
+/** Without `generate`, returns the last walkthrough, marked as `stale` if the change has been edited since, or null. */
 export async function walkthrough(options: WalkOptions): Promise<Walkthrough | null> {
   const { repo, worktree, settings, context, complete, generate, force, part, onPartial, edit } = options
   const shown = await diffsOf(options)
@@ -31,7 +29,7 @@ export async function walkthrough(options: WalkOptions): Promise<Walkthrough | n
   const key = keyOf.walkthrough(settings.model, shown.raw)
   const lastKey = keyOf.lastWalkthrough(worktree, part?.title)
 
-  // From here to the end of an edit nothing waits: of two quick edits, the second must see the first.
+  // Don't wait between here and the end of an edit, or a quick second edit would overwrite the first one.
   const current = force ? undefined : cachedText(repo, key)
   if (edit) {
     const last = current ?? lastOf(options, lastKey)
@@ -67,7 +65,7 @@ interface PartDiffs extends MarkedPatches {
 
 const knownDiffs = oncePer((_: Analysis) => new Map<string, PartDiffs>())
 
-/** The prompt's diffs, worked out once for each part of an analysis: every look at the page asks for them. */
+/** Memoized by analysis and part, since the page needs the diffs on every visit. */
 async function diffsOf({ worktree, analysis, part }: WalkOptions): Promise<PartDiffs> {
   const known = knownDiffs(analysis)
   const name = JSON.stringify([worktree, part?.files])

@@ -9,16 +9,16 @@ import { type ShownDiffs, shapeWalk } from './walk-answer.ts'
 export interface WalkRequest {
   settings: ModelSettings
   complete?: Complete
-  /** What is walked through, and for whom. */
+  /** The start of the prompt: what to walk through, and for whom. */
   lead: string
-  /** What was said about it, section by section. */
+  /** Prompt sections with what was said about the change. */
   said: readonly string[]
   shown: ShownDiffs
-  /** Gets the walkthrough so far with each step that was finished. */
+  /** Called with the walkthrough so far after each finished step. */
   onPartial?(walk: Walkthrough): void
 }
 
-/** Has a model write a walkthrough. Of an answer that was cut short, what it finished counts. */
+/** Asks a model for a walkthrough. If the answer is cut off, its complete steps count. */
 export async function writeWalk(request: WalkRequest): Promise<Walkthrough> {
   const { settings, complete = askModel, lead, said, shown, onPartial } = request
   const { model } = settings

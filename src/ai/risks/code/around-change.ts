@@ -15,14 +15,14 @@ const MOST_ABOVE = 5
 const AROUND_REGISTRATION = 5
 const MOST_CALLS = 4
 const BEGINNING = 30
-// What decides most reports, and is shown first.
+// Names of checks. They decide most reports, so calls of them come first.
 const CHECKS =
   /[aA]uth|[pP]ermi|[aA]ccess|[aA]llow|[oO]wner|[vV]alid|[vV]erif|[cC]heck|[aA]ssert|[rR]equire|(?<![a-z])(?:can|is)[A-Z_]/
 const MOST_CANDIDATES = 12
 const LONGEST_ENTRY = 40
 const ABOVE_ENTRY = 5
 
-/** The functions that the change edits, where the diff doesn't show them whole. */
+/** Finds the functions that the change edits, if the diff doesn't show them in full. */
 export function aroundEdits(change: ReviewedChange): Lead[] {
   const { code, files } = change
   const label = 'function around the change · '
@@ -36,7 +36,7 @@ export function aroundEdits(change: ReviewedChange): Lead[] {
   }))
 }
 
-/** What to show of the functions that a hunk changes and doesn't hold whole: of a long one, what lies around the hunk. */
+/** Finds the functions that a hunk edits but doesn't show in full. Of long ones, returns the lines around the hunk. */
 export function editedFunctions(lines: readonly string[], spans: readonly Span[], hunk: DiffHunk): Span[] {
   const shown = hunk.lines.flatMap(({ newNo }) => newNo ?? [])
   const [first = 0, last = 0] = [shown[0], shown.at(-1)]
@@ -50,7 +50,7 @@ export function editedFunctions(lines: readonly string[], spans: readonly Span[]
   })
 }
 
-/** The new lines of a hunk, and those before which others went away. */
+/** Returns the numbers of the changed lines. Removed lines have the number of the line that follows them. */
 function changedPlaces({ lines }: DiffHunk): number[] {
   return lines.flatMap(({ t, text }, at) => {
     if (t === ' ' || !text.trim()) return []
@@ -58,7 +58,7 @@ function changedPlaces({ lines }: DiffHunk): number[] {
   })
 }
 
-/** The line where a function's decorators begin: they may tell its route, and who is allowed to call it. */
+/** Returns the line of a function's first decorator. Decorators may contain the route, or who may call it. */
 function headOf(lines: readonly string[], from: number, previous = 0): number {
   let head = from
   for (let line = from - 1; line > Math.max(previous, from - 1 - MOST_ABOVE) && lines[line - 1]!.trim(); line--)
@@ -66,7 +66,7 @@ function headOf(lines: readonly string[], from: number, previous = 0): number {
   return head
 }
 
-/** Where entry points are declared whose code stands in another file. */
+/** Finds where entry points are registered whose code is in another file. */
 export function registrations({ analysis, files }: ReviewedChange): Lead[] {
   const changed = new Set(files.order)
   return analysis.entries
@@ -77,7 +77,7 @@ export function registrations({ analysis, files }: ReviewedChange): Lead[] {
     }))
 }
 
-/** How functions begin that are called where the change is: by new lines, then by those that went away, then by those around. */
+/** Finds the functions that are called in the changed hunks, checks first. */
 export function calledFunctions({ code, files }: ReviewedChange): Lead[] {
   const label = 'called by the change · '
   return codeFiles(files).map((path) => ({
@@ -99,7 +99,7 @@ export function calledFunctions({ code, files }: ReviewedChange): Lead[] {
         .sort(([, a], [, b]) => Number(CHECKS.test(b.name)) - Number(CHECKS.test(a.name)))
         .slice(0, MOST_CALLS)
         .map(([place, { file, name, from, to }]) => ({
-          // Nobody may take a check for one that is still made.
+          // A removed check must not look as if it were still made.
           label: `${now.has(place) || around.has(place) ? label : 'no longer called here · '}\`${name}\``,
           file,
           from,
@@ -109,13 +109,13 @@ export function calledFunctions({ code, files }: ReviewedChange): Lead[] {
   }))
 }
 
-/** Whether a hunk shows a function whole. */
+/** Whether a hunk shows a function in full. */
 function holds({ lines }: DiffHunk, { from, to }: Pick<Span, 'from' | 'to'>): boolean {
   const shown = lines.flatMap(({ newNo }) => newNo ?? [])
   return shown[0]! <= from && to <= shown.at(-1)!
 }
 
-/** An unchanged entry point beside each changed one: what it checks, the changed one may have to check too. */
+/** Finds an unchanged entry point in each folder with a changed one, since both may need the same checks. */
 export function siblingEntries(change: ReviewedChange): Lead[] {
   const changed = new Set(change.files.order)
   const entries = change.analysis.entries.filter(({ file }) => changed.has(file) && !notShipped(file))
@@ -128,7 +128,7 @@ export function siblingEntries(change: ReviewedChange): Lead[] {
   }))
 }
 
-/** An entry point that the change leaves alone, in the same file or else in another one of its folder. */
+/** Returns an entry point that the change doesn't edit, from the same file or else from its folder. */
 async function siblingEntry({ code, files }: ReviewedChange, file: string): Promise<Lines | undefined> {
   const folder = dirname(file)
   const language = languageOf(file)
@@ -149,7 +149,7 @@ async function siblingEntry({ code, files }: ReviewedChange, file: string): Prom
       : []
     const starts = definitions.map(({ line }) => line)
     for (const { line, defLine = line, end = Number.POSITIVE_INFINITY, wholeFile } of definitions) {
-      // A router lists one after the other.
+      // In a router, an entry point ends where the next one begins.
       const next = Math.min(...starts.filter((start) => start > line))
       const body = wholeFile ? undefined : code.around(path, defLine)
       const to = Math.min(

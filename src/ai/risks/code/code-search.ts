@@ -13,71 +13,67 @@ import { readText } from '../../files/worktree-text.ts'
 import { filesByName, folded, foldedName, linesHolding } from './git-searches.ts'
 import { meantFunctions } from './meant-functions.ts'
 
-/** Lines of a file, counted from 1; `to` is the last of them. */
+/** Lines of a file, numbered from 1. `to` is the last one. */
 export interface Lines {
   file: string
   from: number
   to: number
 }
 
-/** One function of a file, with its name as the language's reader gives it: `Service.Place` for a Go method. */
+/** A function of a file. Its name includes its type: `Service.Place` for a Go method. */
 export type Span = Pick<Lines, 'from' | 'to'> & { name: string }
 
-/** The code of a worktree as one review looks at it. It remembers what was read and found, so that all parts share it. */
+/** Searches a worktree's code for one review. All parts share an instance, since it caches files and results. */
 export interface CodeSearch {
   worktree: string
-  /** None for a file that `readText` gives no text of. */
+  /** Empty if `readText` returns no text for the file. */
   linesOf(path: string): readonly string[]
   spansOf(path: string): readonly Span[]
-  /** The function that a line stands in. */
+  /** Returns the function that contains a line. */
   around(path: string, line: number): Span | undefined
-  /** The lines up to `reach` away from this one, as far as its function goes. */
+  /** Returns the lines up to `reach` away from this one, but not beyond its function. */
   near(path: string, line: number, reach: number): Lines
-  /** The first lines of source code that hold the name as a whole word. */
+  /** Returns the first lines in source files that contain the name as a whole word. */
   linesWith(name: string): Promise<readonly FoundLine[]>
   definitionsOf(name: string, limit?: number): Promise<(Span & Lines)[]>
-  /**
-   * The function that people mean who name it beside a line: of that file, of what it imports, of its folder, or the only one
-   * there is. None where several could be meant.
-   */
+  /** Returns the function that a name near a line refers to, or undefined if it is ambiguous. */
   definitionMeant(name: string, near: { file: string; line: number } | undefined): Promise<(Span & Lines) | undefined>
-  /** The functions that a piece of a file's code calls, where nothing else could be meant. */
+  /** Returns the functions that a piece of a file's code calls, except for ambiguous ones. */
   calledBy(path: string, piece: string, line?: number): Promise<(Span & Lines)[]>
-  /** Files called like something in the code, however each spells it: `create-order.py` for `createOrder`. */
+  /** Finds files that are named like something in the code, in any spelling: `create-order.py` for `createOrder`. */
   filesNamed(name: string, limit?: number): Promise<string[]>
-  /** The first file whose path ends with this one. */
+  /** Returns the first file whose path ends with this one. */
   fileAt(path: string): Promise<string | undefined>
   callsOf(name: string, skip: ReadonlySet<string>, limit: number): Promise<FoundLine[]>
 }
 
 const SHORTEST_FILE_NAME = 4
-// A generated file says so there.
+// Generated files are marked in their first lines.
 const FIRST_LINES = 5
-// In characters, of all files together; those read when they are full are read again.
+// In characters, for all files together. Beyond that, files are read again each time.
 const MOST_KEPT = 20_000_000
 
-// A name that stands in more files is anybody's.
+// A name in more files is too common to refer to one function.
 const MOST_FILES = 40
 
 const NAME = /^[A-Za-z_$][\w$]{2,}$/
 const DEFINES = /^\s*(?:export\s+)?(?:async\s+)?(?:def|func|function|fn)\b/
 
-/** Whether a text calls a function of this name. */
 export const isCalled = (name: string, text: string): boolean =>
   text.includes(name) && new RegExp(`(?<![\\w$])${quoted(name)}\\s*\\(`).test(text)
 
-/** The functions of a text: each goes on until the next one begins. */
+/** Returns the functions in a text. Each one ends where the next one begins. */
 export function spans(path: string, text: string): Span[] {
   const lines = text.split('\n')
   return functionsOf(text, path).map(({ name, line: from }, at, all) => {
     let to = (all[at + 1]?.line ?? lines.length + 1) - 1
-    // A comment before the next function belongs to that one.
+    // Comments before the next function belong to the next one.
     while (to > from && !isCode(path, lines[to - 1]!)) to--
     return { name, from, to }
   })
 }
 
-/** Opens a worktree's code for one review; without a worktree there is none. */
+/** With '' as the worktree, the search finds nothing. */
 export function searchCode(worktree: string): CodeSearch {
   const files = new Map<string, SourceFile>()
   let room = MOST_KEPT
@@ -104,7 +100,7 @@ export function searchCode(worktree: string): CodeSearch {
     const files = new Set([...(await listing()).values()].flat())
     return meantFunctions(worktree, files, (path) => open(path).lines.join('\n'))
   })
-  /** Nobody looks for a mistake where a tool writes, or where nothing reaches users. */
+  /** Whether a file's code is worth checking: it affects users, and isn't generated. */
   const isWritten = (path: string) =>
     !notShipped(path) && !looksGenerated(path, open(path).lines.slice(0, FIRST_LINES).join('\n'))
 
@@ -134,7 +130,7 @@ export function searchCode(worktree: string): CodeSearch {
       const byFile = groupBy(hits, ({ path }) => path)
       for (const [file, lines] of testsLast(byFile, ([path]) => path)) {
         if (definitions.length === limit) break
-        // A name may stand in hundreds of files.
+        // A name may occur in hundreds of files.
         await turn()
         const isHit = (span: Span) => memberName(span.name) === short && lines.some(({ line }) => line === span.from)
         const span = spansOf(file).find(isHit)
@@ -196,7 +192,7 @@ interface SourceFile {
 
 function sourceFile(path: string, text: string): SourceFile {
   const lines = text.split('\n')
-  // What follows the last line's end is no line.
+  // The text after the last line break isn't a line.
   if (lines.at(-1) === '') lines.pop()
   return { lines, spans: once(() => spans(path, text)) }
 }

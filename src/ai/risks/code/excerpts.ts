@@ -11,23 +11,21 @@ import type { CodeSearch, Lines } from './code-search.ts'
 /** Unchanged code for a prompt, and why it is shown. */
 export interface Excerpt extends Lines {
   label: string
-  /** The lines to show, where it isn't all of them. */
+  /** The lines to show, if not all of them. */
   only?: readonly number[]
-  /** Said in place of lines between them. */
+  /** Inserted where lines are left out. */
   between?: string
 }
 
-/** The changed files that one review looks at. */
 export interface ReviewedFiles {
-  /** Their paths, in the order a request runs through them. */
+  /** In flow order. */
   order: readonly string[]
   hunks: HunksOf
   kinds: ReadonlyMap<string, FileKind>
-  /** Those that are new. */
+  /** Paths of new files. */
   added: ReadonlySet<string>
 }
 
-/** What of a change is reviewed, and what is known around it. */
 export interface ReviewedChange {
   code: CodeSearch
   analysis: Analysis
@@ -35,15 +33,15 @@ export interface ReviewedChange {
   atlas: Atlas | null
 }
 
-/** The files that reach users, and that may be read. */
+/** Returns the files that reach users and can't contain secrets. */
 export const codeFiles = ({ order }: ReviewedFiles): string[] =>
   order.filter((path) => !notShipped(path) && !isSecretFile(path))
 
-/** A reason to show unchanged code. It is followed only while there is room. */
+/** A reason to show unchanged code. `find` is only called while there is space left in the prompt. */
 export interface Lead {
-  /** Why the code is shown; an excerpt may say more. */
+  /** Why the code is shown. An excerpt may have a more specific label. */
   label: string
-  /** The code uses what the change altered. */
+  /** Set if the code uses something that the change has altered. */
   isCaller?: true
   find(): (Lines & Partial<Excerpt>)[] | Promise<(Lines & Partial<Excerpt>)[]>
 }
@@ -51,18 +49,18 @@ export interface Lead {
 interface ShownExcerpt {
   text: string
   sent: LinesSent
-  /** Of the text with its secrets. */
+  /** Length of the text with its secrets. */
   length: number
 }
 
-/** An excerpt as far as its file goes; undefined when there is nothing of it. */
+/** Limits an excerpt to existing lines. Returns undefined if there are none. */
 export function clamped<E extends Lines>(excerpt: E, lines: readonly string[]): E | undefined {
   const from = Math.max(excerpt.from, 1)
   const to = Math.min(excerpt.to, lines.length)
   return from <= to ? { ...excerpt, from, to } : undefined
 }
 
-/** An excerpt without the lines that the same prompt's diffs show; undefined when they show all of its code. */
+/** Leaves out the lines that the diffs in the same prompt show. Returns undefined if no code remains. */
 export function withoutShown<E extends Excerpt>(excerpt: E, lines: readonly string[], shown: LinesSent): E | undefined {
   const { file, from, to, only } = excerpt
   if (only) return excerpt
@@ -74,10 +72,7 @@ export function withoutShown<E extends Excerpt>(excerpt: E, lines: readonly stri
 
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => from + at)
 
-/**
- * An excerpt as prompts show it, behind its mark and with the number of every line; undefined when it is longer than the room.
- * With `most`, only so many of its lines are shown.
- */
+/** Formats an excerpt of at most `most` lines. Returns undefined if it is longer than `room`. */
 export function showExcerpt(
   mark: string,
   { label, file, from, to, only, between }: Excerpt,

@@ -10,15 +10,15 @@ import { gitPartialOutput } from '../../../git/run/run-git.ts'
 const PATIENCE_MS = 5000
 const MAX_OUTPUT = 8 * 1024 * 1024
 const MOST_HITS = 400
-// So many files are listed before other requests are answered.
+// Number of files between two yields to the event loop.
 const FILES_AT_ONCE = 1000
 
 const GREP = [
   'grep',
-  // New files too: git refuses to look into them where somebody's settings have it look into submodules.
+  // Also searches new files. git refuses this if the user's settings make it search submodules.
   '--untracked',
   '--no-recurse-submodules',
-  // Several searches run side by side: more threads for each would only take the processors from the engine.
+  // Several searches run in parallel, and more threads for each would slow down the engine.
   '--threads=1',
   '-n',
   '-z',
@@ -27,9 +27,8 @@ const GREP = [
   '-F',
 ]
 
-/** The first lines of source code that hold a name as a whole word. */
 export async function linesHolding(worktree: string, name: string): Promise<FoundLine[]> {
-  // Behind `-e`, no name from a change can become an option: one of them starts programs.
+  // `-e` prevents a name from the change from being read as an option. One of git's options starts programs.
   const args = [...GREP, '-e', name, '--', ...READER_GLOBS]
   const output = await fewAtOnce(() =>
     gitPartialOutput(worktree, args, { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }),
@@ -38,7 +37,7 @@ export async function linesHolding(worktree: string, name: string): Promise<Foun
   return parseLines(`${first}\n`).filter(({ path }) => !isSecretFile(path))
 }
 
-/** All files of a worktree, by their folded names; none without a worktree. */
+/** Returns a worktree's files by `foldedName`, without those that may contain secrets. */
 export async function filesByName(worktree: string): Promise<ReadonlyMap<string, readonly string[]>> {
   const files = new Map<string, string[]>()
   const list = () => listWorkingFilesAsync(worktree, { timeoutMs: PATIENCE_MS }).catch(() => [])
@@ -52,10 +51,10 @@ export async function filesByName(worktree: string): Promise<ReadonlyMap<string,
 
 export const foldedName = (path: string) => folded(basename(path, extname(path)))
 
-/** A name without what tells one way of writing it from another. */
+/** Removes the differences between naming styles: case, dashes and underscores. */
 export const folded = (name: string) => name.toLowerCase().replace(/[-_]/g, '')
 
-// A review asks for dozens of searches, and several reviews may run.
+// A review starts dozens of searches, and several reviews may run at the same time.
 const AT_ONCE = 4
 let running = 0
 const waiting: (() => void)[] = []
@@ -65,7 +64,7 @@ async function fewAtOnce<T>(search: () => Promise<T>): Promise<T> {
   if (running < AT_ONCE) running++
   else await new Promise<void>((start) => waiting.push(start))
   try {
-    // The engine stands still while it starts a program, longer on a busy machine: others are answered between two starts.
+    // Starting a process blocks the event loop, so handle other requests between two starts.
     lastStart = lastStart.then(() => turn())
     await lastStart
     return await search()

@@ -9,11 +9,11 @@ import { functionsOf, LANGUAGES, languageOf } from '../../../packs/registry.ts'
 import { memberName } from '../../../packs/shared/member-name.ts'
 
 export interface MeantFunctions {
-  /** The functions that a piece of a file's code calls: those it means, and none where several could be meant. */
+  /** Returns the functions that a piece of a file's code calls, except for ambiguous ones. */
   calledBy(path: string, piece: string, line?: number): FunctionRef[]
 }
 
-/** Follows calls as the analysis does, through the files of a worktree that `textOf` gives. */
+/** Resolves calls in a worktree in the same way as the analysis. `textOf` returns the text of a file. */
 export function meantFunctions(worktree: string, files: FileList, textOf: (path: string) => string): MeantFunctions {
   const readings = new Map<unknown, Map<string, unknown>>()
   const known = <T>(path: string, read: (text: string, path: string) => T): T => {
@@ -29,7 +29,7 @@ export function meantFunctions(worktree: string, files: FileList, textOf: (path:
     dirname,
   )
   const modules = [...files].filter((file) => /(?:^|\/)go\.mod$/.test(file))
-  /** In Go, the packages that a folder can name: a list of all files would have all of them read. */
+  /** Returns only the Go files that a folder can refer to, since all listed files are read. */
   const near = keeping((folder): FileList => {
     const own = goFolders.get(folder) ?? []
     const imports = new Set(own.flatMap((file) => languageOf(file).imports(textOf(file))))
@@ -46,7 +46,7 @@ export function meantFunctions(worktree: string, files: FileList, textOf: (path:
 
   return {
     calledBy(path, piece, line) {
-      // Others may have read another repository meanwhile.
+      // Another repository may have been read in the meantime.
       for (const { prepare } of LANGUAGES) prepare?.(worktree)
       const reach = reachFrom(path)
       const own = localCalls(functionsAt(path), piece, reach).map((fn) => ({ file: path, fn }))
@@ -55,7 +55,7 @@ export function meantFunctions(worktree: string, files: FileList, textOf: (path:
   }
 }
 
-/** Of functions that are called alike, the one whose type the call names, or none. */
+/** Of functions with the same name, keeps only the one whose type the call names, if any. */
 function sureOnes(found: readonly FunctionRef[], piece: string): FunctionRef[] {
   return [...groupBy(found, ({ fn }) => memberName(fn))].flatMap(([name, alike]) => {
     if (alike.length === 1) return alike

@@ -185,7 +185,7 @@ test('shows what lies around a change, the most telling first, as far as there i
     false,
   ])
 
-  // Sizes are those with the secrets.
+  // Lengths include the secrets.
   const first = text.indexOf('\n\n[C2]') + TOKEN.length - HIDDEN.length
   expect((await riskPack(change, first - 1)).text).toBe(text.split('\n', 4).join('\n'))
   expect(headers((await riskPack(change, first - 20)).text)).toEqual([expect.stringMatching(/^\[C1\] still reads/)])

@@ -7,25 +7,21 @@ import { clamped, type Lead, type ReviewedChange, showExcerpt, withoutShown } fr
 import { droppedColumns, importers, removedFunctions } from './users-of-change.ts'
 import { otherWriters, tableDefinitions } from './written-tables.ts'
 
-// Of an excerpt that is too long.
+// How much is shown of an excerpt that is too long.
 const FIRST_LINES = 3
-// Nothing shorter says anything: a mark, a path and a line with its number.
+// Length of the shortest possible excerpt.
 const LEAST = '[C1]  · a:1-1\n    1  '.length
 const AHEAD = 4
 
-/** Code around the change as it is with it, each line with its number. */
+/** Code around the change in its new state, with line numbers. */
 export interface ContextPack {
   text: string
   sent: LinesSent
-  /** Cite forms of the lines that use what the change altered. */
+  /** The `citeKey` of each line that uses what the change has altered. */
   callers: ReadonlySet<string>
 }
 
-/**
- * The code that a reviewer of this change would look up, the most telling first, as much of it as the budget holds; without the
- * lines that the diffs have `shown`.
- * Other requests are answered meanwhile.
- */
+/** Collects the code that a reviewer would look up, most relevant first, without lines that are already `shown`. */
 export async function riskPack(
   change: ReviewedChange,
   budget: number,
@@ -65,7 +61,7 @@ export async function riskPack(
 
 const covers = (a: Lines, b: Lines) => a.file === b.file && a.from <= b.from && b.to <= a.to
 
-/** What to look up, the most important first: the budget ends somewhere among them. */
+/** Most important first, since the budget may not be enough for all. */
 async function leadsOf(change: ReviewedChange): Promise<Lead[]> {
   return [
     ...importers(change, 'breaks'),

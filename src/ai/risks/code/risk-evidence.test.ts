@@ -43,7 +43,7 @@ test('finds the code that decides a report', async () => {
   ])
   expect(sent.get('src/orders.ts:2')).toBe('return save(order)')
 
-  // What doesn't fit is left out whole, and doesn't keep out what is shorter.
+  // An excerpt that doesn't fit is left out completely, but shorter ones after it are still included.
   const little = await evidenceFor(code, reports.toReversed(), { per: 300 })
   expect(headers(little.text)?.[0]).toBe('[E1] for report 1: the code around src/orders.ts:2 · src/orders.ts:1-3')
   expect(little.text).not.toContain('src/orders.ts:40-80')

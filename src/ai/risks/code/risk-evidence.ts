@@ -7,7 +7,6 @@ import type { LinesSent } from '../../prompts/sent.ts'
 import type { CodeSearch, Lines, Span } from './code-search.ts'
 import { clamped, type Excerpt, showExcerpt, withoutShown } from './excerpts.ts'
 
-/** The code that decides whether reported risks are real, each line with its number. */
 interface Evidence {
   text: string
   sent: LinesSent
@@ -32,8 +31,8 @@ const NAME = /`([A-Za-z_$][\w$.]*)\(?\)?`/g
 const PATH = /(?<=^|[\s`(])(?:[^\s`()/]+\/)+[^\s`()/]+\.[A-Za-z]{1,5}(?!\w)/g
 
 /**
- * The code that decides whether reports are real: the functions they cite, calls of those, and what they name, without the
- * lines that the `diffs` show. Of their cites, those of removed lines don't count.
+ * Collects the code that shows whether reports are real: the cited functions, calls of them, and code that the reports
+ * name. Lines in the `diffs` are left out.
  */
 export async function evidenceFor(
   code: CodeSearch,
@@ -65,7 +64,7 @@ export async function evidenceFor(
   return { ...evidence, text: texts.join('\n\n') }
 }
 
-/** What may decide one report, in the order in which it counts. */
+/** Returns the excerpts for one report, most important first. */
 async function excerptsFor(code: CodeSearch, { text, verify = '', cite }: Report): Promise<Excerpt[]> {
   const cites = cite.filter(({ old }) => !old)
   const words = `${text} ${verify}`
@@ -112,7 +111,7 @@ async function excerptsFor(code: CodeSearch, { text, verify = '', cite }: Report
   return found.flat()
 }
 
-/** Calls of this very function. Those of another function with the same name would lead to wrong conclusions. */
+/** Returns calls of exactly this function. Those of another one with the same name would lead to wrong conclusions. */
 async function callsOf(code: CodeSearch, { file, name }: Span & Lines): Promise<FoundLine[]> {
   const calls: FoundLine[] = []
   const isOnlyOne = once(async () => (await code.definitionMeant(name, undefined)) !== undefined)

@@ -18,7 +18,7 @@ const LINES_AT_ONCE = 1000
 const IMPORT = /^\s*(?:import\b(?!\s*\()|from\s+\S+\s+import\b|use\s)/
 const BRINGS_NAME = new RegExp(`${IMPORT.source}|^\\s*package\\s|\\brequire\\s*\\(`)
 
-// Whoever wrote the change chose these names, and they are searched for: nothing but letters, digits, "_" and "$".
+// The names come from the change and are searched for, so they may only contain letters, digits, "_" and "$".
 const DROPPED = [
   /drop\s+column\s+(?:if\s+exists\s+)?["`]?([\w$]+)/,
   /rename\s+column\s+["`]?([\w$]+)/,
@@ -28,7 +28,7 @@ const DROPPED = [
 ].map(({ source }) => new RegExp(source, 'i'))
 const MAY_DROP = /column|RemoveField/i
 
-/** Unchanged files that use what the change removed or gave other parameters ("breaks"), or altered inside ("affected"). */
+/** Finds unchanged code that uses removed or incompatible functions ("breaks"), or edited ones ("affected"). */
 export function importers({ code, analysis, files }: ReviewedChange, kind: Impact['kind']): Lead[] {
   const changed = new Set(files.order)
   return analysis.impacted
@@ -48,7 +48,7 @@ export function importers({ code, analysis, files }: ReviewedChange, kind: Impac
     })
 }
 
-/** Unchanged code that still reads a column which a migration of the change drops or renames. */
+/** Finds unchanged code that still reads a column which the change drops or renames. */
 export async function droppedColumns({ code, files }: ReviewedChange): Promise<Lead[]> {
   const changed = new Set(files.order)
   const names = new Set<string>()
@@ -72,7 +72,6 @@ export async function droppedColumns({ code, files }: ReviewedChange): Promise<L
   }))
 }
 
-/** The column that a line of a migration drops or renames. */
 export function droppedColumn(line: string): string | undefined {
   if (!MAY_DROP.test(line)) return undefined
   for (const pattern of DROPPED) {
@@ -82,7 +81,7 @@ export function droppedColumn(line: string): string | undefined {
   return undefined
 }
 
-/** Code that still uses a function which the change removes, also where no import leads there. */
+/** Finds code that still uses a function which the change removes, even without an import. */
 export async function removedFunctions({ code, files }: ReviewedChange): Promise<Lead[]> {
   const removed = new Set<string>()
   for (const path of codeFiles(files)) {

@@ -9,11 +9,11 @@ const MOST_WRITERS = 3
 const AROUND_WRITE = 3
 const MOST_FIELDS = 12
 
-/** What decides about races, and about which rows may be stored. */
+/** Keys and constraints, which decide whether races are possible and which rows are valid. */
 const CONSTRAINT =
   /\b(?:primary\s*key|foreign\s*key|unique|references|index|constraint)\b|\bcheck\s*\(|@@?(?:id|unique|index)\b|@Primary(?:Key|Column)\b|\b(?:unique|primary_key)\s*=\s*True|ForeignKey\(|UniqueConstraint|\.(?:unique|primary)\(\)|\.references\(/i
 
-/** Keys and constraints of the tables that the change writes. */
+/** Finds the keys and constraints of the tables that the change writes. */
 export const tableDefinitions = (change: ReviewedChange): Lead[] =>
   writtenTables(change).flatMap(({ name, sources }) =>
     sources.slice(0, MOST_SOURCES).map(({ file, line }) => ({
@@ -25,7 +25,7 @@ export const tableDefinitions = (change: ReviewedChange): Lead[] =>
     })),
   )
 
-/** Unchanged code that writes the same tables. */
+/** Finds unchanged code that writes the same tables. */
 export function otherWriters(change: ReviewedChange): Lead[] {
   const changed = new Set(change.files.order)
   return writtenTables(change).flatMap(({ name, fields, writers }) => {
@@ -45,7 +45,7 @@ function writtenTables({ analysis, files, atlas }: ReviewedChange): AtlasTable[]
   return [...targets].flatMap((target) => atlas?.tables.find(({ key }) => target === `table:${key}`) ?? [])
 }
 
-/** Where a definition ends that begins on this line, and which of its lines tell of keys and constraints. */
+/** Returns the last line of the definition that begins here, and its lines with keys and constraints. */
 export function definitionAt(lines: readonly string[], line: number): { to: number; only: number[] } {
   const isOver = (at: number) => !lines[at]?.trim() && /^\S/.test(lines[at + 1] ?? '')
   const only = [line]
