@@ -2,17 +2,17 @@ import { realPath } from '../base/files/paths.ts'
 import { home } from '../base/state/home.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
 
-/** Where a conversation works now, and when it told so, in milliseconds. */
+/** `at` is when the conversation last reported its folder, in milliseconds. */
 interface AgentPlace {
   cwd: string
   at: number
 }
 
-/** Where the conversations that began in a folder went from there. An agent's browser tool knows only that folder. */
+/** Tracks where conversations work after leaving their first folder. Agents' browser tools only know that one. */
 export interface AgentHomes {
-  /** Where the latest conversation that began in a folder works now; the folder itself where none is known. */
+  /** Returns where the latest conversation that started in a folder works now, or the folder itself. */
   workDir(folder: string): string
-  /** Notes where a conversation works, by its key, that began in `folder`; nothing for one that is over. */
+  /** `key` identifies the conversation. `cwd` is undefined once it has ended. */
   noteWorkDir(key: string, folder: string, cwd: string | undefined): void
 }
 
@@ -22,7 +22,7 @@ type Stored = Record<string, Record<string, AgentPlace>>
 
 /** Without `persist`, nothing is read or written. */
 export function createAgentHomes(persist: boolean): AgentHomes {
-  /** By the folder's real path, then by the conversation's key. */
+  /** By the real path of the folder, then by the conversation's key. */
   const homes = new Map<string, Map<string, AgentPlace>>()
   const since = Date.now() - RECENT_MS
   for (const [folder, places] of Object.entries(persist ? readJson<Stored>(file(), {}) : {})) {
@@ -32,14 +32,13 @@ export function createAgentHomes(persist: boolean): AgentHomes {
     if (recent.length > 0) homes.set(folder, new Map(recent))
   }
 
-  /** Keeps them for the next engine. */
   function save(): void {
     if (!persist) return
     const entries = [...homes].map(([folder, places]) => [folder, Object.fromEntries(places)])
     try {
       writeJson(file(), Object.fromEntries(entries))
     } catch {
-      // Only a restart would miss it, and the agents' next steps tell it again.
+      // Only a restart needs the file, and the agents' next steps report their folders again.
     }
   }
 

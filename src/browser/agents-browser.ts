@@ -11,16 +11,16 @@ import { createTabs, type Tabs } from './tabs/tabs.ts'
 import { createUpkeep } from './upkeep.ts'
 import { createLiveView, type LiveView } from './view/live-view.ts'
 
-/** What the agents' tool keeps in the folder it runs in. */
+/** The agents' tool creates this folder where it runs. */
 const SNAPSHOTS = '.playwright-mcp'
 
 export interface BrowserHost {
   persist: boolean
-  /** The changes under way, the most recently started first. */
+  /** Most recently started first. */
   changes(): readonly Change[]
 }
 
-/** The engine's part that runs the agents' browser. */
+/** Runs the agents' browser for the engine. */
 export interface AgentsBrowser
   extends Pick<AgentHomes, 'noteWorkDir'>,
     Browser,
@@ -29,11 +29,11 @@ export interface AgentsBrowser
     Placement,
     TabOwners,
     Tabs {
-  /** The port at which agents reach the browser. */
+  /** Returns the port at which agents reach the browser. */
   agentsPort(): Promise<number>
-  /** Starts the browser, after installing it where there is none. */
+  /** Starts the browser, and installs it first if necessary. */
   provideBrowser(): Promise<void>
-  /** Closes tabs that nobody uses, and replaces a browser that an earlier version started. */
+  /** Closes unused tabs, and replaces a browser that an earlier version started. */
   tidyBrowser(now?: number): Promise<void>
 }
 
@@ -53,7 +53,7 @@ export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBr
     wakeBrowser: () => browser.wakeBrowser(),
     workDir(toolDir) {
       const dir = homes.workDir(toolDir)
-      // Before the tool leaves anything there: it would show as a part of the agent's change.
+      // Ignore the tool's folder before it exists, or it would be listed in the agent's change.
       for (const folder of [toolDir, dir]) ignoreFolder(folder, SNAPSHOTS)
       return dir
     },

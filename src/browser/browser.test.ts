@@ -21,14 +21,13 @@ const port = await vi.hoisted(async () =>
 
 const MINUTE_MS = 60_000
 
-/** An engine's browser, which ends with the test. */
 function makeBrowser(changes: readonly Change[] = []): AgentsBrowser {
   const browser = createAgentsBrowser({ persist: false, changes: () => changes })
   onTestFinished(browser.stopBrowser)
   return browser
 }
 
-/** The browsers on our profile; for a moment, also what one of them starts. */
+/** May briefly include a process that the browser starts. */
 const running = () =>
   processesOn(profileDir(), execFileSync('ps', ['-axww', '-o', 'pid=,command='], { encoding: 'utf8' }))
     .filter(({ command }) => !command.includes('--type='))
@@ -43,7 +42,7 @@ test('all who start it get one browser, which the next engine takes over, and a 
   const [pid] = running()
   await expect.poll(running).toEqual([pid])
 
-  // It ends while it is wanted.
+  // The browser ends while it is needed.
   process.kill(pid!)
   await expect.poll(running).toEqual([expect.not.toSatisfy((other) => other === pid)])
   await expect.poll(one.browserStatus).toMatchObject({ state: 'running' })
@@ -88,7 +87,7 @@ test("one that can't start says why, and is tried as often as somebody asks", as
   const why = { state: 'stopped', app: program, error: 'No usable sandbox!' }
   for (let n = 0; n < 2; n++) expect(await startBrowser()).toEqual(why)
   expect(await browserStatus()).toEqual(why)
-  // One that was killed would be back by then.
+  // A killed browser would have been restarted by then.
   await wait(3500)
   expect(readFileSync(tries, 'utf8')).toBe('\n\n')
 })
@@ -96,7 +95,7 @@ test("one that can't start says why, and is tried as often as somebody asks", as
 test('a browser of an earlier version is replaced once nobody uses it, with its pages and who is signed in', async () => {
   const program = await layHeadlessShell()
   const today = readFileSync(program, 'utf8')
-  // What was started with other flags.
+  // Starts the browser with outdated flags.
   writeFileSync(program, today.replace('"$@"', `$(printf '%s ' "$@" | sed 's/${MARKER}/--quillmap-launch=3/')`))
   const seen: (string | undefined)[] = []
   const site = createServer((request, response) => {
@@ -114,7 +113,7 @@ test('a browser of an earlier version is replaced once nobody uses it, with its 
   expect(await browserCurrent()).toBe(false)
   writeFileSync(program, today)
 
-  // Being seen counts as use.
+  // The first check of a tab counts as use.
   await tidyBrowser()
   await tidyBrowser(Date.now() + MINUTE_MS)
   expect(await browserCurrent()).toBe(false)

@@ -16,20 +16,20 @@ export interface BrowserNeeds extends Installer, BrowserProxy, Tabs, TabOwners {
   ports: OwnPorts
 }
 
-/** Keeps the agents' one browser running while it is wanted. It outlives the engine: the next one takes it over. */
+/** Keeps the agents' browser running while it is needed. It outlives the engine, and the next one reuses it. */
 export interface Browser {
-  /** Starts the browser, unless it runs or isn't installed. All who ask meanwhile wait for the same start. */
+  /** Starts the browser, unless it is running or isn't installed. Parallel calls share one start. */
   startBrowser(): Promise<BrowserStatus>
-  /** Has the browser started if it isn't there. */
+  /** Starts the browser if it isn't running. */
   wakeBrowser(): Promise<void>
-  /** Ends the browser, also one that an earlier engine started. */
+  /** Stops the browser, even if an earlier engine started it. */
   stopBrowser(): Promise<void>
   browserStatus(): Promise<BrowserStatus>
-  /** Whether an earlier engine left a browser that nobody stopped: agents still count on it. */
+  /** Whether an earlier engine left a browser that wasn't stopped. Agents still rely on it. */
   wasBrowserOpen(): boolean
-  /** Puts a new browser in the place of the running one, opens its pages again, and tells how many. */
+  /** Replaces the running browser, and returns how many of its pages were reopened. */
   restartBrowser(): Promise<number>
-  /** Lets go of the browser, which runs on. */
+  /** Disconnects from the browser, which keeps running. */
   leaveBrowser(): void
 }
 
@@ -44,16 +44,16 @@ export function createBrowser(needs: BrowserNeeds): Browser {
   const { ports, installState, startProxy, closeProxy } = needs
   /** Whether the browser should be kept running. */
   let wanted = false
-  /** The process that this engine started and answers for. */
+  /** The process that this engine started. */
   let own: ChildProcess | undefined
-  /** Why it couldn't start; empty when it could, or was ended. */
+  /** Why the last start failed, or ''. */
   let failure = ''
   let starting: Promise<BrowserStatus> | undefined
   let ending: Promise<void> | undefined
   let again: NodeJS.Timeout | undefined
-  /** Grows with each end: a start that began before it gives up. */
+  /** Incremented when the browser is stopped, so that a start in progress gives up. */
   let ends = 0
-  /** How many pages the last start opened again. */
+  /** Number of pages that the last start reopened. */
   let reopened = 0
 
   const statusOf = (app: string, isRunning: boolean): BrowserStatus =>
@@ -104,11 +104,11 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     return statusOf(app, false)
   }
 
-  /** On ports of our own. Where a browser of an earlier version holds the agents' port, that one ends. */
+  /** Starts the proxy on ports that no other user has. Ends an outdated browser that has the agents' port. */
   const openProxy = async (isOver: () => boolean) => {
     if (await ports.findOwn()) closeProxy()
     if ((await startProxy()) || isOver()) return
-    // Another user may have been quicker.
+    // Another user may have taken the port in the meantime.
     if (!(await ports.findOwn())) {
       if (!(await oldLayout(ports.port))) return
       await killProfile()
@@ -132,23 +132,22 @@ export function createBrowser(needs: BrowserNeeds): Browser {
   const startAgain = () => {
     clearTimeout(again)
     if (!wanted) return
-    // It will be asked for again; a full disk, say, mustn't end the engine.
+    // Ignore errors, such as a full disk: the browser is started again on request.
     again = setTimeout(() => void (wanted && startBrowser().catch(() => {})), AGAIN_MS).unref()
   }
 
   const lastPages = createLastPages({
     ...needs,
     onEnded() {
-      // Of one that an earlier engine started, nobody else tells that.
+      // If an earlier engine started the browser, nothing else reports its end.
       if (!own && !failure) startAgain()
     },
   })
 
-  /** Shows again what the last browser did. */
   const reopen = async (pages: readonly LastPage[]) => {
     const { browserTabs, openTab, closeTab, touchTab, tabLastUsed, setTabOwner } = needs
     reopened = 0
-    // The newest comes first, here as in the browser's own list.
+    // The newest page comes first in both lists, so open it last.
     for (const { url, owner } of pages.toReversed()) {
       const id = await openTab(url)
       if (id === undefined) continue
@@ -157,12 +156,12 @@ export function createBrowser(needs: BrowserNeeds): Browser {
       touchTab(id)
     }
     if (reopened === 0) return
-    // Closes the new browser's first page. Other tabs may still be blank as well, but somebody has just used them.
+    // Close the new browser's first page. Other tabs may be blank too, but they have been used.
     const blank = (await browserTabs()).filter(({ id, url }) => url === BLANK && tabLastUsed(id) === undefined)
     for (const { id } of blank) await closeTab(id)
   }
 
-  /** Ends the profile's browser, and waits until it is gone: whoever starts one then must not take this for it. */
+  /** Ends the browser, and waits until it is gone, so that the next start doesn't mistake it for its own. */
   const end = () => {
     ends++
     starting = undefined
@@ -175,7 +174,7 @@ export function createBrowser(needs: BrowserNeeds): Browser {
 
   const endProfile = async (holder?: ChildProcess) => {
     const isThere = async () => (await isProfileUsed()) || (await isAlive(ports.browserPort))
-    // Asked once only: a browser that is asked twice ends at once, and forgets who signed in a moment ago.
+    // Ask only once: after a second signal, the browser ends at once and loses recent sign-ins.
     if (!holder?.kill()) await killProfile()
     for (let n = 0; n < END_TRIES && (await isThere()); n++) await wait(TRY_MS)
   }
@@ -195,7 +194,7 @@ export function createBrowser(needs: BrowserNeeds): Browser {
     async browserStatus() {
       const app = findBrowser()
       if (app === undefined) return { state: 'missing', ...installState() }
-      // While an analysis keeps us busy, an answer may be heard too late: one that runs answers the second time.
+      // A busy engine may receive the first answer too late. If the browser is running, the second one is in time.
       return statusOf(app, (await isAlive(ports.browserPort)) || (await isAlive(ports.browserPort)))
     },
     async restartBrowser() {
@@ -203,7 +202,7 @@ export function createBrowser(needs: BrowserNeeds): Browser {
       const ended = end()
       const before = ends
       await ended
-      // Somebody stopped it meanwhile.
+      // The browser was stopped in the meantime.
       if (ends !== before) return 0
       await startBrowser()
       return reopened

@@ -8,27 +8,26 @@ import { versionOf } from './tabs/ask-browser.ts'
 import type { TabOwner } from './tabs/tab-owners.ts'
 import { Connection } from './view/connection.ts'
 
-/** A page that was open in the browser. */
 export interface LastPage {
   url: string
   owner?: TabOwner
 }
 
-/** What the browser shows, kept so that the next one can show it again: any program may end at any time. */
+/** Stores the open pages, so that the next browser can restore them after a crash. */
 export interface LastPages {
-  /** Follows the running browser, whichever engine started it. */
+  /** Connects to the running browser, even if another engine started it. */
   followBrowser(): Promise<void>
-  /** Whether it is there, as far as we follow it. */
+  /** Whether there is a connection to the browser. */
   isFollowing(): boolean
-  /** Lets go of it. */
+  /** Disconnects from the browser. */
   leave(): void
-  /** Notes at once what is open. */
+  /** Stores the open pages now. */
   notePages(): Promise<void>
-  /** Gives what was open, and forgets it: a page that ends the browser isn't opened time and again. */
+  /** Returns the stored pages, and removes them: a page that crashes the browser must not be reopened repeatedly. */
   takePages(): LastPage[]
-  /** Whether a browser was there that nobody stopped. */
+  /** Whether there was a browser that wasn't stopped. */
   wasOpen(): boolean
-  /** The browser was stopped. */
+  /** Called after the browser was stopped. */
   forget(): void
 }
 
@@ -36,11 +35,11 @@ interface LastPagesNeeds {
   ports: BrowserPorts
   browserTabs(): Promise<BrowserTab[]>
   tabOwner(id: string): TabOwner | undefined
-  /** The browser that is followed has ended. */
+  /** Called when the browser has ended. */
   onEnded(): void
 }
 
-/** A browser that ends closes its pages first. */
+/** Delay before pages are stored, since a browser that ends closes its pages first. */
 const NOTE_MS = 1000
 const BLANK = 'about:blank'
 
@@ -48,7 +47,7 @@ export function createLastPages({ ports, browserTabs, tabOwner, onEnded }: LastP
   const file = home('browser-pages.json')
   let connection: Connection | undefined
   let noting: NodeJS.Timeout | undefined
-  /** What stands in the file: pages tell a lot, such as each new title. */
+  /** The file's current content. Pages send many events that don't change it, such as new titles. */
   let written = ''
 
   const notePages = async () => {
@@ -62,10 +61,10 @@ export function createLastPages({ ports, browserTabs, tabOwner, onEnded }: LastP
     if (text === written) return
     written = text
     try {
-      // Addresses may hold secrets.
+      // URLs may contain secrets.
       writeJson(file, pages, { mode: 0o600 })
     } catch {
-      // Only the next browser would miss it.
+      // Only the next browser needs the file.
     }
   }
   const noteSoon = () => {

@@ -2,22 +2,22 @@ import { isOthersPort } from '../base/programs/owners.ts'
 import { home } from '../base/state/home.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
 
-/** Where agents reach the browser, unless another user of the machine has their own there. */
+/** Default port for agents. Another one is used if another user of the machine has it. */
 export const BROWSER_PORT = Number(process.env.QUILLMAP_BROWSER_PORT) || 9333
 
 export interface BrowserPorts {
-  /** Where agents connect. */
+  /** Port for agents. */
   readonly port: number
   /** The browser's own debugging port. */
   readonly browserPort: number
 }
 
 export interface OwnPorts extends BrowserPorts {
-  /** Takes other ports where another user of the machine holds these, and tells whether it did. */
+  /** Switches to other ports if another user of the machine has these. Returns whether it did. */
   findOwn(): Promise<boolean>
 }
 
-/** Agents' settings name the port: once another one was taken, it stays. */
+/** Another port is used permanently, since it is in the agents' settings. */
 interface Stored {
   instead?: unknown
   port?: unknown

@@ -4,7 +4,7 @@ import { tabsToClose, type UsedTab } from './upkeep.ts'
 const MINUTE = 60_000
 const limits = { now: 1000 * MINUTE, idleMs: 180 * MINUTE, perWorktree: 2 }
 
-/** Tabs as "id change minutes", the last being how long each was left alone; "watched" may follow. */
+/** Creates tabs from "id change minutes", with the time since their last use. "watched" may follow. */
 const tabs = (...written: string[]) =>
   written.map((text): UsedTab => {
     const [id = '', worktree = '', minutes, watched] = text.split(' ')

@@ -7,7 +7,7 @@ import type { LiveView } from './view/live-view.ts'
 
 export interface UsedTab {
   id: string
-  /** The change it belongs to; empty for a tab of none. */
+  /** Id of the change that the tab belongs to, or ''. */
   worktree: string
   /** In milliseconds. */
   lastUsed: number
@@ -19,17 +19,14 @@ const MINUTE_MS = 60 * 1000
 
 const TAB_IDLE_MS = 3 * HOUR_MS
 const TABS_PER_WORKTREE = 8
-/** How long a tab beyond a worktree's newest is left alone. */
+/** How long a tab must be unused to be closed if its change has enough newer ones. */
 const SPARE_MS = 10 * MINUTE_MS
-/** How long nobody may have used a tab before the browser is replaced. */
+/** How long all tabs must be unused before the browser is replaced. */
 const QUIET_MS = 2 * MINUTE_MS
 
 type UpkeepNeeds = Browser & Pick<BrowserProxy, 'agentLinks'> & Placement & Tabs & LiveView
 
-/**
- * Gives what closes the tabs that nobody uses, and puts a browser with today's flags in the place of an older one when
- * nothing is going on.
- */
+/** Returns a function that closes unused tabs, and replaces a browser with outdated flags when it is idle. */
 export function createUpkeep(needs: UpkeepNeeds): (now?: number) => Promise<void> {
   const { browserStatus, allTabs, changeOfTab, tabLastUsed, touchTab, closeTab, tabStreams, agentLinks } = needs
   let upgrading = false
@@ -41,7 +38,7 @@ export function createUpkeep(needs: UpkeepNeeds): (now?: number) => Promise<void
     if (upgrading || (await browserStatus()).state !== 'running') return
     const tabs = (await allTabs()).map(({ id }): UsedTab => {
       const watched = tabStreams.has(id)
-      // Being seen for the first time counts as use.
+      // The first check of a tab counts as use.
       if (watched || tabLastUsed(id) === undefined) touchTab(id)
       return { id, worktree: changeOfTab(id) ?? '', lastUsed: tabLastUsed(id) ?? now, watched }
     })
@@ -63,12 +60,12 @@ export function createUpkeep(needs: UpkeepNeeds): (now?: number) => Promise<void
 export interface TabsToKeep {
   tabs: readonly UsedTab[]
   now: number
-  /** How long any tab may lie idle. */
+  /** How long any tab may be unused, in milliseconds. */
   idleMs: number
   perWorktree: number
 }
 
-/** The ids of the tabs that nobody needs any more. One always stays: the browser ends with its last page. */
+/** Returns the ids of the tabs to close. One always stays, since the browser ends with its last page. */
 export function tabsToClose({ tabs, now, idleMs, perWorktree }: TabsToKeep): string[] {
   const latest = tabs.toSorted((a, b) => b.lastUsed - a.lastUsed)
   const seen = new Map<string, number>()

@@ -16,7 +16,7 @@ vi.mock('../../base/programs/connections.ts', async (load) => {
   return { ...real, callerUser: vi.fn(real.callerUser) }
 })
 
-/** Holds a browser as the small program does, and gives the port of its addresses. */
+/** Starts a browser like the holder does, and returns the port of its debugging addresses. */
 async function hold(): Promise<number> {
   const addresses = createAddresses(0, () => pipe)
   await once(addresses.server.listen(0, '127.0.0.1'), 'listening')

@@ -7,21 +7,21 @@ import type { BrowserEvent, BrowserPipe, Link } from './pipe.ts'
 
 type Page = Pick<Protocol.Target.TargetInfo, 'targetId' | 'title' | 'url' | 'openerId'>
 
-/** So much may wait for a client that doesn't read. */
+/** Maximum data that may wait for a client that doesn't read, in bytes. */
 const MOST_WAITING = 256 * 1024 * 1024
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
-/** The addresses that a browser has at its debugging port, for this machine's one user alone. */
+/** Serves the debugging addresses of a browser, but only to the user who runs it. */
 export interface Addresses {
-  /** To be told all that the browser says of its targets. */
+  /** Must be called with all events of the browser. */
   hear(event: BrowserEvent): void
   server: Server
 }
 
-/** `pipe` is asked for only once somebody calls. */
+/** `pipe` is only called for requests. */
 export function createAddresses(port: number, pipe: () => BrowserPipe): Addresses {
   const at = `127.0.0.1:${port}`
-  /** The ids of the pages, in the order in which they came. */
+  /** Ids of the pages, in the order in which they were opened. */
   const came = new Set<string>()
   const entryOf = ({ targetId: id, title, url, openerId }: Page) => ({
     description: '',
@@ -33,7 +33,7 @@ export function createAddresses(port: number, pipe: () => BrowserPipe): Addresse
     webSocketDebuggerUrl: `ws://${at}/devtools/page/${id}`,
   })
 
-  /** The newest first. Their titles are told only to who asks. */
+  /** Returns the pages with their current titles, newest first. */
   const openPages = async () => {
     const { targetInfos = [] } = (await pipe().call('Target.getTargets')) ?? {}
     return [...came].reverse().flatMap((id) => targetInfos.find(({ targetId }) => targetId === id) ?? [])
@@ -60,7 +60,7 @@ export function createAddresses(port: number, pipe: () => BrowserPipe): Addresse
       case '/json/list':
         return (await openPages()).map(entryOf)
       case '/json/new': {
-        // Web pages can ask for anything else without leave.
+        // Web pages can send GET and POST requests without permission, but not PUT.
         if (method !== 'PUT') return undefined
         const url = decodeURIComponent(search.slice(1)) || 'about:blank'
         const made = await pipe().call('Target.createTarget', { url })
@@ -71,7 +71,7 @@ export function createAddresses(port: number, pipe: () => BrowserPipe): Addresse
   }
 
   const known = new WeakMap<Socket, Promise<boolean>>()
-  /** Only this user may call, and no web page: one can have a name of its own lead here. */
+  /** Rejects other users and web pages. A page could use a host name of its own that leads to this address. */
   const isLetIn = ({ socket, headers }: IncomingMessage) => {
     const name = headers.host?.replace(/:\d*$/, '').replace(/^\[(.*)\]$/, '$1') ?? ''
     if (headers.origin !== undefined || !(isIP(name) || name === 'localhost')) return false
@@ -88,7 +88,7 @@ export function createAddresses(port: number, pipe: () => BrowserPipe): Addresse
     response.writeHead(200, { 'content-type': 'application/json; charset=UTF-8' })
     response.end(typeof said === 'string' ? said : JSON.stringify(said, null, 2))
   })
-  // Who calls is looked up once for each connection.
+  // Keep idle connections open, since the caller of each new one must be identified.
   server.keepAliveTimeout = 0
 
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 0 })
@@ -113,7 +113,7 @@ export function createAddresses(port: number, pipe: () => BrowserPipe): Addresse
         .link({ tell, onEnded: () => client.close() }, page)
         .then((made) => {
           if (!made) return client.close()
-          // They may have left meanwhile.
+          // The client may have disconnected in the meantime.
           if (client.readyState !== client.OPEN) return made.close()
           link = made
           for (const message of early) made.send(message)

@@ -6,18 +6,18 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { createAddresses } from './addresses.ts'
 import { BrowserPipe } from './pipe.ts'
 
-// A small program between the engine and the agents' browser, which outlives the engine. Every user of the machine can reach a
-// browser's own debugging port, and a browser can't ask who calls. So this one has a pipe instead, which only we hold.
+// A small program between the engine and the agents' browser, which outlives the engine. Every user of the machine can
+// connect to a browser's own debugging port. So the browser uses a pipe, and this program checks who connects.
 
-/** What the program reads from its input. */
+/** The program's input, as JSON. */
 export interface Held {
-  /** Where the browser's debugging addresses are served. */
+  /** Port for the browser's debugging addresses. */
   port: number
   program: string
   args: readonly string[]
 }
 
-/** Of what the browser says on its error output, in characters. */
+/** Maximum length of the stored error output, in characters. */
 const SAID = 4000
 const FLUSH_MS = 100
 
@@ -35,7 +35,7 @@ browser.stderr!.on('data', (piece) => {
 })
 browser.on('error', ({ message }) => end(127, message))
 browser.on('exit', async (code) => {
-  // Its last words may still be on their way; its helpers can hold the stream open for long.
+  // Wait for the last output, but not for long: child processes may keep the stream open.
   await Promise.race([once(browser.stderr!, 'close'), wait(FLUSH_MS)])
   end(code ?? 128, said)
 })
@@ -44,7 +44,7 @@ process.on('SIGTERM', () => void browser.kill())
 const pipe = new BrowserPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable, addresses.hear)
 await pipe.call('Target.setDiscoverTargets', { discover: true })
 
-/** Ends with the browser, and tells its engine, if that is still there, what it said last. */
+/** Ends with the browser, and sends its last output to the engine, if that is still running. */
 function end(status: number, words: string): void {
   process.stderr.on('error', () => {})
   process.stderr.write(words, () => process.exit(status))

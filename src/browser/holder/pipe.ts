@@ -7,24 +7,23 @@ type Events = ProtocolMapping.Events
 type Command = keyof Commands
 type Result<M extends Command> = Commands[M]['returnType']
 
-/** What the browser tells of its targets without being asked. */
 export type BrowserEvent = { [E in keyof Events]: { method: E; params: Events[E][0] } }[keyof Events]
 
-/** Somebody who debugs the browser, or one page of it, as if they had a connection to it alone. */
+/** A client that debugs the browser, or one of its pages, as if it were the only one. */
 export interface Client {
   tell(message: Buffer): void
-  /** What they debug is gone. */
+  /** Called when the browser or the page is gone. */
   onEnded(): void
 }
 
-/** A client's way to the browser. */
+/** A client's connection to the browser. */
 export interface Link {
-  /** `message` is JSON as on a connection of their own. */
+  /** `message` is JSON, as on a WebSocket connection. */
   send(message: string): void
   close(): void
 }
 
-/** How a message of a debugging session ends. */
+/** The end of each message of a debugging session. */
 const SESSION = /^,"sessionId":"([\dA-F]{32})"\}$/
 const SESSION_LENGTH = 48
 const ATTACHED = '{"method":"Target.attachedToTarget"'
@@ -32,36 +31,36 @@ const DETACHED = '{"method":"Target.detachedFromTarget"'
 
 const GONE = { code: -32001, message: 'Session with given id not found.' }
 
-/** Shares a browser's one pair of pipes among clients. On a pipe, each message ends with a zero byte. */
+/** Shares a browser's pair of pipes among clients. In a pipe, each message ends with a zero byte. */
 export class BrowserPipe {
   readonly #to: Writable
   readonly #onEvent: (event: BrowserEvent) => void
   readonly #waiting = new Map<number, (result: unknown) => void>()
-  /** By their debugging sessions. */
+  /** By debugging session. */
   readonly #clients = new Map<string, Client>()
-  /** The session that stands for a client's whole connection. */
+  /** The sessions that represent a client's whole connection. */
   readonly #roots = new Set<string>()
   #begun: Buffer[] = []
-  /** Far from the numbers that clients use. */
+  /** Much higher than the ids that clients use. */
   #id = 1e9
 
   constructor(to: Writable, from: Readable, onEvent: (event: BrowserEvent) => void) {
     this.#to = to
     this.#onEvent = onEvent
-    // A browser that ends tells it in another way.
+    // The end of the browser is reported elsewhere.
     to.on('error', () => {})
     from.on('data', (chunk: Buffer) => this.#read(chunk))
   }
 
-  /** Gives the result of a command, and undefined when it fails. */
+  /** Returns the result of a command, or undefined if it fails. */
   call<M extends Command>(method: M, params?: Commands[M]['paramsType'][0]): Promise<Result<M> | undefined> {
     return new Promise((resolve) => this.#ask(method, params, resolve))
   }
 
-  /** Links a client with the browser, or with a page; undefined when there is none. */
+  /** Connects a client to the browser or to a page. Returns undefined if that doesn't exist. */
   link(client: Client, targetId?: string): Promise<Link | undefined> {
     return new Promise((resolve) => {
-      // At once, not a turn later: the browser may go on to tell them something.
+      // Register the client synchronously, since the browser may send it an event right away.
       const begin = (result: { sessionId: string } | undefined) => {
         if (!result) return resolve(undefined)
         this.#clients.set(result.sessionId, client)
@@ -79,7 +78,7 @@ export class BrowserPipe {
         const message = objectIn(text)
         const { id, sessionId = root } = message
         if (this.#clients.has(String(sessionId))) return this.#send({ ...message, sessionId })
-        // The browser would tell us, and not whose question it was.
+        // The browser's error message wouldn't say which client it is for.
         client.tell(Buffer.from(JSON.stringify({ id, error: GONE })))
       },
       close: () => {
@@ -116,7 +115,7 @@ export class BrowserPipe {
     if (at < chunk.length) this.#begun.push(chunk.subarray(at))
   }
 
-  /** Pictures come this way, many in a second: what is a client's is passed on unread. */
+  /** Doesn't parse the messages for clients, since many of them contain pictures. */
   #take(message: Buffer): void {
     const tail = message.length - SESSION_LENGTH
     const [, session] = (tail > 0 && SESSION.exec(message.toString('latin1', tail))) || []
@@ -132,7 +131,7 @@ export class BrowserPipe {
     } else client.tell(message)
   }
 
-  /** Takes what is for nobody but us. */
+  /** Handles the messages that aren't for a client. */
   #hear(message: Partial<BrowserEvent> & { id?: number; result?: unknown }): void {
     if (message.id !== undefined) {
       this.#waiting.get(message.id)?.(message.result)

@@ -1,16 +1,16 @@
 import type { PageBox } from '../../../common/records/page-notes.ts'
 import type { PageDocument, PageElement, PageNode } from './page-types.ts'
 
-// These run inside a page, sent there as text. So each can use nothing from outside itself but what the page has.
+// These functions are sent to a page as text, so they can only use what the page provides.
 
 declare const document: PageDocument
 declare const innerWidth: number
 declare const innerHeight: number
 declare const getComputedStyle: (element: PageElement) => Record<string, string>
 
-/** What a note keeps of an element. */
+/** The details of an element that a note stores. */
 export interface Description {
-  /** It is of the document that the function ran in, not of an inner frame's. */
+  /** Whether the element is in the document in which the function runs, not in an inner frame's. */
   isInMainDocument: boolean
   tag: string
   selector: string
@@ -20,13 +20,12 @@ export interface Description {
   styles: Record<string, string>
 }
 
-/** What is known of elements in general, for the page to use. */
+/** Constants for the functions in the page. */
 export interface Known {
-  /** The pattern of attributes that may hold what somebody typed, or a secret. */
+  /** Pattern of attributes that may contain user input or a secret. */
   sensitive: string
   /** Roles by tag. */
   roles: Record<string, string>
-  /** The styles worth telling. */
   styles: readonly string[]
 }
 
@@ -49,13 +48,13 @@ export function describe(node: PageNode, { sensitive, roles, styles }: Known): D
   const isName = /^[a-z][\w-]*$/i
   for (let each: PageElement | null = element; each && steps.length < 5; each = each.parentElement) {
     const { tagName, parentElement } = each
-    // A form's own `id` may be the field of that name.
+    // In a form, `each.id` may be the field with that name.
     const id = each.getAttribute('id') ?? ''
     if (isName.test(id)) {
       steps.unshift(`#${id}`)
       break
     }
-    // Generated names are others after the next build.
+    // Generated names change with the next build.
     const isWritten = (name: string) => isName.test(name) && !/\d{3}|^css-|^sc-/.test(name)
     const classes = [...each.classList].filter(isWritten).slice(0, 2)
     const alike = parentElement ? [...parentElement.children].filter((other) => other.tagName === tagName) : []
@@ -63,7 +62,7 @@ export function describe(node: PageNode, { sensitive, roles, styles }: Known): D
     steps.unshift([tagName.toLowerCase(), ...classes].join('.') + place)
   }
 
-  // In a document of its own, where nothing of it is loaded or run.
+  // In a separate document, where nothing is loaded or run.
   const copy = document.implementation.createHTMLDocument('').importNode(element, element.outerHTML.length <= 6000)
   const secret = new RegExp(sensitive, 'i')
   for (const each of [copy, ...copy.querySelectorAll('*')]) {
@@ -72,7 +71,7 @@ export function describe(node: PageNode, { sensitive, roles, styles }: Known): D
     if (/^option$/i.test(each.tagName)) each.removeAttribute('selected')
   }
 
-  // biome-ignore lint/performance/useDomNodeTextContent: what is hidden isn't what the reviewer points at
+  // biome-ignore lint/performance/useDomNodeTextContent: hidden text isn't what the user points at
   const { innerText = '' } = element
   const isField = /^(?:input|textarea|select)$/.test(tag)
   const text = read('aria-label') || (isField ? read('placeholder') : innerText.trim() || copy.textContent || '')
@@ -91,7 +90,7 @@ export function describe(node: PageNode, { sensitive, roles, styles }: Known): D
   }
 }
 
-/** The text between two points in whole words, and the boxes of its lines. */
+/** Returns the text between two points, extended to whole words, and the boxes of its lines. */
 export function textRange(
   x0: number,
   y0: number,
@@ -103,7 +102,7 @@ export function textRange(
   if (!range || !other) return undefined
   const { startContainer: first, startOffset: offset } = range
   range.setEnd(other.startContainer, other.startOffset)
-  // An end before the start takes the start along: the drag went backwards.
+  // The user dragged backwards: setting an end before the start has moved the start, too.
   if (range.collapsed) range.setEnd(first, offset)
 
   const isWord = (text: string, at: number) => /[\p{L}\p{N}$%_-]/u.test(text.charAt(at))
@@ -126,7 +125,7 @@ export function textRange(
     return element
   }
   let quote = ''
-  // Of the texts alone: an element that the range holds whole would count with all its width, and once more.
+  // Only of text nodes: an element that is completely in the range would add its full width, and its text again.
   const rects: PageBox[] = []
   const part = document.createRange()
   let block: PageElement | null = null
@@ -134,7 +133,7 @@ export function textRange(
   for (let node = texts.nextNode(); node && quote.length < 2000; node = texts.nextNode()) {
     if (!range.intersectsNode(node) || node.parentElement?.closest('textarea, select, script, style')) continue
     const own = blockOf(node)
-    // Words of two paragraphs would run into one.
+    // Separate the words of two paragraphs.
     if (own !== block) quote += ' '
     block = own
     const text = node.nodeValue ?? ''
@@ -150,7 +149,7 @@ export function textRange(
   return quote ? { quote, rects: rects.slice(0, 40) } : undefined
 }
 
-/** The smallest element that holds a whole box, of those at its middle. */
+/** Returns the smallest element around a box, of those at its center. */
 export function holderOf({ x, y, w, h }: PageBox): PageElement {
   let element = document.elementFromPoint(x + w / 2, y + h / 2) ?? document.documentElement
   for (;;) {
@@ -161,16 +160,16 @@ export function holderOf({ x, y, w, h }: PageBox): PageElement {
   }
 }
 
-/** What React, a framework that many pages are made with, tells of an element: the page may also lie. */
+/** React's data about an element. The page may have changed it, so don't trust it. */
 export interface Fiber {
   component: unknown
-  /** Of the element's creation. */
+  /** Stack trace of the element's creation. */
   stack: unknown
   file: unknown
   line: unknown
 }
 
-/** A component's function, or the object that wraps one. */
+/** A component's function, or an object that wraps it. */
 interface Component {
   displayName?: string
   name?: string
@@ -179,7 +178,7 @@ interface Component {
 }
 
 interface OwnFiber {
-  /** An element's is the name of its tag. */
+  /** For an element, the name of its tag. */
   type?: unknown
   return?: OwnFiber | null
   _debugSource?: { fileName?: unknown; lineNumber?: unknown } | null
@@ -206,14 +205,14 @@ export function fiberOf(node: PageNode): Fiber | undefined {
   return { component, stack: fiber._debugStack?.stack, file: fileName, line: lineNumber }
 }
 
-/** What is needed of a source map to find a line. */
+/** The parts of a source map that are needed to find a line. */
 export interface RawMap {
   sources: unknown
   sourceRoot: unknown
   mappings: unknown
 }
 
-/** The source map that a script names. The page itself asks for both, so that nothing is reached that it can't reach. */
+/** Returns a script's source map. Runs in the page, so that it can't load anything that the page itself can't. */
 export async function readMap(script: string): Promise<RawMap | undefined> {
   const read = async (address: string) => {
     const answer = await fetch(address)

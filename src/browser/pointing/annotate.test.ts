@@ -66,7 +66,7 @@ test('tells what lies under a point, never what was typed, and finds it again', 
   const quote = await capture(watched, { kind: 'text', ...drag }, NO_SOURCES)
   expect(quote).toMatchObject({ rects: text!.rects, page: { tag: 'body', quote: 'quick words', box: { x: 0 } } })
 
-  // A note of another page brings the number that its node had there.
+  // A note from another page contains the id that its node had there.
   const { node } = (await elementAt(watched, 10, 210, NO_SOURCES))!
   const [from, to] = [item!.page.anchor, await locate(watched, { elsewhere: { ...item!.page.anchor, node } })]
   expect(to).toEqual({ elsewhere: { node: from.node, box: item!.page.box } })

@@ -8,7 +8,7 @@ import { describe, elementBy, holderOf, type Known, tagOf, textRange, viewportOf
 import { readFiber, type Sources } from './component.ts'
 import { boxOf, callOn, findNode, nodeAt, scrollOf, withObject } from './nodes.ts'
 
-/** The two ends of a drag across text. */
+/** Start and end of a drag across text. */
 export interface TextEnds {
   x0: number
   y0: number
@@ -16,7 +16,7 @@ export interface TextEnds {
   y1: number
 }
 
-/** What a note is made of. */
+/** The place that the user selected for a note. */
 export type CaptureRequest =
   { kind: 'element'; x: number; y: number } | ({ kind: 'area' } & PageBox) | ({ kind: 'text' } & TextEnds)
 
@@ -65,12 +65,11 @@ const KNOWN: Known = {
 
 const MOST_QUOTE = 500
 const MOST_PLACES = 100
-/** How much of the page around a place its picture shows, in CSS pixels. */
+/** Margin around a place in its picture, in CSS pixels. */
 const AROUND = 32
-/** So long may a page load a source map before it is told what lies under the pointer, without its file. */
+/** How long to wait for a source map under the pointer. After that, the file isn't shown. */
 const HOVER_MS = 150
 
-/** The element at a point. */
 export async function elementAt(watched: WatchedTab, x: number, y: number, sources: Sources): Promise<HoverHit | null> {
   const node = await nodeAt(watched, x, y)
   if (!node) return null
@@ -86,13 +85,12 @@ export async function elementAt(watched: WatchedTab, x: number, y: number, sourc
   return box ? { node, box, tag: '', ...read } : null
 }
 
-/** The text between two points, in whole words. */
 export async function textBetween(watched: WatchedTab, { x0, y0, x1, y1 }: TextEnds): Promise<TextHit | null> {
   const found = await evaluate(watched, textRange, x0, y0, x1, y1)
   return found ? { quote: found.quote.slice(0, MOST_QUOTE), rects: found.rects.map(cleanBox) } : null
 }
 
-/** All that a note keeps of a place, with its picture. */
+/** Returns everything that a note stores about a place, including a picture. Null if it isn't visible. */
 export async function capture(
   watched: WatchedTab,
   asked: CaptureRequest,
@@ -114,11 +112,11 @@ export async function capture(
     withObject(watched, node, (object) => readFiber(watched, object, sources)),
     boxOf(watched, node),
   ])
-  // An inner frame's document can't be seen from there.
+  // The isolated context can't access the documents of inner frames.
   const description = described ?? (await describeIn())
   const shown = viewport && description && (await cropOf(watched, box, viewport))
   if (!shown) return null
-  // In the main document, an inner frame's selector would find another element.
+  // In the main document, a selector from an inner frame would match another element.
   const selector = described?.isInMainDocument ? described.selector : undefined
   const page = cleanPage({
     ...description,
@@ -133,7 +131,7 @@ export async function capture(
   return page && { page, ...shown, rects: text?.rects ?? [] }
 }
 
-/** Nodes that were met, by their document: in another, the same numbers stand for others. */
+/** Ids of known nodes, by document: in another one, the same ids mean other nodes. */
 const nodesMet = new WeakMap<object, Set<number>>()
 
 function nodesOf({ document }: WatchedTab): Set<number> {
@@ -142,7 +140,7 @@ function nodesOf({ document }: WatchedTab): Set<number> {
   return nodes
 }
 
-/** Where the places of notes are now, null for those that are gone. */
+/** Returns the current places of notes, or null for those that are gone. */
 export async function locate(
   watched: WatchedTab,
   anchors: Readonly<Record<string, PageAnchor>>,
@@ -170,14 +168,14 @@ async function placeOf(watched: WatchedTab, node: number | undefined): Promise<P
   return box ? { node, box } : undefined
 }
 
-/** An area, or the lines of a text, with the smallest element around them. */
+/** Returns the smallest element around an area, or around the lines of a text. */
 async function placeAround(watched: WatchedTab, boxes: readonly PageBox[]): Promise<Place | undefined> {
   const box = boxAround(boxes)
   const node = box && (await findNode(watched, holderOf, box))
   return node ? { node, box } : undefined
 }
 
-/** A picture of a place and some of the page around it, as far as that is visible. */
+/** Returns a picture of a place and its surroundings, as far as they are visible. */
 async function cropOf(
   watched: WatchedTab,
   { x, y, w, h }: PageBox,

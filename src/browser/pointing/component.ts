@@ -5,15 +5,15 @@ import { fiberOf } from './annotate-page.ts'
 import { callOn } from './nodes.ts'
 import { lookupSource, mapFor } from './source-map.ts'
 
-/** What a page is made from. */
+/** Reads the source code of a page. */
 export interface Sources {
-  /** The worktree's file that a path in a page means, if any. */
+  /** Returns the worktree's file for a path in the page. */
   fileOf(written: string): string | undefined
-  /** The text of one of its lines, from 1; empty where there is none. */
+  /** Returns a line of a file, or '' if it doesn't exist. Lines are numbered from 1. */
   lineOf(file: string, line: number): string
 }
 
-/** Who rendered an element, and where that is written. */
+/** The component that rendered an element, and its place in the source code. */
 export interface Written {
   component?: string
   file?: string
@@ -27,21 +27,18 @@ export interface StackFrame {
   column: number
 }
 
-/** A page may say anything, of any length. */
+/** Pages may contain texts of any length. */
 const MOST_STACK = 10_000
-/** The beginning of an element or a fragment in a component's code. */
+/** Start of an element or a fragment in JSX. */
 const TAG = /<[\w$>]/
 const FRAME = /((?:https?|file|webpack-internal|webpack):[^\s()]*):(\d+):(\d+)\)?\s*$/
-/** What called the component: React itself, and whoever had the page drawn. */
+/** Below this frame are only React, and the code that rendered the page. */
 const BOTTOM = /react[-_]stack[-_]bottom[-_]frame/
 /** Frameworks, packages and development servers. */
 const NOT_THE_APP =
   /\/\.vite\/|\/node_modules\/|\/@react-refresh|react-stack-top-frame|\/_next\/static\/chunks\/(?:main|webpack|react)/
 
-/**
- * `objectId` is the element in its page's own world: the framework leaves its marks there. A source map that isn't loaded by
- * `soon` doesn't count.
- */
+/** `soon` limits the wait for source maps. `objectId` must be from the page's context, where React stores its data. */
 export async function readFiber(
   watched: WatchedTab,
   objectId: string,
@@ -53,7 +50,7 @@ export async function readFiber(
   const component = componentName(fiber.component)
   const file = typeof fiber.file === 'string' ? fileOf(fiber.file) : undefined
   if (file) {
-    // The build may have added lines above this one. Then the number is wrong for the file, and no tag stands there.
+    // The build may have added lines, so that the number is wrong. Then there is usually no tag in this line.
     const line = asNumber(fiber.line)
     return { component, file, line: TAG.test(lineOf(file, line)) ? line : undefined }
   }
@@ -68,8 +65,8 @@ export async function readFiber(
 }
 
 /**
- * The calls of the app's own code that led to an element, the innermost first. Where a bundle holds packages too, theirs are
- * among them, and only the source map tells them apart.
+ * Returns the stack frames of the app, innermost first. In a bundle, only the source map can distinguish them from
+ * those of packages, so these are included.
  */
 export function appFrames(stack: unknown): StackFrame[] {
   const [own = ''] = typeof stack === 'string' ? stack.slice(0, MOST_STACK).split(BOTTOM) : []

@@ -3,15 +3,14 @@ import { callText } from '../view/evaluate.ts'
 import type { WatchedTab } from '../view/watched-tab.ts'
 import type { PageElement, PageNode } from './page-types.ts'
 
-// A node is given by the browser's own id, which holds for as long as the node is part of its page.
+// Nodes are identified by the browser's own ids, which are valid as long as the node is part of its page.
 
-/** How far the page is scrolled. */
 export async function scrollOf(watched: WatchedTab): Promise<{ x: number; y: number }> {
   const view = (await watched.call('Page.getLayoutMetrics'))?.cssVisualViewport
   return { x: view?.pageX ?? 0, y: view?.pageY ?? 0 }
 }
 
-/** The node at a point of what is visible, also within inner frames. */
+/** Returns the node at a point of the visible page, even in an inner frame. */
 export async function nodeAt(watched: WatchedTab, x: number, y: number): Promise<number | undefined> {
   const scroll = await scrollOf(watched)
   const hit = await watched.call('DOM.getNodeForLocation', {
@@ -23,7 +22,7 @@ export async function nodeAt(watched: WatchedTab, x: number, y: number): Promise
   return hit?.backendNodeId
 }
 
-/** Where a node shows; undefined when it doesn't. */
+/** Returns undefined if the node isn't visible. */
 export async function boxOf(watched: WatchedTab, backendNodeId: number): Promise<PageBox | undefined> {
   const [quad = []] = (await watched.call('DOM.getContentQuads', { backendNodeId }))?.quads ?? []
   if (quad.length < 8) return undefined
@@ -32,7 +31,7 @@ export async function boxOf(watched: WatchedTab, backendNodeId: number): Promise
   return { x, y, w: Math.max(...xs) - x, h: Math.max(...ys) - y }
 }
 
-/** Does something with a node as an object of an execution context, or else of its page's own; undefined when it is gone. */
+/** Calls `use` with a node as an object of this context, by default the page's own. Undefined if the node is gone. */
 export async function withObject<T>(
   watched: WatchedTab,
   backendNodeId: number,
@@ -43,7 +42,7 @@ export async function withObject<T>(
   return objectId === undefined ? undefined : released(watched, objectId, use)
 }
 
-/** The node that a function finds out of the reach of the page's scripts. */
+/** Returns the node that `find` returns. It runs isolated from the page's scripts. */
 export async function findNode<Given extends unknown[]>(
   watched: WatchedTab,
   find: (...given: Given) => PageElement | null,
@@ -61,7 +60,7 @@ export async function findNode<Given extends unknown[]>(
   )
 }
 
-/** Runs a function on a node's object, where that lies; undefined when it fails. */
+/** Runs a function with a node's object, in the object's own context. Returns undefined if it fails. */
 export async function callOn<Given extends unknown[], Result>(
   watched: WatchedTab,
   objectId: string,
@@ -77,7 +76,7 @@ export async function callOn<Given extends unknown[], Result>(
   return answer && !answer.exceptionDetails ? (answer.result.value as Result) : undefined
 }
 
-/** An object that isn't released stays alive in the page. */
+/** Without this, the object would stay in the page's memory. */
 async function released<T>(watched: WatchedTab, objectId: string, use: (objectId: string) => Promise<T>): Promise<T> {
   try {
     return await use(objectId)

@@ -1,4 +1,4 @@
-// What is used of a page's own objects. The engine itself has none of them: only what runs inside a page does.
+// The used parts of the DOM. It exists only inside pages, not in the engine.
 
 export interface PageNode {
   nodeType: number

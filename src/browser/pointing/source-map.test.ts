@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { lookupSource, parseMap } from './source-map.ts'
 
-// Line 1 has two places of one file, line 2 nothing, line 3 one of the other file after an unmapped segment.
+// Line 1 has two places in one file, line 2 none, and line 3 one in the other file, after an unmapped segment.
 const mappings = 'EAEA,QACEA;;G,IC4BJ'
 const sources = ['src/app.tsx', '/src/button.tsx']
 

@@ -4,25 +4,25 @@ import { evaluate } from '../view/evaluate.ts'
 import type { WatchedTab } from '../view/watched-tab.ts'
 import { type RawMap, readMap } from './annotate-page.ts'
 
-/** What is kept of a source map: the rest is most of its size. */
+/** The needed parts of a source map, since the rest is most of its size. */
 export interface SourceMap {
   sources: readonly unknown[]
-  /** What comes before sources that aren't absolute. */
+  /** Prefix of the sources that aren't absolute. */
   root: string
-  /** From where each place of the script was written, in a form of its own. */
+  /** Encoded, see `read`. */
   mappings: string
-  /** Where one can begin to read them, in order. */
+  /** Where `mappings` can be read from, in order. */
   marks: readonly Mark[]
 }
 
-/** A place between two segments of the mappings, and all that was added up until there. Numbers count from 0. */
+/** A place between two segments of the mappings, with the sums up to there. All numbers start at 0. */
 interface Mark {
   at: number
   line: number
   column: number
   source: number
   sourceLine: number
-  /** The line has had a segment with a source. */
+  /** Whether the line had a segment with a source before this place. */
   isMapped: boolean
 }
 
@@ -32,19 +32,19 @@ export interface SourcePlace {
   line: number
 }
 
-/** How long a note waits for a page to load a script and its map. */
+/** How long a note waits for a script and its source map. */
 const PATIENCE_MS = 3000
 const MOST_MAPS = 61
 
-/** How many characters lie between two marks. */
+/** Characters between two marks. */
 const APART = 2000
 const START: Mark = { at: 0, line: 0, column: 0, source: 0, sourceLine: 0, isMapped: false }
-/** Further than any map goes. */
+/** Beyond the end of any source map. */
 const END = { line: 2 ** 30, column: 0 }
 const OTHER = 64
 const COMMA = 65
 const SEMICOLON = 66
-/** The value of each digit by its character code, or else what the character does. */
+/** The value of each digit by its character code, or one of the constants above. */
 const DIGITS = new Uint8Array(2 ** 16).fill(OTHER)
 DIGITS[','.charCodeAt(0)] = COMMA
 DIGITS[';'.charCodeAt(0)] = SEMICOLON
@@ -54,17 +54,14 @@ for (const [value, letter] of [...'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrs
 
 interface Loading {
   map?: SourceMap
-  /** Resolves when it is there, or has taken too long to wait for any more. */
+  /** Resolves when the map has been loaded, or after a timeout. */
   soon: Promise<unknown>
 }
 
-/** By the document that loaded the scripts: the next may have changed ones under the same addresses. */
+/** By document, then by script. The next document may load changed scripts from the same URLs. */
 const maps = new WeakMap<object, Map<string, Loading>>()
 
-/**
- * The source map of a script of the tab's page, loaded once by the page itself; undefined as long as there is none. Whoever
- * can't wait for it says until when.
- */
+/** Returns a script's source map, or undefined without one. The page loads it once. `until` limits the wait. */
 export async function mapFor(
   watched: WatchedTab,
   script: string,
@@ -103,7 +100,7 @@ export function parseMap(raw: RawMap | undefined): SourceMap | undefined {
   }
 }
 
-/** Where a place of the script was written; line and column from 1. */
+/** Returns the source of a place in the script. Lines and columns are numbered from 1. */
 export function lookupSource(
   { sources, root, mappings, marks }: SourceMap,
   line: number,
@@ -124,9 +121,9 @@ export function lookupSource(
 }
 
 /**
- * Reads from a mark up to the last segment with a source that begins before a column, or else the line's first one. A segment
- * is a run of numbers, written five bits a digit and the lowest first. They count from the segment before: the column, and
- * where there is a source its number, its line, and more that isn't needed here.
+ * Reads from a mark up to the last segment with a source that begins before a column, or else to the line's first one.
+ * A segment is a list of Base64 VLQ numbers: column, source, source line, and others that aren't needed. All are
+ * differences from the previous segment.
  */
 function read(mappings: string, from: Mark, until: Pick<Mark, 'line' | 'column'>, onMark?: (mark: Mark) => void): Mark {
   let { at, line, column, source, sourceLine, isMapped } = from
@@ -152,7 +149,7 @@ function read(mappings: string, from: Mark, until: Pick<Mark, 'line' | 'column'>
       continue
     }
     if (digit === OTHER) {
-      // Ends the segment.
+      // Ignore the rest of the segment.
       while (at + 1 < end && !/[,;]/.test(mappings.charAt(at + 1))) at++
       continue
     }

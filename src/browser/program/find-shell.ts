@@ -6,7 +6,7 @@ import { home } from '../../base/state/home.ts'
 
 const REVISION = 'chromium_headless_shell-'
 
-/** Where the program lies in a revision's folder, by system. */
+/** Path of the program in an installation, by system. */
 const PROGRAMS = [
   'chrome-headless-shell-mac-arm64/chrome-headless-shell',
   'chrome-headless-shell-mac-x64/chrome-headless-shell',
@@ -14,13 +14,13 @@ const PROGRAMS = [
   'chrome-linux/headless_shell',
 ]
 
-/** Where version managers keep each version of Node.js. */
+/** Where version managers install Node.js. */
 const VERSIONS = ['.nvm/versions/node', '.fnm/node-versions', 'Library/Application Support/fnm/node-versions']
 
-/** Our own install root of the headless shell. */
+/** Where Quillo installs the headless shell. */
 export const installRoot = (): string => home('browser')
 
-/** The program of the newest headless shell that was installed whole, by us or by somebody else's tool. */
+/** Returns the headless shell that Quillo installed, or else that of another tool. Ignores incomplete installations. */
 export function findBrowser(): string | undefined {
   const roots = [
     installRoot(),
@@ -35,7 +35,7 @@ export function findBrowser(): string | undefined {
     .find((program) => existsSync(program))
 }
 
-/** The folder of `npx`, which installs the browser and runs the agents' tool. The engine may run without the shell's `PATH`. */
+/** Returns the folder with `npx`. Also searches common places, since the engine may run without the shell's `PATH`. */
 export function findNpx(): string | undefined {
   const atHome = (path: string) => join(homedir(), path)
   const folders = [
@@ -49,7 +49,7 @@ export function findNpx(): string | undefined {
   return folders.find(hasNpx) ?? VERSIONS.map(atHome).flatMap(versionsIn).find(hasNpx)
 }
 
-/** The newest first. */
+/** Newest first. */
 function revisionsIn(root: string): string[] {
   const number = (name: string) => Number(name.slice(REVISION.length).split('-')[0]) || 0
   return namesIn(root)

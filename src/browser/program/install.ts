@@ -4,15 +4,15 @@ import { runProgram } from '../../base/programs/programs.ts'
 import { home } from '../../base/state/home.ts'
 import { findBrowser, findNpx, installRoot } from './find-shell.ts'
 
-// One version, so that the person's machine runs a newer installer only when this program is updated.
+// A fixed version, so that only an update of Quillo can run a newer installer.
 const PLAYWRIGHT = 'playwright-core@1.59.1'
-/** Of why an install failed, in characters. */
+/** Maximum length of an error message, in characters. */
 const ERROR_LENGTH = 400
 
 export interface Installer {
-  /** Installs the browser, once for all who ask meanwhile, and tells whether there is one now. */
+  /** Installs the browser, and returns whether there is one now. Parallel calls share one installation. */
   installBrowser(): Promise<boolean>
-  /** Whether an install is under way, and how the last one failed. */
+  /** `error` is that of the last installation. */
   installState(): { installing: boolean; error?: string }
 }
 
@@ -37,18 +37,18 @@ export function createInstaller(): Installer {
   }
 }
 
-/** How it failed; empty when it didn't. */
+/** Returns the error, or ''. */
 async function runInstaller(folder: string): Promise<string> {
   mkdirSync(home(), { recursive: true })
   const { ok, code, stderr, reason } = await runProgram(
     join(folder, 'npx'),
     ['-y', PLAYWRIGHT, 'install', 'chromium-headless-shell'],
     {
-      // In a project, `npx` would take that one's packages and settings.
+      // In a project, `npx` would use its packages and settings.
       cwd: home(),
       env: {
         ...process.env,
-        // `npx` and the installer look for the `node` beside them.
+        // `npx` and the installer need the `node` in the same folder.
         PATH: [folder, process.env.PATH].filter(Boolean).join(delimiter),
         PLAYWRIGHT_BROWSERS_PATH: installRoot(),
       },
@@ -59,7 +59,7 @@ async function runInstaller(folder: string): Promise<string> {
   return reasonIn(stderr) || `exit ${code}`
 }
 
-/** The last error by name, since the lines behind it tell where in a program it arose; else the last line. */
+/** Returns the last line with a named error, since its stack trace follows, or else the last line. */
 export function reasonIn(stderr: string): string {
   const lines = stderr.trim().split('\n')
   const reason = lines.findLast((line) => /^\w*Error: /.test(line)) ?? lines.at(-1) ?? ''

@@ -1,14 +1,14 @@
 import { home } from '../../base/state/home.ts'
 
-/** Tells with which set of flags a browser was started. A new set gets a new number: upkeep then replaces the old browser. */
+/** Raise the number when the flags below change, so that running browsers with the old ones are replaced. */
 export const MARKER = '--quillmap-launch=4'
 
 const ON_MACOS = ['--enable-gpu', '--use-angle=metal', '--ignore-gpu-blocklist']
 
-/** The browser's own profile. What agents and reviewers sign in to stays there. */
+/** The browser's own profile. It keeps the sign-ins of agents and users. */
 export const profileDir = (): string => home('browser-data')
 
-/** But for how it is debugged: whoever starts it sees to that. */
+/** Without the flags for debugging, which the caller adds. */
 export function launchArguments(platform = process.platform): string[] {
   return [
     `--user-data-dir=${profileDir()}`,
@@ -18,7 +18,7 @@ export function launchArguments(platform = process.platform): string[] {
     // For a sharp live view.
     '--force-device-scale-factor=2',
     ...(platform === 'darwin' ? ON_MACOS : []),
-    // The system's keychain would ask the person for their password.
+    // The system's keychain would ask the user for their password.
     '--use-mock-keychain',
     '--password-store=basic',
     MARKER,

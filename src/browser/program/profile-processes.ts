@@ -14,7 +14,7 @@ interface ProfileProcess {
   command: string
 }
 
-/** The processes that work on a profile, in what `ps` prints. */
+/** Returns the processes that use a profile. `listing` is the output of `ps`. */
 export function processesOn(profile: string, listing: string): ProfileProcess[] {
   return listing
     .split('\n')
@@ -23,47 +23,47 @@ export function processesOn(profile: string, listing: string): ProfileProcess[] 
     .filter(({ command }) => `${command} `.includes(`--user-data-dir=${profile} `))
 }
 
-/** Asks the agents' browser to end, whichever engine started it. */
+/** Asks the agents' browser to end, even if another engine started it. */
 export async function killProfile(): Promise<void> {
   for (const { pid } of await mainProcesses()) end(pid)
 }
 
-/** Whether the agents' browser still runs, also when it answers no more: it saves who is signed in where at its very end. */
+/** Whether the agents' browser is running. It saves sign-ins at the very end, when it doesn't answer anymore. */
 export const isProfileUsed = async (): Promise<boolean> => (await mainProcesses()).length > 0
 
-/** Whether the running browser has today's flags; true when none runs. */
+/** Whether the running browser has the current flags. True if none is running. */
 export async function browserCurrent(): Promise<boolean> {
   const [running] = await mainProcesses()
   return running?.command.includes(MARKER) ?? true
 }
 
-/** Whether the running browser can be debugged by every user of this machine, as those of earlier versions. */
+/** Whether every user of the machine can debug the running browser, as in earlier versions. */
 export async function isOpenToAll(): Promise<boolean> {
   const [running] = await mainProcesses()
   return running?.command.includes('--remote-debugging-port=') ?? false
 }
 
-/** Ends browsers of earlier versions, which ran on another profile, removes that, and tells how many processes it ended. */
+/** Ends browsers on the profile of earlier versions, and removes it. Returns the number of ended processes. */
 export async function stopLegacyBrowser(): Promise<number> {
   const profile = home('browser-profile')
-  // Nobody works on a profile that isn't there, and every engine asks when it starts.
+  // Every engine gets here when it starts, so avoid listing the processes.
   if (!existsSync(profile)) return 0
   const listing = await list()
   if (listing === '') return 0
   const running = processesOn(profile, listing)
   for (const { pid } of running) end(pid)
-  // They write there until their very end.
+  // The browser writes to its profile until the very end.
   for (let n = 0; n < END_TRIES && processesOn(profile, await list()).length > 0; n++) await wait(END_MS)
-  // What can't be removed now is at the next start.
+  // If this fails, the next start tries again.
   await rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
   return running.length
 }
 
-/** Without the processes that each page has. */
+/** Without child processes. */
 const mainProcesses = async () =>
   processesOn(profileDir(), await list()).filter(({ command }) => !command.includes('--type='))
 
-/** All processes with their whole command lines; empty when they can't be listed. */
+/** Returns all processes with their full command lines, or '' if that fails. */
 async function list(): Promise<string> {
   const { ok, stdout } = await runProgram('ps', ['-axww', '-o', 'pid=,command='], { timeoutMs: LIST_MS })
   return ok ? stdout : ''
@@ -73,6 +73,6 @@ function end(pid: number): void {
   try {
     process.kill(pid)
   } catch {
-    // It ended by itself.
+    // The process has already ended.
   }
 }

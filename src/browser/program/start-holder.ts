@@ -7,21 +7,18 @@ import type { Held } from '../holder/holder.ts'
 import { reasonIn } from './install.ts'
 import { launchArguments, profileDir } from './launch.ts'
 
-/** Who ends by themselves so soon would do so again. */
+/** An exit within this time is a failed start, and isn't retried. */
 const SOON_MS = 10_000
-/** From here on, a status tells that somebody ended the program. */
+/** Exit codes from here on mean that the program was killed. */
 const KILLED = 128
-/** When and where in the browser's own code a line of its log was written. */
+/** Time and place in the browser's own code, at the start of its log lines. */
 const LOG_PLACE = /^\[\d+\/\S+\] /
 
-/**
- * Starts the browser, with the small program that holds it, and tells when it has ended: with the reason when it couldn't
- * start, and another try would be in vain.
- */
+/** Starts the browser through its holder. `onEnded` gets the reason if the start has failed, else ''. */
 export function startHolder(program: string, port: number, onEnded: (failure: string) => void): ChildProcess {
   mkdirSync(profileDir(), { recursive: true })
   const since = Date.now()
-  // In a group of its own, so that the agents' pages stay when the engine ends.
+  // In its own process group, so that the browser outlives the engine.
   const holder = spawn(process.execPath, [join(PKG_ROOT, 'dist/src/browser-holder.js')], {
     detached: true,
     stdio: ['pipe', 'ignore', 'pipe'],

@@ -13,7 +13,7 @@ vi.mock('../../base/programs/connections.ts', async (load) => {
   return { ...real, callerUser: vi.fn(real.callerUser) }
 })
 
-/** Stands before what listens at `browserPort`. */
+/** Starts a proxy for the browser at `browserPort`. */
 async function startProxy(browserPort: number): Promise<BrowserProxy & { port: number }> {
   const free = createServer().listen(0, '127.0.0.1')
   await once(free, 'listening')
@@ -58,7 +58,7 @@ test('answers lead back through us, and a web page that has its own name lead he
     'sec-websocket-version': 13,
   }
   expect(await ask(`shop.example:${port}`, path, upgrade)).toMatchObject({ status: 500 })
-  // Another user of the machine.
+  // A request of another user.
   for (const headers of [{}, upgrade]) {
     vi.mocked(callerUser).mockResolvedValueOnce(4_000_000)
     expect(await ask('localhost', path, headers)).toMatchObject({ status: 403, said: '' })

@@ -10,36 +10,34 @@ import type { WsReader } from './ws-reader.ts'
 
 export interface ProxyOptions extends TabBook {
   ports: BrowserPorts
-  /** Has the browser started, if it isn't there. */
   wakeBrowser(): Promise<unknown>
-  /** Has `changed` called whenever a tab was given to somebody, until the answer is called. */
   followOwners(changed: () => void): () => void
-  /** Told in which folder a browser tool runs that connects; gives the one its agent works in. */
+  /** Called with the folder of a browser tool that connects. Returns the one in which its agent works. */
   workDir(toolDir: string): string
 }
 
 export interface BrowserProxy {
-  /** Tells whether it listens: somebody else may hold the port. */
+  /** Returns whether the proxy is listening. Another program may have the port. */
   startProxy(): Promise<boolean>
-  /** Ends all connections, too. */
+  /** Also closes all connections. */
   closeProxy(): void
-  /** How many debugging connections of agents are open. */
+  /** Returns the number of open debugging connections from agents. */
   agentLinks(): number
-  /** How many agents work with a tab. */
+  /** Returns how many agents work with a tab. */
   agentsOn(tab: string): number
-  /** Gives a tab the size again that an agent gave it. */
+  /** Restores the size that an agent has set for a tab. */
   restoreSize(tab: string): void
 }
 
-/** Every answer carries it: without it, the port is held by something else. */
+/** A header in all responses. Without it, another program has the port. */
 const MARK = 'x-quillmap-proxy'
 
-/** What may wait for an agent that reads slowly, in bytes. */
+/** Maximum data that may wait for a slow agent, in bytes. */
 const MOST_WAITING = 16 * 1024 * 1024
-/** An agent's tool that reads nothing for so long was stopped, and others' pages would wait for it. */
+/** An agent's tool that reads nothing for this long is suspended, and would also block other agents' pages. */
 const STOPPED_MS = 5000
 
-/** Stands between agents and the browser, learns which tabs are whose, and tells each agent only of its own change's. */
+/** Connects agents with the browser. Detects their tabs, and hides those of other changes from them. */
 export function createProxy(options: ProxyOptions): BrowserProxy {
   const tunnels = new Set<Socket>()
   const agents = new Set<WatchedConnection>()
@@ -49,7 +47,7 @@ export function createProxy(options: ProxyOptions): BrowserProxy {
   const listen = () =>
     new Promise<boolean>((resolve) => {
       server = createServer(async (request, response) => {
-        // An error that nobody listens to ends the engine.
+        // An error event without a listener would end the engine.
         response.on('error', () => {})
         if (!(await isOwner(request.socket))) return void response.writeHead(403, { [MARK]: '1' }).end()
         await options.wakeBrowser()
@@ -82,7 +80,7 @@ export function createProxy(options: ProxyOptions): BrowserProxy {
     closeProxy() {
       const [started, closing] = [listening, server]
       listening = undefined
-      // One that only begins to listen can't be closed yet.
+      // The server can't be closed before it is listening.
       void started?.then(() => {
         closing?.close()
         closing?.closeAllConnections()
@@ -106,7 +104,7 @@ export async function oldLayout(port: number): Promise<boolean> {
 function pass(request: IncomingMessage, response: ServerResponse, options: ProxyOptions): void {
   const { method, url = '/', headers } = request
   const refuse = () => void (response.headersSent || response.writeHead(502, { [MARK]: '1' }).end())
-  // Asked for at once: the caller may hang up as soon as it has its answer.
+  // Start this now, since the caller may disconnect as soon as it has its answer.
   const folder = url.startsWith('/json/new') ? folderOf(request.socket, options) : undefined
   const target = { host: '127.0.0.1', port: options.ports.browserPort, method, path: url, agent: false }
   const asked = ask(
@@ -114,7 +112,7 @@ function pass(request: IncomingMessage, response: ServerResponse, options: Proxy
     async (answer) => {
       const said = await text(answer).catch(() => undefined)
       if (said === undefined) return refuse()
-      // Before the answer: the caller may end as soon as it has it, and nobody could tell any more where it ran.
+      // Before answering: the caller may then exit, and its folder could no longer be determined.
       if (folder) claimOpened(said, await folder, options)
       const type = answer.headers['content-type'] ?? 'application/json'
       response
@@ -127,7 +125,7 @@ function pass(request: IncomingMessage, response: ServerResponse, options: Proxy
   request.pipe(asked)
 }
 
-/** Puts the agents' port in the place of the browser's own, in the addresses that the browser gives. */
+/** Replaces the browser's own port with the agents' port in an answer. */
 export function rewrite(said: string, { port, browserPort }: BrowserPorts): string {
   return said
     .replaceAll(`127.0.0.1:${browserPort}`, `127.0.0.1:${port}`)
@@ -135,15 +133,15 @@ export function rewrite(said: string, { port, browserPort }: BrowserPorts): stri
 }
 
 /**
- * The `Host` that the browser gets. It refuses names of other machines, since a web page can have its own lead here and would
- * drive the agents' tabs: these go on as they came.
+ * Returns the `Host` header for the browser. Names of other hosts are kept, so that the browser rejects them: a web
+ * page can make its own name lead here, and would control the agents' tabs.
  */
 export function hostFor(host: string | undefined, { browserPort }: Pick<BrowserPorts, 'browserPort'>): string {
   const name = host?.replace(/:\d*$/, '').replace(/^\[(.*)\]$/, '$1') ?? 'localhost'
   return isIP(name) || name.toLowerCase() === 'localhost' ? `127.0.0.1:${browserPort}` : (host ?? '')
 }
 
-/** A tab that was opened over HTTP. */
+/** Assigns a tab that was opened over HTTP. */
 function claimOpened(said: string, dir: string | undefined, { setTabOwner }: ProxyOptions): void {
   const [, id] = /"id":\s*"(\w+)"/.exec(said) ?? []
   if (id !== undefined && dir !== undefined) setTabOwner(id, dir)
@@ -180,24 +178,23 @@ function tunnel(
   return watched
 }
 
-/** The request's head as it came, but for two headers. */
 function headOf({ method, url, rawHeaders }: IncomingMessage, options: ProxyOptions): string {
   const lines = [`${method} ${url} HTTP/1.1`]
   for (let at = 0; at < rawHeaders.length; at += 2) {
     const [name = '', value = ''] = rawHeaders.slice(at, at + 2)
-    // The browser would compress its messages, and we couldn't read them.
+    // The browser would compress its messages, and the proxy couldn't read them.
     if (name.toLowerCase() === 'sec-websocket-extensions') continue
     lines.push(`${name}: ${name.toLowerCase() === 'host' ? hostFor(value, options.ports) : value}`)
   }
   return `${lines.join('\r\n')}\r\n\r\n`
 }
 
-/** What one side says is read, and passed on from there. */
+/** Sends one side's data through the reader, which passes it on to the other side. */
 function join(from: Socket, to: Socket, reader: WsReader): void {
   from.setNoDelay()
   from.on('data', (chunk: Buffer) => reader.push(chunk))
   from.on('error', () => to.destroy())
-  // What is still on its way arrives.
+  // Still deliver pending data.
   from.on('end', () => {
     reader.end()
     to.end()

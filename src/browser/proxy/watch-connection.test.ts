@@ -11,7 +11,7 @@ interface Message {
   result?: object
 }
 
-/** An agent that works in "/agent", on its connection to a browser. */
+/** Connects an agent that works in a folder to a browser. */
 function connect(folder: string | undefined, owners = new Map<string, TabOwner>()) {
   const [agentHeard, browserHeard]: [Message[], Message[]] = [[], []]
   const listen = (heard: Message[], afterHead = false) => {
@@ -47,7 +47,7 @@ function connect(folder: string | undefined, owners = new Map<string, TabOwner>(
       const params = { sessionId, targetInfo, waitingForDebugger: true }
       fromBrowser({ method: 'Target.attachedToTarget', params })
     },
-    /** What each side was told since the last look: an agent by session, the browser by command. */
+    /** Returns the messages that each side has received since the last call, as short texts. */
     told() {
       const said = (heard: Message[]) =>
         heard.splice(0).map(({ id, method = '', params = {}, sessionId }) => {
@@ -74,7 +74,7 @@ test('a tab is the agent’s who opened or navigated it, or from whose tab it op
     fromBrowser({ method: 'Target.targetCreated', params: { targetInfo: { targetId, openerId } } })
 
   fromAgent({ id: 1, method: 'Target.createTarget', params: { url: 'about:blank' } })
-  // An answer to a request of the same number, in another session.
+  // An answer with the same id, in another session.
   fromBrowser({ id: 1, sessionId: 'S', result: { targetId: 'wrong' } })
   fromBrowser({ id: 1, result: { targetId: 'opened' } })
   attached('1', 'navigated')
@@ -123,12 +123,12 @@ test("an agent hears of its own change's tabs alone, and no other tab waits for 
       'runIfWaitingForDebugger 4',
     ],
   })
-  // The answers, and what follows from them, are for us.
+  // Answers to the proxy's own commands aren't passed on.
   fromBrowser({ id: -1, sessionId: '2', result: {} })
   fromBrowser({ method: 'Target.detachedFromTarget', params: { sessionId: '2' } })
   expect(told()).toEqual({ agent: [], browser: [] })
 
-  // It is told of a tab that it opens before it has the answer; what others open meanwhile only waits for that.
+  // An agent must know a tab that it opens before it gets the answer. Until then, other new tabs are held back, too.
   fromAgent({ id: 7, method: 'Target.createTarget' })
   attached('5', 'opened')
   attached('6', 'opened by another')
@@ -140,7 +140,7 @@ test("an agent hears of its own change's tabs alone, and no other tab waits for 
     browser: ['runIfWaitingForDebugger 6', 'detachFromTarget 6'],
   })
 
-  // The reviewer moves one tab here, and two away; in one of these the agent is at work.
+  // The user moves one tab to this change and two away. The agent is working in one of these, and keeps it.
   for (const [id, dir] of Object.entries({ theirs: '/agent', own: '/other', opened: '/other' }))
     owners.set(id, { dir, pinned: true })
   ownersChanged()

@@ -4,13 +4,10 @@ import type { TabOwner } from '../tabs/tab-owners.ts'
 import { textFrame, WsReader } from './ws-reader.ts'
 
 export interface TabBook {
-  /** Marks a tab as used now. */
   touchTab(id: string): void
-  /** An agent does something in a tab now. */
   noteAgent(id: string): void
   tabOwner(id: string): TabOwner | undefined
   setTabOwner(id: string, dir: string): void
-  /** Whether two folders belong to one change. */
   isSameWork(one: string, other: string): boolean
 }
 
@@ -18,11 +15,9 @@ export interface TabBook {
 export interface WatchedConnection {
   agent: WsReader
   browser: WsReader
-  /** To be called when a tab was given to somebody. */
+  /** Must be called when a tab gets another owner. */
   ownersChanged(): void
-  /** Gives a tab the size again that this agent gave it. */
   restoreSize(tab: string): void
-  /** Whether this agent works with a tab. */
   hasTab(tab: string): boolean
 }
 
@@ -39,20 +34,20 @@ interface Message {
   result?: { targetId?: string }
 }
 
-/** A page that the agent isn't told of: not at all, or not yet, since it may be the answer to what it asked for. */
+/** A page that the agent doesn't know, or doesn't know yet: it may be the one that the agent is opening. */
 interface Hidden {
-  /** What the browser said of it. */
+  /** The browser's messages about the page. */
   created?: string
   attached?: { sessionId: string; text: string; isLeft?: true }
 }
 
-/** So long may a tool keep its own pages waiting: it may have been stopped while the reviewer uses them. */
+/** How long a tool may keep its own new pages waiting. It may be suspended while the user needs them. */
 const LET_RUN_MS = 3000
 
 /**
- * Learns from what an agent and the browser tell each other which tabs are the agent's: those that it opens or navigates, and
- * those that open from these. They belong to `folder`, where the agent works. Of other changes' tabs the agent hears nothing:
- * its tool would work in the first that it hears of. What goes on to either side is given to `toAgent` and `toBrowser`.
+ * Detects which tabs are an agent's: those that it opens or navigates, and those that these open. They are assigned to
+ * `folder`, where the agent works. Tabs of other changes are hidden from the agent, since its tool would use the first
+ * one that it finds.
  */
 export function watchConnection(
   folder: string | undefined,
@@ -60,17 +55,17 @@ export function watchConnection(
   toAgent: (bytes: Buffer) => void,
   toBrowser: (bytes: Buffer) => void,
 ): WatchedConnection {
-  /** Requests for a new tab that wait for their answer. */
+  /** Requests for a new tab that haven't been answered yet, by `keyOf`. */
   const creating = new Set<string>()
   const hidden = new Map<string, Hidden>()
-  /** The page that each debugging session is attached to, of those that the agent knows. */
+  /** The tabs that the agent knows, by debugging session. */
   const pages = new Map<string, string>()
   const mine = new Set<string>()
-  /** Sessions with hidden pages, which end at once. */
+  /** Debugging sessions of hidden pages, which are being closed. */
   const left = new Set<string>()
-  /** What the agent asked for when it gave a session's page a size. */
+  /** The parameters with which the agent has set a page's size, by debugging session. */
   const sizes = new Map<string, object>()
-  /** What we ask ourselves has numbers that no agent uses. */
+  /** The proxy's own commands have negative ids, which no agent uses. */
   let asked = 0
 
   const ask = (message: Message & { params?: object }) =>
@@ -90,7 +85,7 @@ export function watchConnection(
     else if (owner) setTabOwner(tab, owner.dir)
   }
 
-  /** What the agent opened or led somewhere stays with it: a reviewer who moves such a tab wants to look on. */
+  /** The agent keeps tabs that it has opened or navigated, even if the user moves them to another change. */
   const isOwn = (tab: string) => {
     const owner = tabOwner(tab)
     return mine.has(tab) || (owner !== undefined && folder !== undefined && isSameWork(owner.dir, folder))
@@ -98,7 +93,7 @@ export function watchConnection(
 
   const letRun = (sessionId: string) => ask({ sessionId, method: 'Runtime.runIfWaitingForDebugger' })
 
-  /** A page waits at its start for all who are told of it: nobody but its own agent may hold it up. */
+  /** A new page waits for every debugger that is attached to it. Only its own agent may delay it. */
   const leave = ({ attached }: Hidden) => {
     if (!attached || attached.isLeft) return
     attached.isLeft = true
@@ -113,7 +108,7 @@ export function watchConnection(
     if (creating.size === 0) leave(page)
   }
 
-  /** Tells the agent of a tab that has become its own. */
+  /** Tells the agent about a tab that now belongs to it. */
   const reveal = (tab: string) => {
     const { created, attached } = hidden.get(tab) ?? {}
     hidden.delete(tab)
@@ -137,9 +132,9 @@ export function watchConnection(
     if (message.method === 'Emulation.clearDeviceMetricsOverride') sizes.delete(message.sessionId ?? '')
   }
 
-  /** Answers false to what the agent isn't to hear. */
+  /** Returns false for messages that the agent must not receive. */
   const fromBrowser = (text: string): boolean => {
-    // Most is no business of ours, and agents wait while we read.
+    // Don't parse most messages, since agents wait for this.
     if (creating.size === 0 && !text.includes('"Target.') && !text.startsWith(OURS)) return true
     const message: Message = objectIn(text)
     const { id, method, result } = message
@@ -148,14 +143,14 @@ export function watchConnection(
     if (!creating.delete(keyOf(message))) return true
     if (isText(result?.targetId)) {
       claim(result.targetId)
-      // Agents expect to know a page when they hear that it was made.
+      // The agent must know the page before it gets the answer.
       reveal(result.targetId)
     }
     if (creating.size === 0) for (const page of hidden.values()) leave(page)
     return true
   }
 
-  /** Takes an event about a tab, or about something else that can be debugged. */
+  /** Handles an event about a target, and returns whether the agent may receive it. */
   const isForAgent = ({ sessionId, method, params = {} }: Message, text: string): boolean => {
     const { type, targetId, openerId } = params.targetInfo ?? {}
     if (isText(targetId) && isText(openerId)) claimPopup(targetId, openerId)
@@ -172,7 +167,7 @@ export function watchConnection(
         return !hidden.delete(params.targetId ?? '')
       case 'Target.attachedToTarget':
         if (isHidden) hide(tab, { attached: { sessionId: session, text } })
-        // A worker that pages share is nobody's.
+        // A shared worker belongs to no agent, and must not wait for one.
         else if (tab === undefined && sessionId === undefined) letRun(session)
         else if (params.waitingForDebugger) setTimeout(letRun, LET_RUN_MS, session).unref()
         if (tab !== undefined && !isHidden) pages.set(session, tab)
@@ -193,7 +188,7 @@ export function watchConnection(
     browser,
     ownersChanged() {
       for (const tab of hidden.keys()) if (isOwn(tab)) reveal(tab)
-      // The agent hears that it is closed.
+      // To the agent, this looks as if the tab had been closed.
       for (const [sessionId, tab] of pages) {
         if (isOwn(tab)) continue
         hidden.set(tab, { attached: { sessionId, text: '', isLeft: true } })
@@ -204,7 +199,7 @@ export function watchConnection(
     restoreSize(tab) {
       for (const [sessionId, params] of sizes) {
         if (pages.get(sessionId) !== tab) continue
-        // The browser takes no note of a size that it was told before.
+        // The browser ignores a size that it was given before.
         ask({ sessionId, method: 'Emulation.clearDeviceMetricsOverride' })
         ask({ sessionId, method: 'Emulation.setDeviceMetricsOverride', params })
       }
@@ -212,10 +207,10 @@ export function watchConnection(
   }
 }
 
-/** What an agent does in a page. Its tool also reads pages that load by themselves. */
+/** Commands with which an agent does something in a page. Its tool sends others by itself when pages load. */
 const DOING = /^(?:Input\.|DOM\.set|Page\.(?:navigate|reload|captureScreenshot|handleJavaScriptDialog))/
 
-/** How the answers begin to what we asked. */
+/** Start of the answers to the proxy's own commands. */
 const OURS = '{"id":-'
 
 const keyOf = ({ sessionId = '', id }: Message) => `${sessionId}:${id}`

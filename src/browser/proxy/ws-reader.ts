@@ -8,42 +8,42 @@ interface Frame {
   isLast: boolean
   kind: number
   mask?: Buffer
-  /** The length of its head, and of what follows it. */
+  /** Lengths of the header and the payload, in bytes. */
   head: number
   length: number
 }
 
 /**
- * Reads the text messages on one direction of a WebSocket connection, and passes on what it reads. Larger messages are passed
- * on unread, without being held: they are pictures. The bytes themselves are never changed.
+ * Reads the text messages in one direction of a WebSocket connection, and passes its bytes on unchanged. Large messages
+ * are neither read nor buffered, since they are pictures.
  */
 export class WsReader {
   readonly #onText: (text: string) => unknown
   readonly #pass: (bytes: Buffer) => void
   #afterHead: boolean
-  /** What was asked for was refused: no messages follow. */
+  /** Set if the upgrade was refused, so that no messages follow. */
   #isPlain = false
-  /** What came since the last whole frame, joined only once there are `#wanted` bytes. */
+  /** Data since the last complete frame. It is only joined once it has `#wanted` bytes. */
   #pieces: Buffer[] = []
   #length = 0
   #wanted = 1
-  /** How much is still to come of a skipped frame. */
+  /** Remaining bytes of a skipped frame. */
   #skip = 0
-  /** The rest of a message is skipped, too. */
+  /** Whether the message's remaining frames are skipped, too. */
   #dropping = false
   #parts: Buffer[] = []
   #size = 0
-  /** What is being read, and how far it was passed on. */
+  /** The data that is being read, and how much of it has been passed on. */
   #bytes: Buffer | undefined
   #passed = 0
-  /** Where the message begins that `onText` is told. */
+  /** Where the message begins that `onText` is called with. */
   #at = 0
-  /** Messages of ours that wait for the end of another. */
+  /** Inserted frames that wait for the end of a message. */
   #ours: Buffer[] = []
 
   /**
-   * `afterHead` tells that an HTTP answer's head comes first. A message goes on to `pass` after `onText` was told of it, unless
-   * that answers false.
+   * With `afterHead`, the data begins with the head of an HTTP response. Each message is passed on after `onText`,
+   * unless that returns false.
    */
   constructor(onText: (text: string) => unknown, afterHead = false, pass: (bytes: Buffer) => void = () => {}) {
     this.#onText = onText
@@ -63,7 +63,7 @@ export class WsReader {
     if (this.#ours.length > 0 && this.#isBetween()) for (const frame of this.#ours.splice(0)) this.#pass(frame)
   }
 
-  /** Passes on a whole frame of ours: before the message that `onText` is being told, else as soon as none is under way. */
+  /** Inserts a complete frame before the message that `onText` is called with, or else after the current message. */
   insert(frame: Buffer): void {
     if (!this.#isBetween()) this.#ours.push(frame)
     else {
@@ -72,7 +72,7 @@ export class WsReader {
     }
   }
 
-  /** Passes on what never became whole. */
+  /** Passes on incomplete data. */
   end(): void {
     for (const piece of this.#pieces.splice(0)) this.#pass(piece)
   }
@@ -101,7 +101,7 @@ export class WsReader {
     this.#passed = end
   }
 
-  /** Reads all whole frames, and gives where the first that isn't whole begins. */
+  /** Reads all complete frames, and returns where the first incomplete one begins. */
   #read(bytes: Buffer): number {
     let at = 0
     if (this.#afterHead) {
@@ -145,7 +145,7 @@ export class WsReader {
     if (!isText) return true
     const plain = mask ? unmasked(payload, mask) : payload
     if (isLast && this.#parts.length === 0) return this.#onText(plain.toString()) !== false
-    // The first parts have gone on already.
+    // The message can't be withheld, since its first frames have already been passed on.
     this.#parts.push(plain)
     this.#size += payload.length
     if (isLast) {
@@ -161,7 +161,7 @@ export class WsReader {
   }
 }
 
-/** A text message of less than 64 KiB in one frame. What a client sends is masked, here with zeros. */
+/** Returns a text of less than 64 KiB as a single frame. Clients must mask their frames, here with zeros. */
 export function textFrame(text: string, isMasked: boolean): Buffer {
   const payload = Buffer.from(text)
   const { length } = payload
@@ -170,7 +170,7 @@ export function textFrame(text: string, isMasked: boolean): Buffer {
   return Buffer.concat([Buffer.from([0x80 | TEXT, ...short]), Buffer.alloc(isMasked ? 4 : 0), payload])
 }
 
-/** Undefined while its head isn't whole. */
+/** Returns undefined while the frame's header is incomplete. */
 function frameAt(bytes: Buffer, at: number): Frame | undefined {
   const [first, second] = [bytes[at], bytes[at + 1]]
   if (first === undefined || second === undefined) return undefined

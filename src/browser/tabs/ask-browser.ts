@@ -6,10 +6,10 @@ export interface BrowserAnswer {
   text: string
 }
 
-/** Who calls is looked up for each new connection, which takes some systems long. */
+/** Reuses connections, since the caller of each new one must be identified. On some systems, that is slow. */
 const agent = new Agent({ keepAlive: true })
 
-/** Asks one of a browser's HTTP addresses; undefined when it isn't there, refuses, or takes longer than `waitMs`. */
+/** Returns undefined if the browser isn't running, refuses, or doesn't answer within `waitMs`. */
 export function askBrowser(
   port: number,
   path: string,
@@ -27,9 +27,7 @@ export function askBrowser(
   })
 }
 
-/** Whether a browser answers on its debugging port. */
 export const isAlive = async (port: number): Promise<boolean> => (await versionOf(port)) !== undefined
 
-/** What a browser tells of itself. */
 export const versionOf = (port: number): Promise<BrowserAnswer | undefined> =>
   askBrowser(port, '/json/version', { waitMs: 800 })

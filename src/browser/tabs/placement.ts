@@ -6,16 +6,15 @@ import { realPath } from '../../base/files/paths.ts'
 import { listenerDir } from './port-folders.ts'
 import type { TabOwner } from './tab-owners.ts'
 
-/** A change as the browser needs to know it. */
 export interface Change {
   id: string
-  /** Its worktree's folder. */
+  /** Path of the worktree. */
   path: string
   branch: string
 }
 
 export interface PlacementNeeds {
-  /** The changes under way, the most recently started first. */
+  /** Most recently started first. */
   changes(): readonly Change[]
   browserTabs(): Promise<BrowserTab[]>
   tabOwner(id: string): TabOwner | undefined
@@ -28,31 +27,29 @@ export interface TabsOfChange {
   elsewhere: OtherTab[]
 }
 
-/** Which change each of the browser's tabs belongs to. A change sees none of another's. */
+/** Determines which change each tab belongs to. */
 export interface Placement {
-  /** The browser's tabs, newest first; none while it doesn't run. Looks up anew which servers their pages come from. */
+  /** Returns all tabs, newest first, and updates which servers their pages come from. */
   allTabs(): Promise<BrowserTab[]>
-  /** The id of the change that a tab belongs to, as of the last look at all tabs. */
+  /** Returns the id of the change that a tab belongs to, as of the last call of `allTabs`. */
   changeOfTab(tab: string): string | undefined
-  /** Whether two folders belong to one change, or are the same. */
+  /** Whether two folders are the same, or belong to the same change. */
   isSameWork(one: string, other: string): boolean
-  /** The tabs that belong to a change, and some that don't. */
   tabsOf(change: string | undefined): Promise<TabsOfChange>
-  /** The tabs that belong to a change. */
   tabsOfChange(change: string | undefined): Promise<BrowserTab[]>
 }
 
-/** A server of this machine, or another. */
+/** A web server on this machine, or elsewhere. */
 interface DevServer {
-  /** Where it runs when it is one of this machine. */
+  /** The folder in which it runs, if it is on this machine. */
   dir?: string
-  /** When that was found out, in milliseconds. */
+  /** When this was determined, in milliseconds. */
   at: number
   looking: Promise<void>
 }
 
 const KNOWN_MS = 15_000
-/** A name server may take long to say that it doesn't know a name. */
+/** A name server may take long to reject an unknown name. */
 const LOOK_MS = 1000
 const MOST_ELSEWHERE = 8
 const DEFAULT_PORTS: Record<string, number> = { 'http:': 80, 'https:': 443 }
@@ -68,7 +65,7 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
     const key = `${address.host}:${address.port}`
     const known = devByPort.get(key)
     if (known && Date.now() - known.at < KNOWN_MS) return known
-    // The old answer holds until there is a new one.
+    // Use the old result until there is a new one.
     const server: DevServer = { dir: known?.dir, at: Number.POSITIVE_INFINITY, looking: Promise.resolve() }
     server.looking = devDir(address).then((dir) => {
       server.dir = dir
@@ -92,10 +89,10 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
 
   const realChanges = () => changes().map(({ id, path, branch }) => ({ id, path: realPath(path), branch }))
 
-  /** Places any number of tabs, and resolves the changes' folders once for all. */
+  /** Resolves the changes' folders only once for any number of tabs. */
   const placer = () => {
     const real = realChanges()
-    // A page to sign in at, say, comes from elsewhere, and belongs to the page that opened it.
+    // Some pages come from another server, for example to sign in. They belong to the page that opened them.
     const place = (tab: string): Change | undefined => {
       const opener = openers.get(tab)
       const own = changeOf({ owner: tabOwner(tab), devDir: devByTab.get(tab) }, real)
@@ -133,7 +130,7 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
   }
 }
 
-/** A tab that was put somewhere stays there; else its page's server tells more than who opened it. */
+/** A pinned tab stays where it is. Otherwise, the server of its page counts more than the agent that opened it. */
 export function changeOf(
   { owner, devDir }: { owner?: TabOwner; devDir?: string },
   changes: readonly Change[],
@@ -142,7 +139,7 @@ export function changeOf(
   return (devDir && changeForDir(devDir, changes)) || (owner && changeForDir(owner.dir, changes))
 }
 
-/** The change whose worktree holds a folder: of nested worktrees, the deepest. All are given by their real paths. */
+/** Returns the change whose worktree contains a folder, the innermost one if worktrees are nested. Needs real paths. */
 export function changeForDir(dir: string, changes: readonly Change[]): Change | undefined {
   return changes
     .filter(({ path }) => dir === path || dir.startsWith(`${path}/`))
@@ -161,7 +158,7 @@ function addressOf(url: string): Address | undefined {
   return usual === undefined ? undefined : { host: hostname.replace(/^\[|\]$/g, ''), port: Number(port) || usual }
 }
 
-/** The folder in which an address's server runs, when that is on this machine. */
+/** Returns the folder in which a server runs, if it is on this machine. */
 async function devDir({ host, port }: Address): Promise<string | undefined> {
   const addresses = await lookup(host, { all: true }).catch(() => [])
   if (!addresses.some(({ address }) => address.startsWith('127.') || address === '::1')) return undefined

@@ -1,9 +1,9 @@
 import { type Connection, callerProcess, listeningProcess, workingFolder } from '../../base/programs/connections.ts'
 
-/** The folder in which the program at the other end of a connection works. */
+/** Returns the working folder of the program at the other end of a connection. */
 export const peerDir = (connection: Connection): Promise<string | undefined> => folderOf(callerProcess(connection))
 
-/** The folder in which the program that serves a port of this machine works. */
+/** Returns the working folder of the program that listens on a port. */
 export const listenerDir = (port: number): Promise<string | undefined> => folderOf(listeningProcess(port))
 
 async function folderOf(looking: Promise<number | undefined>): Promise<string | undefined> {

@@ -3,27 +3,27 @@ import { home } from '../../base/state/home.ts'
 import { readJson, writeJson } from '../../base/state/json-file.ts'
 
 export interface TabOwner {
-  /** The folder that a tab belongs to, by its real path. */
+  /** Real path of the folder that the tab belongs to. */
   dir: string
-  /** Set by the reviewer, or opened for a change: no guess replaces it. */
+  /** Set by the user, or because the tab was opened for a change. Guesses don't replace it. */
   pinned: boolean
 }
 
 export interface TabOwners {
   tabOwner(id: string): TabOwner | undefined
   setTabOwner(id: string, dir: string, pinned?: boolean): void
-  /** Has `changed` called whenever a tab was given to somebody, until the answer is called. */
+  /** Calls `changed` whenever a tab gets another owner, until the returned function is called. */
   followOwners(changed: () => void): () => void
-  /** Saves what still waits for it. */
+  /** Saves pending changes now. */
   saveOwners(): void
 }
 
-/** A folder alone is an owner that isn't pinned. */
+/** A path alone is an owner that isn't pinned. */
 type Stored = Record<string, string | { dir?: unknown; pinned?: unknown }>
 
 const SAVE_MS = 1000
 
-/** Which folder each tab belongs to, kept for the next engine: the browser outlives this one. */
+/** Stores which folder each tab belongs to, since the browser outlives the engine. */
 export function createTabOwners(browserTabs: () => Promise<BrowserTab[]>): TabOwners {
   const file = home('browser-tabs.json')
   let known: Map<string, TabOwner> | undefined
@@ -42,14 +42,14 @@ export function createTabOwners(browserTabs: () => Promise<BrowserTab[]>): TabOw
     try {
       writeJson(file, Object.fromEntries(stored), { mode: 0o600 })
     } catch {
-      // Only the next engine would miss it.
+      // Only the next engine needs the file.
     }
   }
   const forgetClosed = async () => {
-    // Not those of tabs that open while the browser answers.
+    // Keep the owners of tabs that are opened while the browser answers.
     const before = [...owners().keys()]
     const open = new Set((await browserTabs()).map(({ id }) => id))
-    // A browser without any tab is one that doesn't run.
+    // A browser without tabs isn't running.
     if (open.size > 0) for (const id of before) if (!open.has(id)) owners().delete(id)
   }
 

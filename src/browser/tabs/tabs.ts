@@ -3,20 +3,20 @@ import type { BrowserTab } from '../../../common/records/browser.ts'
 import type { BrowserPorts } from '../ports.ts'
 import { askBrowser } from './ask-browser.ts'
 
-/** The browser's tabs, over its own port. Failures read as a browser that isn't there. */
+/** The browser's tabs. If a request fails, the browser counts as not running. */
 export interface Tabs {
-  /** The newest first. */
+  /** Newest first. */
   browserTabs(): Promise<BrowserTab[]>
-  /** Gives the new tab's id. */
+  /** Returns the id of the new tab. */
   openTab(url?: string): Promise<string | undefined>
   closeTab(id: string): Promise<void>
-  /** Marks a tab as used now by an agent or a viewer. */
+  /** Called when an agent or a viewer uses a tab. */
   touchTab(id: string): void
-  /** An agent does something in a tab now. */
+  /** Called when an agent does something in a tab. */
   noteAgent(id: string): void
-  /** When an agent last did something in one of these tabs, in milliseconds; 0 for never. */
+  /** Returns when an agent last did something in one of these tabs, in milliseconds, or 0. */
   agentAt(tabs: readonly BrowserTab[]): number
-  /** In milliseconds; undefined for a tab that nobody used since this engine started. */
+  /** In milliseconds. Undefined if the tab hasn't been used since this engine started. */
   tabLastUsed(id: string): number | undefined
 }
 
@@ -27,11 +27,11 @@ interface Target {
   title: string
   webSocketDebuggerUrl: string
   faviconUrl?: string
-  /** Given by our own holder. */
+  /** Only the holder provides this. */
   openerId?: string
 }
 
-/** The browser gives titles as they stand in markup. */
+/** The browser escapes titles as in HTML. */
 const ENTITIES: Record<string, string> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#39;': "'" }
 
 const LIST_MS = 1500
@@ -44,7 +44,7 @@ export function createTabs(ports: Pick<BrowserPorts, 'browserPort'>): Tabs {
     async browserTabs() {
       const answer = await askBrowser(ports.browserPort, '/json/list', { waitMs: LIST_MS })
       const targets = jsonIn(answer?.text ?? '') as Target[] | undefined
-      // Another program may hold the port.
+      // Another program may have the port.
       if (!Array.isArray(targets)) return []
       return targets
         .filter(({ type, url }) => type === 'page' && !url.startsWith('devtools://'))
@@ -75,6 +75,6 @@ export function createTabs(ports: Pick<BrowserPorts, 'browserPort'>): Tabs {
   }
 }
 
-/** The browser reads a query up to its first "&", and decodes it once. */
+/** The browser reads a query up to the first "&", and decodes it once. */
 export const inQuery = (url: string): string =>
   url.replace(/[%&#]|[^!-~]+/g, (text) => Buffer.from(text).toString('hex').replaceAll(/../g, '%$&'))

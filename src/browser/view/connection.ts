@@ -8,7 +8,6 @@ export type Command = keyof Commands
 export type Parameters<M extends Command> = Commands[M]['paramsType'][0]
 export type Result<M extends Command> = Commands[M]['returnType']
 
-/** What the browser tells without being asked. */
 export type TabEvent = { [E in keyof Events]: { method: E; params: Events[E][0] } }[keyof Events]
 
 interface Answer {
@@ -18,13 +17,13 @@ interface Answer {
 
 const OPEN_MS = 4000
 
-/** A debugging connection to one tab. */
+/** A debugging connection to a tab, or to the browser. */
 export class Connection {
   readonly #ws: WebSocket
   readonly #waiting = new Map<number, (result: unknown) => void>()
   #id = 0
 
-  /** `url` is the address of the tab's debugging socket, which is opened at once. */
+  /** Connects to a debugging address immediately. */
   constructor(url: string, { onEvent, onClosed }: { onEvent(event: TabEvent): void; onClosed(): void }) {
     this.#ws = new WebSocket(url, { perMessageDeflate: false, maxPayload: 0 })
     this.#ws.on('message', (text) => {
@@ -33,7 +32,7 @@ export class Connection {
       this.#waiting.get(message.id)?.(message.result)
       this.#waiting.delete(message.id)
     })
-    // The close that follows ends it.
+    // A close event follows.
     this.#ws.on('error', () => {})
     this.#ws.on('close', () => {
       for (const answer of this.#waiting.values()) answer(undefined)
@@ -42,7 +41,7 @@ export class Connection {
     })
   }
 
-  /** Rejects when the tab can't be reached, or not soon enough. */
+  /** Rejects if the tab can't be reached in time. */
   opened(): Promise<void> {
     return new Promise((resolve, reject) => {
       if (this.#ws.readyState === WebSocket.OPEN) return resolve()
@@ -56,7 +55,7 @@ export class Connection {
     })
   }
 
-  /** Sends a command and gives its result: undefined when it fails, and when the connection is closed or closes. */
+  /** Returns the result of a command, or undefined if it fails or the connection is closed. */
   call<M extends Command>(method: M, params?: Parameters<M>): Promise<Result<M> | undefined> {
     if (this.#ws.readyState !== WebSocket.OPEN) return Promise.resolve(undefined)
     return new Promise((resolve) => {

@@ -1,15 +1,14 @@
 import type { Connection } from './connection.ts'
 
-/** What a tab's session offers for it. */
 interface Tab extends Pick<Connection, 'call'> {
   isolated(): Promise<number>
 }
 
-/** The call of a function that is written here and runs in a page: its text, with what it is given as JSON. */
+/** Returns the code that calls a function in a page. The arguments are sent as JSON. */
 export const callText = <Given extends unknown[]>(run: (...given: Given) => unknown, ...given: Given): string =>
   `(${run})(${given.map((value) => JSON.stringify(value)).join()})`
 
-/** Runs a function where it sees the page's document, out of the reach of the page's scripts; undefined when it fails. */
+/** Runs a function in the page, isolated from its scripts. Returns undefined if it fails. */
 export async function evaluate<Given extends unknown[], Result>(
   tab: Tab,
   run: (...given: Given) => Result,

@@ -4,7 +4,7 @@ import { Frames } from './frames.ts'
 beforeEach(() => void vi.useFakeTimers({ now: 100_000 }))
 afterEach(() => void vi.useRealTimers())
 
-/** Shows pictures of 800 by 600, each named by its data; the sharp ones are called "sharp". */
+/** Shows frames of 800 by 600, which are named by their data. Sharp pictures are named "sharp". */
 function watch(capture = async (): Promise<string | undefined> => btoa('sharp')) {
   const shown: string[] = []
   const frames = new Frames({ onFrame: (image, w, h) => void shown.push(`${image} ${w}x${h}`), capture })
@@ -20,7 +20,7 @@ function watch(capture = async (): Promise<string | undefined> => btoa('sharp'))
     }
     frames.take({ data: btoa(name), sessionId: 1, metadata }, inputAt)
   }
-  /** What was shown in the next milliseconds, or since the last look. */
+  /** Waits, and returns what was shown since the last call. */
   const after = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms)
     return shown.splice(0).map((text) => text.replace(' 800x600', ''))
@@ -37,7 +37,7 @@ test('holds back the sizes and repeats that screenshots cause', async () => {
   expect(await after(0)).toEqual(['a 801x600'])
   take('resized', { w: 500 })
   expect(await after(1499)).toEqual([])
-  // Of a page that stands still in its new size, no other picture comes.
+  // A page that doesn't change in its new size sends no other frame.
   expect(await after(1)).toEqual(['resized 500x600'])
   frames.expect({ w: 500, h: 600 })
   take('resized', { w: 500 })

@@ -1,14 +1,14 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
 
-/** How long the page must stand still before it is shown sharp. */
+/** How long a page must be still before it is shown sharp. */
 const STILL_MS = 350
-/** The same for a page whose caret blinks or whose clock ticks: it would flicker between sharp and blurred. */
+/** The same for a page with a blinking caret or a clock, which would flicker between sharp and blurred. */
 const BLINKING_STILL_MS = 1500
-/** A change this soon after a sharp picture, and without the reviewer's doing, is a blink. */
+/** A change this soon after a sharp picture is a blink, unless the user caused it. */
 const BLINK_MS = 1000
-/** A change this soon after a sharp picture asks for no other. */
+/** A change this soon after a sharp picture doesn't cause another one. */
 const REST_MS = 400
-/** How long pictures of another size are held back: they come while somebody takes a screenshot of the whole page. */
+/** How long frames of another size are held back. Screenshots of the whole page cause them. */
 const ODD_FRAMES_MS = 1500
 
 interface Size {
@@ -18,20 +18,20 @@ interface Size {
 
 interface FramesOptions {
   onFrame(image: Uint8Array, w: number, h: number): void
-  /** Takes a sharp picture, a PNG in Base64. */
+  /** Takes a sharp picture, as a PNG in Base64. */
   capture(): Promise<string | undefined>
 }
 
-/** Chooses which of the browser's pictures are shown, and has a page that stands still shown sharp. */
+/** Selects the browser's frames to show, and adds a sharp picture when the page is still. */
 export class Frames {
   readonly #options: FramesOptions
   /** Whether still pages are shown sharp. */
   isSharp = true
-  /** What is expected; nothing before the first picture of a page that has its own. */
+  /** The expected size. Undefined before the first frame of a page with a size of its own. */
   #size: Size | undefined
   #shown: Size = { w: 0, h: 0 }
   #last = ''
-  /** The last picture of another size. When no other comes, that is how the page looks now. */
+  /** Shows the last frame of another size if no further frame arrives. */
   #odd: NodeJS.Timeout | undefined
   #oddSince = 0
   #still = STILL_MS
@@ -43,7 +43,7 @@ export class Frames {
     this.#options = options
   }
 
-  /** Pictures have this size from now on. Without one the next picture tells it, and is shown whatever its size. */
+  /** Sets the size of the following frames. Without it, the next frame determines the size. */
   expect(size?: Size): void {
     this.#size = size && { w: size.w, h: size.h }
     this.#shown = this.#size ?? this.#shown
@@ -51,12 +51,12 @@ export class Frames {
     this.#last = ''
   }
 
-  /** Another page may blink less. */
+  /** Called for a new page, which may blink less. */
   forgetBlinking(): void {
     this.#still = STILL_MS
   }
 
-  /** `inputAt` is when the reviewer last did something, in milliseconds. */
+  /** `inputAt` is the time of the last user input, in milliseconds. */
   take(frame: Protocol.Page.ScreencastFrameEvent, inputAt: number): void {
     const { data, metadata } = frame
     const now = Date.now()
@@ -74,10 +74,10 @@ export class Frames {
       this.#size = { w, h }
     }
     this.#oddSince = 0
-    // After a screenshot the browser paints the same picture again, which must not replace a sharp one.
+    // After a screenshot, the browser sends the same frame again, which must not replace a sharp picture.
     if (data === this.#last) return
     this.#last = data
-    // A phone shows a page that is wider than its screen smaller, and so more of it.
+    // A phone zooms out if a page is wider than its screen, and shows more of it.
     const [shownW, shownH] = [w, h].map((length) => Math.round(length / (metadata.pageScaleFactor || 1)))
     this.#shown = { w: shownW!, h: shownH! }
     this.#options.onFrame(Buffer.from(data, 'base64'), this.#shown.w, this.#shown.h)
@@ -109,7 +109,7 @@ export class Frames {
     this.#isCapturing = true
     const png = await this.#options.capture()
     this.#isCapturing = false
-    // The page has changed meanwhile: its old picture would replace the new one, and stay.
+    // The page has changed in the meantime, so the picture is outdated.
     if (last !== this.#last) return this.#settle()
     if (png) this.#options.onFrame(Buffer.from(png, 'base64'), this.#shown.w, this.#shown.h)
     this.#sharpAt = Date.now()

@@ -4,7 +4,7 @@ import type { MouseButton } from '../../../common/records/browser.ts'
 import { viewSize } from './view-size.ts'
 import type { WatchedTab } from './watched-tab.ts'
 
-/** A message of the page as it comes: anything may be missing, or of another type. */
+/** An unchecked message from the page. */
 type Given = Readonly<Record<string, unknown>>
 
 type InputCommand =
@@ -17,7 +17,7 @@ const MOST_COMMANDS = 4
 /** Alt, Control, Meta and Shift. */
 const MODIFIERS = 0b1111
 
-/** Does in a tab what the reviewer does on its picture. Gives the selected text when it is to be copied. */
+/** Applies user input to a tab. Returns the selected text if it is to be copied. */
 export async function takeInput(watched: WatchedTab, input: Given): Promise<string | undefined> {
   switch (input.type) {
     case 'copy':
@@ -27,7 +27,7 @@ export async function takeInput(watched: WatchedTab, input: Given): Promise<stri
     case 'nav':
       return go(watched, asText(input.to))
     default:
-      // One after another without a wait: while the page is busy, what comes next must not be lost.
+      // Don't wait between commands: while the page is busy, later input must not be lost.
       for (const [method, params] of inputCommands(input)) void watched.fire(method, params)
   }
 }
@@ -39,7 +39,7 @@ async function go(watched: WatchedTab, to: string): Promise<undefined> {
   else if (/^https?:\/\//.test(to)) await watched.fire('Page.navigate', { url: to })
 }
 
-/** What a message of the mouse or the keyboard is for the browser. Others are nothing. */
+/** Converts mouse and keyboard input to commands for the browser. Ignores other messages. */
 export function inputCommands(input: Given): InputCommand[] {
   switch (input.type) {
     case 'mouse':

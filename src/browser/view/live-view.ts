@@ -6,7 +6,6 @@ import { type LoadLevel, nextLevel } from './load-level.ts'
 import { Viewers } from './viewers.ts'
 import { WatchedTab } from './watched-tab.ts'
 
-/** A tab that somebody watches. */
 interface LiveTab {
   watched: WatchedTab
   viewers: Viewers
@@ -14,18 +13,16 @@ interface LiveTab {
 }
 
 export interface LiveView {
-  /** The watched tabs by their id. */
+  /** The watched tabs by id. */
   readonly tabStreams: ReadonlyMap<string, LiveTab>
-  /** Streams a tab to one more viewer, whose answer has begun, for as long as they stay. */
+  /** Streams a tab to another viewer until they disconnect. Their response must have begun. */
   watchTab(tab: BrowserTab, size: ViewSize, viewer: ServerResponse): Promise<void>
-  /** Fits the pictures' quality to the machine's load. To be called every 5 s. */
+  /** Adapts the quality of the pictures to the machine's load. Must be called every 5 seconds. */
   fitToLoad(): void
 }
 
 interface LiveViewNeeds {
-  /** How many agents work with a tab. */
   agentsOn(tab: string): number
-  /** Gives a tab the size again that its agent gave it. */
   restoreSize(tab: string): void
 }
 
@@ -52,7 +49,7 @@ export function createLiveView({ agentsOn, restoreSize }: LiveViewNeeds): LiveVi
   return {
     tabStreams,
     async watchTab(tab, size, viewer) {
-      // They may have left while their tab was looked up.
+      // The viewer may have disconnected while the tab was looked up.
       if (viewer.destroyed) return
       const known = tabStreams.get(tab.id)
       const live = known ?? open(tab)
@@ -68,7 +65,7 @@ export function createLiveView({ agentsOn, restoreSize }: LiveViewNeeds): LiveVi
         if (watched.state.url) viewer.write(statePacket(watched.state))
         return watched.resize(size)
       }
-      // Everybody's stream ends then, and they can try again.
+      // This ends the streams of all viewers, who can then try again.
       await watched.start(size).catch(() => watched.close())
     },
     fitToLoad() {

@@ -5,13 +5,13 @@ interface Field {
   selectionEnd?: number | null
 }
 
-/** What is used here of a page's own document. */
+/** The used parts of the page's document. */
 declare const document: { activeElement: Field | null; getSelection(): unknown }
 
-/** Runs in the page, sent as text: it can use nothing from outside itself. */
+/** Sent to the page as text, so it can only use what the page provides. */
 export function selectedText(): string {
   const { value, type, selectionStart, selectionEnd } = document.activeElement ?? {}
-  // As in every browser, a password can't be copied.
+  // Passwords can't be copied, as in every browser.
   if (type === 'password') return ''
   if (value !== undefined && typeof selectionStart === 'number')
     return value.slice(selectionStart, selectionEnd ?? undefined)

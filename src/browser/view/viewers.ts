@@ -1,8 +1,8 @@
 import type { Writable } from 'node:stream'
 
-/** The answers that one tab is streamed to. */
+/** The responses that a tab is streamed to. */
 export class Viewers {
-  /** By viewer, whether the latest picture still has to be sent, since an earlier one is being read. */
+  /** Whether the latest picture must still be sent, by viewer. */
   readonly #behind = new Map<Writable, boolean>()
   #latest: Uint8Array | undefined
 
@@ -25,7 +25,7 @@ export class Viewers {
     for (const viewer of this.#behind.keys()) viewer.write(packet)
   }
 
-  /** Sends a picture. Who is too slow for it skips it for the latest one, and nobody waits for them. */
+  /** Sends a picture. A slow viewer skips it, and later gets the latest one. */
   show(packet: Uint8Array): void {
     this.#latest = packet
     for (const viewer of this.#behind.keys()) this.#send(viewer, packet)

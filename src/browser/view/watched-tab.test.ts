@@ -8,7 +8,6 @@ import { WatchedTab } from './watched-tab.ts'
 
 const page = (title: string) => `data:text/html,<title>${title}</title>`
 
-/** Watches a page in a tab of its own. */
 async function watch(shell: TestShell, url: string, agentLinks = () => 0) {
   const [onClosed, onSizeLeft] = [vi.fn(), vi.fn()]
   const options = { onFrame() {}, onState() {}, onClosed, onSizeLeft, agentLinks }
@@ -22,7 +21,7 @@ async function watch(shell: TestShell, url: string, agentLinks = () => 0) {
   return { watched, onClosed, onSizeLeft, evaluate }
 }
 
-/** Serves a page, and gives its address with the programs that asked for it. */
+/** Serves a page. `visitors` are the user agents that have requested it. */
 async function serve(html: string) {
   const visitors: string[] = []
   const server = createServer((request, response) => {
@@ -38,7 +37,7 @@ test("reads a page's document out of its scripts' reach, also after it went else
   await expect.poll(title).toBe('one')
   const { document } = watched
   const go = async (to: string) => {
-    // Only a page that somebody used can be gone back to.
+    // The browser only goes back to pages that had user input.
     await takeInput(watched, { type: 'mouse', x: 10, y: 10 })
     await watched.call('Page.navigate', { url: to })
   }
@@ -105,7 +104,7 @@ test("answers what a page asks, unless it may be an agent's to answer", async ()
 
   const { watched, evaluate } = await watch(shell, url, () => 1)
   const askedTo = async () => {
-    // A page that was never painted has nothing to click on.
+    // A page can only be clicked once it has been painted.
     await takeInput(watched, click)
     return evaluate('document.title')
   }
@@ -145,7 +144,7 @@ test("answers what a page asks, unless it may be an agent's to answer", async ()
   await ask()
   await takeInput(late, reload)
   await expect.poll(() => visitors).toHaveLength(1)
-  // The page that was asked may be gone before it can tell.
+  // The page with the dialog may be gone before it can return the answer.
   await expect
     .poll(async () => (await agent.call('Runtime.evaluate', { expression: 'localStorage.said' }))?.result.value)
     .toBe('false')

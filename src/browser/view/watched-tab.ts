@@ -8,29 +8,29 @@ import { selectedText } from './selected-text.ts'
 import { DEVICE_UA, viewSize } from './view-size.ts'
 
 export interface WatchedTabOptions {
-  /** Gets each picture of the visible page, a JPEG or PNG of `w` by `h` CSS pixels. */
+  /** Called with each picture of the visible page, a JPEG or PNG of `w` by `h` CSS pixels. */
   onFrame(image: Uint8Array, w: number, h: number): void
-  /** Gets the whole state whenever a part of it changes. */
+  /** Called with the whole state whenever a part of it changes. */
   onState(state: TabState): void
-  /** The tab is gone, the browser stopped, or `close` was called. */
+  /** Called when the tab or the browser is gone, or after `close`. */
   onClosed(): void
-  /** The page's size is no longer ours: it may have had another one from an agent. */
+  /** Called after the page's size was reset. It may have had another one from an agent. */
   onSizeLeft(): void
-  /** How many agents work with the tab: a question that a page asks may be theirs to answer. */
+  /** Returns how many agents work with the tab. The page's dialogs may be theirs to answer. */
   agentLinks(): number
 }
 
-/** The quality of JPEGs by the level of the machine's load. */
+/** JPEG quality by load level. */
 const QUALITY = [85, 75, 60]
-/** Pictures are at most this much larger than the page, whatever the device. */
+/** Maximum ratio of picture pixels to CSS pixels. */
 const MOST_SCALE = 2
 const TURN_MS = 2000
-/** A question that a page asks this soon after the reviewer did something is about that. */
+/** A dialog this soon after user input is a result of it. */
 const ASKED_MS = 1000
 const HISTORY_TRIES = 6
 const HISTORY_PAUSE_MS = 50
 
-/** The engine's own debugging connection to one tab, for all who watch it. */
+/** The engine's debugging connection to a tab, shared by all viewers. */
 export class WatchedTab {
   readonly #options: WatchedTabOptions
   readonly #connection: Connection
@@ -40,22 +40,22 @@ export class WatchedTab {
   #world: Promise<number> | undefined
   #document = {}
   #state: TabState = { url: '', loading: false, back: false, forward: false }
-  /** Another object for each reading of the history: an answer counts only if no later reading has begun. */
+  /** A new object for each request of the history. Answers to earlier requests are ignored. */
   #reading = {}
   #size = viewSize({})
   #device: ViewSize['device']
-  /** Whether the page has the size that the reviewer wants. */
+  /** Whether the page has the size that the user wants. */
   #hasSize = false
-  /** Pictures and sizes wait for one another. */
+  /** Pictures and changes of size wait for each other. */
   #turn: Promise<unknown> = Promise.resolve()
   #desktopUa = ''
   #level = 0
-  /** When the reviewer last did something, in milliseconds. */
+  /** Time of the last user input, in milliseconds. */
   #inputAt = 0
-  /** What the page asks and waits for. */
+  /** Type of the page's open dialog. */
   #question: Protocol.Page.DialogType | undefined
 
-  /** `url` is the address of the tab's debugging socket, which is opened at once. */
+  /** Connects to a tab's debugging address immediately. */
   constructor(url: string, options: WatchedTabOptions) {
     this.#options = options
     this.#frames = new Frames({
@@ -71,22 +71,21 @@ export class WatchedTab {
     })
   }
 
-  /** Where the tab stands. */
   get state(): Readonly<TabState> {
     return this.#state
   }
 
-  /** Stands for the document that the tab shows: another object after each navigation. What is kept by it goes with it. */
+  /** Another object after each navigation. Use it as the key of a `WeakMap` for what belongs to a document. */
   get document(): object {
     return this.#document
   }
 
-  /** Waits for the connection and begins to send pictures of this size. Rejects when the tab can't be reached. */
+  /** Waits for the connection, and starts sending pictures of this size. Rejects if the tab can't be reached. */
   async start(size: ViewSize): Promise<void> {
     this.#size = size
     await this.#connection.opened()
     void this.call('Inspector.enable')
-    // While the page asks something, no answer comes.
+    // This doesn't return while the page has an open dialog.
     await this.call('Page.enable')
     const [tree, browser] = await Promise.all([this.call('Page.getFrameTree'), this.call('Browser.getVersion')])
     this.#mainFrame = tree?.frameTree.frame.id ?? ''
@@ -96,13 +95,13 @@ export class WatchedTab {
     await this.#fit()
   }
 
-  /** Shows the page at another size, or as another device; a change of device loads the page again. */
+  /** Shows the page in another size, or on another device. A new device reloads the page. */
   async resize(size: ViewSize): Promise<void> {
     this.#size = size
     if (this.#isStarted) await this.#fit()
   }
 
-  /** Sends lighter pictures while the machine is busy: 0 are full ones, 2 the lightest. */
+  /** Reduces the quality of the pictures while the machine is busy, from 0 (full quality) to 2. */
   async lighten(level: number): Promise<void> {
     if (level === this.#level) return
     this.#level = level
@@ -110,14 +109,14 @@ export class WatchedTab {
     await this.resize(this.#size)
   }
 
-  /** Sends a command and gives its result: undefined when it fails, and when the connection is closed or closes. */
   call<M extends Command>(method: M, params?: Parameters<M>): Promise<Result<M> | undefined> {
     return this.#connection.call(method, params)
   }
 
   /**
-   * Does what the reviewer wants, after answering what the page asks: they can't see it, and it holds everything back. Until
-   * the page has answered us it may be asking an agent something, and going elsewhere would end the whole browser.
+   * Runs a command for the user. First answers the page's open dialog, which the user can't see and which blocks
+   * everything. Until the page has answered for the first time, this does nothing: the page may have a dialog for an
+   * agent, and navigating then would end the whole browser.
    */
   async fire<M extends Command>(method: M, params?: Parameters<M>): Promise<Result<M> | undefined> {
     if (!this.#isStarted) return undefined
@@ -127,14 +126,14 @@ export class WatchedTab {
   }
 
   /**
-   * The id of an execution context that sees the page's document while the page's own scripts can't reach it; 0 when none
-   * can be made. Each document has its own: ask again for every read.
+   * Returns the id of an execution context that can read the page's document, but isn't accessible to its scripts.
+   * Returns 0 if that fails. Each document has its own, so call this before every use.
    */
   isolated(): Promise<number> {
     if (this.#world) return this.#world
     const world = { frameId: this.#mainFrame, worldName: 'Quillo', grantUniveralAccess: false }
     const making = this.call('Page.createIsolatedWorld', world).then((made) => {
-      // The next to ask tries again.
+      // Let the next call try again.
       if (!made && this.#world === making) this.#world = undefined
       return made?.executionContextId ?? 0
     })
@@ -142,33 +141,32 @@ export class WatchedTab {
     return making
   }
 
-  /** The text selected on the page, or in its focused field; empty when there is none. */
+  /** Returns the selected text of the page, or of its focused field. */
   async selection(): Promise<string> {
     this.#answerQuestion()
     return (await evaluate(this, selectedText)) ?? ''
   }
 
-  /** A picture of the visible page, or of a part of the page: a PNG in Base64. */
+  /** Returns a picture of the visible page, or of a part of the page, as a PNG in Base64. */
   async picture(clip?: Protocol.Page.Viewport): Promise<string | undefined> {
     const wanted = { format: 'png', captureBeyondViewport: false, ...(clip && { clip }) } as const
     return (await this.#inTurn(() => this.call('Page.captureScreenshot', wanted)))?.data
   }
 
-  /** Changes a part of the state, and reports the whole. */
   update(part: Partial<TabState>): void {
     this.#state = { ...this.#state, ...part }
     this.#options.onState(this.#state)
   }
 
-  /** Ends the connection; the tab stays, in the size that it had. */
+  /** Closes the connection. The tab stays open, in its previous size. */
   close(): void {
     if (this.#hasSize) void this.#leaveSize().finally(() => this.#connection.close())
     else this.#connection.close()
   }
 
   /**
-   * Both change how the browser lays the page out for a moment: side by side, the page would stay distorted. A page that asks
-   * something answers nothing, and holds nobody up for long.
+   * Pictures and changes of size both change the layout for a moment. In parallel, the page would stay distorted. A
+   * page with an open dialog doesn't answer, so the next task only waits for a limited time.
    */
   #inTurn<T>(task: () => Promise<T>): Promise<T> {
     const done = this.#turn.then(task)
@@ -179,7 +177,7 @@ export class WatchedTab {
   #hear({ method, params }: TabEvent): void {
     switch (method) {
       case 'Page.screencastFrame':
-        // At once, whatever becomes of it: the browser waits for this.
+        // Acknowledge the frame in any case, since the browser waits for that.
         void this.call('Page.screencastFrameAck', { sessionId: params.sessionId })
         this.#frames.take(params, this.#inputAt)
         return
@@ -212,14 +210,14 @@ export class WatchedTab {
     }
   }
 
-  /** Answers as the browser does by itself when nobody is connected to the tab. */
+  /** Answers the page's dialog as the browser does without a debugger. */
   #answerQuestion(): void {
     if (!this.#question) return
     void this.call('Page.handleJavaScriptDialog', { accept: this.#question === 'beforeunload' })
     this.#question = undefined
   }
 
-  /** The page has the size that is wanted last. */
+  /** Applies the latest size and device. */
   #fit(): Promise<void> {
     return this.#inTurn(async () => {
       const { w, h, dpr, device, control } = this.#size
@@ -248,12 +246,13 @@ export class WatchedTab {
         maxHeight: Math.round(h * scale),
         everyNthFrame: 1,
       })
-      // Servers send phones other pages. Not before: of a page that loads when pictures are asked for, sometimes none comes.
+      // Servers send other pages to phones. Reload only now: if a page loads while the stream starts, it sometimes
+      // sends no picture.
       if (isOther && /^https?:/.test(this.#state.url)) void this.fire('Page.reload')
     })
   }
 
-  /** Gives the page back the size that it had before the reviewer used it. */
+  /** Restores the size that the page had before the user controlled it. */
   async #leaveSize(): Promise<void> {
     if (!this.#hasSize) return
     this.#hasSize = false
@@ -261,7 +260,7 @@ export class WatchedTab {
     this.#options.onSizeLeft()
   }
 
-  /** With the address of a navigation, which the browser's history may not know for a moment. */
+  /** `address` is that of a navigation, which the browser's history may not contain yet. */
   async #readHistory(address?: string): Promise<void> {
     const reading = {}
     this.#reading = reading
