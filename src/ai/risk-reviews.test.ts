@@ -3,7 +3,7 @@ import type { Comment } from '../../common/records/comments.ts'
 import type { Risk, RiskSet } from '../../common/records/risks.ts'
 import { countRisks } from './risk-reviews.ts'
 
-test('counts what waits for the reviewer, and tells that an agent is at it', () => {
+test('counts the open risks, and reports that an agent is fixing one', () => {
   const risk = (key: string, more: Partial<Risk>) => ({ key, tier: 'must', kind: 'money', ...more }) as Risk
   const risks = [
     risk('a', {}),

@@ -6,7 +6,7 @@ import { createWriteRuns } from './write-runs.ts'
 const fail = () => Promise.reject(new StoryError('No key'))
 const FAILED = { state: 'error', error: 'No key' }
 
-test('knows how a text is coming along, and nothing more once it is written', async () => {
+test('reports the progress of a text until it is written', async () => {
   const runs = new Runs()
   let tell = (_: unknown) => {}
   let end = () => {}
@@ -23,7 +23,7 @@ test('knows how a text is coming along, and nothing more once it is written', as
   expect(runs.stateOf('a')).toBeUndefined()
 })
 
-test('a failure stays until it was told to somebody who reads a text, or the text is tried again', async () => {
+test('keeps an error until a reader gets it or the text is retried', async () => {
   const runs = new Runs()
   await runs.start('a', fail)
   expect([runs.stateOf('a'), runs.stateOf('a')]).toEqual([FAILED, FAILED])

@@ -16,26 +16,41 @@ const quiet: StoryState = {
 const later = (delayMs: number, reason: string) => ({ write: 'later', delayMs, reason })
 
 test.each<[string, StoryAsk, Partial<StoryState>, object]>([
-  ['quiet code is left to settle', { summarize: true, delayMs: 60_000 }, {}, later(60_000, 'quiet')],
-  ['an agent may go on editing', { delayMs: 90_000 }, { hasAgents: true }, later(90_000, 'agent')],
-  ['not so soon after the last one', { delayMs: 60_000 }, { lastAuto: 970_000 }, later(90_000, 'gap')],
-  ['at once for who looks at it', { delayMs: 60_000 }, { lastAuto: 970_000, watched: true }, { write: 'now' }],
+  ['waits until the code is quiet', { summarize: true, delayMs: 60_000 }, {}, later(60_000, 'quiet')],
+  ['waits while an agent may continue editing', { delayMs: 90_000 }, { hasAgents: true }, later(90_000, 'agent')],
+  ['keeps a minimum time between two stories', { delayMs: 60_000 }, { lastAuto: 970_000 }, later(90_000, 'gap')],
   [
-    'at once for a person',
+    'writes at once if the user is looking',
+    { delayMs: 60_000 },
+    { lastAuto: 970_000, watched: true },
+    { write: 'now' },
+  ],
+  [
+    'writes at once on request, even for an older change',
     { manual: true },
     { lastAuto: 999_999, older: true, current: true, summarized: true },
     { write: 'now' },
   ],
-  ['never by itself for older work', {}, { older: true }, { write: 'nothing' }],
-  ['nothing is new', { summarize: true }, { current: true, summarized: true }, { write: 'nothing' }],
-  ['the summary is still missing', { summarize: true }, { current: true }, { write: 'now' }],
-  ['what waits with a summary stays', { delayMs: 90_000 }, { summaryWaits: true }, { write: 'nothing' }],
-  ['and lines are written before it', {}, { summaryWaits: true, watched: true }, { write: 'lines' }],
+  ['writes nothing for an older change', {}, { older: true }, { write: 'nothing' }],
+  [
+    'writes nothing if the story is current',
+    { summarize: true },
+    { current: true, summarized: true },
+    { write: 'nothing' },
+  ],
+  ['writes a missing summary', { summarize: true }, { current: true }, { write: 'now' }],
+  ['keeps a timer that will write the summary', { delayMs: 90_000 }, { summaryWaits: true }, { write: 'nothing' }],
+  [
+    'writes lines before the summary if the user is looking',
+    {},
+    { summaryWaits: true, watched: true },
+    { write: 'lines' },
+  ],
 ])('%s', (_, ask, state, plan) => {
   expect(planStory(ask, { ...quiet, ...state })).toEqual(plan)
 })
 
-test('a failed write keeps what could be read, and nothing that is “being written”', () => {
+test('keeps the readable texts of a story after an error, and resets its progress', () => {
   const file = { path: 'a.ts', id: 'a', kind: 'code', affects: [] } as StoryFile
   const story: Story = { state: 'working', model: 'old', files: [{ ...file, pending: { state: 'writing' } }] }
   const failed = { files: [file], model: 'm', state: 'error', error: 'No credit' }

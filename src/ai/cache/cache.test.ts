@@ -5,7 +5,7 @@ import { home } from '../../base/state/home.ts'
 import { cachedText, storeText } from './cache.ts'
 import { hash, keyOf } from './cache-keys.ts'
 
-test('keeps what was written for every worktree of a repository, and reads a damaged entry as none', () => {
+test('shares entries between worktrees, and ignores damaged ones', () => {
   const key = keyOf.fileLine('small', 'a.ts', '+a')
   expect(key).toBe(hash('v4|small|a.ts|+a'))
   expect(cachedText('/code/shop', key)).toBeUndefined()

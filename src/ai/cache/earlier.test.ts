@@ -15,7 +15,7 @@ function of(change: string, paths: readonly string[]): OfChange {
   return { repo: 'shop', worktree: '/shop', change, analysis: { ...sampleChange(), files } }
 }
 
-test('an earlier text is shown for its own change, while most files that it tells of are in it', () => {
+test('returns an earlier text only for the same change, while most of its files are still changed', () => {
   const key = keyOf.lastSummary('/shop')
   const summary = { inputs: [], summary: 'Opens it', at: 1 }
   storeLast(of('cards', ['a.ts', 'b.ts', 'c.ts']), key, summary, ['a.ts', 'b.ts', 'c.ts'])

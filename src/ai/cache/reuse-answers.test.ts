@@ -4,7 +4,7 @@ import { reuseAnswers } from './reuse-answers.ts'
 
 const SETTINGS: ModelSettings = { apiKey: 'k', model: 'big', fileModel: 'small' }
 
-test('the same words are asked once, also at the same time, unless another answer is wanted', async () => {
+test('asks a model once per prompt, even in parallel, unless a new answer is requested', async () => {
   let count = 0
   const ask = vi.fn(async (_: ModelSettings, prompt: string) =>
     prompt === 'empty' ? '{"files":[]}' : `{"nth":${++count}}`,

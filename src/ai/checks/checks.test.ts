@@ -22,24 +22,24 @@ test.each([
   ['Adds fees, e.g. for parcels', false],
   ['Adds the fees of an iPhone', true],
   ['Checks placeOrder', true],
-])('a line may name only code that is there: %s', (line, passes) => {
+])('accepts a line only if the code that it names exists: %s', (line, passes) => {
   expect(namesCheckOut(line, orders, 'function placeOrder() {}')).toBe(passes)
 })
 
-test('a link between two files needs a name that both diffs have', () => {
+test('links two files only by a name that is in both diffs', () => {
   const fees = file('src/fees.ts', '+export function fetchFees() {}\n+const feeTable = 1')
   const whys = ['Gives `fetchFees` to orders', 'Fills `fetchFees` from `feeTable`', 'Fills `feeTable`', 'Gives fees']
   expect(whys.map((why) => linkCheckOut(why, fees, orders))).toEqual([true, true, false, false])
   expect([linkCheckOut(whys[0]!, fees, fees), linkCheckOut(whys[0]!, fees, undefined)]).toEqual([false, false])
 })
 
-test('takes the backticks from names that the model made up', () => {
+test('removes the backticks around names that the model made up', () => {
   const text = 'Calls `applyDiscount(total, x)` before `sendMail`'
   expect(isGrounded(text, 'applyDiscount(total)')).toBe(false)
   expect(withoutInvented(text, 'applyDiscount(total)')).toBe('Calls `applyDiscount(total, x)` before sendMail')
 })
 
-test('knows whys that say the same, or where they were found', () => {
+test('detects reasons that repeat each other, or say where they were found', () => {
   expect(sameWhy('Stops customers from paying twice', 'Customers stop paying twice.')).toBe(true)
   expect(sameWhy('Pays twice', 'Pays once')).toBe(false)
   expect(backedByQuote('Stops double payments', 'We must stop double payments now')).toBe(true)
@@ -88,7 +88,7 @@ test.each<[said: object | undefined, of: object, found: object | undefined]>([
   expect(sourceCheckOut(said, context, of)).toEqual(found)
 })
 
-test('finds what a summary may not leave out', async () => {
+test('finds the facts that a summary must mention', async () => {
   const guard = '+if (!canRefund(user)) return'
   const files = [
     file('src/a.ts', '-if (isFastLaneEnabled()) sendReceipt(order)\n+// sendReceipt(order)'),
@@ -108,7 +108,7 @@ test('finds what a summary may not leave out', async () => {
   expect(mentionsFact('Visits are quick', 'sendReceipt')).toBe(false)
 })
 
-test('cuts a text at a clause, else at a word, and never inside a code span', () => {
+test('cuts a text after a clause or a word, but never inside a code span', () => {
   const words = (length: number) =>
     'word '
       .repeat(30)

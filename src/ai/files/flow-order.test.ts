@@ -4,7 +4,7 @@ import type { FileNode, MapEdge } from '../../../common/records/map.ts'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { affectsOf, flowOrder } from './flow-order.ts'
 
-test('goes through all that one entry point reaches before the next one begins', () => {
+test('lists all files that one entry point reaches before those of the next one', () => {
   const change = sampleChange()
   const order = flowOrder(change).map((path) => path.slice(path.lastIndexOf('/') + 1))
   expect(order).toEqual([
@@ -23,7 +23,7 @@ test('goes through all that one entry point reaches before the next one begins',
   expect([other[0], other.at(-1)]).toEqual(['src/repositories/orderRepository.ts', 'src/services/OrderService.ts'])
 })
 
-test('tells whom a change to a file reaches', () => {
+test('lists the callers and effects of a changed file', () => {
   const change = sampleChange()
   expect(affectsOf(change, 'src/repositories/orderRepository.ts').map(({ label, direct }) => [label, direct])).toEqual([
     ['GiftCardService.ts', true],
@@ -36,7 +36,7 @@ test('tells whom a change to a file reaches', () => {
   ])
 })
 
-test('goes no further from a file that many use, nor once there is enough to show', () => {
+test('stops at files with many callers, and once there are enough results', () => {
   const node = (id: string) => ({ id, type: 'file', label: id, col: 3 }) as FileNode
   const calls = (from: string[], to: string): MapEdge[] => from.map((id) => ({ from: id, to, kind: 'call', fns: [] }))
   const many = (name: string, count: number) => Array.from({ length: count }, (_, nth) => `${name}${nth}`)

@@ -6,7 +6,7 @@ import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { generatedFiles } from './generated-files.ts'
 import { headOf, readText } from './worktree-text.ts'
 
-test('finds what the repository marks as generated', async () => {
+test('finds files that the repository marks as generated', async () => {
   const literal = (lines: number) => `export const schema = {\n${'a: 1,\n'.repeat(lines)}}`
   const files = {
     '.gitattributes': '*.pb.go linguist-generated\n*.snap.ts linguist-generated=true\nown.pb.go -linguist-generated\n',
@@ -51,7 +51,7 @@ test('finds what the repository marks as generated', async () => {
   expect([...(await generatedFiles(repo, paths, own))]).toEqual(['a ü.pb.go', 'api/src/client.ts'])
 })
 
-test('reads files of the worktree alone, none that can hold secrets, and no half word', () => {
+test("reads only files inside the worktree, none with secrets, and doesn't cut words", () => {
   const repo = scratchRepo({ '.env': 'A=1', 'a.txt': `${'é'.repeat(399_995)} ${'b'.repeat(100)}`, 'b.txt': 'b' })
   symlinkSync('.env', join(repo, 'settings.txt'))
   symlinkSync('/etc/hosts', join(repo, 'hosts.txt'))

@@ -11,7 +11,7 @@ test.each([
   expect(parseJson(answer)).toEqual({ a: 1 })
 })
 
-test('asks once more when the answer is no JSON, and only then', async () => {
+test("asks again once if the answer isn't JSON, but not after other errors", async () => {
   const cut = vi.fn(async () => '{"a": 1')
   await expect(askJson(cut)).rejects.toThrow(NotJson)
   expect(cut).toHaveBeenCalledTimes(2)
@@ -26,7 +26,7 @@ test('asks once more when the answer is no JSON, and only then', async () => {
   expect(await askJson(async () => others.shift()!, objectWith('a', 'b'))).toEqual({ a: '' })
 })
 
-test('words any failure as one short sentence', () => {
+test('turns any error into one short sentence', () => {
   expect(storyError(new StoryError('No credit'))).toBe('No credit')
   expect(storyError('x'.repeat(200))).toBe(`Couldn't write the story: ${'x'.repeat(134)}`)
 })

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { readStream } from './completion.ts'
 
-test('a streamed answer reads the same however it is cut into pieces', async () => {
+test('reads a streamed answer, however it is split into chunks', async () => {
   const usage = { prompt_tokens: 3 }
   const events = ['ü "', '', '{ü}'].map(
     (content) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`,

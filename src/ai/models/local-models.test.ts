@@ -6,7 +6,7 @@ import { askLocal, findLocalServers, testLocal } from './local-models.ts'
 const PROMPT = 'Answer with {"text": "..."}'
 const ANSWER = '{"text":"The change needs `Answer` here."}'
 
-test('asks each kind of server in its own way', async () => {
+test('uses the API of each kind of server', async () => {
   const { local, next, asked } = await playModels()
   for (const runner of ['ollama', 'lmstudio', 'custom'] as const) {
     expect(await askLocal(runner, `${local[runner]}/`, 'qwen', PROMPT)).toBe(ANSWER)
@@ -21,7 +21,7 @@ test('asks each kind of server in its own way', async () => {
   })
 })
 
-test('says in a sentence why a server does not answer', async () => {
+test("explains in a sentence why a server doesn't answer", async () => {
   const { local, next, services } = await playModels()
   next({ status: 404, message: 'no such model' }, { fails: 'out of memory' }, 'silence', 'silence')
   await expect(askLocal('ollama', local.ollama, 'qwen', PROMPT)).rejects.toThrow('Ollama: no such model')
@@ -38,7 +38,7 @@ test('says in a sentence why a server does not answer', async () => {
   )
 })
 
-test('finds the servers that answer, with the models that can write', async () => {
+test('finds servers that answer, with the models that can write text', async () => {
   const { local, services } = await playModels()
   services.on('GET /embeds/models', () => ({ data: [{ id: 'bge-m3' }, { id: 'Text-Embed' }, {}, null] }))
   services.on('GET /page/models', () => new Response('<html>'))
@@ -50,7 +50,7 @@ test('finds the servers that answer, with the models that can write', async () =
   ])
 })
 
-test('finds Ollama where it usually answers', async ({ skip }) => {
+test('finds Ollama at its default address', async ({ skip }) => {
   const services = await startServices(11_434).catch(() => undefined)
   if (!services) return skip('Port 11434 is taken on this machine.')
   services.on('GET /api/tags', () => ({ models: [{ name: 'qwen' }] }))

@@ -47,11 +47,11 @@ test.each([
   [404, 'No such model', "OpenRouter doesn't offer that model", "OpenRouter doesn't offer that model"],
   [500, 'User not found', 'OpenRouter rejected the key', 'OpenRouter rejected the key'],
   [500, '', 'OpenRouter: error 500', 'OpenRouter: error 500'],
-])('a refusal (%i %s) is told as what it means for the person', (status, message, hosted, own) => {
+])('explains a refusal (%i %s) to the user', (status, message, hosted, own) => {
   expect([openrouterError(status, message, true), openrouterError(status, message, false)]).toEqual([hosted, own])
 })
 
-test('asks for as little thinking as the model takes, and remembers it', async () => {
+test('asks for as little thinking as the model allows, and remembers it', async () => {
   const models = await withKey()
   const mayThink: Scene = { status: 400, message: 'Reasoning is mandatory' }
   models.next(mayThink, mayThink)
@@ -67,7 +67,7 @@ test('asks for as little thinking as the model takes, and remembers it', async (
   await expect(ask('p/other')).rejects.toThrow('OpenRouter: Too long')
 })
 
-test('leaves out providers that fail or only think', async () => {
+test('excludes providers that fail or only think', async () => {
   const models = await withKey()
   models.next({ fails: 'It broke', provider: 'One' }, { fails: 'It broke' })
   await expect(ask('p/breaks')).rejects.toThrow('OpenRouter: It broke')
@@ -93,7 +93,7 @@ test('leaves out providers that fail or only think', async () => {
   await expect(ask('q/thinks')).rejects.toThrow(onlyThinks)
 })
 
-test('no secret goes out, and none comes back in a failure', async () => {
+test('hides secrets in prompts, and in errors', async () => {
   const models = await withKey()
   const secret = `ghp_${'a1B2'.repeat(9)}`
   const key = models.env.OPENROUTER_API_KEY!
@@ -109,7 +109,7 @@ test('no secret goes out, and none comes back in a failure', async () => {
   )
 })
 
-test('a streamed answer is heard while it arrives, and counts as far as it came', async () => {
+test('streams an answer, and keeps its text if the connection breaks', async () => {
   const models = await withKey()
   models.piece = 1
   const heard: string[] = []
@@ -121,7 +121,7 @@ test('a streamed answer is heard while it arrives, and counts as far as it came'
   expect(sent(models)[0]).toMatchObject({ stream: true })
 })
 
-test('without an answer it says who could not be reached', async () => {
+test("names the service that it can't reach", async () => {
   const models = await withKey()
   models.next('silence')
   await expect(askModel(storySettings()!, PROMPT, 'p/a', undefined, undefined, 50)).rejects.toThrow(
@@ -133,7 +133,7 @@ test('without an answer it says who could not be reached', async () => {
   expect(models.asked).toHaveLength(1)
 })
 
-test('the hosted service is asked in the name of the person, whose sign-in is renewed once', async () => {
+test("uses the user's sign-in for the hosted service, and renews it once", async () => {
   const { ai, url, mail: _, ...backend } = await playAccountBackend()
   const tokens = [backend.signIn('ada@example.com'), 'stale']
   const token = vi.fn(async (renew?: boolean) => {
@@ -161,7 +161,7 @@ test('the hosted service is asked in the name of the person, whose sign-in is re
   await expect(askModel(settings, PROMPT, 'p/a')).rejects.toThrow("Couldn't reach Quillo's AI")
 })
 
-test('requests to one local server take turns, and those a person waits for come first', async () => {
+test('sends one request at a time to a local server, urgent ones first', async () => {
   const models = await playModels()
   useLocal(models, 'ollama')
   const held = models.hold()

@@ -11,7 +11,7 @@ afterEach(() => {
 
 const LOCAL = { provider: 'local', runner: 'ollama', baseUrl: 'http://127.0.0.1:11434', model: 'qwen' }
 
-test('who writes: nobody while AI is off, else a chosen server, a key, the hosted service', () => {
+test("prefers a local model, then the user's own key, then the hosted service, unless AI is off", () => {
   const writer = (config: object) => {
     writeFiles(home(), { 'config.json': JSON.stringify(config) })
     return storySettings()
@@ -47,11 +47,11 @@ test.each([
   ['http://[::1]:11434', 'this Mac'],
   ['http://10.0.0.5:8000/v1', '10.0.0.5:8000'],
   ['nowhere', 'nowhere'],
-])('%s leads to %s', (address, place) => {
+])('describes %s as %s', (address, place) => {
   expect(whereOf(address)).toBe(place)
 })
 
-test('tells of a key that may be set for other tools, while it is used', () => {
+test('points out a key that may be meant for other tools, while it is used', () => {
   scratchHome()
   vi.stubEnv('OPENROUTER_API_KEY', 'key')
   vi.stubEnv('OPENROUTER_BASE_URL', '')

@@ -3,7 +3,7 @@ import { playProgram } from '../../../test/support/programs.ts'
 import { commitAll, idOf, runGit, scratchRepo } from '../../../test/support/scratch.ts'
 import { contextFor, contextLines } from './change-context.ts'
 
-test('what was said about a change by its commits and its pull request', async () => {
+test('collects what the commits and the pull request say about a change', async () => {
   const gh = playProgram('gh', `console.log('{"body":"Closes 2."}')`)
   const repo = scratchRepo({ 'a.txt': 'a' })
   const base = idOf(repo)

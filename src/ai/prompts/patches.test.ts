@@ -15,7 +15,7 @@ const lines = (count: number, length: number) =>
       .join('\n'),
   )
 
-test('shows a diff without its secrets, cut after they are hidden', () => {
+test('hides secrets in a diff, and only then cuts it', () => {
   const hunks = [hunk(1, 1, ` a\n-b\n+t('${TOKEN}')`)]
   const header = '@@ -1,2 +1,2 @@'
   expect(patchOf(hunks, 'a.ts')).toBe(`${header}\n a\n-b\n+t('${HIDDEN}')`)
@@ -27,7 +27,7 @@ test('shows a diff without its secrets, cut after they are hidden', () => {
   expect(patchOf([lines(900, 9)], 'a.ts')).toHaveLength(6000)
 })
 
-test('marks every area, and gives a long one the room that the others leave', () => {
+test('marks every area, and gives long ones the space that the others leave', () => {
   const files = new Map([
     ['a.ts', [lines(1, 10), lines(50, 80)]],
     ['.env', [lines(1, 10)]],
@@ -51,14 +51,14 @@ test('marks every area, and gives a long one the room that the others leave', ()
   expect(marksIn(markedPatches(['a.ts'], long, 2000).text)?.at(-1)).toBe('(too long to include)')
 })
 
-test('shows nothing of a file that held secrets under its old name', () => {
+test('hides a renamed file that contained secrets under its old name', () => {
   const hunks = [{ ...hunk(1, 1, ' a\n+b'), header: '@@ -1 +1,2 @@ PORT=1' }]
   const renamed = { path: 'settings.txt', oldPath: 'api/.env', hunks }
   expect(patchOf(hunksOf([renamed]).get('settings.txt')!, 'settings.txt')).toBe(`@@ -1 +1,2 @@ ${HIDDEN_FILE}`)
   expect(hunksOf([{ ...renamed, oldPath: 'old.txt' }]).get('settings.txt')).toBe(hunks)
 })
 
-test('numbers the lines that a model may cite, and notes which of them it saw', () => {
+test('numbers the lines that a model may cite, and returns which of them it saw', () => {
   const change = hunk(9, 9, ` a\n-  b\n+  t('${TOKEN}')\n d`)
   const hunksOf = new Map([
     ['a.ts', [{ ...change, header: `${change.header} function a` }]],
@@ -85,7 +85,7 @@ ${HIDDEN_FILE}`.replace(/^ {5}9/m, '     9'),
   ])
 })
 
-test('gives short areas all the room they need, and long ones the rest', () => {
+test('includes short areas in full, and cuts long ones', () => {
   expect(fairShare([10_000, 100, 200], 5000)).toBe(4700)
   expect(fairShare([100, 200], 5000)).toBe(Number.POSITIVE_INFINITY)
   const hunksOf = new Map([['a.ts', Array(4).fill(lines(10, 90))]])

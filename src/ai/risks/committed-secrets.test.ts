@@ -23,7 +23,7 @@ test.each([
   ['test/pay.ts', `+${LIVE}`, 'check', 'A key is written in the code', 5],
   ['.env', `+DEBUG=1\n+${TOKEN}`, 'must', 'Credentials committed', 6],
   ['fixtures/.env', `+${TOKEN}`, 'check', 'Credentials committed', 5],
-] as const)('tells of a secret that %s adds: %s', async (path, diff, tier, headline, line) => {
+] as const)('reports a secret that is added to %s: %s', async (path, diff, tier, headline, line) => {
   const name = path.slice(path.lastIndexOf('/') + 1)
   expect(await review(path, diff)).toEqual([
     {
@@ -40,7 +40,7 @@ test.each([
   ])
 })
 
-test('tells of a new file for credentials, even when none are seen in it', async () => {
+test('reports a new credentials file, even if no secret is found in it', async () => {
   const found = await review('.env', '+API_TOKEN=your_token\n+DEBUG=1', 'code', true)
   expect(found).toMatchObject([{ tier: 'check', headline: 'Secrets file committed', cite: [{ line: 6 }] }])
 })
@@ -49,9 +49,9 @@ test.each([
   ['a placeholder', 'src/pay.ts', "+stripe('sk_live_xxxxxxxxxxxxxxxxxxxx')"],
   ['a line that was only moved', 'src/pay.ts', `-  ${LIVE}\n ok\n+${LIVE}`],
   ['a key for tests in a test', 'src/pay.test.ts', `+${TEST}`],
-  ['other lines of a file for credentials', '.env', '+DEBUG=1'],
+  ['other lines of a credentials file', '.env', '+DEBUG=1'],
   ['a new file of placeholders', '.env', '+TOKEN=example', 'code', true],
   ['a deleted file', 'src/pay.ts', `+${LIVE}`, 'deleted'],
-] as const)('says nothing of %s', async (_, path, diff, kind?: FileKind, isNew?: boolean) => {
+] as const)('ignores %s', async (_, path, diff, kind?: FileKind, isNew?: boolean) => {
   expect(await review(path, diff, kind, isNew)).toEqual([])
 })

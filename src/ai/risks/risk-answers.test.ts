@@ -22,7 +22,7 @@ const read = (...risks: object[]) => shapeRisks({ risks }, shown, 5)
 
 test.each<[string, object, object | undefined]>([
   [
-    'names that were not shown lose their backticks',
+    'removes backticks around unknown names',
     {
       text: ' `charge()`\n runs before `checkOwner` ',
       areas: ['[H0]'],
@@ -32,33 +32,33 @@ test.each<[string, object, object | undefined]>([
     { text: '`charge()` runs before checkOwner', cite: [{ file: PAY, line: 11 }], hunks: [0], verify: 'Who pays' },
   ],
   [
-    'a line tells the area',
+    'finds the area of a line',
     { text: 'Anyone pays', headline: 'Anyone', kind: 'security', tier: 'must', cite: 'src/pay.ts:(11)' },
     { tier: 'must', kind: 'security', headline: 'Anyone', cite: [{ file: PAY, line: 11, old: true }], hunks: [0] },
   ],
   [
-    'a number that is off by two is moved',
+    'corrects a line number that is off by two',
     { text: 'It fails', areas: 1, cite: ['src/pay.ts:14', 'src/pay.ts:12', 'src/pay.ts:99'] },
     { tier: 'check', kind: 'behavior', cite: [{ file: PAY, line: 12, snapped: true }], hunks: [1] },
   ],
   [
-    'a serious one without a line is anchored, and only worth checking',
+    'makes a serious risk without a line a "check" at the first change',
     { text: 'Money is lost', kind: 'money', tier: 'must', areas: ['h1', 'H1', 'H2'] },
     { tier: 'check', headline: 'Money is lost', cite: [{ file: PAY, line: 40, snapped: true }], hunks: [1] },
   ],
-  ['any other needs a line', { text: 'It looks odd', areas: ['H0'] }, undefined],
-  ['an empty mark is no area', { text: 'Money is lost', kind: 'money', areas: ['', null, 'H9'] }, undefined],
+  ['ignores other risks without a line', { text: 'It looks odd', areas: ['H0'] }, undefined],
+  ['ignores empty and unknown marks', { text: 'Money is lost', kind: 'money', areas: ['', null, 'H9'] }, undefined],
   [
-    'tests reach nobody',
+    'ignores risks in tests',
     { text: 'It fails', tier: 'must', kind: 'breaks', areas: ['H2'], cite: ['src/pay.ts:11'] },
     undefined,
   ],
-  ['a text is needed', { text: 3, areas: ['H0'], cite: ['src/pay.ts:11'] }, undefined],
+  ['ignores risks without a text', { text: 3, areas: ['H0'], cite: ['src/pay.ts:11'] }, undefined],
 ])('reads a reported risk: %s', (_, entry, expected) => {
   expect(read(entry)).toEqual(expected ? [expect.objectContaining({ ...expected, file: PAY })] : [])
 })
 
-test('reads each risk once, and nothing of another shape', () => {
+test('reads each risk once, and ignores invalid entries', () => {
   const cite = ['src/pay.ts:11']
   expect(
     read({ text: 'It fails', cite }, { text: 'Again', cite }, { text: 'It fails', cite: ['src/pay.ts:41'] }),
@@ -68,7 +68,7 @@ test('reads each risk once, and nothing of another shape', () => {
   }
 })
 
-test('names a risk by its code, and by its line only where the code could stand anywhere', () => {
+test('identifies a risk by its code, and also by its line if the code is too short', () => {
   const risk = { file: PAY, kind: 'money', text: 'It fails' } as const
   const keyAt = (line: number, code: string, text: string = risk.text) => riskKey({ ...risk, text, code, line })
   expect(keyAt(3, 'charge(order.total)')).toBe(keyAt(9, 'charge(order.total)', 'Worded otherwise'))
@@ -96,54 +96,72 @@ const MUST = { verdict: 'real', tier: 'must' }
 const not = (because_cite: string) => ({ verdict: 'not_real', because_cite })
 
 test.each<[string, FoundRisk, object, object | undefined, object | undefined]>([
-  ['both say so', found, { ...MUST, id: 1 }, { verdict: 'keep', tier: 'must' }, { tier: 'must', cite: found.cite }],
-  ['there is no vote', found, MUST, undefined, { tier: 'check' }],
-  ['the vote is about another report', found, MUST, { ...MUST, id: 2 }, { tier: 'check' }],
-  ['an unchanged line proves nothing', found, { ...MUST, cite: ['src/shop.ts:9'] }, MUST, { tier: 'check' }],
   [
-    'but a caller does',
+    'a "must" if both answers agree',
+    found,
+    { ...MUST, id: 1 },
+    { verdict: 'keep', tier: 'must' },
+    { tier: 'must', cite: found.cite },
+  ],
+  ['a "check" without a vote', found, MUST, undefined, { tier: 'check' }],
+  ['a "check" if the vote is about another report', found, MUST, { ...MUST, id: 2 }, { tier: 'check' }],
+  [
+    'a "check" if only an unchanged line proves it',
+    found,
+    { ...MUST, cite: ['src/shop.ts:9'] },
+    MUST,
+    { tier: 'check' },
+  ],
+  [
+    'a "must" if a caller proves it',
     found,
     { ...MUST, cite: ['src/shop.ts:3'], kind: 'breaks' },
     MUST,
     { tier: 'must', kind: 'breaks' },
   ],
   [
-    'a moved number does not',
+    'a "check" if the line number was corrected',
     found,
     { ...MUST, cite: ['src/pay.ts:43'] },
     MUST,
     { tier: 'check', cite: [{ file: PAY, line: 41 }] },
   ],
-  ['a script holds up nobody', { ...found, file: 'scripts/pay.ts' }, MUST, MUST, { tier: 'check' }],
-  ['a serious kind stays serious', found, { ...MUST, kind: 'behavior' }, MUST, { tier: 'must', kind: 'money' }],
-  ['code shows it wrong', found, not('src/shop.ts:9'), MUST, undefined],
+  ['a "check" in a script', { ...found, file: 'scripts/pay.ts' }, MUST, MUST, { tier: 'check' }],
+  ['keeps a serious kind', found, { ...MUST, kind: 'behavior' }, MUST, { tier: 'must', kind: 'money' }],
+  ['dropped if code refutes it', found, not('src/shop.ts:9'), MUST, undefined],
   [
-    'a comment does not',
+    'kept if only a comment refutes it',
     found,
     not('src/pay.ts:40'),
     MUST,
     { tier: 'check', verify: 'Check the code around `src/pay.ts:11`.' },
   ],
-  ['nor does its own line', found, not('src/pay.ts:12'), MUST, { tier: 'check', text: found.text }],
-  ['nobody is sure', behavior, { verdict: 'perhaps' }, undefined, undefined],
+  ['kept if only its own line refutes it', found, not('src/pay.ts:12'), MUST, { tier: 'check', text: found.text }],
+  ['dropped if the verdict is uncertain', behavior, { verdict: 'perhaps' }, undefined, undefined],
   [
-    'nobody is sure, but it is serious',
+    'kept if the verdict is uncertain, but the kind is serious',
     behavior,
     { kind: 'data', text: 'Data is lost' },
     undefined,
     { kind: 'data', text: 'Data is lost' },
   ],
-  ['it stands, and nothing clears it', standing, not(''), undefined, { tier: 'must' }],
+  ['keeps the last "must" if no line refutes it', standing, not(''), undefined, { tier: 'must' }],
   [
-    'it stands, and a line clears it',
+    'marks the last "must" as fixed if a line refutes it',
     standing,
     not('src/shop.ts:9'),
     undefined,
     { tier: 'must', state: 'fixed', fixedAt: { file: 'src/shop.ts', line: 9 } },
   ],
-  ['it stands, and is less than it seemed', standing, { verdict: 'real', tier: 'check' }, undefined, { tier: 'check' }],
   [
-    'it stands, but its line was not seen',
+    'lowers the last "must" if the verdict says so',
+    standing,
+    { verdict: 'real', tier: 'check' },
+    undefined,
+    { tier: 'check' },
+  ],
+  [
+    'marks the last "must" as unconfirmed if its line was not shown',
     { ...standing, cite: [{ file: PAY, line: 400 }] },
     {},
     undefined,
@@ -156,7 +174,7 @@ test.each<[string, FoundRisk, object, object | undefined, object | undefined]>([
   )
 })
 
-test('puts first what has to be known, then what is proven best', () => {
+test('sorts risks by tier, then by evidence', () => {
   const named = (headline: string, risk = found) => ({ ...risk, headline })
   const risks = [named('unsure'), named('elsewhere'), named('proven'), named('stands', standing)]
   const verdicts = [{}, { ...MUST, cite: ['src/shop.ts:9'] }, MUST, {}]

@@ -29,7 +29,7 @@ const optionsFor = (repo: string, analysis: Analysis) => ({
   ...RULES,
 })
 
-test('tells what a change breaks and gives away, and sends no key', async () => {
+test('finds what a change breaks and which secrets it adds, without sending them', async () => {
   const models = await playModels()
   useKey(models)
   models.secrets.push(TOKEN)
@@ -62,7 +62,7 @@ test('tells what a change breaks and gives away, and sends no key', async () => 
   expect(models.asked).toHaveLength(3)
 })
 
-test('shows both reviewers the check that went away elsewhere, and what is called, not what is called alike', async () => {
+test('shows removed checks and called functions to both reviewers, but none that only have the same name', async () => {
   const fn = (name: string, body: string) => `export function ${name}(order) {\n  ${body}\n}\n`
   const refund = (check: string) => `import { requireOwner } from './access'\n${fn('refund', `${check}return 1`)}`
   const repo = scratchRepo({
@@ -135,7 +135,7 @@ const REAL = { verdict: 'real', tier: 'must' }
 const short = (risks: readonly Risk[]) =>
   risks.map(({ headline, tier, state }) => [headline, tier, state].join(' ').trim())
 
-test('keeps what has to be known until a line shows it fixed, and the rest while its line stays', async () => {
+test('keeps a "must" until a line shows that it is fixed, and a "check" while its line is unchanged', async () => {
   const { review, prompts } = reviewer('standing')
   const files = { 'a.ts': 'charge(order.total)', 'b.ts': 'if (rain) pour(water)', 'c.ts': 'lock(order) // 1' }
   const found = { risks: [PAID, ODD] }
@@ -163,7 +163,7 @@ test('keeps what has to be known until a line shows it fixed, and the rest while
   expect(await review({ 'b.ts': 'pour(water, glass)', 'd.ts': 'go()' }, [{ risks: [ODD] }, wrong])).toEqual([])
 })
 
-test('makes nothing a "must" without a second voice, and asks for a late one', async () => {
+test('requires a second opinion for a "must", and asks for a missing one', async () => {
   const { review, prompts } = reviewer('votes')
   const found = { risks: [PAID, { ...ODD, kind: 'data' }] }
   const lines = { 'a.ts': 'charge(order.total)', 'b.ts': 'pour(water, glass)' }
@@ -185,13 +185,13 @@ test('makes nothing a "must" without a second voice, and asks for a late one', a
   await expect(review({ 'a.ts': 'charge(order)' }, [found])).rejects.toThrow('Nobody answers')
 })
 
-test('takes an answer of another kind for no all-clear', async () => {
+test("asks again if an answer doesn't mention risks", async () => {
   const { review } = reviewer('other-answer')
   const answers = [{ findings: [ODD] }, { risks: [ODD] }, verdicts({ verdict: 'real' })]
   expect(short(await review({ 'b.ts': 'pour(water, glass)' }, answers))).toEqual(['Odd check'])
 })
 
-test('names what was said, asked for and shown already, and what else the change has', async () => {
+test('includes the conversation, the commits and known problems in the prompt', async () => {
   const { review, prompts } = reviewer('prompts')
   const chat = 'Person: Refund them\nAgent: It is safe\nPerson: At once\nplease'
   const context = async () => ({ ...said, chat })
@@ -219,7 +219,7 @@ It is safe
 Return JSON only: {"risks":[{`)
 })
 
-test('reviews a long change part by part, and tells of each risk once', async () => {
+test('reviews a large change in parts, and reports each risk once', async () => {
   const names = Array.from({ length: 40 }, (_, nth) => `src/${['pay', 'mail', 'docs'][nth % 3]}/f${nth}.ts`)
   const analysis = changeOf(Object.fromEntries(names.map((path) => [path, `charge(order, '${path}')`])))
   const partOf = (title: string) => ({ title, goal: '', files: names.filter((path) => path.includes(`/${title}/`)) })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { filesIn } from './answered-files.ts'
 
-test('reads the files of an answer, whatever else it holds', () => {
+test('reads the files in an answer, whatever else it contains', () => {
   const files = [
     { path: 'a.ts', role: ' Cart ', what: 'Adds `{x}`', link: 'b.ts', quote: '' },
     { path: 'b.ts', change: 'Adds y', why: 'So', source_kind: 'commit', source_ref: 'abc', quote: 'Said "so"' },

@@ -39,7 +39,7 @@ function start(answer: unknown, files: Record<string, string> = {}) {
   return { asked, options }
 }
 
-test('explains a file, counts what names code that isn’t there, and keeps the last words after an edit', async () => {
+test('explains a file, counts points about unknown code, and keeps the last explanation after an edit', async () => {
   const answer = {
     points: [
       'Takes `credit` off',
@@ -80,7 +80,7 @@ test('explains a file, counts what names code that isn’t there, and keeps the 
   expect(asked).toHaveLength(2)
 })
 
-test('says what is different for unchanged files, and asks about none of them twice', async () => {
+test('explains the effect on unchanged files, and asks about each of them only once', async () => {
   const caller = `const KEY = '${TOKEN}'\n\n${'//\n'.repeat(9)}const order = 1\n\nreturn totalOf(order)\n`
   const callers = { 'src/handlers/placeOrder.ts': caller, 'src/a.ts': caller, 'src/b.ts': caller }
   const sentence = 'Orders with credit cost less, says `totalOf`.'
@@ -108,7 +108,7 @@ test('says what is different for unchanged files, and asks about none of them tw
   expect(asked).toHaveLength(1)
 })
 
-test('answers why lines are there, from what the diff shows of them', async () => {
+test('explains why lines are there, from what the diff shows of them', async () => {
   const text = `${'//\n'.repeat(10)}${`key('${TOKEN}')\n`}export totalOf\n`
   const { asked, options } = start(
     { text: ' Takes `credit` off, unlike `applyTax` ' },

@@ -44,7 +44,7 @@ const storyOf = ({ repo, base }: ReturnType<typeof shop>, more: Partial<StoryOpt
 
 const fileOf = (story: Story | undefined, path: string) => story!.files.find((file) => file.path === path)!
 
-test('tells what each source file is for, sends their diffs alone, and never pays twice', async () => {
+test('describes each source file, sends no other diffs, and never asks twice', async () => {
   const models = await playModels()
   useKey(models)
   models.secrets.push(TOKEN, '// New')
@@ -123,7 +123,7 @@ let calls = 0
 
 const isFor = (shape: string) => (prompt: string) => shapeIn(prompt) === shape
 
-test('asks for a few files at a time, the first 120, and tells each waiting file its place', async () => {
+test('asks about a few files at a time, 120 in total, and reports how many are ahead of each', async () => {
   expect(batches(['a', 'b', 'c', 'd', 'e'], (path) => (path === 'b' ? 13_000 : 5000), false)).toEqual([
     ['a'],
     ['b'],
@@ -142,7 +142,7 @@ test('asks for a few files at a time, the first 120, and tells each waiting file
   ])
 })
 
-test('a model on this machine is asked for one thing at a time', async () => {
+test('sends one request at a time to a local model', async () => {
   let [atOnce, most] = [0, 0]
   const complete: Complete = async (...call) => {
     most = Math.max(most, ++atOnce)
@@ -155,7 +155,7 @@ test('a model on this machine is asked for one thing at a time', async () => {
   expect(most).toBe(1)
 })
 
-test('shows what was written when a request fails or an answer is cut short', async () => {
+test('keeps what was written if a request fails or an answer is cut off', async () => {
   const cutShort = model((prompt) => {
     if (isFor('summary')(prompt)) throw new Error('No credit')
     return '{"files": [{"path": "src/f000.ts", "what": "adds `name0`"}, {"path": "src/f001.ts", "role": "Fees"}, {"path": "sr'
@@ -181,7 +181,7 @@ test('shows what was written when a request fails or an answer is cut short', as
   })
 })
 
-test('holds each line against the diff and the words of people', async () => {
+test('checks each line against the diff and the words of people', async () => {
   const context = {
     commits: '- abc1234 Charge fees for every order\nThe bank wants them\n- not a commit',
     prBody: 'Charge fees\n\nOld orders stay free of charge',
@@ -212,7 +212,7 @@ test('holds each line against the diff and the words of people', async () => {
   ])
 })
 
-test('has texts that are too long shortened, then cuts them, and asks for what a summary leaves out', async () => {
+test('asks for shorter texts, and only then cuts them', async () => {
   const long = `Adds ${'fees and '.repeat(20)}more`
   const prompts: string[] = []
   const complete = model((prompt) => {
@@ -230,7 +230,7 @@ test('has texts that are too long shortened, then cuts them, and asks for what a
   expect(prompts.filter((prompt) => prompt.includes('too long'))).toHaveLength(3)
 })
 
-test('a summary that was written without a line about any file is not kept', async () => {
+test("doesn't store a summary if there is no line about any file", async () => {
   let fails = true
   const complete = model((prompt) => {
     if (!isFor('files')(prompt)) return { summary: fails ? 'Something changes' : 'Orders have fees' }

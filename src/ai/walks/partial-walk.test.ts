@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { partialWalk } from './partial-walk.ts'
 
-test('a walkthrough can be read after each character of its answer', () => {
+test('reads a walkthrough from an answer that is cut off at any character', () => {
   const steps = [{ file: 'a.ts', hunks: ['H0'], text: 'Opens "{" and \\ [' }, { file: 'b.ts' }]
   const answer = JSON.stringify({ intro: 'Say "hi"', steps, outro: 'Done' })
   const seen = new Set<string>()

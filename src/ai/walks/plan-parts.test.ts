@@ -3,7 +3,7 @@ import { placeFiles, readParts, refreshPlan, splitLargeParts } from './plan-part
 
 const files = (count: number, folder = 'src') => Array.from({ length: count }, (_, n) => `${folder}/f${n + 10}.ts`)
 
-test('each file is in one part, wherever the model left it', () => {
+test('puts each file into one part, wherever the model listed it', () => {
   const list = ['api/orders/a.ts', 'api/orders/b.ts', 'ui/cart/c.ts', 'ui/cart/d.ts', 'readme.md']
   const answer = {
     parts: [
@@ -23,7 +23,7 @@ test('each file is in one part, wherever the model left it', () => {
   expect(readParts('no', list).map(({ title }) => title)).toEqual(['api/orders', 'ui/cart', 'Top level'])
 })
 
-test('a large part becomes several of about one size', () => {
+test('splits a large part into several of similar size', () => {
   const sizes = (count: number) =>
     splitLargeParts([{ title: 'All', goal: '', files: files(count) }]).map(
       (part) => `${part.title}: ${part.files.length}`,
@@ -33,7 +33,7 @@ test('a large part becomes several of about one size', () => {
   expect(sizes(41)).toEqual(['All, part 1: 14', 'All, part 2: 14', 'All, part 3: 13'])
 })
 
-test('a plan follows the change until a third of it is new', () => {
+test('updates a plan until more than a third of the files are new', () => {
   const all = files(40)
   const plan = (known: number) => ({
     parts: [

@@ -25,7 +25,7 @@ const shown: ShownDiffs = {
   text: 'function total() {}',
 }
 
-test('each area is in one step, and what the model passed over comes in its file’s place', () => {
+test('puts each area into one step, and adds omitted ones in the order of the files', () => {
   const answer = {
     intro: 'Calls `total` and `refund`',
     steps: [
@@ -52,7 +52,7 @@ test('each area is in one step, and what the model passed over comes in its file
   }
 })
 
-test('writes a walkthrough step by step, keeps it, and shows the last one after an edit', async () => {
+test('writes a walkthrough step by step, stores it, and returns the last one after an edit', async () => {
   const repo = scratchRepo({ a: '' })
   const prompts: string[] = []
   const finished = { file: 'src/services/OrderService.ts', text: 'Takes credit off' }
@@ -95,7 +95,7 @@ test('writes a walkthrough step by step, keeps it, and shows the last one after 
   expect([stale?.stale, steps(stale)]).toEqual([true, ['Two', 'One']])
 })
 
-test('an edit changes only what the reviewer may change', () => {
+test('applies only the edits that a user may make', () => {
   const analysis = sampleChange()
   const { path: file } = analysis.files[0]!
   const walk = {
@@ -118,7 +118,7 @@ test('an edit changes only what the reviewer may change', () => {
   }
 })
 
-test('walks through the edits of one answer, until what it needs is gone', async () => {
+test('walks through the edits of one answer, until its files are no longer stored', async () => {
   const repo = scratchRepo({ 'a.ts': 'one\ntwo\n' })
   const [before, after] = ['one\n', 'one\ntwo\n'].map((text) => keepSnapshot(Buffer.from(text)))
   const comment = {

@@ -158,7 +158,7 @@ function changeIn(worktree: string): ReviewedChange {
 
 const headers = (text: string) => text.match(/^\[C\d+\].*/gm)
 
-test('shows what lies around a change, the most telling first, as far as there is room', async () => {
+test('shows the code around a change, most relevant first, within the budget', async () => {
   const change = changeIn(scratchRepo(FILES))
   const { text, sent, callers } = await riskPack(change, 24_000)
   expect(headers(text)).toEqual([
@@ -192,7 +192,7 @@ test('shows what lies around a change, the most telling first, as far as there i
   expect((await riskPack({ ...change, code: searchCode('') }, 24_000)).text).toBe('')
 })
 
-test('shows a route that the change leaves alone, also from between changed ones', async () => {
+test('shows an unchanged route, even one between changed ones', async () => {
   const route = (path: string) => `routes.get('${path}', isOwner, (req, res) => {\n  res.json(find(req))\n})\n`
   const file = 'src/api.ts'
   const worktree = scratchRepo({
@@ -221,7 +221,7 @@ test.each([
   expect(droppedColumn(line)).toBe(name)
 })
 
-test('shows an edited function with its decorators, and of a long one what lies around the edit', () => {
+test('shows an edited function with its decorators, and a long one only around the edit', () => {
   const text = ['@one', 'def first():', '  a', '@Get()', '@Owner()', 'def second():', '  b', '  b', '  b', '']
   text.push('def third():', ...Array(70).fill('  c'))
   const edited = (line: number) =>

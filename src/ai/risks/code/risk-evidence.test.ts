@@ -21,7 +21,7 @@ ${'  step()\n'.repeat(100)}}
 
 const headers = (text: string) => text.match(/^\[E\d+\].*/gm)
 
-test('finds the code that decides a report', async () => {
+test('finds the code that proves or refutes a report', async () => {
   const code = searchCode(scratchRepo(FILES))
   const cite = [{ file: 'src/orders.ts', line: 2 }]
   const reports = [
@@ -50,7 +50,7 @@ test('finds the code that decides a report', async () => {
   expect((await evidenceFor(code, reports, { total: 100 })).text.length).toBeLessThanOrEqual(100)
 })
 
-test('searches new files too, and takes no name for an option, whatever settings git has', async () => {
+test('searches new files too, and never reads a name as an option, whatever the git settings are', async () => {
   const repo = scratchRepo({ 'test/a.test.ts': 'save(1)\n', 'b.ts': 'save(2)\n' })
   runGit(repo, 'config', 'submodule.recurse', 'true')
   writeFiles(repo, { 'c.py': 'def save(order):\n    save(3)\n', '.env.js': 'save(4)\n' })
