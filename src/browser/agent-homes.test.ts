@@ -5,7 +5,7 @@ import { createAgentHomes } from './agent-homes.ts'
 
 const HOUR_MS = 60 * 60 * 1000
 
-test('a tool works where the latest conversation from its folder went, also after a restart', () => {
+test('returns where the latest conversation from a folder works, even after a restart', () => {
   const ago = (hours: number) => Date.now() - hours * HOUR_MS
   writeJson(home('agent-homes.json'), {
     '/start': { 'codex:1': { cwd: '/one', at: ago(2) }, 'codex:2': { cwd: '/two', at: ago(1) } },

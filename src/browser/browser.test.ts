@@ -33,7 +33,7 @@ const running = () =>
     .filter(({ command }) => !command.includes('--type='))
     .map(({ pid }) => pid)
 
-test('all who start it get one browser, which the next engine takes over, and a stop ends it for good', async () => {
+test('starts one browser for parallel calls, leaves it to the next engine, and stops it for good', async () => {
   await layHeadlessShell()
   const one = makeBrowser()
   const [first, second] = await Promise.all([one.startBrowser(), one.startBrowser()])
@@ -60,7 +60,7 @@ test('all who start it get one browser, which the next engine takes over, and a 
   expect(running()).toEqual([])
 })
 
-test('one that is killed comes back with its pages, also when an earlier engine started it', async () => {
+test('restores a killed browser with its pages, even if an earlier engine started it', async () => {
   await layHeadlessShell()
   const one = makeBrowser()
   await one.startBrowser()
@@ -78,7 +78,7 @@ test('one that is killed comes back with its pages, also when an earlier engine 
   await expect.poll(() => tabOwner(tab!.id)).toEqual(owner)
 })
 
-test("one that can't start says why, and is tried as often as somebody asks", async () => {
+test("reports why the browser can't start, and tries again only on request", async () => {
   const program = await layHeadlessShell()
   const tries = join(scratchFolder(), 'tries')
   const line = '[0101/120000.123456:ERROR:content/shell.cc:7] No usable sandbox!'
@@ -92,7 +92,7 @@ test("one that can't start says why, and is tried as often as somebody asks", as
   expect(readFileSync(tries, 'utf8')).toBe('\n\n')
 })
 
-test('a browser of an earlier version is replaced once nobody uses it, with its pages and who is signed in', async () => {
+test('replaces a browser of an earlier version once it is idle, and keeps its pages and sign-ins', async () => {
   const program = await layHeadlessShell()
   const today = readFileSync(program, 'utf8')
   // Starts the browser with outdated flags.
@@ -125,7 +125,7 @@ test('a browser of an earlier version is replaced once nobody uses it, with its 
   expect(seen).toEqual([undefined, 'user=ada'])
 })
 
-test('a browser that every user of the machine can reach makes room at once, and keeps its pages', async () => {
+test('immediately replaces a browser that other users of the machine can reach, and keeps its pages', async () => {
   const program = await layHeadlessShell()
   const open = spawn(program, [`--remote-debugging-port=${port + 1}`, ...launchArguments()], { stdio: 'ignore' })
   const ended = once(open, 'exit')
@@ -138,7 +138,7 @@ test('a browser that every user of the machine can reach makes room at once, and
   await expect.poll(browserTabs).toContainEqual(expect.objectContaining({ url }))
 })
 
-test("browsers of earlier versions make room, on the agents' port and on the profile from back then", async () => {
+test("stops browsers of earlier versions on the agents' port and on the old profile", async () => {
   const program = await layHeadlessShell()
   const old = home('browser-profile')
   mkdirSync(old, { recursive: true })
@@ -161,7 +161,7 @@ test("browsers of earlier versions make room, on the agents' port and on the pro
   expect(existsSync(old)).toBe(false)
 })
 
-test('of many tabs that nobody uses, a change keeps its newest and the one being watched', async () => {
+test("keeps a change's newest tabs and the watched one when it closes unused ones", async () => {
   await layHeadlessShell()
   const path = scratchFolder()
   const browser = makeBrowser([{ id: 'change', path, branch: 'main' }])

@@ -4,7 +4,7 @@ import { BROWSER_PORT, createPorts } from './ports.ts'
 
 vi.mock('../base/programs/owners.ts', () => ({ isOthersPort: vi.fn() }))
 
-test("where another user's browser is, ours has other ports, also from then on", async () => {
+test("uses other ports if another user's browser has the default ones, and keeps them", async () => {
   const taken = new Set<number>()
   vi.mocked(isOthersPort).mockImplementation(async (port) => taken.has(port))
   const ports = createPorts()

@@ -12,12 +12,12 @@ const tabs = (...written: string[]) =>
   })
 
 test.each([
-  ['those left alone for long', tabs('a x 1', 'b x 181', 'c x 179'), ['b']],
-  ['those beyond the newest of a change', tabs('a x 11', 'b x 12', 'c x 13', 'd y 14', 'e  15'), ['c']],
-  ['none beyond the newest that was used lately', tabs('a x 1', 'b x 2', 'c x 9'), []],
-  ['none that is watched', tabs('a x 1', 'b x 500 watched', 'c x 2', 'd x 20 watched'), []],
-  ['all but the last one used, with which the browser would end', tabs('a x 300', 'b y 200', 'c  200'), ['c', 'a']],
-  ['not a single one', tabs('a x 300'), []],
+  ['tabs that were unused for long', tabs('a x 1', 'b x 181', 'c x 179'), ['b']],
+  ['tabs beyond the newest of a change', tabs('a x 11', 'b x 12', 'c x 13', 'd y 14', 'e  15'), ['c']],
+  ['no recently used tab, even beyond the newest', tabs('a x 1', 'b x 2', 'c x 9'), []],
+  ['no watched tab', tabs('a x 1', 'b x 500 watched', 'c x 2', 'd x 20 watched'), []],
+  ['all but the last used tab, since the browser would end', tabs('a x 300', 'b y 200', 'c  200'), ['c', 'a']],
+  ['no tab if it is the only one', tabs('a x 300'), []],
 ])('closes %s', (_, given, ids) => {
   expect(tabsToClose({ tabs: given, ...limits })).toEqual(ids)
 })

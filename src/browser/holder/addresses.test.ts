@@ -33,7 +33,7 @@ async function hold(): Promise<number> {
   return (addresses.server.address() as AddressInfo).port
 }
 
-test('the browser answers this user alone, and no web page', async () => {
+test('answers only this user, and no web page', async () => {
   const port = await hold()
   const ask = async (headers: Record<string, string> = {}) => {
     const asked = get({ host: '127.0.0.1', port, path: '/json/version', agent: false, headers })
@@ -57,7 +57,7 @@ test('the browser answers this user alone, and no web page', async () => {
   vi.mocked(callerUser).mockReset()
 })
 
-test('each who watches a page is told what they asked for, also after others have gone', async () => {
+test('answers each client of a page, even after others have disconnected', async () => {
   const port = await hold()
   const made = await fetch(`http://127.0.0.1:${port}/json/new?data:text/html,<title>A %26 B</title>`, { method: 'PUT' })
   const { id, webSocketDebuggerUrl: url } = (await made.json()) as { id: string; webSocketDebuggerUrl: string }

@@ -28,7 +28,7 @@ const PAGE = `<!doctype html><style>* { margin: 0; padding: 0; font: 20px/20px m
   <textarea style="top: 1200px; width: 300px">A draft</textarea>
   <iframe style="top: 1300px; left: 500px; border: 0" srcdoc="<button>Inside</button>"></iframe>`
 
-test('tells what lies under a point, never what was typed, and finds it again', async () => {
+test('describes the element at a point without user input, and finds it again', async () => {
   const watched = await watch(`data:text/html,${encodeURIComponent(PAGE)}`)
   const run = (expression: string) => watched.call('Runtime.evaluate', { expression })
   const tagAt = async (x: number, y: number) => {
@@ -79,7 +79,7 @@ test('tells what lies under a point, never what was typed, and finds it again', 
   expect(at.item!.node).not.toBe(anchors.item.node)
 })
 
-test('names the component that drew an element, and its line also after it has moved', async () => {
+test('finds the component of an element, and its line even after it has moved', async () => {
   const folder = scratchFolder()
   const written = `export const Greeting = () => (
     <button>Hello</button>
@@ -126,7 +126,7 @@ test.each([
   [2, 2],
   [1, undefined],
   [24, undefined],
-])('of a build that says that an element stands in line %d, line %s is believed', async (lineNumber, line) => {
+])('checks in the source whether an element is in line %d, and returns %s', async (lineNumber, line) => {
   const source = { fileName: '/src/basket.jsx', lineNumber }
   const html = `<button>Buy</button><script>
     document.querySelector('button').__reactFiber$1 = { type: function Basket() {}, _debugSource: ${JSON.stringify(source)} }

@@ -18,6 +18,6 @@ test.each([
   ],
   ['at a (<anonymous>)\nat ftp://a:1:2\nhttp://a:1:2 b', []],
   [undefined, []],
-])('finds the calls of the app in %s', (stack, frames) => {
+])("finds the app's stack frames in %s", (stack, frames) => {
   expect(appFrames(stack)).toEqual(frames)
 })

@@ -17,16 +17,16 @@ test.each([
   [{ mappings, sources, sourceRoot: 'https://cdn' }, 1, 1, { file: 'src/app.tsx', line: 3 }],
   [{ mappings: 'AAAA!AAAA,', sources }, 1, 1, { file: 'src/app.tsx', line: 1 }],
   [{ mappings, sources: 'none' }, 1, 1, undefined],
-])('%j has for line %i, column %i: %j', (raw, line, column, place) => {
+])('%j maps line %i, column %i to %j', (raw, line, column, place) => {
   const map = parseMap({ sourceRoot: undefined, ...raw })
   expect(map && lookupSource(map, line, column)).toEqual(place)
 })
 
-test('a map of maps is none', () => {
+test("doesn't support maps that consist of other maps", () => {
   expect(parseMap({ sources: [], sourceRoot: '', mappings: undefined })).toBeUndefined()
 })
 
-test('finds each place of a long line, and of the one after it', () => {
+test('finds all places in long lines', () => {
   const map = parseMap({ sources, sourceRoot: '', mappings: `${'CACA,'.repeat(5000)};${'CACA,'.repeat(5000)}` })!
   const lineAt = (line: number, column: number) => lookupSource(map, line, column)?.line
   const columns = [1, 2, 3, 400, 401, 402, 4999, 5000, 9000]

@@ -33,7 +33,7 @@ async function startProxy(browserPort: number): Promise<BrowserProxy & { port: n
   return { ...proxy, port }
 }
 
-test('answers lead back through us, and a web page that has its own name lead here learns nothing', async () => {
+test('rewrites addresses in answers, and rejects web pages that reach it through their own host name', async () => {
   const shell = await startHeadlessShell()
   const { port } = await startProxy(shell.port)
   const ask = async (host: string, path = '/json/version', headers = {}) => {
@@ -66,7 +66,7 @@ test('answers lead back through us, and a web page that has its own name lead he
   expect(await ask('localhost', path, { ...upgrade, origin: 'http://shop.example' })).toMatchObject({ status: 403 })
 })
 
-test('a connection is passed on as it came, but for compression, and is counted while it is open', async () => {
+test('passes a connection on unchanged, except for compression, and counts it while it is open', async () => {
   const browser = createServer().listen(0, '127.0.0.1')
   await once(browser, 'listening')
   onTestFinished(() => void browser.close())
@@ -104,6 +104,6 @@ test.each([
   ['192.168.1.2:80', '127.0.0.1:9334'],
   ['localhost.shop.example:9333', 'localhost.shop.example:9333'],
   ['127.0.0.1.nip.io', '127.0.0.1.nip.io'],
-])('the browser sees a request to %s as one to %s', (host, seen) => {
+])('replaces the host %s with %s for the browser', (host, seen) => {
   expect(hostFor(host, { browserPort: 9334 })).toBe(seen)
 })

@@ -59,7 +59,7 @@ function connect(folder: string | undefined, owners = new Map<string, TabOwner>(
   }
 }
 
-test('a tab is the agent’s who opened or navigated it, or from whose tab it opened', () => {
+test('assigns a tab to the agent that opened or navigated it, or whose tab opened it', () => {
   const known = { dir: '/other', pinned: false }
   const here = { dir: '/agent', pinned: true }
   const { owners, touched, acted, fromAgent, fromBrowser, attached } = connect(
@@ -100,7 +100,7 @@ test('a tab is the agent’s who opened or navigated it, or from whose tab it op
   expect(acted).toEqual(['navigated'])
 })
 
-test("an agent hears of its own change's tabs alone, and no other tab waits for it", () => {
+test('shows an agent only the tabs of its own change, and lets no other tab wait for it', () => {
   const { owners, ownersChanged, fromAgent, fromBrowser, attached, told } = connect(
     '/agent',
     new Map([
@@ -149,7 +149,7 @@ test("an agent hears of its own change's tabs alone, and no other tab waits for 
   expect(told().agent).toEqual(['detachedFromTarget 1'])
 })
 
-test('an agent whose folder is unknown has the tabs that it opens', () => {
+test('shows an agent in an unknown folder only the tabs that it opens', () => {
   const { fromAgent, fromBrowser, attached, told } = connect(undefined)
   attached('1', 'another')
   fromAgent({ id: 1, method: 'Target.createTarget' })

@@ -47,7 +47,7 @@ const STREAM = Buffer.concat([
 
 const PIECES = [77, 1000, 65_536, STREAM.length]
 
-test.each(PIECES)('reads whole texts out of pieces of %d bytes, but for large ones, and passes all on', (size) => {
+test.each(PIECES)('reads all texts except large ones from chunks of %d bytes, and passes everything on', (size) => {
   const texts: string[] = []
   const passed: Buffer[] = []
   const reader = new WsReader(
@@ -60,7 +60,7 @@ test.each(PIECES)('reads whole texts out of pieces of %d bytes, but for large on
   expect(Buffer.concat(passed).equals(STREAM)).toBe(true)
 })
 
-test.each(PIECES)('holds texts back, and puts ours between others, in pieces of %d bytes', (size) => {
+test.each(PIECES)('withholds messages, and inserts others between them, in chunks of %d bytes', (size) => {
   const passed: string[] = []
   const listener = new WsReader((text) => passed.push(text), true)
   const reader = new WsReader(
@@ -80,7 +80,7 @@ test.each(PIECES)('holds texts back, and puts ours between others, in pieces of 
   expect(passed).toHaveLength(others.length + Math.ceil(STREAM.length / size))
 })
 
-test('what is no answer to an upgrade is passed on as it is', () => {
+test('passes a refused upgrade on unchanged', () => {
   let passed = ''
   const reader = new WsReader(
     () => {},

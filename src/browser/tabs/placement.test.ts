@@ -10,14 +10,18 @@ const guessed = (dir: string) => ({ dir, pinned: false })
 const pinned = (dir: string) => ({ dir, pinned: true })
 
 test.each([
-  ['is nobody’s when nothing tells whose it is', {}, undefined],
-  ['is on the change whose agent opened it', { owner: guessed('/code/shop') }, 'shop'],
-  ['is on the innermost of nested worktrees', { owner: guessed('/code/shop/worktrees/a/ui') }, 'inner'],
-  ['is on the change that serves its page', { owner: guessed('/code/shop'), devDir: '/code/shop-b/ui' }, 'other'],
-  ['is with its agent when no change serves its page', { owner: guessed('/code/shop'), devDir: '/code' }, 'shop'],
-  ['stays where it was put', { owner: pinned('/code/shop'), devDir: '/code/shop-b' }, 'shop'],
+  ['belongs to no change if nothing is known about it', {}, undefined],
+  ['belongs to the change whose agent opened it', { owner: guessed('/code/shop') }, 'shop'],
+  ['belongs to the innermost of nested worktrees', { owner: guessed('/code/shop/worktrees/a/ui') }, 'inner'],
+  ['belongs to the change that serves its page', { owner: guessed('/code/shop'), devDir: '/code/shop-b/ui' }, 'other'],
   [
-    'stays where it was put, also when no change is there',
+    'belongs to its agent’s change if no other one serves its page',
+    { owner: guessed('/code/shop'), devDir: '/code' },
+    'shop',
+  ],
+  ['stays where the user put it', { owner: pinned('/code/shop'), devDir: '/code/shop-b' }, 'shop'],
+  [
+    'stays where the user put it, even if no change is there',
     { owner: pinned('/code'), devDir: '/code/shop-b' },
     undefined,
   ],
@@ -25,7 +29,7 @@ test.each([
   expect(changeOf(known, changes)?.id).toBe(id)
 })
 
-test('a page that comes from elsewhere belongs to the one that opened it', async () => {
+test('assigns a page from another server to the change of the page that opened it', async () => {
   const tab = (id: string, opener?: string) => ({ id, url: 'https://shop.invalid/', title: '', ws: '', opener })
   const { tabsOf } = createPlacement({
     changes: () => changes,

@@ -28,7 +28,7 @@ function watch(capture = async (): Promise<string | undefined> => btoa('sharp'))
   return { frames, take, after }
 }
 
-test('holds back the sizes and repeats that screenshots cause', async () => {
+test('ignores the sizes and repeated frames that screenshots cause', async () => {
   const { frames, take, after } = watch()
   frames.isSharp = false
   take('a', { w: 801.4 })
@@ -46,7 +46,7 @@ test('holds back the sizes and repeats that screenshots cause', async () => {
   expect(await after(0)).toEqual(['wide page on a phone 1000x1200'])
 })
 
-test('shows a page sharp once it stands still, and later when it blinks', async () => {
+test('shows a sharp picture of a still page, and waits longer if the page blinks', async () => {
   const { take, after } = watch()
   take('a')
   expect(await after(349)).toEqual(['a'])
@@ -63,7 +63,7 @@ test('shows a page sharp once it stands still, and later when it blinks', async 
   expect(await after(350)).toEqual(['typed', 'sharp'])
 })
 
-test('never shows a sharp picture of what has changed since', async () => {
+test('never shows a sharp picture that is outdated', async () => {
   const pictures: ((png: string) => void)[] = []
   const { take, after } = watch(() => new Promise((resolve) => pictures.push((png) => resolve(btoa(png)))))
   take('old')

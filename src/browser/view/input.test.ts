@@ -55,6 +55,6 @@ test.each<[object, [string, object][]]>([
     [[KEY, { type: 'keyUp', ...key }]],
   ],
   [{ type: 'other' }, []],
-])('%j is sent as %j', (input, commands) => {
+])('converts %j to %j', (input, commands) => {
   expect(inputCommands(input as Record<string, unknown>)).toEqual(commands)
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { nextLevel } from './load-level.ts'
 
-test('rises at once with the load, and falls a step after each calm half minute', () => {
+test('raises the level at once with the load, and lowers it by one after each calm half minute', () => {
   const loads: [load: number, seconds: number, level: number][] = [
     [1.5, 0, 0],
     [1.6, 5, 1],

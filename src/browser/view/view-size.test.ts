@@ -23,6 +23,6 @@ test.each([
     { w: 412, h: 915, dpr: '2.625', device: 'android' },
     { w: 412, h: 915, dpr: 2.75, device: 'android' },
   ],
-])('%j is shown as %j', (asked, size) => {
+])('converts %j to %j', (asked, size) => {
   expect(viewSize(asked)).toEqual(size)
 })

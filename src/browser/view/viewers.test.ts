@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream'
 import { expect, test } from 'vitest'
 import { Viewers } from './viewers.ts'
 
-test('who reads slowly skips pictures, but gets the latest, and holds up nobody', async () => {
+test("skips pictures for a slow viewer, but sends the latest one, and doesn't delay others", async () => {
   const viewers = new Viewers()
   const [slow, fast] = [new PassThrough({ highWaterMark: 1 }), new PassThrough()]
   for (const viewer of [slow, fast]) viewers.add(viewer)

@@ -31,7 +31,7 @@ async function serve(html: string) {
   return { url: `http://127.0.0.1:${await listen(server)}/`, visitors }
 }
 
-test("reads a page's document out of its scripts' reach, also after it went elsewhere and back", async () => {
+test("reads a page's document isolated from its scripts, even after going to another page and back", async () => {
   const { watched, onClosed, evaluate } = await watch(await startHeadlessShell(), page('one'))
   const title = () => evaluate('document.title')
   await expect.poll(title).toBe('one')
@@ -53,7 +53,7 @@ test("reads a page's document out of its scripts' reach, also after it went else
   await expect.poll(() => onClosed.mock.calls).toHaveLength(1)
 })
 
-test('a page keeps its size but for a reviewer who uses it, or sees it as a phone, for which it is served again', async () => {
+test('resizes a page only while the user controls it or selects a device, and reloads it for a new device', async () => {
   const { url, visitors } = await serve('<meta name="viewport" content="width=device-width"><title>Shop</title>')
   const { watched, onSizeLeft, evaluate } = await watch(await startHeadlessShell(), url)
   const size = () => evaluate('[innerWidth, innerHeight, devicePixelRatio, navigator.maxTouchPoints].join()')
@@ -80,7 +80,7 @@ test('a page keeps its size but for a reviewer who uses it, or sees it as a phon
   ])
 })
 
-test('tells why there is no page to see, and keeps its address', async () => {
+test('reports why there is no page, and keeps its address', async () => {
   const server = createServer((_, response) => response.end('Shop'))
   const url = `http://127.0.0.1:${await listen(server)}/?a#b`
   const { watched } = await watch(await startHeadlessShell(), url)
@@ -96,7 +96,7 @@ test('tells why there is no page to see, and keeps its address', async () => {
   await expect.poll(() => watched.state).toMatchObject({ url: page('alive'), trouble: undefined })
 })
 
-test("answers what a page asks, unless it may be an agent's to answer", async () => {
+test("answers a page's dialog, unless an agent may have to answer it", async () => {
   const shell = await startHeadlessShell()
   const asking = '<button onclick="document.title = confirm()" style="position: fixed; inset: 0">Delete</button>'
   const { url, visitors } = await serve(asking)
@@ -151,7 +151,7 @@ test("answers what a page asks, unless it may be an agent's to answer", async ()
   agent.close()
 })
 
-test('copies what is selected on the page or in its focused field, but no password', async () => {
+test('copies the selected text of the page or of its focused field, but no password', async () => {
   const html =
     '<p>Some text<input value="in a field"><input type="email" value="a@b"><input type="password" value="pw">'
   const { watched, evaluate } = await watch(await startHeadlessShell(), `data:text/html,${html}`)
