@@ -13,7 +13,7 @@ import { closePopovers, popoverOpen } from './pane/popovers.ts'
 import { agentTabShown } from './pane/tab-row.ts'
 import { cancelComposer, composerShown } from './talk/sending/composer.ts'
 
-/** What Escape closes in map, pane and diff. */
+/** Everything in the map, the pane and the diff that Escape closes. */
 export const closing = {
   why: { isOpen: () => lastWhyCard() !== undefined, close: () => closeWhyCard(lastWhyCard()!) },
   lines: { isOpen: () => reviewState.lineSel !== null, close: clearLineSelection },

@@ -8,7 +8,7 @@ import { startPane } from './pane/start.ts'
 import { startTalk } from './talk/start.ts'
 import { type Upstairs, upstairs } from './upstairs.ts'
 
-/** Puts map, pane and diff in place. Draws nothing. */
+/** Starts the map, the pane and the diff, without drawing anything yet. */
 export function startReview(rooms: Upstairs): void {
   Object.assign(upstairs, rooms)
   startMap()

@@ -2,14 +2,17 @@ import type { Comment, CommentTurn } from '../../common/records/comments.ts'
 import type { MapNode } from '../../common/records/map.ts'
 import type { Html } from '../kit/markup/html.ts'
 
-/** What map, pane and diff need of the rooms above them, which draw into them what helps to read a change. */
+/**
+ * Functions that this folder needs from higher layers. Most of them show reading aids in the map, the pane and the
+ * diff.
+ */
 export interface Upstairs {
-  /** Brings the pane into sight where it is hidden. */
+  /** Shows the pane if it is hidden. */
   showPane(): void
-  /** Has the page show a change's comments as they are now. */
+  /** Reloads a change's comments, and redraws everything that shows them. */
   refreshComments(changeId: string): Promise<void>
   openSetup(step: 'agents'): void
-  /** Offers who could write AI texts. */
+  /** Offers ways to turn on AI texts. */
   openAiSheet(): void
   /** The Code tab of an unchanged file. */
   renderImpactDetail(node: MapNode): Html
@@ -18,34 +21,34 @@ export interface Upstairs {
   renderMustRisks(): Html
   renderWorthChecking(): Html
   renderNotAProblem(): Html
-  /** By the new line that each stands above; 0 is above the hunk. */
+  /** By the new number of the line that each card is above. 0 is above the hunk. */
   riskCardsForFile(path: string, hunk: number, hunks: number, lines: readonly number[]): ReadonlyMap<number, Html>
 
   // Walkthroughs
   openWalkthrough(): Promise<void>
   leaveWalkthrough(): void
   goToStep(step: number): void
-  /** The walkthrough's tile in the overview, and its tab's name. */
+  /** The walkthrough's tile in the overview, and the name of its tab. */
   renderWalkTile(): Html
   walkthroughTabTitle(): Html
   renderWalkHeader(): Html
-  /** Intro, end and overview of the parts. */
+  /** The intro, the end and the overview of the parts. */
   renderWalkHero(): Html
   renderCommentWalkStep(): Html
-  /** The mark of a step that begins at a hunk, and of one that the reviewer added at a line. */
+  /** Marks a step that starts at a hunk, and one that the user added at a line. */
   stepMarkHtml(path: string, hunk: number): Html
   userStepMarkHtml(path: string, line: number): Html
   commentWalkLinkHtml(comment: Comment, turn: CommentTurn): Html
-  /** Fits the routes of steps that were drawn in an element to its width. */
+  /** Fits the routes of walkthrough steps in an element to its width. */
   fitRoutes(el: Element): void
 
-  // Live browser
-  /** A tab of the change's agents changed a moment ago. */
+  // The agents' browser
+  /** Whether an agent of the change has just used one of its tabs. */
   agentBrowsing(): boolean
   refreshBrowser(): Promise<void>
-  /** The notes that are being placed on a page. While it is on, the pane shows them. */
+  /** The notes that the user is placing on a page. While it is on, the pane shows them. */
   noteTray: { on(): boolean; trayTitle(): string; count(): number; trayHtml(): Html }
 }
 
-/** `startReview` puts them in place. */
+/** Filled in by `startReview`. */
 export const upstairs = {} as Upstairs

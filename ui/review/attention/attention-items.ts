@@ -2,28 +2,30 @@ import type { Comment } from '../../../common/records/comments.ts'
 import type { FileNode } from '../../../common/records/map.ts'
 import type { Issue } from '../issues/issue.ts'
 
-/** A place that asks for the reviewer: an issue, an answer not yet seen, or else an open comment. */
+/**
+ * A place that needs the user's attention: an issue, an unread answer, an open comment, a question or a broken file.
+ */
 export interface AttentionItem {
-  /** A question of an agent has its own name here, since it may be about no file. */
+  /** A path. Questions have `question ID` instead, since they may not be about a file. */
   file: string
-  /** 0 for the file as a whole. */
+  /** 0 for the whole file. */
   line: number
   /** The issue's key. */
   issue?: string
   answer?: true
-  /** The id of the question. */
+  /** The question's id. */
   question?: string
 }
 
 export type AttentionKind = 'issue' | 'answer' | 'comment'
 
-/** Where something stands in the change: its file's place in the review order, then its line. */
+/** A position in review order: the index of the file, then the line. */
 export interface Position {
   file: number
   line: number
 }
 
-/** What can't wait: the agents' questions, then the unchanged files that the change breaks, the worst first. */
+/** The most urgent items: questions of agents, then unchanged files that the change breaks, the worst first. */
 export interface Needs {
   questions: readonly Comment[]
   breaks: readonly FileNode[]
@@ -36,7 +38,7 @@ export function needItems({ questions, breaks }: Needs): AttentionItem[] {
   ]
 }
 
-/** All such places, file by file in review order. */
+/** Returns all issues, unread answers and open comments in review order. */
 export function attentionItems(
   order: readonly string[],
   issuesOf: (file: string) => readonly Issue[],
@@ -61,7 +63,7 @@ export function kindOf(item: AttentionItem): AttentionKind {
   return item.answer ? 'answer' : 'comment'
 }
 
-/** The first item beyond a position, forward (1) or backward (-1). */
+/** Returns the next item after (1) or before (-1) a position. */
 export function nextItem(
   items: readonly AttentionItem[],
   order: readonly string[],

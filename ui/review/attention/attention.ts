@@ -36,7 +36,6 @@ const orders = perAnalysis((analysis) =>
   ),
 )
 
-/** The open change's files in review order. */
 export function reviewFileOrder(): readonly string[] {
   const { analysis, openId } = pageState
   const { story } = aidsState
@@ -44,7 +43,7 @@ export function reviewFileOrder(): readonly string[] {
   return analysis ? orders(analysis)(isTold ? story : mapLayout.layoutPositions) : []
 }
 
-/** What the open change needs the reviewer for before all else. */
+/** Returns the most urgent items of the open change. */
 export function needsYou(): Needs {
   const breaks = (pageState.analysis?.nodes ?? [])
     .filter((node): node is FileNode => node.type === 'file' && node.impact?.kind === 'breaks')
@@ -52,10 +51,10 @@ export function needsYou(): Needs {
   return { questions: pageState.comments.filter(needsAnswer), breaks }
 }
 
-/** The item gone to last, and where the reviewer was then: a comment on a whole file doesn't move the cursor. */
+/** The item opened last, and where the cursor was then. An item without a line doesn't move the cursor. */
 let last: { item: AttentionItem; place: string } | undefined
 
-/** Goes to the next (1) or previous (-1) place that asks for the reviewer, or to one of a kind. */
+/** Opens the next (1) or previous (-1) item that needs attention, optionally of one kind. */
 export function gotoAttention(step: 1 | -1, kind?: AttentionKind): void {
   const files = reviewFileOrder()
   const all = attentionItems(files, fileIssues, pageState.comments)
@@ -77,13 +76,12 @@ export function gotoAttention(step: 1 | -1, kind?: AttentionKind): void {
   last = { item, place: placeNow() }
 }
 
-/** Where the reviewer is. */
 function position(order: readonly string[]): Position {
   if (last?.place === placeNow()) return { file: order.indexOf(last.item.file), line: last.item.line }
   const path = currentFile()
   if (path === undefined) return { file: 0, line: -1 }
   const cursor = diffState.diffCursors.get(path)
-  // An unchanged file has no lines to go to.
+  // Start after line 0 in an unchanged file: its own item is there, and is already open.
   const line = changedFileOf(selectedNode()!) ? -1 : 0
   return { file: order.indexOf(path), line: cursor?.startsWith('l:') ? Number(cursor.slice(2)) : line }
 }

@@ -4,14 +4,14 @@ import { GENERATED } from '../../kit/pieces/vocabulary.ts'
 
 const TEST_PATH = /\.(test|spec)\.[cm]?[jt]sx?$|(^|\/)(__tests__|e2e|tests?)\//
 
-/** Whether a file is read last, with the tests. The label "Test" has a narrower rule. */
+/** Whether a file is sorted last, with the tests. The "Test" label has a narrower rule. */
 export function isTestForOrder(path: string, layer: Layer): boolean {
   return layer === 'test' || TEST_PATH.test(path)
 }
 
 /**
- * The changed files in the order in which they read best: as the story tells them or else as the map shows them, then
- * the others, what only wires things up, and the tests. `positions` are those of the last map.
+ * Returns the changed files in reading order: as in the story or else on the map, then other files, plumbing and tests.
+ * Generated files are left out. `positions` are those of the map's nodes, by id.
  */
 export function reviewOrder(
   { files, nodes, storyline }: Pick<Analysis, 'files' | 'nodes' | 'storyline'>,

@@ -43,7 +43,7 @@ afterEach(() => {
   tourState.tour = null
 })
 
-/** The diff's rows by their keys, and what stands among them in square brackets. */
+/** Returns the keys of the diff's rows, with the cards between them in square brackets. */
 function told(since?: typeof hunks): string {
   const pieces = renderFileDiff(FILE, since).text.matchAll(/data-ck="(?<key>[^"]*)"|<u>(?<card>[^<]*)/g)
   return [...pieces].map(({ groups }) => groups!.key ?? `[${groups!.card}]`).join(' ')

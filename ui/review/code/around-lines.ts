@@ -16,8 +16,8 @@ import { renderComposer } from '../talk/sending/composer.ts'
 import { upstairs } from '../upstairs.ts'
 
 /**
- * Issues, conversations, explanations and the composer at their lines, and what can be done with selected ones under
- * the last of them.
+ * Returns the cards below the lines of a file: issues, comments, explanations and the composer. `chipLine` is the line
+ * with the actions for a selection.
  */
 export function cardsAtLines(
   path: string,
@@ -44,7 +44,7 @@ export function cardsAtLines(
   return { below, severities: new Map([...issues].map(([line, [first]]) => [line, first!.sev])) }
 }
 
-/** The lines that somebody has written about, is writing about or has had explained. */
+/** Returns the lines with a comment, an explanation or the composer. */
 export function linesWithCards(path: string): ReadonlySet<number | undefined> {
   const { comments, target } = pageState
   const places = [...comments.map((comment) => comment.target), ...(target ? [target] : [])]
@@ -52,10 +52,7 @@ export function linesWithCards(path: string): ReadonlySet<number | undefined> {
   return new Set([...own, ...whyCardsHtml(path).keys()])
 }
 
-/**
- * What stands above all lines: what is about the file as a whole, or about code that isn't there any more. `isShown`
- * tells which lines the diff has.
- */
+/** Returns the cards above a diff: those about the whole file, and those whose line is gone or isn't in the diff. */
 export function cardsOnTop(
   path: string,
   { loose, outdated }: PlacedComments,
@@ -76,7 +73,7 @@ export function cardsOnTop(
   return groups.length > 0 ? html`<div class="dtop">${groups}</div>` : html``
 }
 
-/** What the open walkthrough and the risks add to a file's own hunks. */
+/** Risks, and marks of the open walkthrough, in a file's diff. */
 export type Guides = Pick<DiffLook, 'above' | 'hunkTops' | 'classOf'>
 
 export function guidesAtLines(path: string, hunks: readonly DiffHunk[]): Guides {

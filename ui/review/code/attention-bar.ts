@@ -5,7 +5,7 @@ import { plural } from '../../kit/pieces/text.ts'
 import { fileIssues } from '../issues/collect.ts'
 import { unseenCountText } from '../talk/cards/summary.ts'
 
-/** What waits for the reviewer in a file, and steps to the places; nothing when all is quiet. */
+/** Shows how many issues and comments a file has, with buttons to step through them. Empty without any. */
 export function renderAttentionBar(path: string): Html {
   const comments = pageState.comments.filter((comment) => comment.target.file === path)
   const news = comments.some((comment) => comment.unseen) && unseenCountText(comments)

@@ -3,7 +3,6 @@ import { goToDefinition } from '../detail/peek.ts'
 import { setDiffCursor } from '../diff/cursor.ts'
 import { clearLineSelection, composeOnSelection, selectLines } from '../lines/selection.ts'
 
-/** A click on a line of a diff: on a name, its number, the button to comment on it, or anywhere else. */
 export function diffLineClick(row: HTMLElement, { target, ctrlKey, metaKey, shiftKey }: MouseEvent): void {
   const clicked = target as Element
   if (ctrlKey || metaKey) {

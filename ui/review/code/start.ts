@@ -8,7 +8,6 @@ import { currentFile } from '../model/selection.ts'
 import { diffState } from '../model/state.ts'
 import { diffLineClick } from './clicks.ts'
 
-/** Puts in place what is done with lines of a file. */
 export function startCode(): void {
   followLines(followDiff)
   on('click', '#pane .ln[data-file]', (row, event) => diffLineClick(row, event as MouseEvent))

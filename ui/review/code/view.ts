@@ -25,32 +25,31 @@ import { upstairs } from '../upstairs.ts'
 import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines, linesWithCards } from './around-lines.ts'
 import { renderAttentionBar } from './attention-bar.ts'
 
-/** A file's diff, ready to be drawn. */
 interface FileDiff {
   path: string
   analysis: Analysis
-  /** The lines of the file that it was drawn with. */
+  /** All lines of the file. Undefined until they are loaded. */
   source?: readonly string[]
   language: Language
   top: Html
   body: DiffBody
   classes: string
-  /** Where the cursor is until it is moved. */
+  /** The key of the row with the cursor, until the user moves it. */
   start?: string
 }
 
 const CUT = 'Too many changed lines to show them all · these are the first ones'
 
-/** What the last Code tab showed. Most of it stays in the next one. */
+/** The last diff of the Code tab. The next one reuses its unchanged rows. */
 let shown: FileDiff | undefined
 
-/** What stood above its diff, and where the person was in it when that or the diff changed. */
+/** The markup above that diff. When it or the diff changes, `place` is the visible row that has to stay in place. */
 let head = ''
 let place: (NonNullable<ReturnType<typeof placeInSight>> & { key: string }) | undefined
 
 /**
- * The Code tab of the selected node. Its diff is an empty element, since a large one takes long to compare as text:
- * `drawDiff` fills it. `stays` says that the same tab is on screen: then it keeps its place, whatever has changed.
+ * Renders the Code tab of the selected node. `drawDiff` fills in the diff's rows, because comparing a large diff as
+ * text is slow. `stays` means that the same tab is already on screen, so it keeps its scroll position.
  */
 export function renderCodeTab(stays: boolean): Html {
   if (nodeDetailState.peek.length > 0) return renderPeek()
@@ -84,7 +83,7 @@ export function renderCodeTab(stays: boolean): Html {
   return html`${above}${diffHtml(diff)}`
 }
 
-/** The key that a line of the last drawing has by now. */
+/** Returns the current row key of a line in the last diff. */
 function keyNow(line: DiffLine, { path, analysis }: FileDiff): string {
   const { newNo } = line
   return newNo ? `l:${movesSince(analysis, pageState.analysis!).follow(path, newNo)}` : rowKey(line)
@@ -96,7 +95,7 @@ function hasSameRows({ rows }: DiffBody, { rows: next }: DiffBody): boolean {
   return rows.length === next.length && rows.every(isSame)
 }
 
-/** Brings the rows of the pane's diff up to date. Call it after each drawing of the pane. */
+/** Updates the rows of the diff. Call this after each redraw of the pane. */
 export function drawDiff(): void {
   const diff = currentDiff()
   if (!diff || !shown || diff.dataset.diff !== shown.path) return
@@ -106,7 +105,7 @@ export function drawDiff(): void {
   place = undefined
 }
 
-/** A file's whole diff as markup; with hunks, those in place of the file's own. */
+/** `since` replaces the file's own hunks. */
 export function renderFileDiff(path: string, since?: readonly DiffHunk[]): Html {
   const diff = fileDiff(path, since)
   if (typeof diff === 'string') return noticeHtml(diff)
@@ -115,7 +114,7 @@ export function renderFileDiff(path: string, since?: readonly DiffHunk[]): Html 
 
 const commentsOn = (path: string) => pageState.comments.filter((comment) => comment.target.file === path)
 
-/** What stands above the text of a file without lines: there all of it is about the file as a whole. */
+/** Returns all cards of a file that is shown without a diff. */
 function cardsOfFile(path: string): Html {
   return cardsOnTop(path, { under: new Map(), outdated: [], loose: commentsOn(path) }, () => false)
 }
@@ -129,7 +128,7 @@ function diffHtml({ path, language, top, body, classes }: FileDiff, rows?: reado
   return html`${top}<div class="diff${classes}" tabindex="0" role="group" aria-label="Diff of ${name}" data-diff="${path}">${bodyHtml(body, language, rows)}</div>`
 }
 
-/** A sentence for a file without anything to draw. */
+/** Returns a message for the user if there are no lines to show. */
 function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<FileDiff>): FileDiff | string {
   const { analysis } = pageState
   const known = analysis && filesByPath(analysis).get(path)
@@ -143,7 +142,7 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   }
   const language = highlightLanguage(path)
   const loaded = fileLines(path)
-  // A new analysis shows the lines of the last one until it has its own.
+  // Use the previous lines until the new ones are loaded.
   const source = loaded ?? last?.source
   const opened = diffState.shownLines.get(path) ?? new Set()
   const expandable = !exportedPage && !since && status !== 'deleted' && status !== 'added'

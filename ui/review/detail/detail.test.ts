@@ -13,7 +13,7 @@ const linesOf = (path: string, count = 300) =>
     at ? `const at = other(${at + 1}) // ${path}` : "import { other } from './other'",
   )
 
-/** The page with a file of the change open, and definitions that are elsewhere. */
+/** Opens the page at a changed file. Definitions are in other files. */
 async function openService(answers: Record<string, unknown> = {}) {
   const definition = (url: URL) => {
     const name = url.searchParams.get('name') ?? url.searchParams.get('module')
@@ -112,7 +112,7 @@ test('a new analysis has an open file read again, which stays on screen until th
 
 const ORDERS = 'src/repositories/orderRepository.ts'
 
-/** The sample with the migration that shapes its table, and an unchanged service that writes another. */
+/** The sample change, with the migration of its table and an unchanged service that writes to another table. */
 function changeWithTables(): Analysis {
   const change = sampleChange()
   const migration = change.files[0]!
@@ -154,7 +154,7 @@ test('a table tells who touches it and what shapes it', async () => {
   await open('sink:group:stock')
   await page.getByText('Through existing services').waitFor()
   expect((await rows.innerText()).split('\n')).toEqual(['shelves', 'UPDATE', 'services.stock.take()', 'stock.ts:12'])
-  // The change has no diff of it: the file itself is shown.
+  // The file is unchanged, so the page shows its source instead of a diff.
   await rows.click()
   await expect.poll(() => page.locator('.peek .target .no').innerText()).toBe('12')
 

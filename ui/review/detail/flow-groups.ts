@@ -15,40 +15,37 @@ import { nodeGlyph } from '../parts/routes.ts'
 import { joinIds } from '../parts/values.ts'
 import type { FlowSteps } from './flow-steps.ts'
 
-/** What the person unfolded. */
 export const flowFolds = {
   /** Services without effects. */
   quiet: false,
   reads: false,
-  /** The other entry points that lead here. */
+  /** Other entry points that lead here. */
   from: false,
 }
 
-/** What became of a node; nothing for an unchanged one. */
 export function statusWord({ status }: MapNode): string {
   if (status === 'context') return ''
   if (status === 'added') return 'new'
   return status === 'deleted' ? 'removed' : 'changed'
 }
 
-/** A file goes by its short path. */
 export function nodeName(node: MapNode): string {
   return node.type === 'file' ? shortPath(node.file) : node.label
 }
 
-/** What one comes to from a node, and what the change does there. */
+/** Everything downstream of a node, and the tables that the change writes there. */
 interface Flow {
   start: MapNode
   steps: FlowSteps
   ways: ReadonlyMap<string, readonly string[]>
   reached: readonly MapNode[]
   tables: readonly SinkNode[]
-  /** The tables that are written, with the node that stands for each. */
+  /** Written tables, each with its node. Several tables may share a node. */
   writes: readonly { write: TableWrite; node: SinkNode }[]
   written: ReadonlySet<string>
 }
 
-/** What lies downstream of a node, by what it is; and all of it in a line. */
+/** Renders everything downstream of a node: a summary in one line, and a section for each kind of node. */
 export function flowGroups(analysis: Analysis, start: MapNode, steps: FlowSteps, ways: Flow['ways']) {
   const flow = readFlow(analysis, start, steps, ways)
   return { summary: summaryHtml(flow), sections: sectionsHtml(flow) }
@@ -71,7 +68,7 @@ function isTableNode(node: MapNode): node is SinkNode {
 
 const tableNames = (tables: readonly SinkNode[]) => unique(tables.flatMap((node) => node.tables ?? node.label))
 
-/** How much a node has below it, the most important count first. */
+/** Counts the effects downstream of a node. `effects` includes writes and reads. */
 function countBelow({ steps, written }: Flow, node: MapNode) {
   const effects = steps.effectsBelow(node.id)
   const writes = effects.filter(({ id }) => written.has(id)).length
@@ -171,7 +168,7 @@ function chainChip({ label }: MapNode, way: readonly string[]): Html {
   return html`<button class="tchip" data-chain="${chain}" data-hover="${chain}">${label}</button>`
 }
 
-/** The nodes that lead to one. */
+/** Names the nodes that lead directly to a node. */
 function viaHtml({ start, steps, ways }: Flow, node: MapNode): Html {
   const before = unique(steps.into(node.id).map(({ from }) => from))
   const parents = before.filter((id) => id === start.id || ways.has(id))
@@ -192,7 +189,7 @@ function rowHtml(
   return html`<button class="hrow fit" data-chain="${chain}" data-hover="${chain}" title="${node.type === 'sink' ? node.label : node.file}">${nodeGlyph(node)}<span class="name cut">${name}</span>${issueFlag(node)}<span class="end cut">${end}</span><small class="cut">${second}</small></button>`
 }
 
-/** The worst issue of a changed node. */
+/** Marks a node with its worst issue. Unchanged files have no mark. */
 export function issueFlag(node: MapNode): Html | undefined {
   const issues = node.type === 'file' && node.status === 'context' ? [] : nodeIssues(node)
   if (!issues[0]) return undefined
@@ -210,7 +207,6 @@ const FLOW_NOUNS: Partial<Record<NodeKind, [string, string]>> = {
   event: ['event', 'events'],
 }
 
-/** The whole flow in a line, from screens to effects. */
 function summaryHtml(flow: Flow): Html | undefined {
   const { reached, tables, writes } = flow
   const part = (kind: NodeKind, count: number) =>

@@ -3,7 +3,7 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode } from '../../../common/records/map.ts'
 import { flowSteps, waysFrom } from './flow-steps.ts'
 
-/** "a>b" leads from a to b; capitals are effects. */
+/** Builds a flow from text: "a>b" leads from a to b. Capital letters are effects. */
 function steps(text: string) {
   const edges = text.split(' ').map((edge): MapEdge => {
     const [from, to] = edge.split('>') as [string, string]

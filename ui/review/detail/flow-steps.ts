@@ -6,19 +6,19 @@ import { findNode } from '../flow/analysis-index.ts'
 import { EdgeSet } from '../flow/edge-set.ts'
 import type { RouteGraph } from '../flow/focus.ts'
 
-/** A node that comes next, with the edges that lead to it. */
+/** A direct successor of a node, with the edges that lead to it. */
 export interface NextStep {
   node: MapNode
   edges: readonly MapEdge[]
 }
 
-/** What follows from what among the nodes that are lit. */
+/** The graph of the highlighted nodes. */
 export interface FlowSteps {
-  /** By column, then by name. */
+  /** Direct successors, by column, then by name. */
   next(id: string): readonly NextStep[]
-  /** The edges that lead to a node. */
+  /** Edges that lead directly to a node. */
   into(id: string): readonly MapEdge[]
-  /** The effects that one comes to from a node, on whatever way. */
+  /** All effects downstream of a node. */
   effectsBelow(id: string): readonly SinkNode[]
 }
 
@@ -53,15 +53,15 @@ function nextSteps(analysis: Analysis, leaving: readonly MapEdge[]): NextStep[] 
 }
 
 /**
- * Worked out for all nodes at once, from the effects up: with cycles, a walk down from one node can't tell what lies
- * below the others.
+ * Computes the effects for all nodes at once, from the effects upwards. Caching a walk downwards would miss some in
+ * cycles.
  */
 function effectsBelow(sinks: readonly SinkNode[], into: FlowSteps['into']): FlowSteps['effectsBelow'] {
   const below = new Map<string, EdgeSet>()
   const own = new Map(sinks.map((sink, at) => [sink.id, new EdgeSet(sinks.length, [at])]))
   const waiting = new Set(own.keys())
   for (const id of waiting) {
-    // Whatever is found below it later has it come by again.
+    // Remove the node first, so that the loop visits it again if more effects are found below it.
     waiting.delete(id)
     const found = own.get(id) ?? below.get(id)!
     for (const { from } of into(id)) {
@@ -73,10 +73,12 @@ function effectsBelow(sinks: readonly SinkNode[], into: FlowSteps['into']): Flow
   return (id) => [...(below.get(id) ?? [])].map((at) => sinks[at]!)
 }
 
-/** The way from a node to each that one comes to from it: the ids behind the first, up to that node. */
+/**
+ * Returns the shortest way to each node downstream: the ids after `start`, up to and including that node. By node id.
+ */
 export function waysFrom(start: string, { next }: FlowSteps): ReadonlyMap<string, readonly string[]> {
   const ways = new Map<string, readonly string[]>([[start, []]])
-  // What is added here comes by as well.
+  // The loop also visits the ways that it adds.
   for (const [id, way] of ways) {
     for (const { node } of next(id)) if (!ways.has(node.id)) ways.set(node.id, [...way, node.id])
   }

@@ -10,11 +10,11 @@ import { issueFlag } from './flow-groups.ts'
 import type { FlowSteps, NextStep } from './flow-steps.ts'
 
 const MOST_ROWS = 800
-/** With more nodes only the first level is open at first. */
+/** With more nodes, only the first level is open at first. */
 const MANY_NODES = 60
 const LABELS_SHOWN = 2
 
-/** The Flow tab as a tree, whose branches each follow one way. `size` is how many nodes there are. */
+/** `size` is the number of nodes. */
 export function renderFlowTree(start: MapNode, steps: FlowSteps, size: number): Html {
   const { flowTreeOpen, treeAll } = reviewState
   const openDepth = size > MANY_NODES ? 1 : 2
@@ -27,7 +27,7 @@ export function renderFlowTree(start: MapNode, steps: FlowSteps, size: number): 
     if (rows > MOST_ROWS) return []
     const { node } = step
     const way = [...before, node.id]
-    // Whoever comes by it again has gone in a circle.
+    // Stop at a node that is already on this branch: the flow has a cycle.
     const isRound = node === start || before.includes(node.id)
     const count = isRound ? 0 : steps.next(node.id).length
     const key = joinIds(way)
@@ -52,7 +52,7 @@ function rowHtml({ node, edges }: NextStep, chain: string, next: number, effects
   }`
 }
 
-/** What the edges to a node do, beside calling it. */
+/** Labels of the edges to a node, except for calls. */
 function pillsHtml(edges: readonly MapEdge[]): Html {
   const labelled = edges.filter(({ kind, label }) => kind !== 'call' && label)
   const labels = unique(labelled.map((edge) => edge.label!))
@@ -63,7 +63,7 @@ function pillsHtml(edges: readonly MapEdge[]): Html {
   }`
 }
 
-/** Opens or closes a branch, which `open` says how it stands. */
+/** `open` is the branch's current state. */
 export function toggleBranch(key: string, open: boolean): void {
   reviewState.flowTreeOpen.set(key, !open)
 }

@@ -14,7 +14,6 @@ import { flowFolds, flowGroups, nodeName, statusWord } from './flow-groups.ts'
 import { flowSteps, waysFrom } from './flow-steps.ts'
 import { renderFlowTree } from './flow-tree.ts'
 
-/** The Flow tab: what lies downstream of the selected node. */
 export function renderFlowTab(): Html {
   const { analysis, selectedPath } = pageState
   const start = selectedNode()
@@ -33,7 +32,7 @@ function fromSection(origin: Html, summary?: Html): Html {
   return panelSectionHtml('From', html`${origin}${summary}`, undefined, 'ffrom')
 }
 
-/** Where the flow to the selected node begins: at the first entry point that leads there, or at the node itself. */
+/** Shows where the flow begins: at the first entry point that leads to the selected node, or at the node itself. */
 function originHtml(analysis: Analysis, node: MapNode, lit: ReadonlySet<string>): Html {
   const upstream = entriesAbove(analysis, lit)
   const start = node.type === 'entry' ? node : (upstream[0] ?? node)
@@ -55,7 +54,7 @@ function originHtml(analysis: Analysis, node: MapNode, lit: ReadonlySet<string>)
   }`
 }
 
-/** The entry points that lead to the selected path, new ones first; none when it begins at one. */
+/** Returns the entry points that lead to the selected path, new ones first. Empty if the path begins at one. */
 function entriesAbove(analysis: Analysis, lit: ReadonlySet<string>): EntryNode[] {
   const { selectedPath } = pageState
   if (findNode(analysis, selectedPath[0]!)?.type === 'entry') return []

@@ -16,10 +16,10 @@ import { fileLines } from '../model/worktree-files.ts'
 import { foldHtml } from '../parts/folds.ts'
 import { peekElement } from './peek.ts'
 
-/** The file on screen. `el` is where it was scrolled to its line. */
+/** The source file on screen. `el` is the element that was already scrolled to the line. */
 let shown: { entry: PeekEntry; body: DiffBody; el?: HTMLElement } | undefined
 
-/** The file opened last. Its lines are left out, as those of a diff are: `drawPeek` fills them in. */
+/** Renders the source file that was opened last. `drawPeek` fills in its lines. */
 export function renderPeek(): Html {
   const { peek } = nodeDetailState
   const entry = peek.at(-1)!
@@ -33,7 +33,7 @@ export function renderPeek(): Html {
   return html`${barHtml(entry, peek.at(-2)?.name ?? selectedNode()?.label)}${othersHtml(entry)}<div class="diff peek" tabindex="0" role="group" aria-label="${name}" data-peek="${file}">${bodyHtml(body, highlightLanguage(file))}</div>`
 }
 
-/** Brings the file's lines up to date. Call it after each drawing of the pane. */
+/** Updates the lines of the source file. Call this after each redraw of the pane. */
 export function drawPeek(): void {
   const el = peekElement()
   if (!el || !shown) return
@@ -75,7 +75,6 @@ function barHtml({ file, line, name }: PeekEntry, before: string | undefined): H
   }${isOnMap && html`<button id="peekMap" class="link">Show on map</button>`}</p>`
 }
 
-/** The key that chords begin with, as it is written on the person's keyboard. */
 function modKeyLabel(): string {
   return isMac() ? '⌘' : 'Ctrl'
 }

@@ -12,16 +12,18 @@ import { loadFileLines } from '../model/worktree-files.ts'
 
 type Place = Pick<PeekEntry, 'file' | 'line'>
 
-/** Every selection has a stack of its own, so that a file which loads late isn't put on that of the next one. */
+/**
+ * Source files opened from a diff. Each selection has its own stack, so a file that loads late can't end up in another
+ * one.
+ */
 type Stack = typeof nodeDetailState.peek
 const isOpen = (stack: Stack) => nodeDetailState.peek === stack
 
-/** The file that is looked at, in the diff's place. */
+/** Returns the element of the source file that is shown instead of the diff. */
 export function peekElement(): HTMLElement | null {
   return [...byId('pane').children].find((el): el is HTMLElement => el.matches('.peek')) ?? null
 }
 
-/** Looks up the name or module that was clicked in a row of code, and shows its definition. */
 export async function goToDefinition(token: HTMLElement, row: HTMLElement): Promise<void> {
   if (exportedPage) {
     toast('Go to definition needs the live app (quillmap up)')
@@ -47,7 +49,7 @@ export async function goToDefinition(token: HTMLElement, row: HTMLElement): Prom
   } else await openPeek(definition)
 }
 
-/** Shows a file of the worktree at a line, in place of the diff, until the person goes back. */
+/** Shows a file of the worktree at a line instead of the diff, until the user goes back. */
 export async function openPeek({ file, line, name, others = [] }: Place & { name: string; others?: Place[] }) {
   const stack = nodeDetailState.peek
   const lines = await loadSource(file, stack)
@@ -58,7 +60,7 @@ export async function openPeek({ file, line, name, others = [] }: Place & { name
   showPeekTarget()
 }
 
-/** Undefined when the file can't be read, which the person is told, or when the stack isn't open any more. */
+/** Returns undefined if the file can't be read, after showing an error, or if the selection has changed. */
 async function loadSource(file: string, stack: Stack): Promise<readonly string[] | undefined> {
   try {
     if (exportedPage) throw new Error('')
@@ -71,7 +73,7 @@ async function loadSource(file: string, stack: Stack): Promise<readonly string[]
   }
 }
 
-/** Has another match change places with the one that is shown. */
+/** Swaps the shown match with another one. */
 export async function showOther({ file, line }: Place): Promise<void> {
   const stack = nodeDetailState.peek
   const shown = stack.at(-1)
@@ -88,7 +90,7 @@ function showPeekTarget(): void {
   peekElement()?.focus({ preventScroll: true })
 }
 
-/** Goes back to where the person was when the file was opened. */
+/** Closes the source file and restores the scroll position from before. */
 export function peekBack(): void {
   const left = nodeDetailState.peek.pop()
   if (!left) return

@@ -11,13 +11,13 @@ import { highlightLanguage } from '../../text/languages.ts'
 import { edgesIn } from '../flow/analysis-index.ts'
 import { selectedNode } from '../model/selection.ts'
 
-/** The first and last of some lines that follow each other, counted from 0. */
+/** Indexes of the first and the last line of a range. */
 interface Piece {
   from: number
   to: number
 }
 
-/** The statements of the change's migrations that shape the selected table. */
+/** Renders the statements in the change's migrations that affect the selected table. */
 export function renderSchemaTab(): Html {
   const { analysis } = pageState
   const node = selectedNode()
@@ -34,7 +34,7 @@ function schemaFiles(analysis: Analysis, { id }: MapNode): string[] {
   return unique(nodes.flatMap((node) => (node && node.type !== 'sink' ? node.file : [])))
 }
 
-/** The statements among some lines that name a table. Those that follow each other are one piece. */
+/** Finds the statements that name a table, and merges adjacent ones. */
 export function piecesNaming(lines: readonly string[], name: string): Piece[] {
   const word = name.replace(/\W/g, '')
   if (!word) return []
@@ -49,7 +49,7 @@ export function piecesNaming(lines: readonly string[], name: string): Piece[] {
   return pieces
 }
 
-/** They end with a semicolon or before an empty line. */
+/** A statement ends with a semicolon or before an empty line. */
 function* statements(lines: readonly string[]): Generator<Piece> {
   let from = -1
   for (const [at, line] of lines.entries()) {

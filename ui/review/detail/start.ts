@@ -12,7 +12,6 @@ import { flowFolds } from './flow-groups.ts'
 import { openWholeTree, toggleBranch } from './flow-tree.ts'
 import { openPeek, peekBack, showOther } from './peek.ts'
 
-/** Puts definitions, usages, schemas and flows in place. */
 export function startDetail(): void {
   startPeeks()
   startFlow()
@@ -44,7 +43,7 @@ function openInPeek(file: string, line: number): void {
 function openUsage({ file, line }: { file: string; line: number }): void {
   reviewState.issueSel = null
   openFileAt(file, line, { compose: false })
-  // A file that the change doesn't touch has no diff to show the line in.
+  // An unchanged file has no diff, so show the line in its source.
   const node = selectedNode()
   if (node?.type === 'file' && node.file === file && node.status === 'context' && !exportedPage) openInPeek(file, line)
 }
@@ -55,7 +54,7 @@ function startFlow(): void {
     renderAll()
   }
   on('click', '#pane [data-chain]', ({ dataset }, event) => {
-    // In a tree it stands on what opens its branch.
+    // In the tree, the button is inside the `summary` that toggles its branch.
     event.preventDefault()
     select([...pageState.selectedPath, ...splitIds(dataset.chain!)])
   })

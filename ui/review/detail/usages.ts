@@ -7,18 +7,17 @@ import { fileName } from '../../kit/pieces/text.ts'
 import { addedLines, serviceOpsOn } from '../flow/analysis-index.ts'
 import { selectedNode } from '../model/selection.ts'
 
-/** A place in the code that touches an effect. */
+/** A place in the code that uses the selected effect. */
 interface Usage extends Pick<ServiceOp, 'verb' | 'file' | 'line' | 'code'> {
   fn: string | null
-  /** The service whose method does it. */
+  /** The service that `fn` belongs to. */
   service?: string
-  /** Where the effect stands for several tables, the one that is meant. */
+  /** The table, if the selected node stands for several. */
   table?: string
-  /** The change took it out. */
+  /** Removed by the change. */
   gone?: boolean
 }
 
-/** What code touches the selected effect. */
 export function renderUsagesTab(): Html {
   const { analysis } = pageState
   const node = selectedNode()
@@ -34,7 +33,7 @@ export function renderUsagesTab(): Html {
   )}${section('Through existing services', services, "code this change didn't touch")}`
 }
 
-/** A removed line has its old number, which tells nothing of the lines that are there now. */
+/** A removed operation has a line number of the base, so it can't be looked up among the added lines. */
 function isChanged(analysis: Analysis, { change, file, line }: EffectOp): boolean {
   return (
     change === 'removed' ||
@@ -58,7 +57,7 @@ function section(title: string, usages: readonly Usage[], note?: string): Html |
 
 function rowHtml({ verb, fn, service, table, gone, file, line, code }: Usage): Html {
   const runs = fn ? `${service ? `services.${service}.` : ''}${fn}()` : '(module)'
-  // Of a line that has gone nobody knows the function.
+  // Check `gone` first: the function of a removed line is unknown.
   const tip = gone
     ? 'This change takes it away'
     : !fn && 'Stands outside any function: it runs as soon as the file is loaded'

@@ -5,7 +5,10 @@ import { workItem } from '../../../test/support/page/work-item.ts'
 
 const PATH = 'src/services/OrderService.ts'
 
-/** A file of 2,000 lines in one hunk, the 5th and the 1,400th of them new, with others above. */
+/**
+ * A file with 2,000 lines in one hunk, of which lines 5 and 1400 are new. `above` is the number of new lines before
+ * them.
+ */
 function longChange(above = 0) {
   const text = (at: number) => (at < 0 ? `new on top ${at}` : `line ${at + 1}`)
   const lines = Array.from({ length: 2000 + above }, (_, at) => {
@@ -21,7 +24,7 @@ function longChange(above = 0) {
   }
 }
 
-/** Opens it in a page whose time stands still: only what is drawn at once is there. */
+/** Opens the file in a page with a stopped clock, so that only rows that are drawn immediately exist. */
 async function openLongFile() {
   const comment = {
     id: 'c',

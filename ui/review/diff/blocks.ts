@@ -5,17 +5,17 @@ import { html } from '../../kit/markup/html.ts'
 import type { DiffBody, DrawnBlock } from './markup.ts'
 import { rowKey } from './rows.ts'
 
-/** So many blocks are there at once, which is more than any screen shows. */
+/** The number of blocks that are drawn immediately. They fill any screen. */
 const FIRST = 6
 
-/** What each element shows, or will when it is drawn. */
+/** The block that an element shows, or will show once it is drawn. */
 const blocks = new WeakMap<Element, DrawnBlock>()
 
-/** Brings the rows of a diff up to date: those of a large one bit by bit, but for what people read or write in it. */
+/** Updates the rows of a diff. The first blocks and those with cards are drawn immediately, the others later. */
 export function drawBody(body: Element, { rows }: DiffBody): void {
   drawRows(body, rows)
   let count = 0
-  // All is asked before anything is drawn: so styles are worked out once.
+  // Check what is visible before drawing anything, so that the browser computes styles only once.
   const changed = rows.flatMap(({ block }, at) => {
     if (!block) return []
     const el = body.children[at]!
@@ -27,25 +27,24 @@ export function drawBody(body: Element, { rows }: DiffBody): void {
   })
   for (const { el, block, isNeeded, isHidden } of changed) {
     blocks.set(el, block)
-    // There is nothing to keep, and rows are made anew far more quickly than others become them.
+    // Hidden rows have no state to keep, and creating rows is much faster than changing them into others.
     if (isHidden) draw(el, html``)
     drawLater(el, block.content)
     if (isNeeded) drawNow(el)
   }
 }
 
-/** The browser doesn't lay it out, since it is out of sight. */
+/** Whether the browser skips a row in its layout because it is off screen. */
 function isLeftOut(row: Element | null): boolean {
   return row?.checkVisibility({ contentVisibilityAuto: true }) === false
 }
 
-/** A row that the cursor can be on. */
 interface KeyedRow {
   key: string
   isChange: boolean
 }
 
-/** All of them from top to bottom, also those that aren't drawn yet. */
+/** Returns all rows from top to bottom, including those that aren't drawn yet. */
 export function keyedRows(body: Element): KeyedRow[] {
   return [...body.children].flatMap((el): KeyedRow[] => {
     const key = el.getAttribute('data-ck')
@@ -54,7 +53,7 @@ export function keyedRows(body: Element): KeyedRow[] {
   })
 }
 
-/** The row with a key, which is drawn for it if need be. */
+/** Returns the row with a key, and draws it first if necessary. */
 export function rowOf(body: Element, key: string): HTMLElement | undefined {
   const no = Number(key.slice(2))
   const isMeant = (line: DiffLine) => (line.newNo ?? line.oldNo) === no && rowKey(line) === key
@@ -66,7 +65,7 @@ export function rowOf(body: Element, key: string): HTMLElement | undefined {
   return undefined
 }
 
-/** The rows of a block's lines, without the cards among them. */
+/** Returns the rows of a block without the cards between them, and draws them first if necessary. */
 export function rowsIn(block: Element): HTMLElement[] {
   drawNow(block)
   return [...block.querySelectorAll<HTMLElement>(':scope > .ln')]

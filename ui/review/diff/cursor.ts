@@ -6,11 +6,11 @@ import { currentDiff, cursorRow, focusComposer, moveCursorTo, scrollIntoPane } f
 import { diffState } from '../model/state.ts'
 import { keyedRows, rowOf } from './blocks.ts'
 
-/** The rows that show where comment and selection are: to look for them in a large diff takes long. */
+/** The marked rows, because searching for them in a large diff is slow. */
 let targetRow: HTMLElement | undefined
 let selectedRows: HTMLElement[] = []
 
-/** Shows cursor, selection and the place of a new comment in a diff that was drawn without them. */
+/** Marks the cursor, the target of a new comment and the selection. Call this after drawing a diff. */
 export function markRows(diff: HTMLElement, start: string | undefined): void {
   const path = diff.dataset.diff!
   const body = diff.firstElementChild!
@@ -25,7 +25,7 @@ export function markRows(diff: HTMLElement, start: string | undefined): void {
   else markSelected(diff, 0, 0)
 }
 
-/** Shows these lines as selected, and no others; hidden ones may be among them. */
+/** Marks exactly these lines as selected. Some of them may be hidden. */
 export function markSelected(diff: HTMLElement, from: number, to: number): void {
   for (const row of selectedRows) row.classList.remove('lsel')
   selectedRows = []
@@ -33,7 +33,7 @@ export function markSelected(diff: HTMLElement, from: number, to: number): void 
   let first = from
   while (first < to && !rowAt(first)) first++
   for (let row = rowAt(first); row && !isBehind(row, to); row = rowBeside(row, 1)) selectedRows.push(row)
-  // Lines that are gone stand above those that took their place.
+  // Removed lines are above their replacement, so those at the end aren't part of the selection.
   while (selectedRows.at(-1)?.matches('.d, .exp')) selectedRows.pop()
   for (const row of selectedRows) row.classList.add('lsel')
 }
@@ -42,7 +42,10 @@ function isBehind(row: HTMLElement, line: number): boolean {
   return row.matches('.ln:not(.d)') && Number(row.dataset.line) > line
 }
 
-/** The next (1) or previous (-1) row that the cursor can be on. Rows lie in blocks, with cards and marks between. */
+/**
+ * Returns the next (1) or previous (-1) row that the cursor can be on. Rows are in blocks, with cards and marks between
+ * them.
+ */
 function rowBeside(row: HTMLElement, step: 1 | -1): HTMLElement | null {
   let el: Element | null = row
   do el = elementBeside(el, step)
@@ -63,7 +66,6 @@ function isBlock(el: Element): boolean {
   return el.classList.contains('rows')
 }
 
-/** Puts the cursor on a row. */
 export function setDiffCursor(row: HTMLElement, scroll = true): void {
   const diff = row.closest<HTMLElement>('.diff')!
   moveCursorTo(row)
@@ -71,7 +73,6 @@ export function setDiffCursor(row: HTMLElement, scroll = true): void {
   if (scroll) scrollIntoPane(row)
 }
 
-/** Moves the cursor by rows, as far as there are any. */
 export function moveCursorLine(delta: number): void {
   const first = currentDiff()?.querySelector<HTMLElement>('[data-ck]')
   if (!first) return
@@ -80,7 +81,7 @@ export function moveCursorLine(delta: number): void {
   setDiffCursor(row ?? first)
 }
 
-/** Moves the cursor to the next (1) or previous (-1) place where changed lines begin. */
+/** Moves the cursor to the start of the next (1) or previous (-1) block of changed lines. */
 export function moveToChangeBlock(direction: 1 | -1): void {
   const body = currentDiff()?.firstElementChild
   if (!body) return
@@ -92,7 +93,7 @@ export function moveToChangeBlock(direction: 1 | -1): void {
   if (to !== undefined) setDiffCursor(rowOf(body, rows[to]!.key)!)
 }
 
-/** Opens the hidden lines at the cursor or next below it, else the first of the diff. */
+/** Shows the hidden lines at or after the cursor, or else the first ones of the diff. */
 export function expandNearestFold(): void {
   const bars = [...(currentDiff()?.getElementsByClassName('exp') ?? [])]
   const row = cursorRow()
@@ -102,21 +103,21 @@ export function expandNearestFold(): void {
   bar?.querySelector('button')?.click()
 }
 
-/** Opens what the cursor is on: hidden lines, or the issue below a line. */
+/** Shows the hidden lines at the cursor, or opens the issue below its line. */
 export function activateCursorRow(): void {
   const row = cursorRow()
   if (row?.matches('.exp')) row.querySelector('button')!.click()
   else cardsUnder(row)?.querySelector<HTMLElement>('[data-bar]')?.click()
 }
 
-/** What can be done with selected lines stands above them. */
+/** Returns the cards below a row. The actions for a selection may be between them. */
 function cardsUnder(row: Element | null): Element | null {
   let el = row?.nextElementSibling
   while (el && !el.matches('.below, [data-ck]')) el = el.nextElementSibling
   return el?.matches('.below') ? el : null
 }
 
-/** Begins a comment on the cursor's line, or on the selected node when there is none to comment on. */
+/** Starts a comment on the cursor's line, or on the selected node if the cursor isn't on a line that can have one. */
 export function commentAtCursor(): void {
   const row = cursorRow()
   if (row?.matches('.ln:not(.d)')) {

@@ -1,12 +1,12 @@
 import type { Moves } from '../../core/change/lines-now.ts'
 import { diffState } from '../model/state.ts'
 
-/** Keeps the cursor of each diff, and the lines that were opened in it, where they are in their file. */
+/** Keeps cursors and opened lines at the same code after an edit. */
 export function followDiff({ path, follow }: Moves): void {
   const { diffCursors, shownLines, asked } = diffState
   const cursors = [...diffCursors].map(([file, key]): [string, string] => {
     const [side, no] = key.split(':') as [string, string]
-    // Lines that are gone go by their numbers in the base.
+    // Removed lines have numbers of the base, which don't move.
     return [path(file), side !== 'o' && Number(no) ? `${side}:${follow(file, Number(no))}` : key]
   })
   const opened = [...shownLines].map(([file, lines]): [string, Set<number>] => {

@@ -7,30 +7,29 @@ import { changedRanges, type Range } from '../../text/word-marks.ts'
 import type { BarPart, DiffPart, HeaderPart, LinesPart } from './records.ts'
 import { rowKey } from './rows.ts'
 
-/** Rows lie in blocks of so many, which the browser lays out only when they come into sight. */
+/** Rows per block. The browser lays out a block only when it is visible. */
 const BLOCK = 50
 
-/** What a file's rows show beside their code. */
 export interface DiffLook {
   path: string
   language: Language
-  /** By a line's new number. */
+  /** By new line number. */
   severities: ReadonlyMap<number, Severity>
   above: ReadonlyMap<number, Html>
   below: ReadonlyMap<number, Html>
-  /** By a hunk's position: what stands above its rows. */
+  /** Shown above the rows of a hunk. By the hunk's index. */
   hunkTops: ReadonlyMap<number, Html>
-  /** Further classes of a row, for diffs in which some have any. */
+  /** Returns additional classes of a row, each after a space. */
   classOf?: (line: DiffLine, hunk: number) => string
-  /** The file is only looked at: its lines can't be chosen. */
+  /** The file is shown as source, so its lines can't be selected. */
   isPeek?: true
 }
 
-/** A file's diff as the rows of its body, each of them one element. */
+/** A rendered diff. Each row is one element: a bar, a header or a block of lines. */
 export interface DiffBody {
   rows: readonly DiffRow[]
   blocks: ReadonlyMap<string, DrawnBlock>
-  /** The widths of its longest line and its highest number, in characters. */
+  /** The widths of the longest line and of the highest line number, in characters. */
   columns: number
   digits: number
 }
@@ -38,33 +37,33 @@ export interface DiffBody {
 interface DiffRow {
   key: string
   row: Html
-  /** What `row` leaves out, for rows that stand for a block of lines. */
+  /** The lines of a block. `row` has only its empty element. */
   block?: DrawnBlock
 }
 
 interface Block {
   lines: readonly DiffLine[]
   colours: Colours
-  /** By a line's position, for those that have any. */
+  /** By index in `lines`. Most lines have none. */
   extras: ReadonlyMap<number, Extras>
   top?: Html
 }
 
-/** A block is kept for the next drawing, since most stay as they are. */
+/** A rendered block. The next rendering reuses it if nothing has changed. */
 export interface DrawnBlock {
   lines: readonly DiffLine[]
-  /** All else that it was made from. */
+  /** Everything else that the markup depends on. */
   stamp: string
-  /** More than lines stands in it. */
+  /** Whether it contains more than lines. */
   hasCards: boolean
-  /** Colours its lines, which takes long for all of a large file. */
+  /** Renders the lines with syntax highlighting, which is slow for a large file. */
   content: () => Html
   columns: number
-  /** Where its colours lead. */
+  /** The highlighter's states after the last line. */
   end: Colours
 }
 
-/** The states of removed and of other lines. */
+/** The highlighter's states in the old and in the new version of the file. */
 type Colours = readonly [before: LineState, now: LineState]
 
 interface Extras {
@@ -75,7 +74,7 @@ interface Extras {
   below?: Html
 }
 
-/** Draws the parts of a diff. `last` is how the same file was drawn before. */
+/** Renders the parts of a diff. `last` is the previous result for the same file. */
 export function diffBody(parts: readonly DiffPart[], look: DiffLook, last?: DiffBody): DiffBody {
   const rows: DiffRow[] = []
   const blocks = new Map<string, DrawnBlock>()
@@ -86,7 +85,7 @@ export function diffBody(parts: readonly DiffPart[], look: DiffLook, last?: Diff
       const next = parts[at + 1]
       rows.push({ key: part.key, row: barHtml(part, look.path, next?.kind === 'header' && headerHtml(next)) })
     } else if (part.kind === 'header') {
-      // The bar of the lines that it hides has it, too.
+      // A bar above already contains the header.
       if (parts[at - 1]?.kind !== 'bar') rows.push({ key: `h:${part.hunk}`, row: headerHtml(part) })
     } else {
       const { oldNo = 0, newNo = 0 } = part.lines.at(-1)!
@@ -105,12 +104,11 @@ export function diffBody(parts: readonly DiffPart[], look: DiffLook, last?: Diff
   return { rows, blocks, columns, digits: String(highest).length }
 }
 
-/** The element that a diff's rows lie in. */
 export function bodyHtml({ columns, digits }: DiffBody, language: Language, rows?: readonly Html[]): Html {
   return html`<div class="dbody lang-${language}" style="--columns:${columns};--digits:${digits}">${rows}</div>`
 }
 
-/** The rows with all of their lines. */
+/** Returns all rows, including the lines of blocks. */
 export function wholeRows({ rows }: DiffBody): Html[] {
   return rows.map(({ row, block }) => (block ? blockHtml(block, block.content()) : row))
 }
@@ -119,14 +117,17 @@ function blockHtml({ lines, hasCards }: DrawnBlock, content?: Html): Html {
   return html`<div class="rows${hasCards && ' cards'}" style="--rows:${lines.length}">${content}</div>`
 }
 
-/** A line with cards is a block of its own: the rows beside it keep a height that is known, so they can be left out. */
+/**
+ * Splits lines into blocks. A line with cards gets its own block, so that the height of all others is known before they
+ * are drawn.
+ */
 function* cutBlocks({ lines, hunk }: LinesPart, look: DiffLook): Generator<Omit<Block, 'colours'>> {
   const marks = changedRanges(lines)
   const extras = lines.map((line, at) => extrasOf(line, hunk, marks.get(at), look))
   const hasCards = (at: number) => Boolean(extras[at]?.above || extras[at]?.below)
   for (let from = 0, to = 0; from < lines.length; from = to) {
     to = from + 1
-    // A new card moves no other block.
+    // Cut at fixed positions, so that a new card doesn't move other blocks.
     while (to < lines.length && to % BLOCK > 0 && !hasCards(from) && !hasCards(to)) to++
     const own = extras.slice(from, to).flatMap((extra, at): [number, Extras][] => (extra ? [[at, extra]] : []))
     yield { lines: lines.slice(from, to), extras: new Map(own), top: from === 0 ? look.hunkTops.get(hunk) : undefined }
@@ -159,9 +160,9 @@ function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): 
     if (t !== '-') now = stateBehind(text, look.language, now)
     columns = Math.max(columns, columnsOf(text))
   }
-  // Rows have one height, and cards have their own.
+  // The height of a block is only known if it has nothing but lines.
   const hasCards = Boolean(top) || [...extras.values()].some(({ above, below }) => above || below)
-  // The block may be kept for long: it holds on to these three alone, and not to all that the look has of the file.
+  // Don't capture `look`: the block may be cached for long, and `look` refers to much more than this.
   const { path, language, isPeek } = look
   const content = () => linesHtml(block, { path, language, isPeek })
   return { lines, stamp, hasCards, content, columns, end: [before, now] }
@@ -173,7 +174,7 @@ function linesHtml(
 ): Html {
   let [before, now] = colours
   const rows = lines.map((line, at) => {
-    // A carriage return would be drawn as a further line.
+    // Browsers show a carriage return as a line break.
     const text = line.text.endsWith('\r') ? line.text.slice(0, -1) : line.text
     const { toks, st } = tokenizeLine(text, language, line.t === '-' ? before : now)
     if (line.t !== '+') before = st
@@ -186,7 +187,9 @@ function linesHtml(
   return html`${top}${rows}`
 }
 
-/** Operators and brackets have the colour of the row itself. That spares a large diff a third of its elements. */
+/**
+ * Leaves operators and brackets without an element of their own, which saves a third of the elements in a large diff.
+ */
 function withoutSigns(token: Token): Token {
   return token.c === 'tk-o' || token.c === 'tk-x' ? { t: token.t, c: '' } : token
 }
@@ -199,12 +202,12 @@ function stampOf({ colours, extras, top }: Block): string {
   return stamp
 }
 
-/** Lines of a new analysis are other objects, but mostly read the same. */
+/** Compares by value, because each analysis creates new objects. */
 function isSame(a: DiffLine, b: DiffLine): boolean {
   return a === b || (a.text === b.text && a.t === b.t && a.newNo === b.newNo && a.oldNo === b.oldNo)
 }
 
-/** Enough room for a text: tabs are up to 4 wide, and the letters of some scripts 2. */
+/** Returns the maximum width of a text in characters. Tabs take up to 4, and the letters of some scripts 2. */
 function columnsOf(text: string): number {
   if (!/[^ -~]/.test(text)) return text.length
   const wide = text.match(/[\u1100-\ud7ff\ue000-\uffff]/g)?.length ?? 0

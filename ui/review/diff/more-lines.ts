@@ -8,7 +8,7 @@ import { diffState } from '../model/state.ts'
 import { loadFileLines, whileOpen } from '../model/worktree-files.ts'
 import { MORE_LINES_STEP } from './rows.ts'
 
-/** Shows lines of the file around its hunks, at most 1,000 at once. */
+/** Shows hidden lines around the hunks, at most 1,000 at once. */
 export async function showMoreLines(path: string, from: number, to: number): Promise<void> {
   const lines = await whileOpen(pageState.openId, loadFileLines(path)).catch(() => {
     toast("Couldn't load the rest of this file")
@@ -22,17 +22,17 @@ export async function showMoreLines(path: string, from: number, to: number): Pro
   const last = Math.min(wanted, first + MORE_LINES_STEP - 1)
   for (let line = first; line <= last; line++) opened.add(line)
   if (last < wanted) toast(`Showed ${grouped(MORE_LINES_STEP)} lines · open the file in your editor for the rest`)
-  // The cursor was on the bar that made room, and goes on from there.
+  // The lines replace the bar that the cursor was on. Continue at the first one.
   if (first <= last && diffCursors.get(path) === `x:${first}`) diffCursors.set(path, `l:${first}`)
   redrawPane()
 }
 
-/** Paths of files. */
+/** Paths of the requested files. */
 const asked = perAnalysis(() => new Set<string>())
 
 /**
- * Loads a file's lines for a drawing that does without them, and draws again when they are there. For `opened` lines,
- * which a new analysis takes away, it tries once.
+ * Loads a file's lines and redraws the pane. A failed request is repeated at the next redraw, or, for `opened` lines,
+ * after the next analysis.
  */
 export function fetchLines(path: string, { opened, route }: { opened: boolean; route?: 'source' }): void {
   const { analysis, openId } = pageState

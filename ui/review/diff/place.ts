@@ -4,17 +4,17 @@ import { currentDiff } from '../model/scroll.ts'
 import { rowOf, rowsIn } from './blocks.ts'
 import type { DiffBody } from './markup.ts'
 
-/** A line in sight, and where it stands in the window. */
+/** A visible line, and its top edge in the window, in pixels. */
 interface Place {
   line: DiffLine
   top: number
 }
 
-/** Of the lines in sight the longest one: an edit takes it away least often. */
+/** Returns the longest visible line, since an edit is least likely to remove it. */
 export function placeInSight({ blocks }: DiffBody): Place | undefined {
   const diff = currentDiff()
   const pane = byId('pane')
-  // Whoever is at the top sees what comes there.
+  // Stay at the top, to show what is added there.
   if (!diff || pane.scrollTop === 0) return undefined
   const { top, bottom } = pane.getBoundingClientRect()
   const drawn = [...blocks.values()]
@@ -33,7 +33,7 @@ export function placeInSight({ blocks }: DiffBody): Place | undefined {
   return place
 }
 
-/** Scrolls the pane so that a row stands where the place was. */
+/** Scrolls the pane so that a row is where the line was. */
 export function returnTo({ top }: Place, key: string): void {
   const row = rowOf(currentDiff()!.firstElementChild!, key)
   if (row) byId('pane').scrollTop += row.getBoundingClientRect().top - top

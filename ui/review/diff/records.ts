@@ -1,30 +1,27 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
 import type { LineState } from '../../text/highlight.ts'
 
-/** A stretch of a file's diff, before it is markup. */
 export type DiffPart = LinesPart | HeaderPart | BarPart
 
-/** Lines that follow each other. */
 export interface LinesPart {
   kind: 'lines'
   lines: readonly DiffLine[]
-  /** Where the colours of the lines above lead. */
+  /** The highlighter's state before the first line. */
   state: LineState
-  /** Their hunk's position; -1 for lines of the file that were opened around the hunks. */
+  /** The hunk's index, or -1 for lines that the user has opened outside of hunks. */
   hunk: number
 }
 
-/** The header of a hunk with lines left out above. */
 export interface HeaderPart {
   kind: 'header'
   hunk: number
   text: string
 }
 
-/** Stands for hidden lines. */
+/** Stands for hidden lines, with buttons to show them. */
 export interface BarPart {
   kind: 'bar'
-  /** "x:" and the first hidden line's number, or "x:del" for the rest of a deleted file. */
+  /** `x:` and the number of the first hidden line, or `x:del` for the rest of a deleted file. */
   key: string
   buttons: readonly BarButton[]
 }
@@ -32,6 +29,6 @@ export interface BarPart {
 export interface BarButton {
   label: string
   title?: string
-  /** The lines that it shows; absent on the bar of a deleted file. */
+  /** The lines to show. Undefined for a deleted file. */
   lines?: readonly [from: number, to: number]
 }

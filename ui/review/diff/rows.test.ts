@@ -9,7 +9,7 @@ const shown: Shown = { expandable: true, source, opened: new Set(), deletedWhole
 const hunks = [hunk(3, 3, ' line 3\n-old\n+line 4'), hunk(50, 50, ' line 50\n+line 51')]
 const modified = { status: 'modified', removed: 1, hunks } as const
 
-/** Each part in a word: headers by their hunk, bars by their key, lines by the first and last number. */
+/** Describes each part: headers by their hunk, bars by their key, lines by the first and the last number. */
 const told = (parts: DiffPart[]) =>
   parts.map((part) => {
     if (part.kind === 'header') return `@${part.hunk}`
@@ -21,10 +21,10 @@ test('hidden lines lie between the hunks, and opened ones join them', () => {
   const opened = new Set([1, 2, 10, 11, ...Array.from({ length: 49 }, (_, at) => at + 52)])
   const parts = diffParts(modified, 'js', { ...shown, opened })
   expect(told(parts)).toEqual(['1-2', '3-4', 'x:5', '10-11', 'x:12', '@1', '50-51', '52-100'])
-  // Lines that follow each other have nothing between them, also where more is hidden further up.
+  // Adjacent lines have no header between them, even if other lines above are hidden.
   const near = diffParts(modified, 'js', { ...shown, opened: new Set([48, 49]) })
   expect(told(near).slice(3, 6)).toEqual(['x:5', '48-49', '50-51'])
-  // Until the file is loaded, its end isn't known.
+  // The file's length is unknown until it is loaded.
   expect(told(diffParts(modified, 'js', { ...shown, source: undefined })).at(-1)).toBe('x:52')
   expect(told(diffParts(modified, 'js', { ...shown, expandable: false }))).toEqual(['@0', '3-4', '@1', '50-51'])
 })

@@ -8,31 +8,31 @@ import { guessStartState, type LineState, lineCount, lineStartStates } from '../
 import type { Language } from '../../text/languages.ts'
 import type { BarButton, BarPart, DiffPart } from './records.ts'
 
-/** The most hidden lines that one button shows. */
+/** Maximum number of hidden lines that one button shows. */
 export const MORE_LINES_STEP = 1000
 const FEW_LINES = 20
-/** So few hidden lines are shown at once or not at all. */
+/** Up to this many hidden lines get a single button. */
 const ONE_BUTTON = 40
-/** What is shown of a deleted file at first. */
+/** Lines of a deleted file that are shown at first. */
 const DELETED_LINES = 20
 
-/** What of a file a diff shows. */
+/** Which lines of a file a diff shows. */
 export interface Shown {
-  /** Lines around the hunks can be opened. */
+  /** Whether hidden lines can be opened. */
   expandable: boolean
-  /** The file's lines as it is now, once they are loaded, and the numbers of those opened. */
+  /** The file's current lines once they are loaded, and the numbers of those that the user has opened. */
   source?: readonly string[]
   opened: ReadonlySet<number>
-  /** A deleted file is shown whole. */
+  /** Whether to show all lines of a deleted file. */
   deletedWhole: boolean
 }
 
-/** "l:" and a line's new number, or "o:" and the old one of a line that is gone. */
+/** Returns `l:` and the new line number, or `o:` and the old one for a removed line. */
 export function rowKey(line: DiffLine): string {
   return line.t === '-' ? `o:${line.oldNo}` : `l:${line.newNo}`
 }
 
-/** The row on which the cursor begins: the first change. */
+/** Returns the key of the first changed row, where the cursor starts. */
 export function firstChange(hunks: readonly DiffHunk[]): string | undefined {
   for (const { lines } of hunks) {
     const changed = lines.find((line) => line.t !== ' ')
@@ -41,7 +41,10 @@ export function firstChange(hunks: readonly DiffHunk[]): string | undefined {
   return undefined
 }
 
-/** A file's diff from top to bottom: its hunks, and between them opened lines and bars for hidden ones. */
+/**
+ * Splits a file's diff into parts from top to bottom: its hunks, and between them opened lines and bars for hidden
+ * ones.
+ */
 export function diffParts(file: Pick<AnalysisFile, 'status' | 'removed' | 'hunks'>, language: Language, shown: Shown) {
   const { status, hunks } = file
   const parts: DiffPart[] = []
@@ -66,7 +69,10 @@ export function diffParts(file: Pick<AnalysisFile, 'status' | 'removed' | 'hunks
   return parts
 }
 
-/** The first and last new number in a hunk; the last is one less when all of its lines are gone. */
+/**
+ * Returns the first and the last new line number of a hunk. The last is one less than the first if all lines were
+ * removed.
+ */
 function newLines({ newStart, lines }: DiffHunk): [first: number, last: number] {
   const first = lines.find((line) => line.newNo)?.newNo ?? newStart
   return [first, lines.findLast((line) => line.newNo)?.newNo ?? first - 1]
@@ -98,7 +104,7 @@ function gapParts(from: number, to: number, language: Language, { expandable, so
   return parts
 }
 
-/** The end of the file is at infinity while its lines aren't loaded. */
+/** `last` is infinite until the file's lines are loaded. */
 function hiddenBar(first: number, last: number): BarPart {
   return { kind: 'bar', key: `x:${first}`, buttons: barButtons(first, last) }
 }
@@ -126,8 +132,8 @@ export function barButtons(first: number, last: number): BarButton[] {
 }
 
 /**
- * What is new since a file was viewed, and between that the unchanged lines with these numbers: somebody speaks of them.
- * `whole` are the hunks of the whole change.
+ * Adds the lines with cards (`numbers`) to the hunks since the user viewed a file, even if they haven't changed since.
+ * `whole` has the hunks of the whole change.
  */
 export function withLines(
   since: readonly DiffHunk[],
@@ -144,7 +150,7 @@ export function withLines(
   return [...since, ...own].sort((a, b) => a.newStart - b.newStart)
 }
 
-/** The last of some lines that is shown: others may be hidden. */
+/** Returns the last line of a range that the diff shows. */
 export function lastShown(parts: readonly DiffPart[], { from, to }: { from: number; to: number }): number | undefined {
   const isMeant = ({ newNo = 0 }: DiffLine) => newNo >= from && newNo <= to
   for (const part of parts.toReversed()) {
@@ -154,17 +160,16 @@ export function lastShown(parts: readonly DiffPart[], { from, to }: { from: numb
   return undefined
 }
 
-/** Where a file's comments stand in its diff. */
 export interface PlacedComments {
-  /** Under the line whose code they were made on. */
+  /** Comments below a line, by its number. */
   under: ReadonlyMap<number, readonly Comment[]>
-  /** Open ones whose code is gone. */
+  /** Open comments whose code is gone. */
   outdated: readonly Comment[]
-  /** On the file as a whole, on a line that isn't shown, or settled on code that has changed. */
+  /** Comments on the whole file or on a hidden line, and resolved ones whose code has changed. */
   loose: readonly Comment[]
 }
 
-/** `source` has the file's lines as it is now, once they are loaded: what isn't shown may still be there. */
+/** `source` has the file's current lines once they are loaded. They may contain code that the diff doesn't show. */
 export function placeComments(
   comments: readonly Comment[],
   parts: readonly DiffPart[],

@@ -15,12 +15,12 @@ const MODES = [
 
 type Mode = (typeof MODES)[number][0]
 
-/** How the file on screen is shown: edits that come meanwhile don't change that. */
+/** How the file on screen is shown. Edits don't change the mode. */
 let onScreen: { path: string; mode: Mode; hunks?: readonly DiffHunk[] } | undefined
 
 /**
- * For a file that was edited since it was viewed: the switch above its diff, and what to show of it if not all. `stays`
- * says that it is on screen already.
+ * Returns the switch above the diff of a file that was edited since it was viewed, and the hunks to show if not all.
+ * `stays` means that the file is already on screen.
  */
 export function sinceView(path: string, stays: boolean): { tabs?: Html; hunks?: readonly DiffHunk[] } {
   if (exportedPage) return {}
@@ -33,7 +33,7 @@ export function sinceView(path: string, stays: boolean): { tabs?: Html; hunks?: 
   const key = `${pageState.openId}|${path}|${fileHash(path)}`
   const known = sinceCache.get(key)
   if (known === undefined) void loadSince(path, key)
-  // Until the newest ones are here.
+  // Show the previous hunks until the new ones are loaded.
   const hunks = known ?? before?.hunks
   const mode = leavesOutAsked(path, hunks) ? 'whole' : (before?.mode ?? sinceMode.get(path) ?? 'since')
   onScreen = { path, mode, hunks }
@@ -48,12 +48,12 @@ export function sinceView(path: string, stays: boolean): { tabs?: Html; hunks?: 
   }
 }
 
-/** What the diff on screen shows of a file, when that is not its whole change. */
+/** Returns the hunks since the user viewed a file, if the diff on screen shows only those. */
 export function sinceHunks(path: string): readonly DiffHunk[] | undefined {
   return onScreen?.path === path && onScreen.mode === 'since' && onScreen.hunks?.length ? onScreen.hunks : undefined
 }
 
-/** The file was opened at a line that isn't among these. */
+/** Whether the file was opened at a line outside of these hunks. */
 function leavesOutAsked(path: string, hunks: readonly DiffHunk[] | undefined): boolean {
   const { asked } = diffState
   if (asked?.path !== path || !hunks) return false
@@ -71,7 +71,7 @@ async function loadSince(path: string, key: string): Promise<void> {
   if (await whileOpen(pageState.openId, stored)) redraw('pane')
 }
 
-/** Shows what changed in a file since it was viewed, or its whole change; without a mode, as at first. */
+/** Shows what changed since the user viewed a file, or its whole change. Without a mode, returns to the default. */
 export function setSinceMode(path: string, mode?: 'since' | 'whole'): void {
   if (mode) diffState.sinceMode.set(path, mode)
   else diffState.sinceMode.delete(path)

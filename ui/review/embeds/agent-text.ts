@@ -14,18 +14,20 @@ interface Kept {
   view: Html
   images: string
   change: string | null
-  /** What it shows beside the text may turn out otherwise: it holds for this analysis and what was known then. */
+  /**
+   * Set if the markup depends on more than the text. It is then valid until the analysis or `learntSoFar()` changes.
+   */
   known?: { A: Analysis | null; learnt: number }
 }
 
 const MOST_KEPT = 5000
 
-/** The markup of texts, by their text. */
+/** Rendered texts, by their source. */
 const kept = new Map<string, Kept>()
 
 /**
- * A whole message of an agent, with chips for the places it names. `images` are those that came with it: pictures that
- * the text names show them.
+ * Renders a message of an agent, with chips for references to code. `images` are its attachments, which the text can
+ * show by name.
  */
 export function renderMarkdown(text: string, images: readonly Image[] = []): Html {
   const names = images.map(({ hash, name, caption }) => `${hash}/${name}/${caption}`).join('\n')
@@ -56,7 +58,7 @@ export function renderMarkdown(text: string, images: readonly Image[] = []): Htm
   }
   const view = html`<div class="md">${markdownHtml(text, embeds, images)}</div>`
   kept.delete(text)
-  // Whoever draws a text whose places aren't known yet has to ask for them again.
+  // Don't cache a text with unresolved references, because only rendering it requests them.
   if (!isAsked)
     kept.set(text, {
       view,
@@ -72,12 +74,12 @@ function stillHolds({ change, known }: Kept): boolean {
   return change === pageState.openId && (!known || (known.A === pageState.analysis && known.learnt === learntSoFar()))
 }
 
-/** One line of a text, with its links, code and places. */
+/** Renders a single line with its links, code and references. */
 export function inlineMarkdown(text: string): Html {
   return inlineHtml(text, placeRef)
 }
 
-/** The same without the mark of a heading or list, and without bold words. */
+/** The same without list and heading marks and without bold text. */
 export function lineMarkdown(text: string): Html {
   return lineHtml(text, placeRef)
 }

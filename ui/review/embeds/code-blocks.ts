@@ -6,7 +6,7 @@ import { noteLearnt } from './learnt.ts'
 
 const COPIED_MS = 1500
 
-/** Long blocks of code that the person has opened, by their text. */
+/** Texts of the long code blocks that the user has opened. */
 const opened = perChange(() => ({ codes: new Set<string>() }))
 
 export function isCodeOpen(code: string): boolean {
@@ -15,7 +15,6 @@ export function isCodeOpen(code: string): boolean {
 
 const linesIn = (block: Element) => [...block.querySelectorAll('.cl')].map((line) => line.textContent ?? '')
 
-/** Has the buttons of code blocks work, wherever the blocks are drawn. */
 export function startCodeBlocks(): void {
   on('click', '.mdcode [data-mdmore]', (button, event) => {
     event.preventDefault()
@@ -25,7 +24,7 @@ export function startCodeBlocks(): void {
     const isOpen = !opened.codes.delete(code)
     if (isOpen) opened.codes.add(code)
     noteLearnt()
-    // As the next drawing will have it; which views show the text, only they know.
+    // Update the element directly, because this module doesn't know which view to redraw.
     block.classList.toggle('open', isOpen)
     button.ariaExpanded = String(isOpen)
     button.textContent = foldLabel(lines.length, isOpen)

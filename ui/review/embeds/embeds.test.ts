@@ -17,7 +17,9 @@ interface InPage {
   copied: ClipboardItem[]
 }
 
-/** The page with an agent's answer under a line of the change, as a conversation draws it. */
+/**
+ * Opens the page with an agent's answer below a line of the change. Only the answer's text and pictures are rendered.
+ */
 async function answerInPage(answer: Partial<CommentTurn>, answers: Record<string, unknown> = {}) {
   const turn: CommentTurn = {
     by: 'agent',
@@ -86,7 +88,7 @@ test('places lead to the diff or the editor, and show their code', async () => {
   await page.keyboard.press('Escape')
   await shown.waitFor({ state: 'detached' })
 
-  // Enter on it would comment on the line else.
+  // Without the reference's own key handler, Enter would start a comment on the line.
   await first.focus()
   await page.keyboard.press('Enter')
   await expect.poll(() => toast(page).innerText()).toBe('Opened rest.ts:12 in Zed')

@@ -1,6 +1,9 @@
 let count = 0
 
-/** Counts what the page has learnt that shows in texts: files behind places, pictures that are gone, blocks that are open. */
+/**
+ * Increases when rendered texts may have to change: a reference was resolved, a picture is missing or a code block was
+ * opened.
+ */
 export function learntSoFar(): number {
   return count
 }

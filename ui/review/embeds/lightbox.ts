@@ -12,7 +12,7 @@ import { toast } from '../../kit/toast.ts'
 import { isVideo, mediaHtml, playerHtml } from './media.ts'
 import { labelOf, type Shot, shownBy } from './shot.ts'
 
-/** What the lightbox shows: one of several, at its natural size when `full`. */
+/** The pictures of the lightbox and the index of the current one, which has its natural size if `full` is set. */
 let lightbox = { set: [] as readonly Shot[], i: 0, full: false }
 
 const layer: Layer = {
@@ -76,13 +76,13 @@ function togglePlaying(): void {
   else video?.pause()
 }
 
-/** Has the system show it. Nobody waits for that. */
+/** Opens the picture in the system's viewer. */
 function openOutside(): void {
   const { hash, ext } = current().img
   void postJson('/api/assets/open', { name: `${hash}.${ext}` })
 }
 
-/** What a key does here; undefined for keys that are none of ours. */
+/** Returns the action of a key, or undefined if the lightbox doesn't use it. */
 function actionFor({ key, metaKey, ctrlKey, altKey }: KeyboardEvent): (() => void) | undefined {
   const { img } = current()
   if (altKey) return undefined
@@ -105,7 +105,7 @@ function keys(event: KeyboardEvent): boolean {
   return true
 }
 
-/** Puts a picture on the clipboard, as a PNG whatever it is. */
+/** Copies a picture as a PNG, whatever its format. */
 async function copyImage(image: Image): Promise<void> {
   try {
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': pngOf(image) })])
@@ -133,7 +133,7 @@ export function startLightbox(): void {
   on('click', '#lbOpen', openOutside)
   on('click', '#lbSrc', () => {
     close()
-    // The conversation opens by itself.
+    // Let another handler open the comment.
     return 'pass'
   })
   on('click', '#lightbox [data-lbi]', ({ dataset }) => show(Number(dataset.lbi)))

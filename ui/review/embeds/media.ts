@@ -13,28 +13,31 @@ export function isVideo({ ext }: Pick<Image, 'ext'>): boolean {
   return VIDEOS.includes(ext)
 }
 
-/** Width by height of the recordings that were seen, by their hash. */
+/** Aspect ratios of the videos loaded so far, by hash. */
 const videoAspect = new Map<string, number>()
 
-/** Hashes of what didn't load. It may be there again later, so it is tried again after each analysis. */
+/** Hashes of pictures that failed to load. They are tried again after each analysis. */
 const gone = perAnalysis(() => new Set<string>())
 
 const isGone = ({ hash }: Image) => pageState.analysis !== null && gone(pageState.analysis).has(hash)
 
-/** Keeps the room that a picture takes once it is loaded, at most so many pixels high: nothing jumps when it comes. */
+/**
+ * Returns a style that reserves the space of a picture, so that nothing moves when it is loaded. `mostHigh` is its
+ * maximum height in pixels.
+ */
 export function roomFor({ w, h }: Image, mostHigh: number): string | undefined {
   if (!w || !h) return undefined
   const aspect = w / h
   return `aspect-ratio:${aspect.toFixed(4)};width:${Math.round(Math.min(w, mostHigh * aspect))}px`
 }
 
-/** The same for a recording, whose shape is known once it was seen. */
+/** The same for a video, whose size is only known once it was loaded. */
 function shapeOf({ hash }: Image): string | undefined {
   const aspect = videoAspect.get(hash)
   return aspect ? `aspect-ratio:${aspect.toFixed(4)}` : undefined
 }
 
-/** A picture, or the first moment of a recording. */
+/** A picture, or the first frame of a video. */
 export function mediaHtml(image: Image, label: string): Html {
   const { hash } = image
   if (isGone(image)) return GONE
@@ -44,7 +47,6 @@ export function mediaHtml(image: Image, label: string): Html {
   return html`<video src="${assetUrl(image)}#t=0.1" aria-label="${label}" muted playsinline preload="metadata" data-hash="${hash}"></video><i class="playmark" aria-hidden="true">▶</i>`
 }
 
-/** A recording that can be played. */
 export function playerHtml(image: Image, label: string, { autoplay = false } = {}): Html {
   const { hash } = image
   if (isGone(image)) return GONE
@@ -53,7 +55,7 @@ export function playerHtml(image: Image, label: string, { autoplay = false } = {
 
 const GONE = html`<span class="nopic">Image unavailable</span>`
 
-/** Learns what pictures and recordings are like when they load, or don't. */
+/** Records which pictures fail to load, and the shape of videos. */
 export function startMedia(): void {
   on('error', 'img[data-hash], video[data-hash]', (el) => {
     if (!pageState.analysis) return
@@ -61,7 +63,7 @@ export function startMedia(): void {
     noteLearnt()
     el.replaceWith(fragment(GONE))
   })
-  // It doesn't rise.
+  // This event doesn't bubble.
   document.addEventListener(
     'loadedmetadata',
     ({ target }) => {

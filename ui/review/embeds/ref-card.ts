@@ -14,7 +14,7 @@ const CHIP = '.fref[data-file]'
 
 const HOVER_MS = 350
 const FOCUS_MS = 150
-/** From one chip to the next while the card is there. */
+/** Delay for another chip while the card is visible. */
 const NEXT_MS = 60
 const HIDE_MS = 180
 
@@ -25,22 +25,20 @@ const WIDTH = 560
 const EDGE = 12
 const GAP = 6
 
-/** Made when it is first needed, and used again. */
 let refCard: HTMLElement | undefined
-/** The chip that it is about. */
+/** The chip that the card is about. */
 let refFor: HTMLElement | undefined
 let refShowTimer: ReturnType<typeof setTimeout> | undefined
 let refHideTimer: ReturnType<typeof setTimeout> | undefined
 
 const isShown = () => refCard?.classList.contains('on') === true
 
-/** The place that a chip or button leads to. */
 function refOfElement({ dataset }: HTMLElement): FileRef {
   const { file = '', line, end } = dataset
   return { path: file, line: Number(line) || undefined, end: Number(end) || undefined }
 }
 
-/** What the card tells of a place; without lines the file can't be read. */
+/** Renders the preview of a reference. Without lines, the file can't be read. */
 export function refCardHtml(ref: FileRef, lines: readonly string[] | undefined): Html {
   const { path, line, end } = ref
   const name = fileName(path)
@@ -99,7 +97,6 @@ function makeCard(): HTMLElement {
   return card
 }
 
-/** Under its chip, or above where there is no room. */
 function place(card: HTMLElement, chip: HTMLElement): void {
   const { left, top, bottom } = chip.getBoundingClientRect()
   const width = Math.min(WIDTH, innerWidth - 2 * EDGE)
@@ -137,7 +134,7 @@ function open(el: HTMLElement, event: Event): void {
   void openFileRef(refOfElement(el))
 }
 
-/** The keys of chips and of their card, which count before all shortcuts. */
+/** Handles keys for chips and their card. Runs before all shortcuts. */
 export function refKeys(event: KeyboardEvent): void {
   const { key, target, altKey, ctrlKey, metaKey } = event
   const chip = target instanceof HTMLElement && target.matches(CHIP) ? target : undefined
@@ -148,7 +145,6 @@ export function refKeys(event: KeyboardEvent): void {
   event.stopImmediatePropagation()
 }
 
-/** Has chips open what they name, and show the code there while they are pointed at. */
 export function startRefCard(): void {
   on('click', `${CHIP}, [data-refopen]`, open)
   document.addEventListener('pointerover', ({ target }) => {

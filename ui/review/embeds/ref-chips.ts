@@ -14,22 +14,25 @@ import { showMoreLines } from '../diff/more-lines.ts'
 import { openFileAt } from '../model/selection.ts'
 import { noteLearnt } from './learnt.ts'
 
-/** As many paths as the engine looks up at once, and as long as they may be. */
+/** Limits of the engine for one request: the number of paths, and the length of each in characters. */
 const PATHS_AT_ONCE = 200
 const MOST_LENGTH = 500
 
-/** Lines around a place. */
+/** Lines shown above and below a reference. */
 export const CONTEXT_LINES = 3
 
-/** The worktree's file behind a written path, by the change's id, "|" and the path. */
+/** Files of the worktree that references point to, by change id, `|` and the written path. */
 const refCache = new Map<string, string>()
-/** Paths without a file. Agents name files that they have just made, so they are looked up again after each analysis. */
+/**
+ * Written paths without a file. They are looked up again after each analysis, because agents mention files that they
+ * have just created.
+ */
 const noFile = perAnalysis(() => new Set<string>())
-/** Paths that the engine is looking for. */
+/** Paths that the engine is looking up. */
 const underWay = perAnalysis(() => new Set<string>())
 const changedPaths = perAnalysis(({ files }): ReadonlySet<string> => new Set(files.map(({ path }) => path)))
 
-/** The file that a written path means in the open change; null for none, undefined when only the engine can tell. */
+/** Returns the file that a written path refers to, null if there is none, or undefined if only the engine can tell. */
 export function knownRefPath(path: string): string | null | undefined {
   const { analysis, openId } = pageState
   const key = `${openId}|${path}`
@@ -40,7 +43,10 @@ export function knownRefPath(path: string): string | null | undefined {
   return changed ?? (exportedPage || noFile(analysis).has(path) ? null : undefined)
 }
 
-/** What stands for a place in a text: a chip, the words that name it, or these until the engine has told which. */
+/**
+ * Renders a reference: as a chip, as the original words if there is no such file, or as a placeholder until the engine
+ * has looked it up.
+ */
 export function placeRef(ref: FileRef, words: Html): Html {
   const path = knownRefPath(ref.path)
   if (path) return refChipHtml(path, ref)
@@ -49,10 +55,9 @@ export function placeRef(ref: FileRef, words: Html): Html {
   return html`<span class="fref-p" data-ref="${JSON.stringify(ref)}">${words}</span>`
 }
 
-/** A chip that opens a file of the worktree, at a line if there is one. */
 export function refChipHtml(path: string, { line, end }: Pick<FileRef, 'line' | 'end'>): Html {
   const place = `${path}${linesOf({ line, end })}`
-  // A saved page has no card to tell it.
+  // An exported page has no preview that shows the path.
   const title = exportedPage && place
   return html`<span class="fref" role="link" tabindex="0" data-file="${path}" data-line="${line ?? ''}" data-end="${end ?? ''}" aria-label="Open ${place}" title="${title}">${icons.file}<span class="fl">${refLabel({ path, line, end })}</span></span>`
 }
@@ -62,7 +67,7 @@ let refBatchQueued = false
 function queueRefResolve(): void {
   if (refBatchQueued || exportedPage) return
   refBatchQueued = true
-  // After the drawing that is under way, so that all of its places are asked for at once.
+  // Wait until everything is drawn, to look up all references together.
   setTimeout(resolvePendingRefs)
 }
 
@@ -102,7 +107,6 @@ function placeholders(): { el: Element; ref: FileRef }[] {
   }))
 }
 
-/** Makes placeholders chips, or the words that they were. */
 function showKnown(): void {
   for (const { el, ref } of placeholders()) {
     const path = knownRefPath(ref.path)
@@ -111,12 +115,11 @@ function showKnown(): void {
   }
 }
 
-/** The file is one of the open change. */
 export function isInChange(path: string): boolean {
   return pageState.analysis !== null && filesByPath(pageState.analysis).has(path)
 }
 
-/** Shows a place: in its diff if the change has the file, else in the person's editor. */
+/** Opens a reference: in its diff if the change contains the file, otherwise in the user's editor. */
 export async function openFileRef({ path, line, end }: FileRef): Promise<void> {
   const { analysis, openId } = pageState
   const file = analysis && filesByPath(analysis).get(path)

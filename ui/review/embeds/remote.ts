@@ -4,12 +4,12 @@ import { fragment } from '../../kit/markup/draw.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { noteLearnt } from './learnt.ts'
 
-/** Addresses of pictures elsewhere that the person has loaded. */
+/** Addresses of external pictures that the user has loaded. */
 const wanted = perChange(() => ({ pictures: new Set<string>() }))
 
 /**
- * A picture on some server. To ask for it is to tell that server whatever its address says, which an agent may have been
- * talked into: so it is the person who has it loaded.
+ * An external picture, which is loaded only when the user clicks it. A prompt injection could make an agent put secrets
+ * into its address, and loading the picture would send them.
  */
 export function remoteHtml(address: string, label: string): Html {
   if (wanted.pictures.has(address)) {
@@ -18,7 +18,6 @@ export function remoteHtml(address: string, label: string): Html {
   return html`<button type="button" class="mdimgph" data-remote="${address}" data-label="${label}" data-tip="Load the picture from there">${address}</button>`
 }
 
-/** Has such pictures load at a click. */
 export function startRemote(): void {
   on('click', '[data-remote]', (button) => {
     const { remote = '', label = '' } = button.dataset

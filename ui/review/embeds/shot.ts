@@ -3,7 +3,7 @@ import { agentName } from '../../core/change/change-words.ts'
 import { aroundNow } from '../model/around.ts'
 import { agentNameOf } from '../model/thread-state.ts'
 
-/** A picture or recording, with the turn that it came with. */
+/** A picture or video, with the reply that it belongs to. */
 export interface Shot {
   img: Image
   c: Comment
@@ -12,7 +12,6 @@ export interface Shot {
 
 export const labelOf = ({ caption, name }: Image) => caption || name
 
-/** Who showed it. */
 export function shownBy({ c, t }: Shot): string {
   return t.by === 'you' ? 'You' : t.name || agentName() || agentNameOf(c, aroundNow().agents)
 }

@@ -9,11 +9,11 @@ import { openLightbox } from './lightbox.ts'
 import { isVideo, mediaHtml, playerHtml, roomFor } from './media.ts'
 import { labelOf, type Shot, shownBy } from './shot.ts'
 
-/** Small pictures below a turn; a further tile counts the rest. */
+/** Thumbnails below a reply. One more tile counts the rest. */
 const MOST_THUMBS = 4
 const MOST_QUOTED = 40
 
-/** What the reviewer wrote and attached in the comment itself, as a turn of its own. */
+/** Returns the comment's own text and pictures in the form of a reply. */
 export function ownMessageImages({ text, createdAt, images = [] }: Comment): CommentTurn {
   return { by: 'you', text, at: createdAt, kind: 'message', images }
 }
@@ -22,7 +22,7 @@ function shotsOf(c: Comment, t: CommentTurn): Shot[] {
   return (t.images ?? []).map((img) => ({ img, c, t }))
 }
 
-/** Every picture and recording of the open change, the latest first. */
+/** Returns all pictures and videos of the open change, the latest first. */
 export function allShots(): Shot[] {
   const shots = pageState.comments.flatMap((c) =>
     [ownMessageImages(c), ...(c.turns ?? [])].flatMap((turn) => shotsOf(c, turn)),
@@ -30,7 +30,7 @@ export function allShots(): Shot[] {
   return shots.sort((a, b) => Date.parse(b.t.at) - Date.parse(a.t.at))
 }
 
-/** The pictures and recordings that came with a turn, below its text; without those that the text shows itself. */
+/** Renders the pictures and videos of a reply below its text, except for those that the text contains. */
 export function turnShotsHtml(comment: Comment, turn: CommentTurn): Html {
   const { images = [] } = turn
   if (images.length === 0) return html``
@@ -57,7 +57,6 @@ function thumbHtml(image: Image, key: string, n: number, isAlone: boolean): Html
   return html`<button type="button" class="shot${isAlone && ' one'}" data-shot="${key}" data-n="${n}" title="${label}"><span class="shotpic" style="${isAlone && roomFor(image, 320)}">${mediaHtml(image, label)}</span>${image.caption && html`<small class="cut">${image.caption}</small>`}</button>`
 }
 
-/** All of them side by side, each with a way back to where it was said. */
 export function shotGridHtml(): Html {
   const cells = allShots().map((shot, at) => {
     const { img, c, t } = shot
@@ -67,7 +66,7 @@ export function shotGridHtml(): Html {
   return html`<div class="shotgrid">${cells}</div>`
 }
 
-/** One that the text shows itself, where it names it. */
+/** Renders a picture within the text that mentions it. */
 export function figureHtml(image: Image, label: string): Html {
   return html`<button type="button" class="shotpic" data-figure="${image.hash}" title="${label}" style="${roomFor(image, 360)}">${mediaHtml(image, label)}</button>`
 }
@@ -90,7 +89,6 @@ function openShot({ dataset }: HTMLElement): void {
   openLightbox(shotsOf(comment, turn), Number(dataset.n))
 }
 
-/** Has thumbnails open in full size, wherever they are drawn. */
 export function startShots(): void {
   on('click', '[data-shot]', openShot)
   on('click', '[data-figure]', openFigure)

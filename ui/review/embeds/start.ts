@@ -5,7 +5,6 @@ import { startRefCard } from './ref-card.ts'
 import { startRemote } from './remote.ts'
 import { startShots } from './shots.ts'
 
-/** Has everything work that stands in texts, wherever they are drawn. */
 export function startEmbeds(): void {
   startRefCard()
   startCodeBlocks()

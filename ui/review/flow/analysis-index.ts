@@ -6,15 +6,18 @@ import { nodesById } from '../../core/change/change-index.ts'
 import { perAnalysis } from '../../core/state/per-analysis.ts'
 import { fileName } from '../../kit/pieces/text.ts'
 
-/** Positions in `edges` of the edges that leave a node, by its id. */
+/** Indexes of the edges that leave a node, by its id. */
 export const edgesOut = perAnalysis(({ edges }) => groupBy([...edges.keys()], (at) => edges[at]!.from))
 
-/** Of those that lead to it. */
+/** Indexes of the edges that lead to a node, by its id. */
 export const edgesIn = perAnalysis(({ edges }) => groupBy([...edges.keys()], (at) => edges[at]!.to))
 
 export const opsByFile = perAnalysis(({ ops }) => groupBy(ops, (op) => op.file))
 
-/** What called methods of unchanged services do to an effect. A service's group stands for all of its tables. */
+/**
+ * Returns what the called methods of unchanged services do with an effect. A service's group stands for all of its
+ * tables.
+ */
 export function serviceOpsOn({ viaServices }: Pick<Analysis, 'viaServices'>, id: string) {
   return viaServices.flatMap(({ service, ops }) => {
     const isGroup = id === `sink:group:${service}`
@@ -30,12 +33,12 @@ export const addedLines = perAnalysis(({ files }): ReadonlyMap<string, readonly 
   return new Map(added)
 })
 
-/** A box of the map, or what stands for a changed file without one. */
+/** Returns a node of the map, or a generated one for a changed file that isn't on it. */
 export function findNode(analysis: Analysis, id: string): MapNode | undefined {
   return nodesById(analysis).get(id) ?? madeUpNodes(analysis).get(id)
 }
 
-/** Changed files that neither have a box nor hold an entry point, by id. They have no column. */
+/** Nodes for changed files that neither are on the map nor contain an entry point, by id. Their column is -1. */
 const madeUpNodes = perAnalysis((analysis) => {
   const holdEntries = new Set(analysis.nodes.flatMap((node) => (node.type === 'entry' ? [node.file] : [])))
   const made = new Map<string, FileNode>()

@@ -4,7 +4,7 @@ import type { EffectOp } from '../../../common/records/findings.ts'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { dataEffectsOfChange, effectPhrases, tableShapeLine } from './data-effects.ts'
 
-/** "+INSERT orders" and the like. */
+/** Parses operations like "+INSERT orders". */
 function ops(...texts: string[]): EffectOp[] {
   return texts.map((text, line) => {
     const [verb = '', table] = text.slice(1).split(' ')

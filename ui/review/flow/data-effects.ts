@@ -8,7 +8,6 @@ import { joinFewAndMore, shortPath, unique } from '../../core/change/change-word
 import { capitalize, targetName } from '../../kit/pieces/text.ts'
 import { addedLines } from './analysis-index.ts'
 
-/** What a change does with its data. */
 export interface DataEffects {
   writes: TableWrite[]
   reads: TableRead[]
@@ -16,11 +15,11 @@ export interface DataEffects {
 }
 
 export interface TableWrite {
-  /** The table's node. */
+  /** The id of the table's node. */
   id: string
   table: string
   group: 'new' | 'changed' | 'gone'
-  /** "p" is a gain, "m" a loss. */
+  /** The tone is `p` for something new and `m` for something removed. */
   parts: { text: string; tone: 'p' | 'm' | ''; tip?: string }[]
   locs: { file: string; line: number }[]
 }
@@ -28,7 +27,7 @@ export interface TableWrite {
 export interface TableRead {
   id: string
   name: string
-  /** Nothing reads it any more. */
+  /** Whether the change removes all code that reads it. */
   gone: boolean
 }
 
@@ -36,17 +35,17 @@ export interface OtherEffect {
   id: string
   name: string
   verb: string
-  /** The file that does it, as a short path. */
+  /** The short path of the file that causes it. */
   by: string
 }
 
 type Op = Pick<EffectOp, 'kind' | 'target' | 'verb' | 'label' | 'file' | 'line' | 'change'>
 
-/** What SQL puts where a table could stand. */
+/** Functions that SQL allows instead of a table. */
 const SQL_TABLE_FUNCTIONS =
   /^(unnest|generate_series|json_\w*|jsonb_\w*|array_\w*|string_to_array|regexp_\w*|lateral)$/i
 
-/** With the atlas, only what the repository knows as a table counts as one. */
+/** With an atlas, only the repository's known tables count as tables. */
 export function dataEffectsOfChange(analysis: Analysis, atlas: Atlas | null): DataEffects {
   const ops: Op[] = [
     ...analysis.ops,
@@ -85,7 +84,6 @@ const ROW_VERBS = [
   { word: 'deletes', verbs: ['DELETE'] },
 ]
 
-/** What becomes of a table, from the operations that change it. */
 function tableChange(writes: readonly Op[]): Pick<TableWrite, 'group' | 'parts' | 'locs'> {
   const changes = [schemaChange(writes), ...ROW_VERBS.map(({ word, verbs }) => rowChange(writes, word, verbs))]
   const parts = changes.filter((part) => part !== undefined)
@@ -135,7 +133,7 @@ function otherEffects(ops: readonly Op[], isTable: (target: string) => boolean):
   return [...found.values()]
 }
 
-/** Only effects with a verb are told. */
+/** Effects without a verb are left out. */
 const VERBS: Record<KnownEffect, string | null> = {
   write: 'writes',
   read: 'reads',
@@ -147,7 +145,7 @@ const VERBS: Record<KnownEffect, string | null> = {
   env: null,
 }
 
-/** "writes orders, customers" and the like, for the effects of these nodes, or of some of their edges. */
+/** Describes the effects of nodes, such as "calls payments.example". `edgeIndices` limits them to some edges. */
 export function effectPhrases(
   analysis: Analysis,
   nodeIds: Iterable<string>,
@@ -168,7 +166,7 @@ const COLUMNS_NAMED = 6
 const COLUMN = /^"?([a-z_]\w*)"?\s+\w/i
 const NO_COLUMN = /^(primary|constraint|unique|foreign|check)$/i
 
-/** The columns that the change gives a table; empty when it gives none. */
+/** Names the columns that the change adds to a table. Empty if there are none. */
 export function tableShapeLine(analysis: Analysis, table: string): string {
   const name = table.replace(/\W/g, '')
   if (!name) return ''

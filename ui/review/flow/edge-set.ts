@@ -1,8 +1,8 @@
-/** Positions in a list, mostly that of edges, a bit each: large sets are joined in no time. */
+/** A set of indexes, usually of edges. It is stored as bits, so that large sets are merged quickly. */
 export class EdgeSet implements ReadonlySet<number> {
   readonly #words: Uint32Array
 
-  /** Holds positions under `size`. */
+  /** Can hold indexes below `size`. */
   constructor(size: number, positions: Iterable<number> = []) {
     this.#words = new Uint32Array(Math.ceil(size / 32))
     for (const at of positions) this.add(at)
@@ -12,7 +12,7 @@ export class EdgeSet implements ReadonlySet<number> {
     this.#words[at >> 5]! |= 1 << (at & 31)
   }
 
-  /** Takes in another set of the same size. Gives whether it had anything new. */
+  /** Adds another set of the same size. Returns whether it contained anything new. */
   join(other: EdgeSet): boolean {
     let grown = false
     for (let word = 0; word < this.#words.length; word++) {

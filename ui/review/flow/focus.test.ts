@@ -47,7 +47,7 @@ test('routes go from function to function, also within a file, and no further th
   )
   expect(traced(analysis, 'place')).toEqual(['handlers', 'service', 'orders', 'stock'])
   expect(traced(analysis, 'cancel')).toEqual(['handlers', 'service', 'refunds', 'mail'])
-  // Without a body to read, all may be called.
+  // The calls of this entry point are unknown, so it may reach everything.
   expect(traced(analysis, 'unread')).toHaveLength(7)
   expect(entriesReaching(analysis, 'refunds').map((node) => node.id)).toEqual(['cancel', 'unread'])
 })

@@ -5,28 +5,28 @@ import { edgesIn, edgesOut, findNode } from './analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
 import { type Trace, traceEntry } from './traces.ts'
 
-/** By the ids of the path. */
-/** Nodes and edges (by their position in the analysis) that belong together on the map. */
+/** Nodes and edges that are highlighted together on the map. Edges are indexes in the analysis. */
 export interface RouteGraph {
   nodes: ReadonlySet<string>
   edges: ReadonlySet<number>
 }
 
+/** By the ids of the path. */
 const focuses = perAnalysis(() => new Map<string, RouteGraph>())
 
-/** The routes that start at each entry point, by its id. */
+/** The routes from each entry point, by its id. */
 export const entryTraces = perAnalysis((analysis): ReadonlyMap<string, Trace> => {
   const entries = analysis.nodes.filter((node) => node.type === 'entry')
   return new Map(entries.map((node) => [node.id, traceEntry(analysis, node)]))
 })
 
-/** The entry points whose routes come by a node. */
+/** Returns the entry points with a route through a node. */
 export function entriesReaching(analysis: Analysis, id: string): EntryNode[] {
   const known = entryTraces(analysis)
   return analysis.nodes.filter((node): node is EntryNode => known.get(node.id)?.nodes.has(id) ?? false)
 }
 
-/** What lights up while these nodes are selected in turn: the routes through all of them. Null for none. */
+/** Returns what to highlight for a selected path: the routes through all of its nodes. Null for an empty path. */
 export function pathFocus(analysis: Analysis, ids: readonly string[]): RouteGraph | null {
   if (ids.length === 0) return null
   const known = focuses(analysis)
@@ -53,7 +53,9 @@ function findFocus(analysis: Analysis, ids: readonly string[]): RouteGraph {
   }
 }
 
-/** All routes that come by a node, and what else it touches. Of a table's routes, not the other tables they write. */
+/**
+ * Returns all routes through a node, and its own edges. For an effect, leaves out the other effects on these routes.
+ */
 function neighbourhood(analysis: Analysis, id: string): Pick<RouteGraph, 'edges'> {
   const edgesFrom = edgesOut(analysis)
   const edgesTo = edgesIn(analysis)
@@ -71,20 +73,20 @@ function neighbourhood(analysis: Analysis, id: string): Pick<RouteGraph, 'edges'
   }
 }
 
-/** What one comes to from a node along some edges, or against them, with the node itself. */
+/** Returns a node and everything that can be reached from it along some edges, or against their direction. */
 function walk(analysis: Analysis, start: string, edges: ReadonlySet<number>, end: 'from' | 'to'): Set<string> {
   const edgesFrom = edgesOut(analysis)
   const edgesTo = edgesIn(analysis)
   const [leading, other] = end === 'from' ? ([edgesFrom, 'to'] as const) : ([edgesTo, 'from'] as const)
   const reached = new Set([start])
-  // What is added here comes by as well.
+  // The loop also visits the nodes that it adds.
   for (const id of reached) {
     for (const at of leading.get(id) ?? []) if (edges.has(at)) reached.add(analysis.edges[at]![other])
   }
   return reached
 }
 
-/** The edges on the way from each node of a path to the next. */
+/** Returns the edges on the way from each node of a path to the next. */
 export function pathEdges(analysis: Analysis, ids: readonly string[], focus: RouteGraph | null): ReadonlySet<number> {
   const between = new EdgeSet(analysis.edges.length)
   if (!focus) return between
@@ -98,7 +100,7 @@ export function pathEdges(analysis: Analysis, ids: readonly string[], focus: Rou
   return between
 }
 
-/** These nodes with all edges among them. */
+/** Returns these nodes with all edges between them. */
 export function graphOfNodes(analysis: Analysis, ids: Iterable<string>): RouteGraph {
   const nodes = new Set(ids)
   const edgesFrom = edgesOut(analysis)

@@ -2,15 +2,15 @@ import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, FileNode, MapEdge } from '../../../common/records/map.ts'
 import { edgesIn, opsByFile } from './analysis-index.ts'
 
-/** What belongs to an entry point in the file that it leads to. Others may have their code beside it. */
+/** The part of a file that belongs to an entry point. Other entry points may have their code in the same file. */
 export interface OwnCode {
-  /** The function that answers, and those of this file that it calls. */
+  /** Its functions in this file. */
   fns: ReadonlySet<string>
-  /** Whether an effect that stands outside of functions may be its own. */
+  /** Whether an effect outside of functions may belong to the entry point. */
   hasInline(effect: MapEdge): boolean
 }
 
-/** Undefined when nobody can tell. */
+/** Returns undefined if it is unknown which code belongs to the entry point. */
 export function ownCode(analysis: Analysis, entry: EntryNode, file: FileNode): OwnCode | undefined {
   const called = functionsCalled(entry, file)
   const others = analysis.nodes.filter((node): node is EntryNode => node.type === 'entry' && node !== entry)
@@ -41,7 +41,7 @@ function functionsCalled({ calls }: EntryNode, { file }: FileNode): string[] {
   return calls.flatMap((call) => (call.file === file ? call.fn : []))
 }
 
-/** The functions of a file that others of it call. */
+/** Returns the functions of a file that others in it call. */
 function calledWithin({ localCalls = {} }: FileNode): string[] {
   return Object.entries(localCalls).flatMap(([fn, called]) => called.filter((other) => other !== fn))
 }

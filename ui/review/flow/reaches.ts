@@ -9,12 +9,12 @@ import { OP_MEANS } from '../../kit/pieces/vocabulary.ts'
 import { edgesIn, edgesOut } from './analysis-index.ts'
 import { entriesReaching, entryTraces } from './focus.ts'
 
-/** One count of the Reaches strip, with the nodes behind it. */
+/** A count in the Reaches strip, with the nodes that it includes. */
 export interface ReachCount {
   key: 'ops' | 'effects' | 'reads' | 'callers'
   label: string
   title: string
-  /** What the label's word stands for, where the title doesn't say so. */
+  /** Explains the word in the label, if the title doesn't. */
   means?: string
   groups: ReachGroup[]
 }
@@ -28,7 +28,6 @@ export interface ReachItem {
   id: string
   label: string
   sub?: string
-  /** Shown faint. */
   dim?: boolean
 }
 
@@ -36,7 +35,7 @@ const EFFECT_GROUPS = ['Tables', 'External', 'Events', 'Files', 'Cache'] as cons
 
 type EffectGroup = (typeof EFFECT_GROUPS)[number] | 'Reads'
 
-/** Where effects of each kind are counted; settings aren't on the map. */
+/** The group in which each kind of effect is counted. Environment variables aren't on the map. */
 const GROUPS: Record<KnownEffect, EffectGroup | null> = {
   write: 'Tables',
   schema: 'Tables',
@@ -48,7 +47,7 @@ const GROUPS: Record<KnownEffect, EffectGroup | null> = {
   env: null,
 }
 
-/** What a node has to do with the rest; with `changedOnly`, without unchanged callers. */
+/** Counts what leads to a node and what it reaches. `changedOnly` leaves out unchanged callers. */
 export function reachesGroups(analysis: Analysis, node: MapNode, options: { changedOnly: boolean }): ReachCount[] {
   const effects = effectEdges(analysis, node)
   const sinks = (name: EffectGroup): ReachGroup => {
@@ -89,7 +88,7 @@ export function reachesGroups(analysis: Analysis, node: MapNode, options: { chan
   })
 }
 
-/** The edges into effects: of an entry point, those of all its routes. */
+/** Returns the edges to effects. For an entry point, these are on all of its routes. */
 function effectEdges(analysis: Analysis, node: MapNode): MapEdge[] {
   const nodes = nodesById(analysis)
   const route = node.type === 'entry' && entryTraces(analysis).get(node.id)?.edges
@@ -102,7 +101,7 @@ function sinkItem(analysis: Analysis, id: string, effects: readonly MapEdge[]): 
   return { id, label: nodesById(analysis).get(id)!.label, sub: unique(verbs).join(', ') }
 }
 
-/** The changed ones first. */
+/** Changed files come first. */
 function callers(analysis: Analysis, id: string, changedOnly: boolean): ReachItem[] {
   const nodes = nodesById(analysis)
   const sources = (edgesIn(analysis).get(id) ?? []).map((at) => nodes.get(analysis.edges[at]!.from))
@@ -115,7 +114,6 @@ function callers(analysis: Analysis, id: string, changedOnly: boolean): ReachIte
   ]
 }
 
-/** The strip above the code, with the list of the count that is open. */
 export function reachesStripHtml(
   counts: readonly ReachCount[],
   { open, canComment }: { open: string | null; canComment: boolean },

@@ -5,16 +5,18 @@ import { edgesOut } from './analysis-index.ts'
 import { EdgeSet } from './edge-set.ts'
 import { type OwnCode, ownCode } from './own-code.ts'
 
-/** The routes that start at an entry point. */
 export interface Trace {
   nodes: ReadonlySet<string>
   edges: EdgeSet
 }
 
-/** Which functions of a node the routes come by; in the file that an entry point leads to, what belongs to it. */
+/**
+ * The functions of a node that the routes include. In the file that an entry point leads to, this is the entry point's
+ * own code.
+ */
 type Scope = 'all' | OwnCode | ReadonlySet<string>
 
-/** Follows an entry point down to its effects, from function to function where their calls are known. */
+/** Follows an entry point down to its effects, function by function where the calls are known. */
 export function traceEntry(analysis: Analysis, entry: EntryNode): Trace {
   const nodes = nodesById(analysis)
   const edgesFrom = edgesOut(analysis)
@@ -43,7 +45,7 @@ export function traceEntry(analysis: Analysis, entry: EntryNode): Trace {
   return { nodes: reached, edges }
 }
 
-/** The functions of a scope with all that they call in their own file. */
+/** Adds the functions that a scope calls in its own file. */
 function withLocalCalls(node: MapNode, scope: Scope): Scope {
   const localCalls = node.type === 'file' && node.localCalls
   if (scope === 'all' || !localCalls) return scope
@@ -53,12 +55,12 @@ function withLocalCalls(node: MapNode, scope: Scope): Scope {
 
 function withCalled(fns: ReadonlySet<string>, localCalls: Record<string, string[]>): ReadonlySet<string> {
   const wide = new Set(fns)
-  // What is added here comes by as well.
+  // The loop also visits the functions that it adds.
   for (const fn of wide) if (Object.hasOwn(localCalls, fn)) for (const called of localCalls[fn]!) wide.add(called)
   return wide
 }
 
-/** What of an edge's target the functions of a scope come by; undefined when they don't take this edge. */
+/** Returns the functions of an edge's target that a scope calls. Undefined if the scope doesn't use this edge. */
 function scopeBeyond(entry: EntryNode, scope: Scope, edge: MapEdge, target: MapNode): Scope | undefined {
   const { calls, fns } = edge
   if (scope !== 'all' && 'fns' in scope) return scopeBeyondHandler(entry, scope, edge, target)
@@ -85,7 +87,7 @@ function scopeBeyondHandler(entry: EntryNode, own: OwnCode, edge: MapEdge, targe
   return target.type === 'file' && called.size === 0 ? undefined : called
 }
 
-/** The two scopes of a node as one; undefined when the next one adds nothing. */
+/** Merges two scopes of a node. Undefined if the second one adds nothing. */
 function joined(before: Scope | undefined, next: Scope): Scope | undefined {
   if (!before) return next
   if (before === 'all' || 'fns' in before) return undefined

@@ -11,7 +11,6 @@ import { currentFixAction } from '../talk/sending/send-action.ts'
 import { issueByKey } from './collect.ts'
 import { fixPrompt } from './words.ts'
 
-/** Puts an issue of the open change away until the person wants it back. */
 export function dismissIssue(key: string): void {
   const { openId } = pageState
   if (!openId) return
@@ -35,7 +34,7 @@ async function setDismissed(changeId: string, key: string, on: boolean): Promise
     toast("Couldn't save that")
 }
 
-/** Writes the request to fix an issue into the composer at its place, or copies it when no agent can be asked. */
+/** Writes a request to fix an issue into the composer at its line, or copies the request if no agent can get it. */
 export function askToFix(key: string): void {
   const issue = issueByKey(key)
   if (!issue) return

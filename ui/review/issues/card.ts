@@ -9,13 +9,13 @@ import type { Issue } from './issue.ts'
 import { cardKey } from './open-cards.ts'
 import { issueTitle, repoUsuallyText } from './words.ts'
 
-/** An issue in a list. `count` is how many places the row speaks of. */
+/** `count` is the number of places that the row stands for. */
 export function issueRowHtml(issue: Issue, count = issue.locations.length): Html {
   const title = issueTitle(issue)
   return html`<button class="irow hrow" data-issue="${issue.key}" title="${title}">${severityDot(issue.sev)}<span class="text cut">${title}</span><span class="end">${count > 1 && `${grouped(count)}× `}▸</span></button>`
 }
 
-/** An issue under its line, or with line 0 above all lines: a bar that opens into a card. */
+/** Renders an issue below its line, as a bar that opens into a card. Line 0 is above all lines. */
 export function issueCardHtml(issue: Issue, file: string, line: number): Html {
   const key = cardKey(issue.key, file, line)
   const open = issuesState.openIssueCards.has(key)
@@ -32,7 +32,6 @@ function ruleHtml({ rules: [rule] }: Issue): Html | undefined {
   return html`<p><button class="link" data-rule="${file}|${line}" title="${file}">${place} ↗</button></p><blockquote class="clamp">${lineMarkdown(text)}</blockquote>`
 }
 
-/** The issue's other places. */
 function alsoHtml({ key, locations }: Issue, file: string, line: number): Html | false {
   const here = locations.filter((place) => place.file === file)
   const others = new Set(here.map((place) => place.line).filter((other) => other !== line))
@@ -46,7 +45,6 @@ function alsoHtml({ key, locations }: Issue, file: string, line: number): Html |
   )
 }
 
-/** Has an agent fix an issue, or copies the request for one that isn't connected. */
 export function fixButtonHtml(key: string): Html {
   const { label, mode } = currentFixAction()
   const connects = mode === 'copy' && !exportedPage

@@ -9,7 +9,7 @@ const HANDLER = 'src/handlers/redeemGiftCard.ts'
 
 const rule = (file: string, line: number) => ({ file, line }) as NonNullable<PatternFinding['rules']>[number]
 
-/** Places are written as "file:line". */
+/** Places have the form "file:line". */
 function finding(concern: string, places: string[], more: Partial<PatternFinding> = {}): PatternFinding {
   const locations = places.map((place) => {
     const [file, line] = place.split(':')
@@ -50,7 +50,7 @@ test('findings that say the same are one issue, as bad as the worst of them', ()
   expect(http!.locations.map(({ file, line }) => `${file}:${line}`)).toEqual([`${CARDS}:7`, `${HANDLER}:1`])
   expect(http!.rules.map(({ file }) => file)).toEqual(['AGENTS.md', 'docs.md'])
 
-  // What is only new isn't shown at its lines.
+  // Severity `info` isn't shown at the lines.
   expect(fileIssues(CARDS).map(({ concern, sev }) => `${concern} ${sev}`)).toEqual([
     'HTTP bad',
     'Logs warn',

@@ -8,7 +8,7 @@ import type { Severity } from '../../kit/pieces/icons.ts'
 import { entryFile } from '../model/selection.ts'
 import type { Issue } from './issue.ts'
 
-/** What follows the repository is no issue. */
+/** Code that follows the repository isn't an issue. */
 const SEVERITY_OF_VERDICT: Record<PatternFinding['verdict'], Severity | undefined> = {
   violates: 'bad',
   check: 'warn',
@@ -19,7 +19,7 @@ const SEVERITY_OF_VERDICT: Record<PatternFinding['verdict'], Severity | undefine
 }
 const SEVERITY_RANK: Record<Severity, number> = { bad: 0, warn: 1, info: 2 }
 
-/** One issue for all findings about a concern that say the same: the worst first, then those in the most places. */
+/** Combines findings with the same concern and note into issues: the worst first, then those with the most places. */
 const allIssues = perAnalysis(({ patterns }: Analysis): readonly Issue[] => {
   const issues = new Map<string, Issue>()
   for (const finding of patterns) {
@@ -54,7 +54,7 @@ function addMissing<T>(list: T[], more: readonly T[], isSame: (a: T, b: T) => bo
 
 const issuesByKey = perAnalysis((analysis) => new Map(allIssues(analysis).map((issue) => [issue.key, issue])))
 
-/** Those that aren't only new, by the files that they have places in. */
+/** The issues with a place in a file, by its path. Leaves out severity `info`. */
 const issuesByFile = perAnalysis((analysis): ReadonlyMap<string, readonly Issue[]> => {
   const files = new Map<string, Issue[]>()
   for (const issue of allIssues(analysis)) {
@@ -62,7 +62,7 @@ const issuesByFile = perAnalysis((analysis): ReadonlyMap<string, readonly Issue[
     for (const { file } of issue.locations) {
       const known = files.get(file)
       if (!known) files.set(file, [issue])
-      // An issue's places come one after the other.
+      // If the issue is already listed, it is the last one.
       else if (known.at(-1) !== issue) known.push(issue)
     }
   }
@@ -71,7 +71,7 @@ const issuesByFile = perAnalysis((analysis): ReadonlyMap<string, readonly Issue[
 
 const NONE: readonly Issue[] = []
 
-/** An analysis' issues without those whose keys were dismissed. */
+/** The issues of an analysis, without those with a dismissed key. */
 const collect = perAnalysis((analysis) =>
   oncePer((dismissed: readonly string[]) => {
     const gone = new Set(dismissed)
@@ -95,17 +95,16 @@ function collected() {
   return analysis ? collect(analysis)(marks.dismissed[openId ?? ''] ?? NO_KEYS) : { issues: NONE, inFile: () => NONE }
 }
 
-/** The open change's issues. */
+/** Returns the open change's issues, the worst first. */
 export function collectIssues(includeDismissed = false): readonly Issue[] {
   return includeDismissed && pageState.analysis ? allIssues(pageState.analysis) : collected().issues
 }
 
-/** The issues that have a place in a file, without those that are only new. */
+/** Returns the issues with a place in a file, except for severity `info`. */
 export function fileIssues(path: string): readonly Issue[] {
   return collected().inFile(path)
 }
 
-/** Those by the line that each has a place on. */
 export function issuesByLine(path: string): ReadonlyMap<number, readonly Issue[]> {
   const lines = new Map<number, Issue[]>()
   for (const issue of fileIssues(path)) {
@@ -119,24 +118,25 @@ export function issuesByLine(path: string): ReadonlyMap<number, readonly Issue[]
   return lines
 }
 
-/** Those that a box of the map stands for. */
 export function nodeIssues(node: MapNode): readonly Issue[] {
   return node.type === 'sink' ? [] : fileIssues(entryFile(node)?.file ?? node.file)
 }
 
-/** Dismissed ones have their key, too. */
+/** Also finds dismissed issues. */
 export function issueByKey(key: string): Issue | undefined {
   return pageState.analysis ? issuesByKey(pageState.analysis).get(key) : undefined
 }
 
-/** How many issues a change has that break a rule, and that drift from the repository. */
+/**
+ * Counts the issues of a change that break a rule (`bad`), and that deviate from the rest of the repository (`warn`).
+ */
 export function issueCounts(changeId: string, summary: AnalysisSummary | null): { bad: number; warn: number } {
   if (changeId === pageState.openId && changeOpen() && !exportedPage) {
     const count = (sev: Severity) => collectIssues().filter((issue) => issue.sev === sev).length
     return { bad: count('bad'), warn: count('warn') }
   }
-  // Which issues were dismissed is unknown until the findings are loaded. People begin with the worst, so these are taken off
-  // first.
+  // The findings of other changes aren't loaded, so it is unknown which issues were dismissed. Assume the worst ones,
+  // since users start with these.
   const { violations = 0, toCheck = 0 } = summary ?? {}
   const dismissed = marks.dismissed[changeId]?.length ?? 0
   const bad = violations - Math.min(violations, dismissed)

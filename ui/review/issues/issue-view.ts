@@ -10,7 +10,6 @@ import { otherBaseline } from './words.ts'
 
 const LONG_RULE = 180
 
-/** What the pane shows of a selected issue. */
 export function issueViewHtml(issue: Issue): Html {
   const usual = usually(issue)
   return html`${panelSectionHtml('Rule', ruleHtml(issue))}${panelSectionHtml('Places', placesHtml(issue))}${
@@ -37,7 +36,7 @@ function placesHtml({ locations }: Issue): Html {
   })}`
 }
 
-/** "fetch ×1,204, axios ×3" */
+/** For example "fetch ×1,204, axios ×3". */
 function usually(issue: Issue): string {
   return otherBaseline(issue)
     .slice(0, 2)

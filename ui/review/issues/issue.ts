@@ -1,14 +1,14 @@
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import type { Severity } from '../../kit/pieces/icons.ts'
 
-/** Findings about one concern that say the same. */
+/** Findings with the same concern and note. */
 export interface Issue {
-  /** Names it everywhere; dismissing stores it. */
+  /** Identifies the issue, and is stored when it is dismissed. */
   key: string
   concern: string
   note: string
   variant: string
-  /** The worst of its findings. */
+  /** The worst severity of its findings. */
   sev: Severity
   patterns: PatternFinding[]
   locations: PatternFinding['locations']

@@ -4,10 +4,10 @@ import { toggle } from '../../kit/toggle.ts'
 import { cursorRow } from '../model/scroll.ts'
 import { issuesState } from '../model/state.ts'
 
-/** Names the card of an issue under a line; with line 0 above all lines. */
+/** Identifies the card of an issue below a line. Line 0 is above all lines. */
 export const cardKey = (issue: string, file: string, line: number) => `${file}:${line} ${issue}`
 
-/** Keeps open cards open at their lines. */
+/** Keeps cards open when their lines move. */
 export function followCards({ follow }: Moves): void {
   const keys = [...issuesState.openIssueCards].map((key) => {
     const [, file, line, issue] = /^(.+?):(\d+) (.*)$/s.exec(key)!
@@ -16,19 +16,18 @@ export function followCards({ follow }: Moves): void {
   issuesState.openIssueCards = new Set(keys)
 }
 
-/** Unfolds or folds an issue under its line. */
 export function toggleCard(key: string): void {
   const { openIssueCards } = issuesState
   toggle(openIssueCards, key)
   redrawPane()
 }
 
-/** The open cards on screen. To look for them in a large diff takes long. */
+/** Returns the open cards on screen. Searches the page only if there are any, because that is slow in a large diff. */
 export function openCards(): HTMLElement[] {
   return issuesState.openIssueCards.size > 0 ? [...document.querySelectorAll<HTMLElement>('#pane [data-card]')] : []
 }
 
-/** Closes the card under the cursor's line, else the first. */
+/** Closes the card below the cursor's line, or else the first one. */
 export function closeCard(): void {
   const cards = openCards()
   const row = cursorRow()?.dataset.ck

@@ -9,7 +9,6 @@ import { followCards, toggleCard } from './open-cards.ts'
 
 const IN_PANE = ':is(#pane, #phead)'
 
-/** Puts issues in place. */
 export function startIssues(): void {
   followLines(followCards)
   on('click', `${IN_PANE} [data-issue]`, ({ dataset }) => selectIssue(dataset.issue!))

@@ -19,36 +19,36 @@ export function issueTitle(issue: Issue): string {
   return `Uses ${variant} · ${fileName(file)} ${STANCE_WORDS[stance] ?? 'prefers'} ${what}`
 }
 
-/** How the repository does it more often than like this, the most used way first. */
+/** Returns the variants that the repository uses more often than this one, the most frequent first. */
 export function otherBaseline({ baseline, variant }: Issue): Issue['baseline'] {
   const own = baseline.find(({ label }) => label === variant)?.count ?? 0
   return baseline.filter(({ label, count }) => label !== variant && count > own).sort((a, b) => b.count - a.count)
 }
 
-/** What the repository does most in such a place; empty when it has no other way. */
+/** Returns the most frequent other variant. Empty if there is none. */
 export function repoUsualLabel(issue: Issue): string {
   return otherBaseline(issue)[0]?.label ?? ''
 }
 
-/** The same with how often: "repo usually axios ×1,204". */
+/** The same with its count: "repo usually axios ×1,204". */
 export function repoUsuallyText(issue: Issue): string {
   const [usual] = otherBaseline(issue)
   return usual ? `repo usually ${usual.label} ×${grouped(usual.count)}` : ''
 }
 
-/** "AGENTS.md:5"; empty for an issue that no written rule speaks of. */
+/** For example "AGENTS.md:5". Empty if the issue isn't about a written rule. */
 export function firstRulePlace({ rules: [rule] }: Issue): string {
   return rule ? `${rule.file}:${rule.line}` : ''
 }
 
-/** Asks an agent to mend an issue, beginning with its places in `file`. */
+/** Returns a request to fix an issue, starting with its places in `file`. */
 export function fixPrompt(issue: Issue, file?: string): string {
   const { locations, rules, variant } = issue
   const isHere = (place: { file: string }) => place.file === file
   const places = placesText([...locations.filter(isHere), ...locations.filter((place) => !isHere(place))])
   const usual = repoUsualLabel(issue)
   const [rule] = rules
-  // What a rule asks for may be less common here than what it forbids.
+  // Use the rule's own suggestion if it has one, because the repository may often violate the rule.
   const wanted = (rule?.stance !== 'conditional' && rule?.variant) || usual
   const how = rule
     ? `Follow ${fileName(rule.file)}:${rule.line}${wanted && `: use ${wanted} instead of ${variant}`}`
@@ -57,7 +57,7 @@ export function fixPrompt(issue: Issue, file?: string): string {
   return text.length > MOST_IN_PROMPT ? `${text.slice(0, MOST_IN_PROMPT - 1).join('')}…` : text.join('')
 }
 
-/** "orders.ts:3, :9, cards.ts:12" */
+/** For example "orders.ts:3, :9, cards.ts:12". */
 function placesText(places: PatternFinding['locations']): string {
   const name = ({ file, line }: { file: string; line: number }, at: number) =>
     at > 0 && file === places[0]!.file ? `:${line}` : `${fileName(file)}:${line}`

@@ -9,10 +9,10 @@ import { isExplained } from './why.ts'
 
 const selTipShown = flag('quillmap-seltip', false)
 
-/** The first selection ever made: the tip stands under it for as long as it is the same. */
+/** The user's first selection ever, which has a tip below it. */
 let first: LineSelection | undefined
 
-/** What can be done with the selected lines; nothing while they are being explained. */
+/** Renders the actions for the selected lines. Empty while their explanation is open. */
 export function selectionChipHtml(): Html {
   const { lineSel } = reviewState
   if (!lineSel || isExplained(lineSel)) return html``

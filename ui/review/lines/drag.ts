@@ -4,7 +4,6 @@ import { markSelected, setDiffCursor } from '../diff/cursor.ts'
 import { currentDiff, scrolledArea } from '../model/scroll.ts'
 import { rowLine, selectLines } from './selection.ts'
 
-/** Has people select lines by dragging over their numbers. */
 export function startDragging(): void {
   on('pointerdown', '#pane .no', (number, event) => {
     const { button, shiftKey, target } = event as PointerEvent
@@ -14,7 +13,7 @@ export function startDragging(): void {
   })
 }
 
-/** Marks the lines from the first one to the pointer, and selects them when it is let go. */
+/** Marks the lines between the first one and the pointer, and selects them when the pointer is released. */
 function follow(file: string, start: number): void {
   let last = start
   let lastRow: HTMLElement | undefined
@@ -31,7 +30,7 @@ function follow(file: string, start: number): void {
   const scrollAt = edgeScroller(reach, signal)
   const move = (event: PointerEvent) => {
     reach(event.target)
-    // A click near the edge leaves all in its place.
+    // Don't scroll during a simple click near the edge.
     if (last !== start) scrollAt(event)
   }
   addEventListener('pointermove', move, { signal })
@@ -40,10 +39,10 @@ function follow(file: string, start: number): void {
     'pointerup',
     () => {
       end.abort()
-      // The click that follows selects a single line.
+      // The click event that follows selects a single line.
       if (last === start) return
       swallowClick()
-      // From there the keyboard selects more.
+      // Move the cursor there, so that the keyboard can extend the selection.
       if (lastRow?.isConnected) setDiffCursor(lastRow, false)
       selectLines(file, start, last)
     },
@@ -51,11 +50,13 @@ function follow(file: string, start: number): void {
   )
 }
 
-/** So near to the pane's edge the pointer has it scroll, by so much with each frame. */
+/** The distance from the pane's edge at which it scrolls, and the distance per frame, in pixels. */
 const EDGE = 24
 const STEP = 8
 
-/** Scrolls the pane for as long as the pointer is near its edge, and hands over what comes under the pointer then. */
+/**
+ * Scrolls the pane while the pointer is near its edge, and calls `reach` with the element that comes under the pointer.
+ */
 function edgeScroller(reach: (el: Element | null) => void, signal: AbortSignal): (pointer: PointerEvent) => void {
   let pointer: PointerEvent | undefined
   const scroll = () => {
@@ -77,7 +78,7 @@ function edgeScroller(reach: (el: Element | null) => void, signal: AbortSignal):
   }
 }
 
-/** The pointer was let go over some row, which was not meant. */
+/** Ignores the click event after a drag. */
 function swallowClick(): void {
   const end = new AbortController()
   const swallow = (event: MouseEvent) => {

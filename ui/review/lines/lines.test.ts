@@ -15,7 +15,7 @@ async function openService({ why, ...answers }: Record<string, unknown> = {}) {
   const played = await playInside([workItem('a'), workItem('b')], {
     answers: {
       '/api/story': story,
-      // The line above the map asks too, but only for what was written before.
+      // The strip above the map also requests explanations, but only existing ones, without `go`.
       '/api/why': (url: URL) => (url.searchParams.has('go') ? played.answers.why : { state: 'none' }),
       ...answers,
       why,
@@ -113,7 +113,7 @@ test('why lines are there is asked once for each state of the file', async () =>
   await page.keyboard.press('Escape')
   expect(await card.count()).toBe(1)
 
-  // The agent writes two lines above, and then other ones in their place.
+  // The agent adds two lines above, then replaces some of the explained ones.
   const edit = async (version: number, change: (lines: string[]) => void) => {
     const after = sampleChange()
     const file = after.files.find(({ path }) => path === SERVICE)!
@@ -170,11 +170,11 @@ test('an explanation becomes a step of the walkthrough, in its place', async () 
   answers['/api/walkthrough/edit'] = { ok: true, walkthrough: { ...walk, steps: [...walk.steps, added] } }
   await card.getByText('Add to walk').click()
   expect((await posted).postDataJSON()).toEqual({ op: 'add', index: 2, step: added })
-  // The first step's file is no longer in the change.
+  // The file of the first step is no longer in the change, so this step isn't counted.
   await expect.poll(() => page.evaluate('went')).toEqual([2])
   expect(await card.count()).toBe(0)
 
-  // The buttons of a step's head.
+  // Clicks a button like those in the header of a step.
   const press = async (id: string) => {
     const edit = page.waitForRequest('**/api/walkthrough/edit**')
     await page.evaluate((id) => {

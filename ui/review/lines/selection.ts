@@ -9,12 +9,12 @@ import { setSinceMode, sinceHunks } from '../diff/since.ts'
 import { cursorRow, focusComposer } from '../model/scroll.ts'
 import { fileLines } from '../model/worktree-files.ts'
 
-/** Some lines of a file as it is now. */
+/** Lines of a file in its current version. */
 export type LineRange = Pick<LineSelection, 'file' | 'from' | 'to'>
 
 const MAX_SELECTED_LINES = 200
 
-/** From one line to another, as far as so many lines can be selected. */
+/** Returns the range between two lines, limited to the maximum length from `anchor`. */
 export function linesBetween(anchor: number, other: number): { from: number; to: number; isCut: boolean } {
   const most = MAX_SELECTED_LINES - 1
   return {
@@ -24,17 +24,17 @@ export function linesBetween(anchor: number, other: number): { from: number; to:
   }
 }
 
-/** As many lines on both sides of one as can be selected, within these. */
+/** Returns the longest selectable range around a line, between `first` and `last`. */
 export function linesAround(line: number, first: number, last: number): { from: number; to: number } {
   const from = Math.max(first, Math.min(line - MAX_SELECTED_LINES / 2, last - MAX_SELECTED_LINES + 1))
   return { from, to: Math.min(last, from + MAX_SELECTED_LINES - 1) }
 }
 
-/** Selects from one line, where the selection began, to another. */
+/** Selects the lines between `anchor`, where the selection started, and another line. */
 export function selectLines(file: string, anchor: number, other: number): void {
   const { from, to, isCut } = linesBetween(anchor, other)
   if (isCut) toast(`Up to ${MAX_SELECTED_LINES} lines`)
-  // What is new since a file was viewed has no selection.
+  // The diff since the last view doesn't support selections.
   if (sinceHunks(file)) setSinceMode(file, 'whole')
   reviewState.lineSel = { file, anchor, from, to }
   pageState.target = null
@@ -47,7 +47,7 @@ export function clearLineSelection(): void {
   redraw('pane')
 }
 
-/** Keeps the selection on its lines. */
+/** Keeps the selection at the same code after an edit. */
 export function followSelection({ path, range }: Moves): void {
   const { lineSel } = reviewState
   if (!lineSel) return
@@ -56,7 +56,7 @@ export function followSelection({ path, range }: Moves): void {
   reviewState.lineSel = { file: path(file), anchor: anchor === lineSel.from ? from : to, from, to }
 }
 
-/** The line of a row, unless the row is no line of the file as it is now. */
+/** Undefined for removed lines and other rows without a line of the current file. */
 export function rowLine(row: Element | null | undefined): number | undefined {
   return row instanceof HTMLElement && row.matches('.ln[data-ck]:not(.d)') ? Number(row.dataset.line) : undefined
 }
@@ -67,7 +67,7 @@ export function selectCursorLine(): void {
   if (line) selectLines(row!.dataset.file!, line, line)
 }
 
-/** Moves the cursor, and the end of the selection with it. */
+/** Moves the cursor and the end of the selection with it. */
 export function extendSelection(delta: number): void {
   const before = rowLine(cursorRow())
   moveCursorLine(delta)
@@ -79,7 +79,7 @@ export function extendSelection(delta: number): void {
   if (file && anchor && line) selectLines(file, anchor, line)
 }
 
-/** Begins a comment on these lines, else on the selected ones. */
+/** Starts a comment on a range, by default on the selected lines. */
 export function composeOnSelection(range: LineRange | null = reviewState.lineSel): void {
   if (!range) return
   const { file, from, to } = range

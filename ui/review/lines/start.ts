@@ -5,7 +5,6 @@ import { startDragging } from './drag.ts'
 import { composeOnSelection, followSelection } from './selection.ts'
 import { closeWhyCard, explainSelectedLines, followWhyCards, retryWhy, whyCardOf } from './why.ts'
 
-/** Puts selected lines and their explanations in place. */
 export function startLines(): void {
   startDragging()
   followLines(followSelected)

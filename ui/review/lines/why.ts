@@ -21,31 +21,31 @@ import { currentDiff, cursorRow, scrollIntoPane } from '../model/scroll.ts'
 import { upstairs } from '../upstairs.ts'
 import { hunksOf, type LineRange, linesAround, rowLine } from './selection.ts'
 
-/** An explanation of some lines. */
 export interface WhyCard extends LineRange {
-  /** Names it on the page. */
   key: string
-  /** The change that it is about. */
+  /** The change's id. */
   change: string | null
-  /** The line that it stands under: the last one, or the cursor's when the area around that was meant. */
+  /** The line above the card: the last one, or the cursor's if the area around it is explained. */
   at: number
   isArea: boolean
   isOpen: boolean
-  /** Its lines were edited since it was asked for. */
+  /** Whether its lines were edited after the request. */
   isOld: boolean
   state: 'loading' | 'ready' | 'error'
-  /** The answer, or what went wrong. */
+  /** The answer or the error. */
   text: string
 }
 
-/** The closed ones, too: whoever asks again sees the answer at once. The one opened last is at the end. */
+/**
+ * Includes closed cards, so that repeating a request shows the answer immediately. The card opened last is at the end.
+ */
 let cards: WhyCard[] = []
 
 let count = 0
 
 const openCards = () => cards.filter(({ change, isOpen }) => isOpen && change === pageState.openId)
 
-/** What was asked about these very lines, as they read now. */
+/** Returns the card for exactly these lines, unless they were edited since. */
 function cardFor({ file, from, to }: LineRange): WhyCard | undefined {
   return cards.find(
     (card) =>
@@ -53,12 +53,12 @@ function cardFor({ file, from, to }: LineRange): WhyCard | undefined {
   )
 }
 
-/** These very lines are being explained. */
+/** Whether a card for exactly these lines is open. */
 export function isExplained(range: LineRange): boolean {
   return cardFor(range)?.isOpen === true
 }
 
-/** Keeps the explanations of the open change at their lines. */
+/** Keeps the explanations of the open change at their lines after an edit. */
 export function followWhyCards({ path, find, follow, range }: Moves): void {
   for (const card of cards) {
     const { change, file, from, to, at } = card
@@ -72,7 +72,7 @@ export function followWhyCards({ path, find, follow, range }: Moves): void {
   }
 }
 
-/** Asks why lines are part of the change: these, else the selected ones, else those around the cursor. */
+/** Explains why lines are part of the change: the given ones, the selected ones or those around the cursor. */
 export function explainSelectedLines(range?: LineRange): void {
   if (exportedPage) return
   const chosen = range ?? reviewState.lineSel
@@ -82,7 +82,10 @@ export function explainSelectedLines(range?: LineRange): void {
 
 type Asked = LineRange & Pick<WhyCard, 'at' | 'isArea'>
 
-/** The lines of the hunk that the cursor is in, as far as so many can be selected; else its line alone. */
+/**
+ * Returns the lines of the hunk around the cursor, up to the maximum length, or only the cursor's line outside of
+ * hunks.
+ */
 function areaAtCursor(): Asked | undefined {
   const row = cursorRow()
   const line = rowLine(row)
@@ -143,7 +146,7 @@ function scrollToCard({ key }: WhyCard): void {
 
 const FAILED = "Couldn't explain these lines"
 
-/** Has the engine explain lines, for a step of a walkthrough in a few words. Never rejects. */
+/** Requests an explanation, for a `step` of a walkthrough in a few words. Never rejects. */
 export async function askWhy({ file, from, to }: LineRange, on?: 'step'): Promise<WhyReply | AiOffState> {
   const query = new URLSearchParams({ file, from: `${from}`, to: `${to}`, go: '1', ...(on && { on }) })
   try {
@@ -159,7 +162,7 @@ export function closeWhyCard(key: string): void {
   redraw('pane')
 }
 
-/** The card opened last in the diff on screen: whoever presses Escape means what he sees. */
+/** Returns the card opened last in the diff on screen, which Escape closes. */
 export function lastWhyCard(): string | undefined {
   const path = currentDiff()?.dataset.diff
   return openCards().findLast((card) => card.file === path)?.key
@@ -169,7 +172,6 @@ export function whyCardOf(key: string): WhyCard | undefined {
   return cards.find((card) => card.key === key)
 }
 
-/** Asks again after a failure. */
 export function retryWhy(key: string): void {
   const card = whyCardOf(key)
   if (!card) return
@@ -177,7 +179,7 @@ export function retryWhy(key: string): void {
   void explain(card)
 }
 
-/** The explanations of a file's lines, by the line that each stands under. */
+/** Renders the explanations of a file, by the line that each one is below. */
 export function whyCardsHtml(file: string): ReadonlyMap<number, Html> {
   const shown = new Map<number, Html>()
   for (const card of openCards()) {
@@ -207,7 +209,7 @@ function bodyHtml({ key, state, text, isOld }: WhyCard): Html {
   return html`<p>${inlineMarkdown(text)}</p><button class="link" data-whyask="${key}">Ask ${agentName() || 'the agent'} about this</button>${isOld && html`<span class="hint"> · from before the last edit</span>`}`
 }
 
-/** What an agent changed in one answer has a walkthrough that nobody edits. */
+/** The walkthrough of a single answer (`sub`) can't be edited. */
 function canAddToWalk({ state, file }: WhyCard): boolean {
   if (state !== 'ready' || !currentWalkthrough() || tourState.tour?.sub || GENERATED.test(file)) return false
   return hunksOf(file).length > 0

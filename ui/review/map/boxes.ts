@@ -18,25 +18,24 @@ import { isTestLabel } from '../model/test-files.ts'
 import { changeKind, isContextFile } from './layout/graph.ts'
 import type { Place } from './layout/layout.ts'
 
-/** What is known of the nodes beside the analysis itself. */
+/** Data that the boxes show besides their nodes. */
 export interface BoxFacts {
   folds: ReadonlyMap<string, Fold>
-  /** Files with edits that the analysis doesn't have yet. */
+  /** Files with edits that haven't been analyzed yet. */
   pending: ReadonlySet<string>
   /** Nodes whose comments have new answers. */
   answered: ReadonlySet<string>
-  /** How many effects each node has. */
+  /** The number of effects of each node. */
   effects: ReadonlyMap<string, number>
-  /** What the risks to settle before merging say, by file. */
+  /** Texts of the risks that must be fixed before merging, by file. */
   mustRisks: ReadonlyMap<string, string>
   storyFile(path: string): StoryFile | undefined
   issuesOf(node: MapNode): readonly Issue[]
   issueTitle(issue: Issue): string
-  /** The file that stands behind a node. */
   fileOf(node: MapNode): string | undefined
 }
 
-/** What of the map is chosen, lit or walked through. Files are given by path, all else by node. */
+/** The selected and highlighted boxes. `hoveredFile`, `walked` and `steps` have paths, all others node ids. */
 export interface BoxLights {
   selected: string | null
   path: ReadonlySet<string>
@@ -45,7 +44,7 @@ export interface BoxLights {
   hoveredFile: string | null
   walked: ReadonlySet<string>
   steps: ReadonlySet<string>
-  /** What the lit links do to an effect. */
+  /** The operations of the highlighted links on an effect. */
   verbs: ReadonlyMap<string, readonly string[]>
 }
 
@@ -80,7 +79,7 @@ function classWords(node: MapNode, facts: BoxFacts, lights: BoxLights): string {
   const isSelected = id === lights.selected
   const inGroup = lights.group?.has(id)
   const walked = !isSelected && file !== null && lights.walked.has(file)
-  // A text that grows, since each movement of the pointer asks for thousands.
+  // Build a string instead of a list, because this runs for thousands of boxes whenever the pointer moves.
   let words: string = node.type
   const add = (word: string, holds: boolean | undefined) => {
     if (holds) words += ` ${word}`
@@ -114,7 +113,7 @@ const COLUMN_KIND_WORDS: Record<Column, string> = {
   effects: 'Effect',
 }
 
-/** What a node is, in a word; nothing for a file without a box, which has no column. */
+/** Names a node's kind by its column. Undefined for a file that isn't on the map. */
 export function columnKindWord({ col }: MapNode): string | undefined {
   const column = COLUMNS[col]
   return column && COLUMN_KIND_WORDS[column]

@@ -18,7 +18,6 @@ export function readOpenFolds(): void {
   mapFilters.moreOpen = new Set(readJson<string[]>(FOLDS_KEY, []))
 }
 
-/** Opens a fold's box, or puts its callers away again. */
 export function toggleFold(id: string): void {
   const fold = mapFilters.folds.get(id)
   if (!fold) return
@@ -33,7 +32,7 @@ export function setChangedOnly(on: boolean): void {
   redraw('map')
 }
 
-/** Shows or hides the files of a kind of change. The last kind that is shown stays. Draws nothing. */
+/** Shows or hides the files of a kind of change, except for the last visible kind. Doesn't redraw the map. */
 export function toggleKind(kind: ChangeKind): void {
   const { hiddenKinds } = mapFilters
   const present = new Set(pageState.analysis?.nodes.map(changeKind))
@@ -41,7 +40,7 @@ export function toggleKind(kind: ChangeKind): void {
   if (!hiddenKinds.delete(kind) && othersShown) hiddenKinds.add(kind)
 }
 
-/** The part of the change's walk plan that the map can be narrowed to, while nothing else is being walked through. */
+/** Returns the part of the walk plan that the map can be limited to. Null during any other walkthrough. */
 export function openChapter(): (Chapter & { parts: readonly WalkPart[] }) | null {
   const { chapter } = reviewState
   const { tour } = tourState
@@ -50,19 +49,18 @@ export function openChapter(): (Chapter & { parts: readonly WalkPart[] }) | null
   return tour && (tour.sub || tour.part !== chapter.part) ? null : { ...chapter, parts }
 }
 
-/** Names a part in `chapterShownAll`. */
 export function chapterKey({ at, part }: Chapter): string {
   return `${at}|part|${part}`
 }
 
-/** The file nodes that the map is narrowed to; null for all. */
+/** Returns the ids of the file nodes that the map is limited to. Null for all. */
 export function chapterFiles(): ReadonlySet<string> | null {
   const chapter = openChapter()
   if (!chapter || mapFilters.chapterShownAll === chapterKey(chapter)) return null
   return new Set(chapter.parts[chapter.part]!.files.map((path) => `file:${path}`).filter(nodeById))
 }
 
-/** Names what the map shows: boxes that were moved keep their places for it alone. */
+/** Identifies what the map shows. The positions of moved boxes are stored under this key. */
 export function mapKey(): string {
   const hidden = [...mapFilters.hiddenKinds].sort()
   const chapter = chapterFiles() && reviewState.chapter

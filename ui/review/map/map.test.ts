@@ -10,7 +10,7 @@ const ORDER_SERVICE = 'file:src/services/OrderService.ts'
 const PLACE_ORDER = 'file:src/handlers/placeOrder.ts'
 const GIFT_CARDS = 'file:src/services/GiftCardService.ts'
 
-/** The boxes that match, by id: from afar their names are cut. */
+/** Returns the ids of matching boxes, because their names are shortened at a small zoom. */
 const boxes = (page: Page, match: string) =>
   page.locator(match).evaluateAll((all) => all.map((el) => el.getAttribute('data-id')))
 const lit = (page: Page) => boxes(page, '.dim .react-flow__node.hl')
@@ -97,7 +97,7 @@ test('a box stays where it was dragged to, until the layout is reset', async () 
   await page.mouse.up()
   const moved = await placeOf()
   expect(moved).not.toBe('512px, 106px')
-  // The boxes are compact from afar, and drawn anew for each selection.
+  // Boxes are compact at a small zoom, and rendered again for each selection.
   for (const zoom of ['#zoomOut', '#zoomPct']) {
     for (let n = 0; n < (zoom === '#zoomOut' ? 5 : 1); n++) {
       await page.locator(zoom).click()
@@ -111,7 +111,7 @@ test('a box stays where it was dragged to, until the layout is reset', async () 
   await page.getByRole('button', { name: 'More map tools' }).click()
   await page.getByRole('menuitem', { name: 'Reset layout…' }).click()
   await page.getByRole('button', { name: 'Yes' }).click()
-  // The whole map is shown then, and from afar it is compact.
+  // The reset shows the whole map, whose boxes are compact at that zoom.
   await expect.poll(placeOf).not.toBe(moved)
   await page.reload()
   await expect.poll(placeOf).toBe('512px, 106px')
@@ -124,7 +124,7 @@ test('the pane takes the whole window and gives it back', async () => {
   await expect.poll(() => page.locator('#map').isVisible()).toBe(false)
   expect((await page.locator('aside').boundingBox())?.width).toBe(1440)
   expect(await page.locator('aside #story').count()).toBe(1)
-  // The name, the tabs and what the file reaches have one row, and code begins right below.
+  // The name, the tabs and the Reaches strip share a row, and the code starts right below.
   await page.getByRole('button', { name: 'Code' }).click()
   const middles = await page.locator('#phead .name, #tabs .on, .reaches, #fullToggle').evaluateAll((parts) =>
     parts.map((part) => {
@@ -134,7 +134,7 @@ test('the pane takes the whole window and gives it back', async () => {
   )
   expect(new Set(middles).size).toBe(1)
   expect((await page.locator('.ln').first().boundingBox())?.y).toBeLessThan(160)
-  // What is chosen by now is in sight on the map, also when that was never on screen.
+  // The selected box is in view afterwards, even if the map was hidden from the start.
   await page.reload()
   await page.getByRole('button', { name: 'Exit full screen' }).click()
   const overhang = async () => {

@@ -27,14 +27,14 @@ import { visibleGraph, wiringFiles } from './layout/graph.ts'
 import { layOut, type MapLayout } from './layout/layout.ts'
 import { showZoom } from './zoom-bar.ts'
 
-/** What the map shows and where; the same until the analysis or what is left out of it changes. */
+/** The content and the layout of the map. Reused until the analysis or the filters change. */
 interface Structure {
   analysis: Analysis
   key: string
   graph: ViewGraph
   folds: ReadonlyMap<string, Fold>
   layout: MapLayout
-  /** How many effects each node has. */
+  /** The number of effects of each node. */
   effects: ReadonlyMap<string, number>
 }
 
@@ -70,12 +70,10 @@ function countEffects(analysis: Analysis): Map<string, number> {
   return new Map([...effects].map(([id, sinks]) => [id, sinks.size]))
 }
 
-/** How many nodes of the open change the map leaves out. */
 export function hiddenNodes(analysis: Analysis): number {
   return structureOf(analysis).graph.hidden
 }
 
-/** Draws the open change's map. */
 export function renderMap(): void {
   const { analysis } = pageState
   if (!analysis) {
@@ -135,14 +133,14 @@ function clearSelection(): void {
   renderAll()
 }
 
-/** The files that the open walkthrough goes through, and those it has come by. */
+/** Returns the files of the open walkthrough, and those of its previous steps. */
 function walkedFiles(): Pick<BoxLights, 'steps' | 'walked'> {
   const { tour } = tourState
   const files = tour && !tour.sub ? walkSteps().map((step) => step.file) : []
   return { steps: new Set(files), walked: new Set(files.slice(0, Math.max(0, (tour?.step ?? 0) - 1))) }
 }
 
-/** What stands out from the rest; null for nothing. */
+/** Returns what to highlight, or null for nothing. */
 function litGraph(analysis: Analysis, steps: ReadonlySet<string>): RouteGraph | null {
   const { selectedId, selectedPath, hoverChain } = pageState
   const withSelected = (ids: Iterable<string>) => graphOfNodes(analysis, selectedId ? [...ids, selectedId] : ids)
@@ -168,7 +166,7 @@ function toMapLink({ from, to, kind, indirect, rank }: RankedLink): MapLink {
   return { id: `${from}|${to}`, source: from, target: to, kind: edgeKind(kind), indirect, rank }
 }
 
-/** What the lit links say, by the node that they lead to. */
+/** Returns the labels of highlighted links, by the node that they lead to. */
 function litVerbs(links: readonly RankedLink[]): Map<string, string[]> {
   const verbs = new Map<string, string[]>()
   for (const { to, labels, rank } of links) if (rank > 0) verbs.set(to, unique([...(verbs.get(to) ?? []), ...labels]))
@@ -198,7 +196,7 @@ function answeredNodes(comments: readonly Comment[]): Set<string> {
   return new Set([...byNode].flatMap(([id, about]) => (isAnswered(about) ? id : [])))
 }
 
-/** What the first risk of each file says that should be settled before merging. */
+/** Returns the text of each file's first risk that must be fixed before merging. */
 function mustRisksByFile(): Map<string, string> {
   const texts = new Map<string, string>()
   for (const risk of openMustRisks()) {

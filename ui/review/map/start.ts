@@ -4,7 +4,6 @@ import { renderMap } from './render.ts'
 import { renderMapToolbar, startToolbar } from './toolbar.ts'
 import { renderZoomBar, startZoomBar } from './zoom-bar.ts'
 
-/** Puts the map's views and handlers in place. */
 export function startMap(): void {
   readOpenFolds()
   setView('map', renderMap)

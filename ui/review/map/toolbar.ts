@@ -23,9 +23,9 @@ import { placeTools, startTools, toolsHtml } from './tools.ts'
 const KIND_LABELS: Record<ChangeKind, string> = { added: 'Added', modified: 'Modified', deleted: 'Deleted' }
 const MOST_SHORT = 3
 
-/** The whole toolbar as it was drawn last; empty when its room is another. */
+/** The full toolbar as it was last rendered. Empty after its width has changed. */
 let shown = ''
-/** The change that the browser was last asked about. */
+/** The change for which the browser's state was last requested. */
 let browsed: string | null = null
 
 export function renderMapToolbar(): void {
@@ -44,7 +44,7 @@ export function renderMapToolbar(): void {
   placeTools()
 }
 
-/** The higher the level, the shorter the words; the last one has only the ways to other views. */
+/** The higher the level, the shorter the toolbar. The last one has only the views and the menu. */
 function toolbarHtml(level: number): Html {
   const { analysis } = pageState
   if (!analysis) return html``
@@ -76,7 +76,7 @@ function chapterHtml(level: number): Html | null {
   return html`<span class="chap">${level === 0 && 'Walkthrough '}${place}${level < 2 && ` · ${plural(files.size, 'file')}`} <button id="chapAll" class="link" data-tip="The map shows only this walkthrough’s files, the routes into them and what they write">Show all</button></span>`
 }
 
-/** The selected nodes, when each narrowed the one before. Their names are cut only when all else is short already. */
+/** The path of selected nodes, if there are several. Their names are shortened only at the higher levels. */
 function trailHtml(level: number): Html | null {
   const { selectedPath } = pageState
   if (selectedPath.length < 2) return null
@@ -152,7 +152,7 @@ function showChapter(whole: boolean): void {
   mapFilters.chapterShownAll = whole && chapter ? chapterKey(chapter) : ''
 }
 
-/** What changes the map from the toolbar. */
+/** Handlers of the toolbar's filters, by selector. */
 const FILTERS: Record<string, (el: HTMLElement) => void> = {
   '#chapAll': () => showChapter(true),
   '#chapOnly': () => showChapter(false),

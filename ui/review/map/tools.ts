@@ -21,7 +21,6 @@ export function toggleMinimap(): void {
   redraw('map')
 }
 
-/** The button for what is rarely needed, with what it opened. */
 export function toolsHtml(): Html {
   const open = isOpen(menu)
   return html`<button id="toolMoreBtn" class="ibtn" aria-label="More map tools" aria-haspopup="menu" aria-expanded="${String(open)}" data-tip="Fit, minimap, layout, legend, full screen">${icons.dots}</button>${
@@ -40,7 +39,6 @@ function legendHtml(): Html {
   )}<p>Dashed boxes are files the change passes through without editing.</p><p>A bar on the left marks a box that needs a look: amber to review, red when it breaks. Drag a box to move it; select one to resize it.</p></div>`
 }
 
-/** Puts what is open under its button. */
 export function placeTools(): void {
   const anchor = document.querySelector(button)
   const widths = { toolMenu: 240, legend: 260 }

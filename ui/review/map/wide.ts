@@ -11,8 +11,8 @@ export function toggleWide(): void {
 }
 
 /**
- * Gives the pane the whole window, with the strip on top of it, or the map its place back. Only a change has a pane, so
- * that without one the page is as usual.
+ * Shows the pane in full screen, with the strip above it, or restores the map. Without an open change there is no pane,
+ * so the page keeps its normal layout.
  */
 export function applyWide(): void {
   const on = wideMode.on && currentChange() !== undefined
@@ -23,7 +23,7 @@ export function applyWide(): void {
   const strip = byId('story')
   if (home && strip.parentElement !== home) home.prepend(strip)
   redraw('layout')
-  // What hangs under it goes along.
+  // Popovers below the strip have to move with it.
   redraw('strip')
   redraw('toolbar')
   redraw('map')

@@ -10,7 +10,7 @@ import { mapControls } from './drawing/view.tsx'
 
 const ZOOM_STEP = 1.2
 
-/** The map tells its zoom. */
+/** Called by the map when its zoom changes. */
 export function showZoom(zoom: number): void {
   mapLayout.mapZoom = zoom
   renderZoomBar()

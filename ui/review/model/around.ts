@@ -4,7 +4,7 @@ import { redrawPane } from '../../core/state/redraw.ts'
 import { exportedPage, marks } from '../../core/state/state.ts'
 import type { Around } from './thread-state.ts'
 
-/** When the page saw that comments of a change are held, by its id. */
+/** When the page noticed that comments of a change are held, by change id. */
 const heldSince = new Map<string, number>()
 
 function noteHeld({ id, sendHeld }: WorkItem): number | undefined {
@@ -13,7 +13,7 @@ function noteHeld({ id, sendHeld }: WorkItem): number | undefined {
   return heldSince.get(id)
 }
 
-/** What the open change's conversations depend on, now. */
+/** Returns what the state of the open change's comments currently depends on. */
 export function aroundNow(): Around {
   const change = exportedPage ? undefined : currentChange()
   return {
@@ -28,7 +28,10 @@ export function aroundNow(): Around {
 
 let refresh: { timer: ReturnType<typeof setTimeout>; due: number } | undefined
 
-/** Has the pane drawn again when a line of it says something else by itself. One timer does for all of them. */
+/**
+ * Redraws the pane when one of its texts is due to change. A single timer is enough, because each redraw sets the next
+ * one.
+ */
 export function redrawAt(due: number): void {
   if (exportedPage || (refresh && refresh.due <= due)) return
   clearTimeout(refresh?.timer)

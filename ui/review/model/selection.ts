@@ -14,7 +14,7 @@ import { currentDiff, cursorRow, focusComposer, scrollIntoPane } from './scroll.
 import { diffState, hoverState, issuesState, nodeDetailState } from './state.ts'
 import { defaultTab } from './tabs.ts'
 
-/** A node of the open change; also a changed file that has no box. */
+/** Also returns nodes for changed files that aren't on the map. */
 export function nodeById(id: string | null): MapNode | undefined {
   return id !== null && pageState.analysis ? findNode(pageState.analysis, id) : undefined
 }
@@ -23,12 +23,11 @@ export function selectedNode(): MapNode | undefined {
   return nodeById(pageState.selectedId)
 }
 
-/** What the selected path leads through; null while nothing is selected. */
+/** Returns what the selected path highlights. Null without a selection. */
 export function focusGraph(): RouteGraph | null {
   return pageState.analysis && pathFocus(pageState.analysis, pageState.selectedPath)
 }
 
-/** The files among it. */
 export function focusedFiles(): string[] {
   const nodes = focusGraph()?.nodes
   return (pageState.analysis?.nodes ?? []).flatMap((node) =>
@@ -36,7 +35,7 @@ export function focusedFiles(): string[] {
   )
 }
 
-/** The file node that an entry point leads to. */
+/** Returns the file node that an entry point leads to. */
 export function entryFile(node: MapNode): FileNode | undefined {
   const { analysis } = pageState
   if (!analysis || node.type !== 'entry') return undefined
@@ -47,24 +46,24 @@ export function entryFile(node: MapNode): FileNode | undefined {
   return undefined
 }
 
-/** The file that the Code tab shows for a node. */
+/** Returns the file that the Code tab shows for a node. */
 export function codeFileOf(node: MapNode): string | undefined {
   return issuesState.codeFile ?? ownFile(node)
 }
 
-/** The changed file that the Code tab shows for a node: whoever marks something viewed means this one. */
+/** Returns the same file if the change contains it. Marking a node as viewed applies to this file. */
 export function changedFileOf(node: MapNode): string | undefined {
   const path = codeFileOf(node)
   return path !== undefined && pageState.analysis && filesByPath(pageState.analysis).has(path) ? path : undefined
 }
 
-/** The file that the Code tab shows, or would. */
+/** Returns the file that the Code tab shows for the selected node. */
 export function currentFile(): string | undefined {
   const node = selectedNode()
   return node && codeFileOf(node)
 }
 
-/** The file of the selected node; an entry point's is the one that it is declared in. */
+/** Returns the selected node's own file. For an entry point, this is where it is declared. */
 export function selectedFile(): string | undefined {
   const node = selectedNode()
   return node && ownFile(node)
@@ -74,7 +73,7 @@ function ownFile(node: MapNode): string | undefined {
   return node.type === 'sink' ? undefined : node.file
 }
 
-/** Makes these nodes the selected path, and closes what belonged to the last one. Draws nothing. */
+/** Selects a path of nodes, and resets the state of the previous selection. Doesn't redraw the page. */
 export function setSelectionPath(ids: readonly string[]): void {
   if (ids.length) reviewState.fileGroup = null
   pageState.selectedPath = [...ids]
@@ -89,7 +88,7 @@ export function setSelectionPath(ids: readonly string[]): void {
   diffState.asked = null
 }
 
-/** Keeps a file selected that was renamed. */
+/** Keeps a renamed file selected. */
 export function followSelected({ path }: Moves): void {
   const now = (id: string) => (id.startsWith('file:') ? `file:${path(id.slice('file:'.length))}` : id)
   const { selectedId, autoViewedSel } = pageState
@@ -99,8 +98,8 @@ export function followSelected({ path }: Moves): void {
 }
 
 /**
- * Selects a node as a click on its box does: within what is lit it narrows the path, on the path it goes back to there.
- * A file of the open walkthrough goes to its step instead.
+ * Selects a node like a click on its box: a highlighted node extends the path, and one that is on the path shortens it.
+ * If the open walkthrough has a step in the node's file, goes to this step instead.
  */
 export function selectNode(id: string, tab?: PanelTab): void {
   const { analysis } = pageState
@@ -124,19 +123,22 @@ export function selectNode(id: string, tab?: PanelTab): void {
   renderAll()
 }
 
-/** The walkthrough's first step in a node's file, from 1; 0 for none. */
+/** Returns the number of the walkthrough's first step in a node's file, from 1, or 0 if there is none. */
 function walkStepIn(node: MapNode | undefined): number {
   const file = node && ownFile(node)
   if (!file || !tourState.tour) return 0
   return walkSteps().findIndex((step) => step.file === file) + 1
 }
 
-/** Opens a file that has no box, by the entry point that it may hold. For an effect without a box nothing happens. */
+/** Opens a file without a box, or the entry point that it contains. Does nothing for an effect. */
 function selectBoxless(id: string): void {
   if (id.startsWith('file:')) openFileAt(id.slice('file:'.length), undefined, { compose: false })
 }
 
-/** The selected path after a node was chosen. Choosing the last one again takes it off, unless a tab is asked for. */
+/**
+ * Returns the selected path after a click on a node. Another click on the last one removes it, unless a tab was
+ * requested.
+ */
 export function nextPath(
   path: readonly string[],
   id: string,
@@ -148,7 +150,7 @@ export function nextPath(
   return focus?.has(id) ? [...path, id] : [id]
 }
 
-/** Shows a file of the change. A line also becomes the place of a new comment, unless `compose` is false. */
+/** Opens a file of the change. A line becomes the target of a new comment, unless `compose` is false. */
 export function openFileAt(path: string, line?: number, { compose = true }: { compose?: boolean } = {}): void {
   const node =
     nodeById(`file:${path}`) ?? pageState.analysis?.nodes.find((each) => each.type === 'entry' && each.file === path)
@@ -174,14 +176,14 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
   else currentDiff()!.focus({ preventScroll: true })
 }
 
-/** The text of a line. A removed one may have the same number, and stands above the one that took its place. */
+/** Returns the text of a line. Prefers the current line to a removed one with the same number. */
 export function codeAt(hunks: readonly DiffHunk[], no: number): string | undefined {
   const lines = hunks.flatMap((hunk) => hunk.lines)
   const line = lines.find((each) => each.newNo === no) ?? lines.find((each) => each.oldNo === no)
   return line?.text.trim()
 }
 
-/** Chooses the comments of the overview. Draws nothing. */
+/** Shows only the comments in the overview. Doesn't redraw the page. */
 export function chooseComments(): void {
   setSelectionPath([])
   reviewState.agentTab = false

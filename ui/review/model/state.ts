@@ -3,10 +3,9 @@ import { perChange } from '../../core/state/per-change.ts'
 import { flag } from '../../core/state/storage.ts'
 import type { Fold } from './map-records.ts'
 
-/** A kind of change that the map can leave out. */
 export type ChangeKind = 'added' | 'modified' | 'deleted'
 
-/** Nodes that light up on the map while the pointer is over their group. */
+/** Nodes to highlight on the map while the pointer is over their group. */
 export const hoverState = perChange(() => ({ hoverIds: null as ReadonlySet<string> | null }))
 
 export const showWiring = flag('quillmap-show-wiring', false)
@@ -14,81 +13,83 @@ export const showWiring = flag('quillmap-show-wiring', false)
 export const mapFilters = Object.assign(
   perChange(() => ({
     hiddenKinds: new Set<ChangeKind>(),
-    /** The key of the chapter that was widened to the whole map again. */
+    /** The key of the walkthrough part for which the map shows everything again. */
     chapterShownAll: '',
   })),
   {
-    /** Keys of open folds, the one opened last at the end. */
+    /** Keys of the open folds, the one opened last at the end. */
     moreOpen: new Set<string>(),
-    /** Those of the map as it was drawn last. */
+    /** The folds of the map as it was last drawn, by box id. */
     folds: new Map<string, Fold>() as ReadonlyMap<string, Fold>,
   },
 )
 
-/** The change overview, and the Agent tab in its place. */
+/** State of the change overview, and of the Agent tab that can replace it. */
 export const paneState = {
   readAll: false,
   homeAllNew: false,
   readsOpen: false,
-  /** Tables whose places are shown. */
+  /** Tables whose locations are shown. */
   expandedWrites: new Set<string>(),
-  /** What the person unfolded, and folded of what starts open. */
+  /** Sections that the user has opened, and those that the user has closed although they are open by default. */
   openSections: new Set<string>(),
   closedSections: new Set<string>(),
 }
 
 export const issuesState = perChange(() => ({
   issuesMore: false,
-  /** The open count of the Reaches strip. */
+  /** The key of the open count in the Reaches strip. */
   reachPop: null as string | null,
-  /** The file in the Code tab, when it isn't the selected node's own. */
+  /** The file in the Code tab, if it isn't the selected node's own. */
   codeFile: null as string | null,
-  /** Cards open under their lines, by what `cardKey` calls them. */
+  /** Cards that are open below their lines, by `cardKey`. */
   openIssueCards: new Set<string>(),
 }))
 
-/** A definition that is looked at in the diff's place. */
+/** A source file that is shown instead of the diff. */
 export interface PeekEntry {
   file: string
   line: number
   name: string
   others: readonly { file: string; line: number }[]
-  /** The file's. A new analysis forgets them until they are loaded again. */
+  /** All lines of the file. Kept here, because a new analysis drops the cached ones until they are loaded again. */
   lines: readonly string[]
-  /** Where pane and diff were scrolled to before. */
+  /** The scroll positions of the pane (`y`) and the diff to return to. */
   ret: { y: number; dy: number; dx: number }
 }
 
-/** The Flow tab as a tree. */
+/** Whether the Flow tab shows a tree. */
 export const flowTree = flag('quillmap-flowtree', false)
 
 export const nodeDetailState = perChange(() => ({
-  /** The one opened last is on top. */
+  /** The file opened last is at the end. */
   peek: [] as PeekEntry[],
 }))
 
 export const panelFlags = {
-  /** The pane had the focus when it was drawn last. */
+  /** Whether the pane has taken the focus since it was last requested. */
   panelFocused: false,
-  /** Until then a drawing may bring the focus into the pane. */
+  /** Until this time, in milliseconds, a redraw may move the focus into the pane. */
   panelHoldUntil: 0,
 }
 
-/** By file path, except where it says otherwise. */
+/** Maps are keyed by file path, unless stated otherwise. */
 export const diffState = Object.assign(
   perChange(() => ({
-    /** Numbers of the lines that were opened around the hunks. */
+    /** Numbers of the lines that the user has opened around the hunks. */
     shownLines: new Map<string, Set<number>>(),
-    /** The row under the cursor, by its `data-ck`. */
+    /** The `data-ck` of the row with the cursor. */
     diffCursors: new Map<string, string>(),
-    /** Deleted files that are shown whole. */
+    /** Deleted files that are shown completely. */
     shownDeletedFiles: new Set<string>(),
     sinceMode: new Map<string, 'since' | 'whole'>(),
-    /** The line that its file was opened at. */
+    /** The line at which a file was opened. */
     asked: null as { path: string; line: number } | null,
   })),
   {
-    /** What changed since a file was viewed, by change id, path and hash, joined by "|"; null while it is loaded. */
+    /**
+     * Hunks since the user viewed a file, by change id, path and hash, joined with `|`. Null while they are loading.
+     */
     sinceCache: new Map<string, DiffHunk[] | null>(),
   },
 )

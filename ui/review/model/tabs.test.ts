@@ -11,7 +11,7 @@ test('a node opens with what tells most about it', () => {
 
   analysis.ops = analysis.ops.filter((op) => op.kind === 'schema')
   expect(tabOf('sink:table:giftcards')).toBe('schema')
-  // An unchanged service that the change calls uses the table too.
+  // An unchanged service that the change calls uses the table, too.
   const op = {
     kind: 'read',
     target: 'table:giftcards',

@@ -13,14 +13,13 @@ const FLOW: NodeTab = { tab: 'flow', label: 'Flow' }
 const USAGES: NodeTab = { tab: 'usages', label: 'Usages' }
 const SCHEMA: NodeTab = { tab: 'schema', label: 'Schema' }
 
-/** The tabs that the pane has for a node. */
 export function panelTabs(node: MapNode): NodeTab[] {
   if (node.type === 'file') return [CODE, FLOW]
   if (node.type === 'entry') return [FLOW, CODE]
   return node.sinkKind === 'table' ? [USAGES, SCHEMA] : [USAGES]
 }
 
-/** The tab that a node opens with: of a table whose rows nothing touches, its schema. */
+/** Returns the tab that a node opens with. For a table that no code reads or writes, this is the schema. */
 export function defaultTab(node: MapNode, analysis: Pick<Analysis, 'ops' | 'viaServices'>): PanelTab {
   const [first] = panelTabs(node)
   if (node.type !== 'sink' || node.sinkKind !== 'table') return first!.tab

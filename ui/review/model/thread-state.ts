@@ -6,19 +6,21 @@ import type { AskSource, Comment } from '../../../common/records/comments.ts'
 import { latestAgent } from '../../core/change/changes.ts'
 import { clock } from '../../kit/pieces/text.ts'
 
-/** How a conversation can stand, from the most pressing to the most settled. */
+/** The states of a comment, the most urgent first. */
 const THREAD_STATES = ['new', 'replied', 'working', 'received', 'waiting', 'seen'] as const
 
 export type ThreadState = (typeof THREAD_STATES)[number]
 
-/** What the state of a conversation depends on beside itself. */
+/** Everything besides a comment that its state depends on. */
 export interface Around {
   saved: boolean
-  /** The agents of its change. */
+  /** The agents of the comment's change. */
   agents: readonly AgentSession[]
-  /** Which agents are connected. */
+  /** Which kinds of agents are connected. */
   hooks: Partial<Record<AgentKind, boolean>>
-  /** Comments didn't reach their agent, and wait until the person sends them; and since when the page knows that. */
+  /**
+   * Whether comments are held because they didn't reach their agent, and when the page noticed this, in milliseconds.
+   */
   held: boolean
   heldSince?: number
   now: number
@@ -28,10 +30,12 @@ export type Ask = Comment & { source: AskSource }
 
 export const isAsk = (comment: Comment): comment is Ask => comment.source?.kind === 'ask'
 
-/** A message about the change as a whole. */
+/** Whether it is a message about the whole change. */
 export const isMessage = ({ source }: Comment) => source?.kind === 'message'
 
-/** An agent waits for the person to answer it. Its questions are stored as resolved, so the status doesn't tell. */
+/**
+ * Whether an agent is waiting for the user's answer. Questions are stored as resolved, so their status doesn't tell.
+ */
 export function needsAnswer(comment: Comment): boolean {
   if (!isAsk(comment)) return false
   const { answered, dismissed } = comment.source
@@ -47,7 +51,7 @@ export function threadState(comment: Comment, around: Pick<Around, 'agents'>): T
   return comment.unseen ? 'new' : stateOnceSeen(comment, around)
 }
 
-/** The state of a conversation whose answers have all been looked at. */
+/** Returns the state that a comment has once its answers are read. */
 function stateOnceSeen(comment: Comment, { agents }: Pick<Around, 'agents'>): Exclude<ThreadState, 'new'> {
   const { turns, delivered } = comment
   if (isSettled(comment)) return 'seen'
@@ -56,7 +60,6 @@ function stateOnceSeen(comment: Comment, { agents }: Pick<Around, 'agents'>): Ex
   return agents.some(({ key, state }) => key === delivered.to && state === 'working') ? 'working' : 'received'
 }
 
-/** How a conversation stands, in a few words. */
 export function threadStatusText(comment: Comment, around: Around): string {
   const { resolvedBy, resolvedAt, turns, delivered } = comment
   const state = stateOnceSeen(comment, around)
@@ -78,7 +81,6 @@ export function threadStatusText(comment: Comment, around: Around): string {
   }
 }
 
-/** What has happened to it so far. */
 export function threadTimeline(comment: Comment, around: Around): string {
   const { createdAt, turns = [], delivered, resolvedBy, resolvedAt, status } = comment
   const parts = [
@@ -94,7 +96,7 @@ export function threadTimeline(comment: Comment, around: Around): string {
   return parts.filter(Boolean).join(' → ')
 }
 
-/** Why a comment still waits; empty in a saved page. */
+/** Explains why a comment is still waiting. Empty in an exported page. */
 export function waitingSentence({ to }: Comment, { saved, agents, hooks }: Around): string {
   if (saved) return ''
   const [first] = agents
@@ -117,7 +119,7 @@ function noAgentText(hooks: Around['hooks']): string {
   return `No agent has worked here since the ${names.join(' and ')} hooks were set up. An agent shows up after its next step in this worktree.`
 }
 
-/** The comments of one place taken together, and in words. */
+/** Returns the most urgent state of some comments, those that have it, and a tooltip about all of them. */
 export function summarize(comments: readonly Comment[], around: Pick<Around, 'agents'>) {
   const groups = THREAD_STATES.map((state) => ({
     state,
@@ -152,26 +154,26 @@ function groupWords(state: ThreadState, own: readonly Comment[], agents: readonl
   }
 }
 
-/** What an agent asks is stored as resolved, too. */
+/** Questions of agents are stored as resolved, even if they aren't answered yet. */
 const isSettled = (comment: Comment) => comment.status === 'resolved' && !needsAnswer(comment)
 
 export const allResolved = (comments: readonly Comment[]) => comments.every(isSettled)
 
-/** How the person's last words get to the agent. */
+/** How the delivery of the user's last message is going. */
 export interface DeliveryLine {
   text: string
-  /** The agent is at it. */
+  /** The agent is working on it. */
   working?: true
-  /** When the line turns into another by itself, in milliseconds. */
+  /** When the text has to change without an event, in milliseconds. */
   due?: number
-  /** It doesn't go by itself: whom to send it to. */
+  /** The agent to which the user can send it, because it isn't sent automatically. */
   sendTo?: AgentSession
 }
 
 const SENDING_MS = 15_000
 const STARTING_MS = 120_000
 
-/** Nothing when the agent spoke last, and for what needs no delivery. */
+/** Returns undefined if the agent wrote last or if nothing has to be delivered. */
 export function deliveryLine(comment: Comment, around: Around): DeliveryLine | undefined {
   const { delivered, to, status } = comment
   const { agents, now, saved, held, heldSince = 0 } = around
@@ -184,13 +186,13 @@ export function deliveryLine(comment: Comment, around: Around): DeliveryLine | u
   const { name, state } = agent
   if (state === 'working') return { text: `${name} gets it at its next step` }
   const due = Date.parse(written) + SENDING_MS
-  // What was written after another one failed is tried anew.
+  // A message written after the failure gets an attempt of its own.
   const hasFailed = held && Date.parse(written) < heldSince
   if (now < due && !hasFailed) return { text: `Sending to ${name}…`, due }
   return { text: held ? `Didn't reach ${name}` : 'Not sent yet', sendTo: agent }
 }
 
-/** When the person wrote, unless an agent has answered since. */
+/** Returns when the user wrote last, unless an agent has replied since. */
 function writtenLast({ turns = [], createdAt, status, source }: Comment): string | undefined {
   const last = turns.at(-1)
   if (last) return last.by === 'you' ? last.at : undefined

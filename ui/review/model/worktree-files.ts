@@ -4,20 +4,20 @@ import { getJson } from '../../core/engine/requests.ts'
 import { perAnalysis } from '../../core/state/per-analysis.ts'
 import { pageState } from '../../core/state/state.ts'
 
-/** "file" gives the files of a change; "source" all of the worktree, but none that is very large. */
+/** `file` returns files of the change, `source` any file of the worktree unless it is very large. */
 type Route = 'file' | 'source'
 
 type Lines = readonly string[]
 
-/** An analysis is one version of one change, and so are the lines that are loaded beside it. */
+/** Each analysis has its own lines, because it belongs to one version of one change. */
 const linesOf = perAnalysis(() => ({ loaded: new Map<string, Lines>(), underWay: new Map<string, Promise<Lines>>() }))
 
-/** The lines of a file in the open change's worktree, once they are loaded. */
+/** Returns the lines of a file in the open change's worktree, or undefined until they are loaded. */
 export function fileLines(path: string): Lines | undefined {
   return pageState.analysis ? linesOf(pageState.analysis).loaded.get(path) : undefined
 }
 
-/** Loads a file's lines unless they are there. Rejects with a sentence for the person. */
+/** Returns a file's lines, and loads them if necessary. Rejects with a message for the user. */
 export async function loadFileLines(path: string, route: Route = 'file'): Promise<Lines> {
   const analysis = pageState.analysis
   if (!analysis || !changeOpen()) throw new Error('No change is open')
@@ -25,7 +25,7 @@ export async function loadFileLines(path: string, route: Route = 'file'): Promis
   const lines = loaded.get(path)
   if (lines) return lines
   const key = `${route} ${path}`
-  // If the lines are forgotten meanwhile, so are these maps.
+  // `forgetFileLines` replaces these maps, so an old answer never gets into the new ones.
   const loading = underWay.get(key) ?? fetchLines(loaded, path, route).finally(() => underWay.delete(key))
   underWay.set(key, loading)
   return loading
@@ -40,14 +40,14 @@ async function fetchLines(loaded: Map<string, Lines>, path: string, route: Route
   return lines
 }
 
-/** The files may have changed since their lines were loaded. */
+/** Call this when files may have changed since their lines were loaded. */
 export function forgetFileLines(): void {
   if (pageState.analysis) Object.assign(linesOf(pageState.analysis), { loaded: new Map(), underWay: new Map() })
 }
 
 /**
- * What was asked for a change, if that is still the open one; else undefined, also for a failure: nobody waits for it
- * any more, and there is nothing to draw.
+ * Returns the result of a request if its change is still open. Otherwise returns undefined, even after an error,
+ * because there is nothing left to update.
  */
 export async function whileOpen<T>(changeId: string | null, asked: Promise<T>): Promise<T | undefined> {
   try {

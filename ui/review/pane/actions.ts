@@ -15,17 +15,16 @@ import { lightMap } from './light-map.ts'
 import { closePopovers, nodeMenu, reachItems, toggleReach } from './popovers.ts'
 import { chooseTab, type RowTab } from './tab-row.ts'
 
-/** With an attribute, `run` is handed its value. */
+/** With `attribute`, `run` gets the value of this data attribute. */
 type Action = [type: string, match: string, run: (value: string, el: HTMLElement) => void, attribute?: string]
 
 const drawPane = () => redraw('pane')
 const IN_PANE = ':is(#pane, #phead)'
 
-/** What the pane's controls do. */
 const ACTIONS: Action[] = [
   ['click', '#tabs [data-t]', (tab) => chooseTab(tab as RowTab), 't'],
 
-  // Ways into the change
+  // Navigation
   ['click', '#pane [data-sel]', (id) => selectNode(id, 'code'), 'sel'],
   [
     'click',
@@ -39,7 +38,7 @@ const ACTIONS: Action[] = [
   ['click', '#pane [data-attn]', (kind) => gotoAttention(1, kind as 'issue' | 'answer' | 'comment'), 'attn'],
   ['click', '#pane [data-step]', (step) => gotoAttention(step === '1' ? 1 : -1), 'step'],
 
-  // What lights up on the map
+  // Highlighting on the map
   ['enter', '#pane [data-hover]', (ids) => lightMap({ chain: [...pageState.selectedPath, ...splitIds(ids)] }), 'hover'],
   ['enter', '#pane [data-hover-ids]', (id) => lightMap({ chain: [id] }), 'hoverIds'],
   ['enter', '#pane [data-reach]', (key) => lightMap({ ids: reachItems(key) }), 'reach'],
@@ -56,7 +55,7 @@ const ACTIONS: Action[] = [
   ['click', '#pane [data-wfiles]', toggleWrites, 'wfiles'],
   ['click', '#pane [data-unclamp]', unclamp, 'unclamp'],
 
-  // Head
+  // Header
   ['click', '#closeIssue', closeIssue],
   ['click', '#closeGroup', closeGroup],
   ['click', '#closeSel', stepBack],
@@ -117,7 +116,6 @@ function toggleSelectedViewed(): void {
   if (path) toggleViewed(path)
 }
 
-/** Does what was chosen in the node's menu. */
 export function fromMenu(run: () => void): void {
   closePopovers()
   run()

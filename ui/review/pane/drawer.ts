@@ -2,7 +2,10 @@ import { isOpen, type Layer } from '../../core/layers/layers.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 
-/** In a narrow window the pane lies over the map: with what is selected, or for as long as it is asked for itself. */
+/**
+ * In a narrow window, the pane covers the map while something is selected, or while the user has opened the pane
+ * itself.
+ */
 export const drawer: Layer = {
   el: () => document.querySelector('.panel-drawer aside'),
   button: '#stats [data-section]',
@@ -10,7 +13,7 @@ export const drawer: Layer = {
   draw: placeDrawer,
 }
 
-/** Shows or hides it. Call it when something was selected, and when the window has another width. */
+/** Shows or hides the pane. Call this when the selection or the window's width has changed. */
 export function placeDrawer(): void {
   const { classList } = document.body
   const wanted = pageState.selectedPath.length > 0 || reviewState.issueSel !== null || isOpen(drawer)

@@ -10,7 +10,6 @@ import { inlineMarkdown } from '../embeds/agent-text.ts'
 import { fileIssues } from '../issues/collect.ts'
 import { lineCountsHtml } from './head.ts'
 
-/** The files of a group, a row each. */
 export function fileGroupHtml(analysis: Analysis, { files }: FileGroup): Html {
   return html`<div class="group">${files.map((path) => rowHtml(analysis, path))}</div>`
 }

@@ -20,7 +20,7 @@ test('the pane takes the focus when it was asked to, and never from someone who 
   expect(await after('name', true)).toBe('name')
   expect(await after('away', true)).toBe('row')
   expect(await after('away', false)).toBe('away')
-  // A drawing that took the focused row with it leaves the focus nowhere.
+  // Without the focused row, the page has no focus.
   await page.evaluate(() => (document.activeElement as HTMLElement).blur())
   expect(await after('', false)).toBe('row')
 })

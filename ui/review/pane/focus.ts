@@ -5,21 +5,20 @@ import { panelFlags } from '../model/state.ts'
 
 const HOLD_MS = 1500
 
-/** What in the pane can be walked through with the keyboard. */
+/** Rows of the pane that the user can reach with the keyboard. */
 const PANEL_ROW_SELECTOR = '.hrow, .urow, .irow, .erow, .loc, .iloc, [data-chain]'
 
-/** The pane's rows that can take the focus, in order. */
 export function panelRows(): HTMLElement[] {
   return [...byId('pane').querySelectorAll<HTMLElement>(PANEL_ROW_SELECTOR)].filter((row) => row.checkVisibility())
 }
 
-/** Has the pane take the focus when it is drawn next, if that is soon. */
+/** Makes the pane take the focus at its next redraw, if that is soon. */
 export function takeFocus(): void {
   panelFlags.panelHoldUntil = Date.now() + HOLD_MS
   panelFlags.panelFocused = false
 }
 
-/** Brings the focus into the pane if it was asked for and nobody is at work elsewhere. */
+/** Moves the focus into the pane if this was requested and the user isn't busy elsewhere. */
 export function handFocus(): void {
   if (Date.now() >= panelFlags.panelHoldUntil) return
   const focused = document.activeElement
@@ -28,11 +27,11 @@ export function handFocus(): void {
   if (focused?.closest('.diff, input, textarea, [role=dialog]')) return
   const next = currentDiff() ?? panelRows()[0] ?? byId('tabs').querySelector<HTMLElement>('.on')
   next?.focus({ preventScroll: true })
-  // While a change is loaded the pane has nothing that takes it: then the next drawing counts.
+  // While a change is loading, nothing in the pane can take the focus. Then the next redraw tries again.
   panelFlags.panelFocused = document.activeElement === next
 }
 
-/** Scrolls what has the focus to where its writer looks. */
+/** Scrolls the focused text field back to its previous position in the window. */
 function stayAt(top: number): void {
   const field = document.activeElement
   if (!field?.matches('#pane textarea')) return
@@ -46,8 +45,8 @@ function isInSight({ top, bottom }: DOMRect): boolean {
 }
 
 /**
- * Runs a drawing of the pane, which may move a conversation, fold it or take away the button that was pressed. Whoever writes
- * in the conversation goes on writing; others keep their focus in it.
+ * Runs a redraw of the pane that may move a comment, fold it or remove the focused button. The focus stays in the
+ * comment, and in its text field if the user was typing.
  */
 export function keepThread(run: () => void): void {
   const had = document.activeElement
@@ -57,12 +56,12 @@ export function keepThread(run: () => void): void {
   run()
   const isLost = document.activeElement === document.body
   if (isLost) goOnWriting?.()
-  // Whoever has scrolled away from the text that they write is reading: then the diff stays where it is.
+  // Keep the text field in place, unless the user has scrolled away from it to read.
   if (at && (isLost || isInSight(at))) stayAt(at.top)
   if (!thread || document.activeElement !== document.body) return
   const id = CSS.escape(thread)
   const found = byId('pane').querySelector<HTMLElement>(`.tcard[data-cid="${id}"], .tline[data-thread="${id}"]`)
-  // One that was deleted leaves the person among the others.
+  // If the comment was deleted, focus the list that it was in.
   const now = found ?? document.getElementById('atl')
   now?.focus({ preventScroll: true })
 }

@@ -21,7 +21,6 @@ import { flowTree } from '../model/state.ts'
 import { nodeGlyph } from '../parts/routes.ts'
 import { nodeMenu } from './popovers.ts'
 
-/** Lines added and removed, as far as there are any. */
 export function lineCountsHtml({ added = 0, removed = 0 }: { added?: number; removed?: number }): Html {
   return html`<span class="lines">${added > 0 && html`<span class="plus">+${grouped(added)}</span>`}${
     removed > 0 && html`<span class="minus">−${grouped(removed)}</span>`
@@ -32,7 +31,7 @@ function closeButton(id: string, tip: string): Html {
   return html`<button id="${id}" class="ibtn" aria-label="${tip}" data-tip="${tip}" data-key="Esc">${icons.close}</button>`
 }
 
-/** What is shown, and at its right what can be done with it. In full screen the tabs stand between them. */
+/** The name, and the actions on its right. In full screen, the tabs are between them. */
 function topHtml(name: Html, actions: Piece): Html {
   return html`<div class="ptop"><div class="pname">${name}</div><div class="pacts">${actions}</div></div>`
 }
@@ -114,7 +113,7 @@ function secondLine(node: MapNode): Html {
   return html`<div class="psub">${facts.map((fact, at) => html`${at > 0 && DOT_SEP}${fact}`)}${counts}</div>`
 }
 
-/** The file's folder, or the path that it had. */
+/** The file's folder, or its previous path if it was renamed. */
 function placeHtml(node: MapNode): Html | false {
   if (node.type !== 'file') return false
   const { file, status } = node

@@ -5,14 +5,14 @@ import { pageState } from '../../core/state/state.ts'
 import { oncePerFrame } from '../../kit/markup/once-per-frame.ts'
 import { hoverState } from '../model/state.ts'
 
-// The pointer crosses many rows in the time of one drawing.
+// The pointer may cross many rows within a frame.
 const redrawMap = oncePerFrame(() => {
   if (aidsState.mainView === 'map') redraw('map')
 })
 
 /**
- * Lights nodes up while the pointer is over their row: a way through them, or all of a group. Neither ends it, nor do files
- * that aren't on the map.
+ * Highlights nodes while the pointer is over their row: the routes through a chain, or all nodes of a group. Ends the
+ * highlighting if neither is given or if none of them is on the map.
  */
 export function lightMap({ chain, ids }: { chain?: string[]; ids?: ReadonlySet<string> }): void {
   const isDrawn = (id: string) => pageState.analysis !== null && nodesById(pageState.analysis).has(id)
@@ -21,7 +21,6 @@ export function lightMap({ chain, ids }: { chain?: string[]; ids?: ReadonlySet<s
   redrawMap()
 }
 
-/** The same when nothing is pointed at any more. */
 export function darkenMap(): void {
   if (pageState.hoverChain || hoverState.hoverIds) lightMap({})
 }

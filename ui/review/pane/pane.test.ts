@@ -15,7 +15,7 @@ test('the pane leads from the change to a file and back, and marks the file view
   await page.locator('#pane .stop', { hasText: 'GiftCardService.ts' }).click()
   await expect.poll(() => viewed.getAttribute('aria-pressed')).toBe('true')
   await viewed.click()
-  // Another drawing doesn't bring the mark back.
+  // Another redraw doesn't restore the mark.
   await page.getByRole('button', { name: 'Full screen' }).click()
   expect(await viewed.getAttribute('aria-pressed')).toBe('false')
   await page.getByRole('button', { name: 'Exit full screen' }).click()
@@ -24,7 +24,7 @@ test('the pane leads from the change to a file and back, and marks the file view
   expect(await head.textContent()).toContain('Change overview')
   expect(await page.locator('#pane .stop.done').count()).toBe(0)
 
-  // It has no box of its own, and its first entry point stands for it.
+  // This file has no box, so its first entry point is selected instead.
   await page.setViewportSize({ width: 1440, height: 400 })
   const stop = page.locator('#pane .stop', { hasText: 'schema.graphql' })
   const scrolled = () => page.locator('#pane').evaluate((pane) => pane.scrollTop)
@@ -43,7 +43,7 @@ test('the node’s menu opens with a click and closes with one elsewhere', async
   const { page } = await playEngine([workItem('a')])
   await page.locator('#pane .stop', { hasText: 'GiftCardService.ts' }).click()
   await page.locator('#pane .diff').waitFor()
-  // One click opens the menu, however often the pane was drawn before; one elsewhere closes it.
+  // A single click has to open the menu, even after several redraws.
   await page.getByRole('button', { name: 'Flow' }).click()
   const menu = page.getByRole('menuitemcheckbox', { name: 'Show as tree' })
   await page.locator('#phead').getByRole('button', { name: 'More' }).click()

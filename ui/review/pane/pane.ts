@@ -35,12 +35,11 @@ import { agentTabShown, renderPaneTabs } from './tab-row.ts'
 
 const LOOKS = ['home', 'codetab', 'peeking', 'walking', 'agenttab'] as const
 
-/** What the pane is to show. */
 interface PaneView {
-  /** Names it: another one begins at its top. */
+  /** Identifies the content. When the key changes, the pane starts at its top. */
   key: string
   head?: Html
-  /** None: the row is hidden. */
+  /** Undefined hides the row. */
   tabs?: readonly NodeTab[]
   body: Html
   looks?: readonly (typeof LOOKS)[number][]
@@ -48,15 +47,15 @@ interface PaneView {
 
 let shownKey = ''
 
-/** How far down the overviews were left, by their keys: whoever reads file by file comes back to them. */
+/** Scroll positions of the overviews, by their keys, for users who return after each file. */
 const overviewTops = new Map<string, number>()
 
-/** Call it when the pane was scrolled: to ask it later has the browser lay out what is half drawn. */
+/** Call this when the pane was scrolled. Reading the position during a redraw would force a layout. */
 export function noteScroll(): void {
   if (shownKey.startsWith('change ')) overviewTops.set(shownKey, byId('pane').scrollTop)
 }
 
-/** Draws the pane. Whoever calls it may scroll and focus in it right after. */
+/** Redraws the pane immediately, so the caller can scroll and set the focus right after. */
 export function renderPane(): void {
   const { noteTray } = upstairs
   if (noteTray.on()) {
@@ -73,7 +72,7 @@ export function renderPane(): void {
   handFocus()
 }
 
-/** Selected lines last only as long as their file's code is shown. */
+/** Clears the selected lines when the code of their file is no longer shown. */
 function dropStrayLines(): void {
   const { lineSel } = reviewState
   if (!lineSel) return
@@ -112,7 +111,6 @@ function changeView(analysis: Analysis): PaneView {
   }
 }
 
-/** The conversation about the whole change. */
 function agentView(view: Pick<PaneView, 'head' | 'tabs'>): PaneView {
   return { ...view, key: `agent ${pageState.openId}`, body: renderAgentTab(), looks: ['agenttab'] }
 }
@@ -152,17 +150,17 @@ function nodeView(node: MapNode): PaneView {
 }
 
 /**
- * Opening a changed file marks it viewed; one that was edited since then shows what is new first. Whoever takes the
- * mark off again keeps it off while the file is open.
+ * Marks a changed file as viewed when it is opened, unless it was edited since the last view: then it first shows what
+ * is new. If the user removes the mark, it stays off while the file is open.
  */
 function markViewedOnce(node: MapNode): void {
-  // An entry point shows its file on the Code tab alone.
+  // An entry point shows its file only on the Code tab.
   const isOpen = node.type !== 'entry' || pageState.tab === 'code'
   if (!isOpen || pageState.selectedId === pageState.autoViewedSel) return
   pageState.autoViewedSel = pageState.selectedId
   const path = changedFileOf(node)
   if (!path || viewedState(path)) return
-  // What shows the mark is drawn with the selection, but for the list of changes.
+  // Except for the list of changes, everything that shows the mark is redrawn with the selection.
   void markViewed(path, true)
   queueMicrotask(() => redraw('list'))
 }
@@ -180,10 +178,10 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   drawPeek()
   drawAgentList()
   watchUnseenCards()
-  // From here on the page is measured, which lays it out: once, when all is drawn.
+  // Measure the page only from here on, so that it is laid out once.
   if (key !== shownKey) {
     pane.scrollTop = overviewTops.get(key) ?? 0
-    // The row that the pointer was over has gone without being left.
+    // Removing the row under the pointer fires no event, so its highlighting would stay.
     darkenMap()
   }
   shownKey = key

@@ -9,12 +9,12 @@ import { reachesGroups } from '../flow/reaches.ts'
 import { selectedNode } from '../model/selection.ts'
 import { issuesState } from '../model/state.ts'
 
-/** Among the pane's own children: a search through a large diff takes long. */
+/** Searches only the pane's own children, because searching a large diff is slow. */
 const inPane = (match: string) => [...byId('pane').children].find((el): el is HTMLElement => el.matches(match)) ?? null
 const reachList = () => inPane('.reachpop')
 const reachRows = () => [...(reachList()?.querySelectorAll<HTMLElement>('[data-sel]') ?? [])]
 
-/** The ⋯ menu of the selected node. Another selection has none open. */
+/** The ⋯ menu of the selected node. Another selection closes it. */
 export const nodeMenu = menuLayer('nodeMenuList', 'nodeMenu', () => redraw('pane'), {
   cascade: true,
   about: () => pageState.selectedPath,
@@ -45,7 +45,7 @@ export function toggleReach(key: string): void {
   reachRows()[0]?.focus({ preventScroll: true })
 }
 
-/** The nodes behind a count of the Reaches strip. */
+/** Returns the nodes that a count of the Reaches strip includes. */
 export function reachItems(key: string): ReadonlySet<string> {
   const node = selectedNode()
   const counts =
@@ -63,7 +63,7 @@ export function closePopovers(): void {
   closeLayer(nodeMenu)
 }
 
-/** Puts what is open under its button. Call it after each drawing. */
+/** Positions open popovers below their buttons. Call this after each redraw. */
 export function placePopovers(): void {
   const menu = document.getElementById('nodeMenuList')
   const button = document.getElementById('nodeMenu')

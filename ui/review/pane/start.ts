@@ -8,7 +8,6 @@ import { upstairs } from '../upstairs.ts'
 import { startActions } from './actions.ts'
 import { noteScroll, renderPane } from './pane.ts'
 
-/** Puts the pane's view and controls in place. */
 export function startPane(): void {
   setView('pane', renderPane)
   startActions()
@@ -22,7 +21,6 @@ export function startPane(): void {
   byId('pane').addEventListener('scroll', noteScroll, { passive: true })
 }
 
-/** Unfolds a section of the overview and goes there. */
 export function showSection(section: 'risks' | 'files' | 'issues'): void {
   setSelectionPath([])
   reviewState.fileGroup = null

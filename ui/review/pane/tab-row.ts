@@ -13,7 +13,7 @@ import { needsAnswer } from '../model/thread-state.ts'
 import { agentTabAvailable, openAgentTab } from '../talk/agent-tab.ts'
 import { upstairs } from '../upstairs.ts'
 
-/** "review" is the change itself, beside its walkthrough and its agent. */
+/** `review` is the change overview, next to its walkthrough and the Agent tab. */
 export type RowTab = PanelTab | 'review' | 'walk' | 'agent'
 
 interface RowEntry {
@@ -21,7 +21,7 @@ interface RowEntry {
   label: string
 }
 
-/** All tabs of the row, in order; fewer than two are no choice. */
+/** Returns all tabs of the row in order, or none if there are fewer than two. */
 export function rowTabs(nodeTabs: readonly NodeTab[], can: { walk: boolean; agent: boolean }): RowEntry[] {
   const tabs: RowEntry[] = [...nodeTabs]
   if (tabs.length === 0 && (can.agent || can.walk)) tabs.push({ tab: 'review', label: 'Review' })
@@ -30,7 +30,7 @@ export function rowTabs(nodeTabs: readonly NodeTab[], can: { walk: boolean; agen
   return tabs.length > 1 ? tabs : []
 }
 
-/** Draws the tab row for a node's tabs; for the change's own with none. */
+/** Renders the tabs of a node, or those of the change if `nodeTabs` is empty. */
 export function renderPaneTabs(nodeTabs: readonly NodeTab[]): void {
   const row = byId('tabs')
   const tabs = tabsNow(nodeTabs)
@@ -42,7 +42,7 @@ function tabsNow(nodeTabs: readonly NodeTab[]): RowEntry[] {
   return rowTabs(nodeTabs, { walk: canWalk(), agent: agentTabAvailable() })
 }
 
-/** Opens a tab by its place in the row, from 1. */
+/** Opens a tab by its position in the row, from 1. */
 export function choosePlace(place: number): void {
   const node = selectedNode()
   const entry = tabsNow(node ? panelTabs(node) : [])[place - 1]
@@ -77,7 +77,7 @@ export function chooseTab(tab: RowTab): void {
     upstairs.openWalkthrough()
     return
   }
-  // Leaving the walkthrough draws the page and goes back to the code, so the tab is set after it.
+  // Leaving the walkthrough redraws the page and opens the code, so set the tab afterwards.
   if (tourState.tour) upstairs.leaveWalkthrough()
   if (tab === 'agent') {
     openAgentTab(false)

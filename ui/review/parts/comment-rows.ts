@@ -6,7 +6,7 @@ import { icons } from '../../kit/pieces/icons.ts'
 import { clock, fileName } from '../../kit/pieces/text.ts'
 import type { ThreadState } from '../model/thread-state.ts'
 
-/** The mark of a comment that goes to the agent before others. */
+/** Marks a comment that the agent gets before others. */
 export function firstMarkHtml(): Html {
   return html`<span class="first" title="Goes to the agent before other comments">first</span>`
 }
@@ -15,15 +15,14 @@ export function agentMark(name: string): Html {
   return html`<span class="amark">${agentLogo(name) ?? icons.message}</span>`
 }
 
-/** A conversation as one row of a list. */
 export interface CommentRow {
   id: string
   text: string
   word: string
-  /** The class of its dot. */
+  /** The CSS class of its dot. */
   dot: string
   place: string
-  /** Empty for none. */
+  /** Empty if there is none. */
   agent: string
   time: string
   mine: boolean
@@ -35,13 +34,13 @@ export function commentRowHtml({ id, text, word, dot, place, agent, time, mine, 
   return html`<button class="hrow crow${mine && ' mine'}${unseen && ' unseen'}" data-open-thread="${id}"><i class="dot ${dot}"></i><span class="text cut">${text}</span><span class="word">${first && firstMarkHtml()}${word}</span><small class="cut">${place}${agent && html` · ${agentMark(agent)}${agent}`} · ${time}</small></button>`
 }
 
-/** What the rows know of the conversations. */
+/** Functions and settings that describe comments in the rows. */
 export interface CommentWords {
   threadState(comment: Comment): ThreadState
   agentNameOf(comment: Comment): string
-  /** Without the marks that agents put into their texts, and without markdown. */
+  /** Removes Markdown, and the tags that agents add to their texts. */
   plain(text: string): string
-  /** The change's comments wait until the person sends them. */
+  /** Whether the change's comments are held until the user sends them. */
   held: boolean
 }
 
@@ -83,14 +82,14 @@ function stateWord(state: ThreadState, agent: string | undefined, held: boolean)
   }
 }
 
-/** No agent has answered since the person wrote last. */
+/** Whether no agent has replied since the user's last message. */
 export function awaitsAgent({ status, source, turns = [], createdAt }: Comment): boolean {
   if (status !== 'open' || source?.kind === 'share') return false
   const written = turns.findLast((turn) => turn.by === 'you')?.at ?? createdAt
   return !turns.some((turn) => turn.by === 'agent' && turn.at >= written)
 }
 
-/** "orders.ts:12", or with `end` "orders.ts:12–14". */
+/** For example "orders.ts:12", or "orders.ts:12–14" with `end`. */
 export function placeText({ file, line, endLine }: Comment['target'], end = false): string {
   if (!file) return 'This change'
   const lines = end && endLine ? `${line}–${endLine}` : line

@@ -5,7 +5,7 @@ import type { OtherEffect, TableRead, TableWrite } from '../flow/data-effects.ts
 
 const GROUPS = { new: 'New', changed: 'Changed', gone: 'No longer' }
 
-/** The tables that a change writes. Those in `expanded` show where. */
+/** Renders the tables that a change writes. Those in `expanded` also show the places in the code. */
 export function tableGroupsHtml(writes: readonly TableWrite[], expanded: ReadonlySet<string>): Html {
   return html`${Object.entries(GROUPS).map(([group, title]) => {
     const tables = writes.filter((write) => write.group === group).sort((a, b) => a.table.localeCompare(b.table))
@@ -25,7 +25,6 @@ function tableRow({ id, table, parts, locs }: TableWrite, open: boolean): Html {
 
 const TONES = { p: 'plus', m: 'minus', '': '' }
 
-/** What becomes of a table, each part in the colour of gain or loss. */
 export function writePartsHtml(parts: TableWrite['parts']): Html {
   return html`${parts.map(({ text, tone, tip }, at) => html`${at > 0 && ' · '}<span class="${TONES[tone]}" data-tip="${tip}">${text}</span>`)}`
 }
@@ -34,7 +33,7 @@ function placeHtml({ file, line }: { file: string; line: number }): Html {
   return html`<button class="loc" data-file="${file}" data-line="${line}" title="${file}">${fileName(file)}:${line}</button>`
 }
 
-/** The tables that a change only reads, folded into one line. */
+/** The tables that a change only reads, collapsed to one line. */
 export function readsToggleHtml({ tables, open }: { tables: readonly TableRead[]; open: boolean }): Html {
   const gone = tables.filter((table) => table.gone).length
   return html`<button id="readsToggle" class="hrow" aria-expanded="${String(open)}"><span>Reads ${plural(tables.length, 'table')}</span><span class="end">${gone > 0 && `${gone} no longer `}<span class="chev">›</span></span></button>${

@@ -2,15 +2,15 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { paneState } from '../model/state.ts'
 
 interface Fold {
-  /** Names it for as long as the page lives. */
+  /** Identifies it as long as the page is open. */
   key: string
   title: Html | string
   body: Html
-  /** Until the person says otherwise. */
+  /** The state until the user changes it. */
   open?: boolean
 }
 
-/** A part of the overview that folds, and stays as the person left it. */
+/** A collapsible part of the overview that stays as the user left it. */
 export function foldHtml({ key, title, body, open = false }: Fold): Html {
   const { openSections, closedSections } = paneState
   const isOpen = openSections.has(key) || (open && !closedSections.has(key))

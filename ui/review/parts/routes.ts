@@ -7,16 +7,16 @@ export function nodeGlyph(node: MapNode): Html {
   return kindGlyph(nodeKind(node))
 }
 
-/** A file on the way through a change. */
+/** A file in the reading order. */
 export interface RouteStop {
   path: string
   name: string
-  /** What the file is, in a word. */
+  /** The kind of file, in a word. */
   kind: string
   second: string
   done: boolean
   glyph?: NodeKind
-  /** Opens the file's diff, and leaves the map's selection as a click on the box would not. */
+  /** Opens the file's diff with a new selection, while a click on its box may extend the selected path. */
   open?: 'diff'
 }
 
@@ -32,7 +32,7 @@ export function routeHtml(stops: readonly RouteStop[]): Html {
   return html`<div class="route">${stops.map(routeStopHtml)}</div>`
 }
 
-/** The way from an entry point through its files to what it has effects on. */
+/** The files between an entry point and its effects. */
 export interface FlowRoute {
   entry: string
   sinks: readonly string[]

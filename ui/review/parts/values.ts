@@ -1,4 +1,4 @@
-/** Node ids as one attribute value. They carry names from the repository, which may hold the separator. */
+/** Joins node ids for an attribute. They contain names from the repository, so the separator is escaped. */
 export function joinIds(ids: readonly string[]): string {
   return ids.map((id) => id.replace(/[%>]/g, (character) => (character === '%' ? '%25' : '%3E'))).join('>')
 }
@@ -7,7 +7,7 @@ export function splitIds(value: string): string[] {
   return value.split('>').map((id) => id.replace(/%(25|3E)/g, (_, code) => (code === '25' ? '%' : '>')))
 }
 
-/** "src/a|b.ts|12" is line 12 of "src/a|b.ts". */
+/** Splits "src/a|b.ts|12" into the file "src/a|b.ts" and line 12. */
 export function splitPlace(value: string): { file: string; line: number } {
   const bar = value.lastIndexOf('|')
   return { file: value.slice(0, bar), line: Number(value.slice(bar + 1)) }

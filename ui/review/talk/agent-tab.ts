@@ -28,25 +28,24 @@ const drawPane = () => redraw('pane')
 const moreMenu = menuLayer('agentMoreMenu', 'atMore', drawPane, { about: () => pageState.openId })
 const toMenu = menuLayer('agentToMenu', 'asendMore', drawPane, { about: () => pageState.openId })
 
-/** Where the person is in the list. */
 const list = {
   change: pageState.openId,
-  /** It shows the pictures alone. */
+  /** Whether it shows only pictures. */
   shots: false,
-  /** It was opened, and hasn't been scrolled to what is new. */
+  /** Whether it was just opened and still has to scroll to new answers. */
   opened: false,
-  /** At its end, which it follows. */
+  /** Whether it is at its end, and stays there when something is added. */
   atEnd: true,
   top: 0,
 }
 const END = 8
 
-/** There is a change to talk about, and an engine that agents can be reached through. */
+/** Whether a change is open and the page has an engine that can reach agents. */
 export function agentTabAvailable(): boolean {
   return changeOpen() && !exportedPage
 }
 
-/** Shows the conversation about the whole change, and begins a message unless `focus` is false. */
+/** Opens the Agent tab, and focuses the message field unless `focus` is false. */
 export function openAgentTab(focus = true): void {
   if (!agentTabAvailable()) return
   if (!reviewState.agentTab) list.opened = true
@@ -58,7 +57,7 @@ export function openAgentTab(focus = true): void {
 
 const focusMessage = () => focusEnd('atext')
 
-/** Does with the written message what the button says, or the other thing that can be done with it. */
+/** Runs the action of the button with the written message, or the alternative one. */
 export async function sendAgentMessage(alt = false): Promise<void> {
   const box = agentBox()
   const text = draftIn(box).trim()
@@ -78,7 +77,7 @@ export async function sendAgentMessage(alt = false): Promise<void> {
   if (isSent) focusMessage()
 }
 
-/** The Agent tab, with an empty list: `drawAgentList` fills it. */
+/** Renders the Agent tab with an empty list, which `drawAgentList` fills in. */
 export function renderAgentTab(): Html {
   const who = recipients()
   const { agent, start } = addressee(who)
@@ -113,7 +112,7 @@ function messageBox(who: Recipients, agent: AgentSession | undefined, start: Wak
   return html`<div class="atbox"><textarea id="atext" class="field" rows="3" placeholder="${placeholder}" aria-label="Message">${'\n'}${draftIn(box)}</textarea><div class="cfoot">${pillHtml(who, agent, start, action)}<button id="asend" class="btn primary" data-tip="${action.tip}" disabled="${underWay.boxes.has(box) && ''}">${action.label}${keysHtml('⌘↵')}</button></div><p class="hint cut" title="${action.hint}">${action.hint}</p></div>`
 }
 
-/** Who gets it, and the menu with others. */
+/** The recipient, with a menu of others. */
 function pillHtml(
   who: Recipients,
   agent: AgentSession | undefined,
@@ -144,7 +143,7 @@ function emptyHtml(who: Recipients): Html {
   return html`<div class="empty"><p>${words}</p><p class="note">What you ask about specific lines shows here too, with where it's from.</p></div>`
 }
 
-/** Brings the list up to date, a row a conversation, and keeps the person's place in it. */
+/** Updates the list of comments, and keeps its scroll position. */
 export function drawAgentList(): void {
   const el = document.getElementById('atl')
   if (!el) return
@@ -171,14 +170,14 @@ function followEnd(el: Element): void {
 
 let sizes: ResizeObserver | undefined
 
-/** The message box below takes room from the list as it grows. */
+/** The message field below takes space from the list as it grows. */
 function watchSize(el: Element): void {
   sizes ??= new ResizeObserver(([seen]) => followEnd(seen!.target))
   sizes.disconnect()
   sizes.observe(el)
 }
 
-/** How far down the first new answer is, else the end. */
+/** Returns the scroll position of the first new answer, or else of the end. */
 function newsTop(el: HTMLElement): number {
   const fresh = el.querySelector('.tcard.unseen')
   if (!fresh) return el.scrollHeight
@@ -199,7 +198,6 @@ function noteScroll(el: HTMLElement): void {
   list.atEnd = el.scrollHeight - el.clientHeight - el.scrollTop < END
 }
 
-/** Puts the conversation with the change’s agent in place. */
 export function startAgentTab(): void {
   startAgentsMenu(() => closeLayer(moreMenu))
   on('scroll', '#atl', noteScroll)

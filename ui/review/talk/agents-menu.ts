@@ -10,14 +10,14 @@ import { recipients, shortSessionId } from './sending/agents.ts'
 import { underWay } from './sending/state.ts'
 import { sendWaitingNow, startNewConversation } from './waiting.ts'
 
-/** How many comments wait; with an agent, how many of them it would get. */
+/** Counts the waiting comments. With an agent, only those that it would get. */
 function waitingCount(agent?: AgentSession): number {
   return pageState.comments.filter(
     ({ status, delivered, to }) => status === 'open' && !delivered && (!agent || !to || to === agent.key),
   ).length
 }
 
-/** The agents of the open change as a section of a menu, with what can be sent to them at once. */
+/** Renders the agents of the open change as a section of a menu, with buttons that send them the waiting comments. */
 export function renderAgentsMenu(): Html {
   if (exportedPage || !changeOpen()) return html``
   const who = recipients()
@@ -49,7 +49,7 @@ function agentRow(agent: AgentSession): Html {
   }</div>`
 }
 
-/** Wherever agents are listed. `closeMenu` closes the Agent tab's own. */
+/** Handles all lists of agents. `closeMenu` closes the menu of the Agent tab. */
 export function startAgentsMenu(closeMenu: () => void): void {
   on('click', '[data-send-now]', ({ dataset }) => void sendWaitingNow(dataset.sendNow!))
   on('click', '[data-start]', ({ dataset }) => {

@@ -23,10 +23,9 @@ import { openParts, threadsState } from './sending/state.ts'
 
 const cardOf = (id: string) => byId('pane').querySelector<HTMLElement>(`.tcard[data-cid="${CSS.escape(id)}"]`)
 
-/** Opens the box for a reply under a conversation. */
 export function startReply(id: string): void {
   const comment = commentById(id)
-  // A question has answers, which go another way.
+  // Questions have answers instead of replies, which are sent in another way.
   if (!comment || isAsk(comment)) return
   openParts.threads.add(id)
   threadsState.replying = id
@@ -36,13 +35,13 @@ export function startReply(id: string): void {
   if (field) scrollIntoPane(field.closest('.reply')!)
 }
 
-/** Takes the reply’s box away. What was written stays in it. */
+/** Closes the reply field, but keeps its text. */
 export function cancelReply(): void {
   threadsState.replying = null
   redrawPane()
 }
 
-/** Shows a conversation where it belongs, and goes there. */
+/** Shows a comment in its place, and moves the focus there. */
 export function openThread(id: string): void {
   const comment = commentById(id)
   if (!comment) return
@@ -66,7 +65,6 @@ function showPlace(comment: Comment): void {
   }
 }
 
-/** The ⋯ of a card. */
 const cardMenu: Layer = {
   el: () => document.getElementById('cardMenu'),
   button: '[data-cmenu]',
@@ -76,7 +74,7 @@ const cardMenu: Layer = {
   },
 }
 
-/** Draws the menu with other entries than before, and goes to the first. */
+/** Redraws the menu with other items, and focuses the first one. */
 function drawMenu(): void {
   redrawPane()
   cardMenu.el()?.querySelector('button')?.focus({ preventScroll: true })
@@ -99,7 +97,6 @@ const foldings: [attribute: string, set: Set<string>][] = [
   ['chgopen', openParts.changeLists],
 ]
 
-/** What can be done with a conversation, wherever its card is drawn. */
 export function startCardControls(): void {
   for (const [name, set] of foldings) {
     on('click', `[data-${name}]`, ({ dataset }) => {
@@ -113,7 +110,7 @@ export function startCardControls(): void {
   })
   on('click', '[data-open-thread]', ({ dataset }) => openThread(dataset.openThread!))
   on('click', '#markAllSeen', (_, event) => {
-    // It stands in the title of what folds.
+    // The button is in a `summary`, which would also toggle its section.
     event.preventDefault()
     void markCommentsSeen(pageState.comments.flatMap(({ id, unseen }) => (unseen ? id : [])))
   })

@@ -12,17 +12,17 @@ import { scrollIntoPane } from '../model/scroll.ts'
 import { chooseComments } from '../model/selection.ts'
 
 const shown = perChange(() => ({
-  /** The prompt that the clipboard didn't take, for the person to copy by hand. */
+  /** Set if the prompt couldn't be copied, so that the user can copy it by hand. */
   prompt: '',
-  /** The person has run the agent command, and sees what it writes. */
+  /** Whether the user has run the agent command and sees its output. */
   run: false,
 }))
 
-/** Ways to hand all open comments to an agent, below their list. */
+/** Buttons that pass all open comments to an agent, below their list. */
 export function promptLinksHtml(): Html {
   const command = exportedPage ? undefined : pageState.analysis?.agentCommand?.trim()
   const { prompt, run } = shown
-  // The list of comments alone shows every run.
+  // The view with only the comments always shows the output itself.
   const { agentState } = run && reviewState.homeFilter === null ? pageState : { agentState: null }
   return html`<div class="plinks"><button id="copyPrompt" class="link">Copy as prompt</button>${
     command && html`<button id="dispatch" class="link cut" title="${command}">Run ${command}</button>`
@@ -32,7 +32,6 @@ export function promptLinksHtml(): Html {
   }${agentState && html`<pre class="agentrun">${agentState.state}\n${agentState.tail}</pre>`}`
 }
 
-/** Puts a prompt with the open comments on the clipboard. */
 export async function copyPrompt(): Promise<void> {
   const { openId } = pageState
   let prompt: string
@@ -47,7 +46,7 @@ export async function copyPrompt(): Promise<void> {
   if (pageState.openId === openId) showPrompt(prompt)
 }
 
-/** The box for it is in the overview alone. */
+/** Shows the prompt in the overview, which has the only text field for it. */
 function showPrompt(prompt: string): void {
   shown.prompt = prompt
   if (!document.getElementById('copyPrompt')) chooseComments()
@@ -59,7 +58,7 @@ function showPrompt(prompt: string): void {
   field.select()
 }
 
-/** What a saved page makes of its open comments, ready for any agent. */
+/** Returns the prompt for an exported page, which has no engine to write it. */
 export function staticReviewPrompt(comments: readonly Comment[]): string {
   const open = comments.filter((comment) => comment.status === 'open')
   const intro = `A reviewer left ${open.length} comment${open.length === 1 ? '' : 's'} on your uncommitted changes. Address each one, then mark it resolved with \`quillmap resolve <id> --note "what changed"\`.`
@@ -78,14 +77,13 @@ function promptLines({ id, text, target: { file, line, label, code } }: Comment)
   ]
 }
 
-/** Runs the person's own agent command on the open comments. Events tell how it goes. */
+/** Runs the user's own agent command on the open comments. Its progress comes as events. */
 export async function dispatchToAgent(): Promise<void> {
   const { error } = await postJson(`/api/dispatch${sessionQuery()}`)
   if (error) toast(error)
   else shown.run = true
 }
 
-/** Lets the person copy the open comments as a prompt, or run their agent command on them. */
 export function startPrompt(): void {
   on('click', '#copyPrompt, [data-copy-prompt]', () => void copyPrompt())
   on('click', '#dispatch', () => void dispatchToAgent())

@@ -5,7 +5,6 @@ import { startPrompt } from './prompt.ts'
 import { startComposer } from './sending/composer.ts'
 import { startConfirm } from './sending/confirm.ts'
 
-/** Puts conversations with agents in place. */
 export function startTalk(): void {
   startComposer()
   startPrompt()

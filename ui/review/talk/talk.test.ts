@@ -7,13 +7,13 @@ import { hunk, sampleChange } from '../../../test/support/page/sample-change.ts'
 import { codexSession, listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 const ORDERS = 'src/services/OrderService.ts'
-/** The clock of a played page stands there at first. */
+/** The time at which the fake clock starts. */
 const START = '2026-01-05T10:00:00.000Z'
 const later = (seconds: number) => new Date(Date.parse(START) + seconds * 1000).toISOString()
 
 const codex = codexSession({ lastSeen: Date.parse(START) - 60_000 })
 
-/** An engine that keeps the comments of one change, as far as these tests need it. */
+/** Opens the page with an engine that stores the comments of one change. */
 async function playComments(comments: Comment[], { agents = [codex], clock = false } = {}) {
   const changes = [workItem('a', { agents }), workItem('b', { agents })]
   const posted: CommentRequest[] = []
@@ -60,7 +60,7 @@ test('what was begun on a line stays with it, and is sent once to its agent', as
   await page.keyboard.press('c')
   expect(await box.inputValue()).toBe('Why not 0?')
 
-  // An agent writes two lines above.
+  // An agent adds two lines above.
   const edited = sampleChange()
   const file = edited.files.find(({ path }) => path === ORDERS)!
   file.hunks = [hunk(2, 2, '+// One\n+// Two'), { ...file.hunks[0]!, newStart: 14 }]
@@ -71,7 +71,7 @@ test('what was begun on a line stays with it, and is sent once to its agent', as
   expect(await page.locator('.composer').innerText()).toContain('about OrderService.ts:16')
   expect(await box.inputValue()).toBe('Why not 0?')
 
-  // What comes above doesn't move the box from under its writer's eyes.
+  // New cards above don't move the text field on the screen.
   await page.setViewportSize({ width: 1440, height: 500 })
   await page.locator('#pane').evaluate((pane) => (pane.scrollTop = 0))
   const top = async () => Math.round((await box.boundingBox())!.y)
@@ -123,7 +123,7 @@ test('a card tells by itself where the comment is, and counts as read after a mo
   const target = { file: ORDERS, line: 14 }
   // Longer than the pane.
   const text = 'Why?\n\n'.repeat(60)
-  // Written a little later than now, so that the test may take its time.
+  // A little in the future, so that the test may take its time.
   const waiting: Comment = { id: 'c1', text, target, status: 'open', createdAt: later(300) }
   const { page, answers, asked, tell } = await playComments([waiting], { clock: true })
   await openFile(page, 'OrderService.ts')
@@ -149,7 +149,7 @@ test('a card tells by itself where the comment is, and counts as read after a mo
   await card.locator('.fresh').scrollIntoViewIfNeeded()
   await page.clock.runFor(500)
   expect(asked).not.toContain('POST /api/comments/seen?s=a')
-  // The browser says late what is in sight when it has much to do.
+  // A busy browser is late to report what is in view.
   const news = async () => {
     await page.clock.runFor(1000)
     return page.locator('.fresh').count()
@@ -157,7 +157,7 @@ test('a card tells by itself where the comment is, and counts as read after a mo
   await expect.poll(news).toBe(0)
   expect(await page.locator('#ftree .cmark').count()).toBe(0)
 
-  // It was read here, so it stays open until it is folded.
+  // It was read here, so it stays open until the user collapses it.
   await card.getByRole('button', { name: 'Collapse' }).click()
   const line = page.locator('.tline')
   expect(await line.innerText()).toMatch(/✓\s*Resolved · OrderService.ts:14 · It can’t be less.\s*1 file/)
@@ -263,7 +263,7 @@ test('an agent’s questions are answered once all of them are, and come back wh
   const first = cards.first()
   answers['/api/comments/c1/answer'] = () => Response.json({ error: 'Already answered.' }, { status: 409 })
   await first.focus()
-  // They would hand the agent its own question.
+  // Only `2` may have an effect. The others would send the agent its own question.
   for (const key of ['e', 'r', '2']) await page.keyboard.press(key)
   await toast(page, 'Already answered')
   expect(asked.filter((address) => address.startsWith('POST /api/comments'))).toEqual([
@@ -323,7 +323,7 @@ const sum = order.items.reduce((sum, item) => sum + item.price, 0)
 Why not 0?
 `)
 
-  // The box for it is in the overview alone.
+  // Only the overview has a text field for the prompt.
   await openFile(page, 'OrderService.ts')
   await page.evaluate(() => {
     navigator.clipboard.writeText = () => Promise.reject(new Error('Not allowed'))

@@ -2,25 +2,24 @@ import { copyText, toast } from '../../kit/toast.ts'
 import { lastTyped, unsentDrafts } from './sending/drafts.ts'
 import { unsentAnswers } from './sending/state.ts'
 
-/** What was written and not sent: about one change, or about all. */
+/** Returns the unsent texts of one change, or of all. */
 export const unsentTexts = (changeId?: string) => [...unsentDrafts(changeId), ...unsentAnswers(changeId)]
 
-/** Puts texts on the clipboard. */
 export function copyUnsent(texts: readonly string[]): void {
   void copyText(texts.join('\n\n'), 'Copied')
 }
 
 const WHERE = 'Search has your unsent text'
 
-/** Something has gone that the person may have been writing about: says where the texts are. */
+/** Tells the user that a change or file has gone, and where to find unsent texts about it. */
 export function tellUnsent(gone: string, texts: readonly string[]): void {
-  // Another box may take the place of this one and its focus, and what is typed on would go to another agent.
+  // Another text field may take the focus, and what the user types next would go to another agent.
   document.querySelector<HTMLElement>('#pane textarea:focus')?.blur()
   if (texts.length > 0) toast(`${gone} has gone · ${WHERE}`, { label: 'Copy', run: () => copyUnsent(texts) })
   else toast(`${gone} has no changes any more`)
 }
 
-/** The same for those who wrote on meanwhile, and look up now. */
+/** The same for users who have continued to type and notice it only now. */
 export function tellLateText(): void {
   const text = lastTyped()
   if (text.trim()) toast(`That box has gone · ${WHERE}`, { label: 'Copy', run: () => copyUnsent([text]) })

@@ -10,7 +10,7 @@ import { confirmSendNow } from './sending/confirm.ts'
 import { reloadComments } from './sending/requests.ts'
 import { underWay } from './sending/state.ts'
 
-/** Has an agent begin a new conversation with what is waiting. */
+/** Starts a new conversation with the waiting comments. */
 export async function startNewConversation(kind: WakeableKind): Promise<void> {
   const { openId } = pageState
   const { error } = await postJson(`/api/agent/start${sessionQuery()}`, { kind }, "Couldn't start it")
@@ -18,7 +18,7 @@ export async function startNewConversation(kind: WakeableKind): Promise<void> {
   await reloadComments(openId!)
 }
 
-/** Sends an agent what waits for it, once the person has confirmed. */
+/** Sends an agent the comments that wait for it, once the user has confirmed. */
 export async function sendWaitingNow(key: string): Promise<void> {
   const agent = agentByKey(key, recipients())
   const { openId } = pageState
@@ -33,7 +33,7 @@ export async function sendWaitingNow(key: string): Promise<void> {
   await reloadComments(openId!)
 }
 
-/** The change's menu shows it too. */
+/** Also redraws the change's menu, which shows the same button. */
 function drawSending(): void {
   redrawPane()
   redraw('header')

@@ -8,13 +8,13 @@ import { BOX_H } from '../layout/geometry.ts'
 import type { BoxNode } from './graph-view.ts'
 
 const LEAST_W = 120
-/** What the first line holds beside the name: its padding and glyph, and the mark of a risk. */
+/** Widths in the first line besides the name: padding with the glyph, and the mark of a risk. */
 const BESIDE_NAME = 48
 const BANG = 20
 const COMPACT_PADDING = 18
-/** How large a compact box has its name on the screen, beside one of full size. */
+/** The font size on the screen, relative to a box in full size. */
 const COMPACT_FONT = 10 / 13
-/** Such names are fitted anew whenever the zoom has changed by so much. */
+/** Names in compact boxes are fitted again when the zoom has changed by this much. */
 const ZOOM_STEP = 0.02
 
 export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<BoxNode>) {
@@ -55,7 +55,7 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
   )
 })
 
-/** A name that is written as large on the screen at any zoom. */
+/** A name that has the same size on the screen at any zoom. */
 function CompactLabel({ of, width }: { of: string; width: number }) {
   const zoom = useStore(({ transform }) => Math.floor(transform[2] / ZOOM_STEP) * ZOOM_STEP)
   return <Label of={of} width={(width * zoom) / COMPACT_FONT} />

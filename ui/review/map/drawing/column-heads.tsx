@@ -10,15 +10,15 @@ const SHORT_LABELS: Record<string, string> = {
 }
 const NO_HEADS_ZOOM = 0.35
 const SHORT_HEADS_ZOOM = 0.6
-/** Where heads begin at the least, and how much room the way to the columns on a side takes. */
+/** Where heads start at the earliest, in pixels: without and with a button for more columns. */
 const LEFT = 12
 const BESIDE_JUMP = 108
 const LEAST_HEAD = 40
-/** In a narrower map the ways to other columns are numbers, which need less room. */
+/** In a narrower map, this button shows only a number. */
 const ROOM_FOR_WORDS = 260
 const BESIDE_NUMBER = 60
 
-/** The names of the columns. It alone follows each movement of the view. */
+/** The names of the columns. The only component that is rendered with each movement of the view. */
 export function ColumnHeads({ columns }: { columns: readonly MapColumn[] }) {
   const view = useViewport()
   const width = useStore((state) => state.width)

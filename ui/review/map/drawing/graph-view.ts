@@ -3,10 +3,9 @@ import { sameItems } from '../../../../common/same-items.ts'
 import type { MapBox } from '../../model/map-records.ts'
 import type { Rect } from '../layout/geometry.ts'
 
-/** A box as the graph view takes it. */
 export type BoxNode = Node<{ box: MapBox; rect: Rect }, 'box'>
 
-/** The boxes at their places. What is unchanged stays the same object, so that it isn't drawn again. */
+/** Converts boxes to nodes. Unchanged ones stay the same object, so that they aren't rendered again. */
 export function toNodes(before: BoxNode[], boxes: readonly MapBox[], rectOf: (box: MapBox) => Rect): BoxNode[] {
   const known = new Map(before.map((node) => [node.id, node]))
   const nodes = boxes.map((box) => {
@@ -25,7 +24,7 @@ function boxNode(box: MapBox, rect: Rect): BoxNode {
     position: { x, y },
     width,
     height,
-    // What is measured already isn't drawn just for that.
+    // Prevents the library from rendering the box only to measure it.
     measured: { width, height },
     handles: [],
     data: { box, rect },

@@ -5,12 +5,12 @@ import type { Rect } from '../layout/geometry.ts'
 import { type LinkPath, linkPaths } from '../layout/link-paths.ts'
 import type { BoxNode } from './graph-view.ts'
 
-/** Links are drawn anew only when the view has moved on by so much. */
+/** Links are rendered again when the view has moved by this much. */
 const STEP = 800
 
 /**
- * All links. The graph view would make an element of each and look through all of them whenever one changes, which
- * takes far longer than a frame.
+ * Renders all links together. The graph library would create an element for each one and search all of them whenever
+ * one changes, which takes much longer than a frame.
  */
 export const LinksView = memo(function LinksView({ links, nodes }: { links: readonly MapLink[]; nodes: BoxNode[] }) {
   const left = useStore(({ transform: [x, , zoom] }) => Math.floor(-x / zoom / STEP))

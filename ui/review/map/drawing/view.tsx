@@ -43,16 +43,16 @@ import { LinksView } from './links-view.tsx'
 import { movement } from './motion.ts'
 
 export interface MapProps {
-  /** Another one is another map, with its own view and moved boxes. */
+  /** Another key means another map, with its own view and moved boxes. */
   mapKey: string
   boxes: readonly MapBox[]
   links: readonly MapLink[]
-  /** What to say where there are no boxes. */
+  /** Message for a map without boxes. */
   empty: string
-  /** What is not lit steps back. */
+  /** Whether to dim everything that isn't highlighted. */
   dim: boolean
   columns: readonly MapColumn[]
-  /** The boxes that have to be in sight: a group, or else one. */
+  /** The boxes that have to be visible: a group, or else a single one. */
   focusId: string | null
   focusIds: readonly string[] | null
   minimap: boolean
@@ -62,12 +62,15 @@ export interface MapProps {
 }
 
 const roots = new WeakMap<Element, Root>()
-/** How large the element was when its map was begun: to ask at each drawing has the half drawn page laid out. */
+/**
+ * The size of each element when its map was created. Reading it for each update would force a layout of the unfinished
+ * page.
+ */
 const areas = new WeakMap<Element, Size & { mapKey: string }>()
 
 /**
- * Draws a map in an element, or brings the one there up to date: at once for those who are on the map. For others it
- * follows what they opened.
+ * Creates or updates the map in an element: immediately if it has the focus, otherwise after more urgent updates of the
+ * page.
  */
 export function mountMap(el: HTMLElement, props: MapProps): void {
   const root = roots.get(el) ?? makeRoot(el)
@@ -92,7 +95,7 @@ export function clearMap(el: Element): void {
 function makeRoot(el: HTMLElement): Root {
   const style = document.createElement('style')
   style.textContent = libraryStyles
-  // Before ours, which change some of it.
+  // Insert these before our own styles, which override some of them.
   document.head.prepend(style)
   const root = createRoot(el)
   roots.set(el, root)
@@ -106,10 +109,9 @@ interface MapControls {
   resetLayout(): void
 }
 
-/** Those of the map that is drawn. */
+/** Set by the current map. */
 let controls: MapControls | undefined
 
-/** They do nothing before there is a map. */
 export const mapControls: MapControls = {
   zoomTo: (zoom) => controls?.zoomTo(zoom),
   zoomBy: (factor) => controls?.zoomBy(factor),
@@ -119,7 +121,7 @@ export const mapControls: MapControls = {
 
 const MINIMAP_SIZE = { width: 160, height: 100 }
 const NODE_TYPES = { box: BoxView }
-/** The page has a selection and keys of its own. */
+/** Turns off the library's selection and keys, because the page has its own. */
 const FIXED = {
   minZoom: MIN_ZOOM,
   maxZoom: MAX_ZOOM,
@@ -132,12 +134,12 @@ const FIXED = {
   selectionKeyCode: null,
   multiSelectionKeyCode: null,
   panActivationKeyCode: null,
-  // Two fingers or the wheel move the map. To zoom, pinch it or hold this key; the library knows Control by itself.
+  // Scrolling moves the map. With this key or Control, which the library handles by default, it zooms.
   panOnScroll: true,
   panOnScrollSpeed: 1,
   zoomActivationKeyCode: 'Meta',
   disableKeyboardA11y: true,
-  // A click may tremble a little.
+  // Tolerate small movements during a click.
   nodeDragThreshold: 3,
   nodeClickDistance: 3,
   proOptions: { hideAttribution: true },
@@ -155,7 +157,7 @@ function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & {
   const settle = useControls(boxes, saved, () => arrangeBoxes('reset'))
   useFocusInSight(nodes, links, props.focusIds ?? (props.focusId === null ? [] : [props.focusId]))
 
-  /** Sizes that the library only measured are ours already. */
+  /** Ignores sizes that the library has only measured, because we set them ourselves. */
   const follow = (changes: NodeChange<BoxNode>[]) => {
     for (const change of changes) {
       const box = 'id' in change && boxes.find((each) => each.id === change.id)
@@ -192,7 +194,7 @@ function MapView({ mapKey, boxes, links, columns, area, ...props }: MapProps & {
   )
 }
 
-/** Offers what moves the whole view. Gives what to call when a movement ended. */
+/** Provides the map's controls. Returns a function to call when a movement has ended. */
 function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => void): (view: Viewport) => void {
   const { getViewport, setViewport } = useReactFlow()
   const store = useStoreApi()
@@ -211,7 +213,7 @@ function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => 
       const area = store.getState()
       const selected = boxes.find((box) => box.selected)
       const isSeen = selected && isInSight(boxRect(selected, saved, view.zoom < COMPACT_ZOOM), view, area)
-      // Whoever looks closer wants to see what is chosen.
+      // Zoom in on the selected box if it is visible.
       const closer = isSeen && zoom > view.zoom
       const next = closer
         ? zoomedOn(selected, saved, view, zoom)
@@ -229,7 +231,7 @@ function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => 
     }
   })
   return (view) => {
-    // Only when all movement is over: a wheel that still turns would put the view back, and we hear of an end late.
+    // This event is late. Don't correct the view while it is moving again, or the user's movement would be undone.
     const now = getViewport()
     if (now.x !== view.x || now.y !== view.y || now.zoom !== view.zoom) return
     const wanted = settled(view)
@@ -238,7 +240,7 @@ function useControls(boxes: readonly MapBox[], saved: SavedLayout, reset: () => 
   }
 }
 
-/** Brings the boxes that the page speaks of into sight when they become others. */
+/** Moves the view to the focused boxes when these change. */
 function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], ids: readonly string[]): void {
   const { getViewport, setViewport } = useReactFlow()
   const store = useStoreApi()
@@ -255,33 +257,34 @@ function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], i
     const view = viewOn(focus, neighbours, boundsOf([...rects.values()]), getViewport(), area)
     if (view) void setViewport(view, movement(180))
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may have moved the view away from them since
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the user may have moved the view in the meantime
   useEffect(bringIn, [key])
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useEffect(() => {
-    // Behind the full screen others were chosen. With the next frame the library knows how large the map is again.
+    // Other boxes may have been selected while the map was hidden. The library knows its size again after the next
+    // frame.
     if (wasHidden.current && !isHidden) requestAnimationFrame(() => setTimeout(bringIn))
     wasHidden.current = isHidden
   }, [isHidden])
 }
 
-/** In a narrow window the pane covers a part of the map. */
+/** Returns the size of the map without the pane, which covers a part of it in a narrow window. */
 function freeArea({ width, height }: Size): Size {
   const drawer = document.querySelector<HTMLElement>('.drawer-open aside')
   return { width: width - (drawer?.offsetWidth ?? 0), height }
 }
 
-/** What a box leads to, or else what leads to it. */
+/** Returns the boxes that a box leads to, or if there are none, those that lead to it. */
 function neighboursOf(id: string, links: readonly MapLink[]): string[] {
   const targets = links.filter((link) => link.source === id).map((link) => link.target)
   return targets.length > 0 ? targets : links.filter((link) => link.target === id).map((link) => link.source)
 }
 
-/** Tells the zoom to the styles, so that names stay readable, and to the page. */
+/** Passes the zoom on to the page, and to the styles, which keep names readable. */
 function ZoomFollower({ onZoom }: Pick<MapProps, 'onZoom'>) {
   const zoom = useStore((state) => state.transform[2])
   const map = useStore((state) => state.domNode)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the page gives another function with each drawing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page passes another function with each redraw
   useEffect(() => {
     if (zoom < COMPACT_ZOOM) map?.style.setProperty('--z', String(zoom))
     else map?.style.removeProperty('--z')

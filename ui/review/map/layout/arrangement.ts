@@ -2,13 +2,13 @@ import type { MapBox } from '../../model/map-records.ts'
 import { boxRect, type Rect, type SavedLayout, withMoved } from './geometry.ts'
 import { readLayout } from './saved-layout.ts'
 
-/** How the person arranged a map: what is kept, and the box in hand. */
+/** The boxes that the user has moved, and the one that is being moved. */
 export interface Arrangement {
   saved: SavedLayout
   moving: { box: MapBox; rect: Rect } | null
 }
 
-/** A box in hand moves or grows, it is let go, or all boxes go back to where they belong. */
+/** A box is moved or resized, it is dropped, or all boxes return to their original places. */
 export type ArrangementChange = { box: MapBox; rect: Partial<Rect> } | 'drop' | 'reset'
 
 export function startArrangement(mapKey: string): Arrangement {

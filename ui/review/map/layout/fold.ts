@@ -3,12 +3,12 @@ import type { FileNode, MapNode } from '../../../../common/records/map.ts'
 import type { Fold, ViewEdge, ViewGraph } from '../../model/map-records.ts'
 import { changeKind, isContextFile } from './graph.ts'
 
-/** Callers of a screen that always have a box of their own. */
+/** The number of a screen's callers that always have their own box. */
 const SHOWN_CALLERS = 3
 
 /**
- * Puts the lesser unchanged callers of each changed screen into one box. `openKeys` has the keys of the folds that the
- * person opened; the folds come by the ids of their boxes.
+ * Combines the less important unchanged callers of each changed screen into one box. `openKeys` has the folds that the
+ * user has opened. The returned folds are keyed by the ids of their boxes.
  */
 export function foldUiCallers(
   graph: ViewGraph,
@@ -50,7 +50,7 @@ export function foldUiCallers(
   }
 }
 
-/** The unchanged UI files that lead to each node, and how often each leads into the change. */
+/** Returns the unchanged UI files that lead to each node, and how often each of them leads to changed files. */
 function uiCallers({ nodes, edges }: ViewGraph) {
   const byId = new Map(nodes.map((node) => [node.id, node]))
   const callersOf = new Map<string, MapNode[]>()

@@ -2,11 +2,11 @@ import type { MapBox } from '../../model/map-records.ts'
 
 export const BOX_W = 224
 export const BOX_H = 60
-/** Room beside the last column. */
+/** Space at the left and right of the map. */
 const MAP_PAD = 16
-/** Room around what is shown to the person. */
+/** Space around boxes that are brought into view. */
 const FOCUS_MARGIN = 24
-/** Below this zoom boxes show only their names, and stand closer. */
+/** Below this zoom, boxes show only their names and are closer together. */
 export const COMPACT_ZOOM = 0.5
 export const MIN_ZOOM = 0.4
 export const MAX_ZOOM = 2
@@ -14,7 +14,7 @@ const COMPACT_H = 28
 const COMPACT_Y = 36 / 76
 const COMPACT_TOP = 40
 const OPEN_FOLD_H = 32
-/** How much of the map stays in sight wherever it is moved to. */
+/** How much of the map always stays visible. */
 const HELD = 80
 const FIT_PADDING = 0.06
 
@@ -36,10 +36,9 @@ export interface Viewport {
   zoom: number
 }
 
-/** The boxes that the person moved or resized, by id, at full size. */
+/** The boxes that the user has moved or resized, by id, in full size. */
 export type SavedLayout = Readonly<Record<string, { x: number; y: number; w: number; h: number }>>
 
-/** Where a box is drawn. */
 export function boxRect(box: MapBox, saved: SavedLayout, compact: boolean): Rect {
   const own = saved[box.id]
   const { x, y } = own ?? box
@@ -47,7 +46,7 @@ export function boxRect(box: MapBox, saved: SavedLayout, compact: boolean): Rect
   return { x, y, width: own?.w ?? BOX_W, height: box.compact ? OPEN_FOLD_H : (own?.h ?? BOX_H) }
 }
 
-/** The layout once a box was moved or resized. One that is back where it belongs is no longer part of it. */
+/** Updates the layout after a box was moved or resized. A box at its original place is removed from it. */
 export function withMoved(saved: SavedLayout, box: MapBox, rect: Rect): SavedLayout {
   const { [box.id]: _, ...others } = saved
   const { x, y, width: w } = rect
@@ -67,14 +66,17 @@ export function boundsOf(rects: readonly Rect[]): Rect {
   }
 }
 
-/** A map that nearly fits is shrunk a little; a wide one begins at its left. */
+/** Returns the initial view: the whole map if that needs little shrinking, otherwise its left part at full size. */
 export function firstView(boxes: readonly MapBox[], area: Size): Viewport {
   const width = Math.max(0, ...boxes.map((box) => box.x)) + BOX_W + MAP_PAD
   const zoom = Math.min(1, area.width / width)
   return { x: 0, y: 8, zoom: zoom >= 0.9 ? zoom : 1 }
 }
 
-/** The view once boxes stand closer, or apart again: of itself it would show another part of the map. */
+/**
+ * Adjusts the view after boxes have become compact or full-size. This moves them, so the view would show another part
+ * of the map.
+ */
 export function settledView(
   boxes: readonly MapBox[],
   saved: SavedLayout,
@@ -91,7 +93,7 @@ export function settledView(
   return { x, y: Math.min(atTop, Math.max(atBottom, sameMiddle)), zoom }
 }
 
-/** A view that was zoomed about its middle, moved back as far as boxes would leave it. */
+/** Moves a view back to the boxes, because zooming around its center may leave them outside. */
 export function withBoxes(boxes: readonly MapBox[], saved: SavedLayout, view: Viewport, area: Size): Viewport {
   return movedInto(boxes, saved, view, {
     x: (start, end) => [area.width - FOCUS_MARGIN - end, MAP_PAD - start],
@@ -99,7 +101,7 @@ export function withBoxes(boxes: readonly MapBox[], saved: SavedLayout, view: Vi
   })
 }
 
-/** The view with a part of the map still in it: beyond there is nothing to see. */
+/** Moves a view back, so that a part of the map stays visible. */
 export function heldView(boxes: readonly MapBox[], saved: SavedLayout, view: Viewport, area: Size): Viewport {
   return movedInto(boxes, saved, view, {
     x: (start, end) => [HELD - end, area.width - HELD - start],
@@ -107,7 +109,7 @@ export function heldView(boxes: readonly MapBox[], saved: SavedLayout, view: Vie
   })
 }
 
-/** Where an offset may be at the least and at the most, given where the boxes begin and end on the screen at 0. */
+/** Returns the limits of an offset, given where the boxes start and end on the screen at offset 0. */
 type Room = (start: number, end: number) => [least: number, most: number]
 
 function movedInto(
@@ -128,14 +130,14 @@ function movedInto(
   return next.x === view.x && next.y === view.y ? view : next
 }
 
-/** The view at another zoom; its middle stays. */
+/** Returns the view at another zoom with the same center. */
 export function zoomedView({ x, y, zoom }: Viewport, wanted: number, { width, height }: Size): Viewport {
   const next = Math.max(MIN_ZOOM, Math.min(wanted, MAX_ZOOM))
   const moved = (offset: number, all: number) => all / 2 - ((all / 2 - offset) * next) / zoom
   return { x: moved(x, width), y: moved(y, height), zoom: next }
 }
 
-/** The view at another zoom, in which a box stays where it is on the screen, clear of the heads. */
+/** Returns the view at another zoom, in which a box keeps its place on the screen but stays below the column heads. */
 export function zoomedOn(box: MapBox, saved: SavedLayout, view: Viewport, wanted: number): Viewport {
   const next = Math.max(MIN_ZOOM, Math.min(wanted, MAX_ZOOM))
   const placeAt = (zoom: number) => {
@@ -147,7 +149,10 @@ export function zoomedOn(box: MapBox, saved: SavedLayout, view: Viewport, wanted
   return { x: view.x + before.x - after.x, y: Math.max(belowHeads, view.y + before.y - after.y), zoom: next }
 }
 
-/** The whole map, or as much of it as can be read, from its first box on. The top row stays under the heads. */
+/**
+ * Returns a view of the whole map, or of as much as is readable, starting at the first box. The top row is below the
+ * column heads.
+ */
 export function fitView(boxes: readonly MapBox[], saved: SavedLayout, area: Size): Viewport {
   if (boxes.length === 0) return firstView(boxes, area)
   const shrunk = (compact: boolean, most: number) => {
@@ -159,13 +164,13 @@ export function fitView(boxes: readonly MapBox[], saved: SavedLayout, area: Size
     return { x: left - bounds.x * zoom, y: COMPACT_TOP - bounds.y * zoom, zoom }
   }
   const full = shrunk(false, 1)
-  // Just below, since the boxes are compact only there.
+  // Boxes are only compact below this zoom.
   return full.zoom >= COMPACT_ZOOM ? full : shrunk(true, COMPACT_ZOOM - 0.01)
 }
 
 /**
- * Where the view has to go for these boxes to be seen; undefined when they are. What one box leads to is brought in
- * with it, if there is room. `map` is where there are boxes.
+ * Returns the view that shows these boxes, or undefined if they are visible. Includes their neighbors if there is
+ * enough space. `map` is the area with all boxes.
  */
 export function viewOn(
   focus: readonly Rect[],
@@ -187,7 +192,7 @@ export function viewOn(
   const lastAtRight = area.width - MAP_PAD - all.x - all.width
   return {
     ...view,
-    // Before the first column and behind the last there is nothing to see.
+    // Don't show the empty space before the first column or after the last one.
     x: Math.min(MAP_PAD - all.x, Math.max(lastAtRight, view.x + area.width * 0.15 - here.x)),
     y: rowSeen ? view.y : view.y + area.height * 0.3 - here.y,
   }
@@ -198,7 +203,7 @@ function onScreen({ x, y, width, height }: Rect, view: Viewport): Rect {
   return { x: x * zoom + view.x, y: y * zoom + view.y, width: width * zoom, height: height * zoom }
 }
 
-/** Some of it can be seen. */
+/** Whether any part of it is visible. */
 export function isInSight(rect: Rect, view: Viewport, area: Size): boolean {
   const { x, y, width, height } = onScreen(rect, view)
   return x + width > 0 && x < area.width && y + height > 0 && y < area.height
@@ -208,13 +213,12 @@ function isInside({ x, y, width, height }: Rect, area: Size): boolean {
   return leastMove(x, width, area.width, MAP_PAD) === 0 && leastMove(y, height, area.height) === 0
 }
 
-/** How far something has to go to stand clear of both edges. At its left the map begins with less room. */
+/** Returns the shortest movement that makes something clear both edges. `before` is the margin at the first one. */
 function leastMove(start: number, length: number, all: number, before = FOCUS_MARGIN): number {
   if (start < before) return before - start
   return Math.min(0, all - FOCUS_MARGIN - start - length)
 }
 
-/** What boxes show at a zoom, as class words. */
 export function zoomClass(zoom: number): string {
   if (zoom < 0.3) return 'z-low z-tiny'
   if (zoom < COMPACT_ZOOM) return 'z-low'
@@ -226,14 +230,14 @@ export interface MapColumn {
   x: number
 }
 
-/** A way to the columns that are out of sight on one side. */
+/** A button that leads to the columns out of view on one side. */
 export interface ColumnJump {
   count: number
-  /** The view's offset that brings the nearest of them in. */
+  /** The view's `x` that shows the nearest of them. */
   x: number
 }
 
-/** Below this share of their width columns count as out of sight. */
+/** Columns count as out of view if less than this share of their width is visible. */
 const SEEN = 0.6
 
 export function columnJumps(

@@ -123,7 +123,7 @@ test('callers stand left, boxes beside what leads to them, and empty columns tak
     ofB: { x: 264, y: 106 },
     alone: { x: 264, y: 182 },
   })
-  // Neighbours in a column need no line.
+  // Neighbors in a column need no line.
   expect(links.map((each) => each.to)).toEqual(['ofA', 'ofB'])
 
   const unknown = layOut({ nodes: [at('a', 0), at('newer', 99)], edges: [], hidden: 0 })

@@ -6,12 +6,11 @@ import { edgesIn, edgesOut } from '../../flow/analysis-index.ts'
 import type { ViewEdge, ViewGraph } from '../../model/map-records.ts'
 import type { ChangeKind } from '../../model/state.ts'
 
-/** What the map is asked to leave out. */
 export interface GraphFilters {
   changedOnly: boolean
   showWiring: boolean
   hiddenKinds: ReadonlySet<ChangeKind>
-  /** The file nodes that the map is narrowed to. */
+  /** The ids of the file nodes that the map is limited to. Null for all. */
   chapter: ReadonlySet<string> | null
 }
 
@@ -19,21 +18,21 @@ export function isContextFile(node: MapNode): boolean {
   return node.type === 'file' && node.status === 'context'
 }
 
-/** What became of a changed file; nothing for all else. */
+/** Undefined for everything except changed files. */
 export function changeKind(node: MapNode): ChangeKind | undefined {
   if (node.type !== 'file' || node.status === 'context') return undefined
   return node.status === 'added' || node.status === 'deleted' ? node.status : 'modified'
 }
 
-/** The change's files that only wire things together. */
+/** Returns the node ids of changed files that only connect others. */
 export function wiringFiles({ nodes, storyline }: Pick<Analysis, 'nodes' | 'storyline'>): Set<string> {
   const wires = (node: MapNode) => node.type === 'file' && storyline.tiers[node.file] === 'plumbing'
   return new Set(nodes.filter(wires).map((node) => node.id))
 }
 
 /**
- * What the map shows of a change. Where nodes are left out, the ways through them become links of their own. `affected` tells
- * whether the change means something for an unchanged file.
+ * Returns the part of a change that the map shows. Ways through hidden nodes become links of their own. `affected`
+ * returns whether the change affects an unchanged file.
  */
 export function visibleGraph(
   analysis: Analysis,
@@ -55,13 +54,13 @@ export function visibleGraph(
   const edges = linksAround(analysis, hidden)
   const filtered = changedOnly || wiring.size > 0 || chapter !== null || hiddenKinds.size > 0
   const linked = new Set(edges.map((edge) => edge.to))
-  // Where only a part of the change is shown, an effect that nothing on the map leads to says nothing.
+  // In a filtered map, leave out effects that no visible node leads to.
   const isLost = (node: MapNode) => filtered && hidden.size > 0 && node.type === 'sink' && !linked.has(node.id)
   const shown = nodes.filter((node) => !hidden.has(node.id) && !isLost(node))
   return { nodes: shown, edges, hidden: nodes.length - shown.length }
 }
 
-/** Unchanged files that point at the change without being affected by it. */
+/** Returns unchanged files that lead only to changed ones and aren't affected by the change. */
 function uselessFiles(analysis: Analysis): Set<string> {
   const nodes = nodesById(analysis)
   const edgesFrom = edgesOut(analysis)
@@ -77,8 +76,8 @@ function uselessFiles(analysis: Analysis): Set<string> {
 }
 
 /**
- * What a part of the change has to do with: its files, the effects and entry points that they reach through unchanged
- * files alone, and the affected files beside them.
+ * Returns the nodes related to a part of the change: its files, the effects and entry points that these reach only
+ * through unchanged files, and the affected files next to them.
  */
 export function chapterNodes(
   analysis: Analysis,
@@ -91,7 +90,7 @@ export function chapterNodes(
   const kept = new Set(part)
   const follow = (edges: ReadonlyMap<string, readonly number[]>, end: 'from' | 'to', last: MapNode['type']) => {
     const walked = new Set(part)
-    // What is added here comes by as well.
+    // The loop also visits the nodes that it adds.
     for (const id of walked) {
       for (const at of edges.get(id) ?? []) {
         const node = nodes.get(analysis.edges[at]![end])
@@ -106,7 +105,6 @@ export function chapterNodes(
   return kept
 }
 
-/** The links between the nodes that are left. */
 function linksAround(analysis: Analysis, hidden: ReadonlySet<string>): ViewEdge[] {
   const nodes = nodesById(analysis)
   const links = new Map<string, ViewEdge>()
@@ -116,7 +114,7 @@ function linksAround(analysis: Analysis, hidden: ReadonlySet<string>): ViewEdge[
     if (hidden.has(to)) leadingAway.push(at)
     else addWay(links, wayAlong(analysis, from, [at], indirect))
   }
-  // What a hidden node leads to is the same wherever one comes from.
+  // The ways out of a hidden node are the same for all edges that lead to it.
   const known = new Map<string, ViewEdge[]>()
   for (const at of leadingAway) {
     const { from, to } = analysis.edges[at]!
@@ -127,12 +125,12 @@ function linksAround(analysis: Analysis, hidden: ReadonlySet<string>): ViewEdge[
   return [...links.values()]
 }
 
-/** Where one comes out of the hidden nodes, having come in at one of them. */
+/** Returns the ways from a hidden node through other hidden ones to visible nodes. */
 function waysOut(analysis: Analysis, hidden: ReadonlySet<string>, start: string): ViewEdge[] {
   const nodes = nodesById(analysis)
   const edgesFrom = edgesOut(analysis)
   const ways = new Map<string, ViewEdge>()
-  /** The hidden nodes on the way, each with the edges that lead there. */
+  /** The edges from `start` to each hidden node on the way, by its id. */
   const reached = new Map<string, number[]>([[start, []]])
   for (const [id, route] of reached) {
     for (const at of edgesFrom.get(id) ?? []) {
@@ -145,13 +143,13 @@ function waysOut(analysis: Analysis, hidden: ReadonlySet<string>, start: string)
   return [...ways.values()]
 }
 
-/** A way is what its last edge is. */
+/** A way has the kind and the label of its last edge. */
 function wayAlong({ edges }: Analysis, from: string, indices: number[], indirect: boolean): ViewEdge {
   const { to, kind, label } = edges[indices.at(-1)!]!
   return { from, to, kind, labels: label && kind !== 'call' ? [label] : [], indirect, ways: 1, indices }
 }
 
-/** The strongest of several ways gives their link its look. */
+/** If a link stands for several ways, the strongest one determines its look. */
 const STRENGTH: Record<KnownEffect, number> = {
   schema: 7,
   write: 6,
@@ -163,7 +161,7 @@ const STRENGTH: Record<KnownEffect, number> = {
   env: 0,
 }
 
-/** Calls are the weakest, and a profile's own kinds the strongest. */
+/** Calls are the weakest, and kinds defined in a profile the strongest. */
 function strengthOf(kind: MapEdge['kind']): number {
   if (isKnownEffect(kind)) return STRENGTH[kind]
   return kind === 'call' ? 0 : Number.POSITIVE_INFINITY

@@ -9,12 +9,10 @@ export interface Place {
   y: number
 }
 
-/** Where everything on the map is. */
 export interface MapLayout {
-  /** The nodes that have a place. */
+  /** The nodes with a position. */
   nodes: readonly MapNode[]
   places: ReadonlyMap<string, Place>
-  /** The edges that are drawn. */
   links: readonly ViewEdge[]
   columns: readonly { label: string; x: number }[]
 }
@@ -27,9 +25,9 @@ const PASSES = 2
 /** Below all rows. */
 const LAST = 1_000_000
 
-/** Puts callers left of what they call, each beside what it has to do with. Empty columns take no room. */
+/** Places callers left of what they call, and each box at the height of its callers. Empty columns are omitted. */
 export function layOut({ nodes, edges }: ViewGraph): MapLayout {
-  // A page that was opened before an update may be sent a column that it doesn't know: its boxes stand in the last one.
+  // After an update, the engine may send a column that this page doesn't know yet. Put its boxes in the last one.
   const columnOf = ({ col }: MapNode) => Math.min(col, COLUMNS.length - 1)
   const columns = COLUMNS.map((column, col) => {
     return { label: COLUMN_LABELS[column], nodes: nodes.filter((node) => columnOf(node) === col) }
@@ -57,7 +55,7 @@ export function layOut({ nodes, edges }: ViewGraph): MapLayout {
   }
 }
 
-/** Where the nodes are that lead to one. */
+/** Returns the mean height of the nodes that lead to a node. */
 function meanHeight(edges: readonly ViewEdge[] = [], places: ReadonlyMap<string, Place>): number {
   let sum = 0
   let ways = 0
@@ -70,7 +68,7 @@ function meanHeight(edges: readonly ViewEdge[] = [], places: ReadonlyMap<string,
   return ways > 0 ? sum / ways : LAST
 }
 
-/** Boxes that stand one above the other need no line. */
+/** Adjacent boxes in a column need no line. */
 function areApart(from: Place | undefined, to: Place | undefined): boolean {
   return from !== undefined && to !== undefined && (from.x !== to.x || Math.abs(from.y - to.y) > ROW_STEP)
 }

@@ -3,7 +3,7 @@ import { linkPath } from './link-paths.ts'
 
 const rect = (column: number, row: number) => ({ x: 16 + 248 * column, y: 30 + 76 * row, width: 224, height: 60 })
 
-/** The heights at which a path runs level, with where that begins and ends. */
+/** Returns the horizontal parts of a path, each with its start, height and end. */
 const levels = (d: string) => [...d.matchAll(/([\d.]+),([\d.]+)H([\d.]+)/g)].map((found) => found.slice(1).map(Number))
 
 test('a link past a column runs under the row that it comes from, not behind the boxes on its way', () => {

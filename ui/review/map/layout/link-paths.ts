@@ -2,13 +2,13 @@ import { getBezierPath, Position } from '@xyflow/react'
 import type { MapLink } from '../../model/map-records.ts'
 import { BOX_H, BOX_W, type Rect } from './geometry.ts'
 
-/** Links that look alike, drawn as one path: a map may have thousands. */
+/** Links with the same look, drawn as one path, because a map may have thousands. */
 export interface LinkPath {
   cls: string
   d: string
 }
 
-/** The links that come by a part of the map, lit ones apart. */
+/** Returns the links that cross the visible part of the map, with the highlighted ones separately. */
 export function linkPaths(
   links: readonly MapLink[],
   rects: ReadonlyMap<string, Rect>,
@@ -41,17 +41,15 @@ function comeBy(a: Rect, b: Rect, sight: Rect): boolean {
 
 const ELBOW_OUT = 8
 
-/**
- * Under a box, the middle of the gap between two rows: a low box stands in close rows. Half a pixel on, a thin line
- * fills one row of pixels, where else it would grey two.
- */
+/** Returns the middle of the gap below a box. The half pixel keeps thin lines sharp. */
 const laneUnder = ({ y, height }: Rect) => y + height + (height < BOX_H ? 4.5 : 8.5)
-/** Where a link turns, beside a column. */
+/** The distance from a column at which a link turns. */
 const BEND = 20
 
 /**
- * From the right of a box to the left of another; to one further left the other way round; in one column by its left.
- * Past a column it takes the gap under its row: behind the boxes it would seem to come out of one of them.
+ * Draws a link from the right of a box to the left of one further right, or the other way round. Within a column, it
+ * connects the left sides. Past other columns, it runs below its row, because behind their boxes it would seem to start
+ * at one of them.
  */
 export function linkPath(from: Rect, to: Rect): { elbow: boolean; d: string } {
   const [sourceY, targetY] = [from.y + from.height / 2, to.y + to.height / 2]

@@ -1,14 +1,17 @@
-/** Folded lines, what is being written, and what isn't part of a text. */
+/** Bars for hidden lines, text fields and line numbers aren't searched. */
 const LEFT_OUT = '.exp, textarea, button.lp, .no'
 
-/** What is read as one text, whatever its words are wrapped in: a line of code, a paragraph, a button. */
+/** Elements whose text is searched as a whole, including that of nested elements. */
 const LINE = '.c, .no, div, p, li, h2, h3, h4, pre, td, button, summary, textarea'
 
-/** Wraps every place of the words in marks, whatever their case, and gives the marks of each place in order. */
+/**
+ * Marks all matches, ignoring case. Returns the marks of each match in order. A match across several elements has
+ * several marks.
+ */
 export function markTexts(within: Element, words: string): HTMLElement[][] {
-  // A paragraph may go on in another line where the person reads a blank.
+  // A line break in the page's source looks like a space.
   const pattern = new RegExp(words.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replaceAll(' ', '\\s'), 'giu')
-  // All is read before anything is written: a long diff is laid out once.
+  // Find all lines first, because marking replaces the nodes that the search walks through.
   return linesWith(within, pattern).flatMap((line) => markIn(line, pattern))
 }
 
@@ -18,7 +21,7 @@ function linesWith(within: Element, pattern: RegExp): Text[][] {
   let line: Text[] = []
   let around: Element | null = null
   const endLine = () => {
-    // Few lines hold the words, so only those are asked where they stand.
+    // Few lines contain the words, so look for their parents only now.
     if (lineText(line).search(pattern) >= 0 && !around!.closest(LEFT_OUT)) lines.push(line)
   }
   while (walker.nextNode()) {
@@ -65,7 +68,7 @@ function markIn(line: readonly Text[], pattern: RegExp): HTMLElement[][] {
   return places.map(({ marks }) => marks)
 }
 
-/** Makes marks plain text again, as it was before. Some may have gone with what they were in. */
+/** Turns marks into plain text again. A redraw may have removed some of them. */
 export function unmark(marks: readonly HTMLElement[]): void {
   const parents = new Set(marks.map((mark) => mark.parentElement))
   for (const mark of marks) mark.replaceWith(...mark.childNodes)

@@ -9,7 +9,7 @@ import { setDiffCursor } from '../../diff/cursor.ts'
 import { currentDiff, scrollIntoPane } from '../../model/scroll.ts'
 import { markTexts, unmark } from './find-marks.ts'
 
-/** The marks of each found place in the pane, in order, and the place that the person is at. */
+/** The marks of each match in the pane, in order, and the index of the current match. */
 let places: HTMLElement[][] = []
 let at = 0
 
@@ -36,7 +36,7 @@ function takeKey(event: KeyboardEvent): void {
 
 export const findOpen = () => !byId('findbar').hidden
 
-/** Opens the find bar under the pane; when it is open already, it keeps its text. */
+/** Opens the find bar below the pane. If it is already open, it keeps its text. */
 export function openFind(): void {
   const bar = byId('findbar')
   bar.hidden = false
@@ -50,7 +50,7 @@ export function openFind(): void {
   highlightFinds()
 }
 
-/** Whoever found a line goes on from there: the cursor moves to it. */
+/** Moves the cursor to the current match, so that the user can continue there. */
 export function closeFind(): void {
   const found = places[at]?.[0]?.closest<HTMLElement>('#pane .diff[data-diff] [data-ck]')
   findState.findText = ''
@@ -61,7 +61,7 @@ export function closeFind(): void {
   currentDiff()?.focus({ preventScroll: true })
 }
 
-/** To mark more lines than these takes longer than the next letter: then it waits until the person pauses. */
+/** With more lines than this, marking takes longer than the next key press. It then waits until the user pauses. */
 const LONG = 1000
 const PAUSE_MS = 120
 let marking: ReturnType<typeof setTimeout> | undefined
@@ -72,7 +72,7 @@ function markSoon(): void {
   else highlightFinds()
 }
 
-/** Marks what the find bar looks for in the pane, and scrolls to the present one. */
+/** Marks all matches in the pane, and scrolls to the current one. */
 export function highlightFinds(): void {
   clearTimeout(marking)
   marking = undefined
@@ -85,7 +85,7 @@ export function highlightFinds(): void {
   showPresent()
 }
 
-/** Goes to the next (1) or previous (-1) match, and around the ends. */
+/** Goes to the next (1) or previous (-1) match, and wraps around at the ends. */
 function stepFind(step: 1 | -1): void {
   if (marking) highlightFinds()
   if (places.length === 0) return

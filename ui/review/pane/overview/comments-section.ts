@@ -18,15 +18,14 @@ import { renderComposer } from '../../talk/sending/composer.ts'
 
 const REPLIES_SHOWN = 3
 
-/** All comments but messages to the agent, which have their own tab. */
+/** Returns all comments except for messages to the agent, which have their own tab. */
 export function listedComments(): Comment[] {
   return pageState.comments.filter((comment) => !isMessage(comment))
 }
 
-/** The comments among the rest of the overview. */
 export function commentsSectionHtml(comments: readonly Comment[]): Html {
   const open = comments.filter((comment) => comment.status === 'open')
-  // An agent's question is stored as resolved, and stands with what needs the person.
+  // Questions of agents are stored as resolved, but are listed in "Needs you" until they are answered.
   const resolved = comments.filter((comment) => comment.status !== 'open' && !needsAnswer(comment))
   return html`${open.map(rowHtml)}${
     resolved.length > 0 &&
@@ -37,7 +36,7 @@ export function commentsSectionHtml(comments: readonly Comment[]): Html {
   }${changeComposer()}`
 }
 
-/** The prompt has the messages to the agent too. */
+/** Checks all comments, because the prompt also contains the messages to the agent. */
 function promptLinks(): Html | false {
   return pageState.comments.some((comment) => comment.status === 'open') && promptLinksHtml()
 }
@@ -57,7 +56,7 @@ function changeComposer(): Html | false {
   return layoutState.composing && !pageState.selectedId && renderComposer({ label: 'this change' })
 }
 
-/** The comments with nothing beside them, whole and by how they stand. */
+/** Renders the comments without the rest of the overview, as full cards that are grouped by state. */
 export function commentsOnlyHtml(comments: readonly Comment[]): Html {
   const { agentState } = pageState
   return html`${
@@ -66,7 +65,7 @@ export function commentsOnlyHtml(comments: readonly Comment[]): Html {
   }${commentGroups(comments).map(groupHtml)}${promptLinks()}${agentState && html`<pre class="agentrun">${agentState.state}\n${agentState.tail}</pre>`}${changeComposer()}`
 }
 
-/** The group in which a conversation of each state is listed. */
+/** The group in which the comments of each state are listed. */
 const GROUPS = {
   new: 'new',
   replied: 'replied',

@@ -36,7 +36,6 @@ import { readingOrderHtml } from './reading-order.ts'
 const ISSUES_SHOWN = 3
 const MOST_ISSUES = 99
 
-/** What the pane shows of a change while no node is selected. */
 export function changeOverviewHtml(analysis: Analysis): Html {
   if (reviewState.homeFilter === 'comments') {
     return html`<p class="filter">Comments only <button id="showAll" class="link">Show all</button></p>${panelSectionHtml('Comments', commentsOnlyHtml(listedComments()))}`
@@ -46,7 +45,7 @@ export function changeOverviewHtml(analysis: Analysis): Html {
   }${sectionHtml('files', readingOrder(analysis))}${effects(analysis)}${comments()}${upstairs.renderNotAProblem()}`
 }
 
-/** A part of the overview that the header's counts lead to. */
+/** A section that the counts in the header lead to. */
 function sectionHtml(name: string, body: Html): Html | false {
   return body.text !== '' && html`<div data-section="${name}">${body}</div>`
 }

@@ -18,16 +18,15 @@ const READING_ORDER_SHOWN = 8
 
 interface ReadingOrder {
   analysis: Analysis
-  /** In the order to read them. */
+  /** In reading order. */
   files: readonly string[]
   traces: ReadonlyMap<string, RouteGraph>
-  /** Every file, however many there are. */
   all: boolean
   storyFile(path: string): StoryFile | undefined
   isViewed(path: string): boolean
 }
 
-/** The section that says in which order to read the change; nothing for no files. */
+/** Empty without files. */
 export function readingOrderHtml(order: ReadingOrder): Html {
   const { analysis, files, traces, all } = order
   if (files.length === 0) return html``
@@ -55,7 +54,7 @@ function otherFiles(order: ReadingOrder, flows: readonly Flow[]): Html {
     : html``
 }
 
-/** One flow for each entry point, where there are several that have no file in common; else none. */
+/** Returns a flow for each entry point, or undefined unless there are several that have no files in common. */
 export function separateFlows(
   analysis: Analysis,
   files: readonly string[],
@@ -111,7 +110,6 @@ function writtenTables(analysis: Analysis, id: string): string[] {
   return unique(labels)
 }
 
-/** What a file is, in a word or two. */
 export function fileKindWord(node: FileNode): string {
   if (isTestLabel(node.file, node.layer)) return 'Test'
   return (node.ui && capitalize(node.ui)) || layerLabels[node.layer] || 'File'

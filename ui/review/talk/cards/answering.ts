@@ -7,7 +7,7 @@ import { questionAnswers } from '../sending/answers.ts'
 import { askEngine, reloadComments, sendOnce } from '../sending/requests.ts'
 import { begunAnswers, keepAnswers } from '../sending/state.ts'
 
-/** Answers an agent's question with what the person has chosen and written. */
+/** Sends the user's answers to an agent's question, once all of its parts are answered. */
 export async function sendAnswer(id: string): Promise<void> {
   const comment = commentById(id)
   if (!comment || !isAsk(comment) || !reachesAgents()) return
@@ -22,13 +22,13 @@ export async function sendAnswer(id: string): Promise<void> {
   })
 }
 
-/** The agent waits for its answer at the engine, which a saved page doesn't have. */
+/** Shows a message in an exported page, because it has no engine that the agent could get the answer from. */
 function reachesAgents(): boolean {
   if (exportedPage) toast('Answering a question needs the live app (quillmap up)')
   return !exportedPage
 }
 
-/** Puts a question away, or brings it back. */
+/** Dismisses a question, or restores it if `on` is false. */
 export async function dismissQuestion(id: string, on: boolean, changeId = pageState.openId): Promise<void> {
   if (!reachesAgents()) return
   const done = (_: unknown, isOpen: boolean) => {

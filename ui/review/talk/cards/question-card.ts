@@ -25,17 +25,18 @@ interface QuestionCard {
   menu?: Html
 }
 
-/** Where each way to ask can be answered, too, and whether the agent goes on only when it has the answer. */
+/**
+ * Where else a question can be answered, by the way in which it was asked, and whether the agent waits for the answer.
+ */
 const WAYS: Record<AskSource['via'], { place: string; waits: boolean }> = {
   codex: { place: 'in Codex', waits: false },
   claude: { place: 'in the terminal', waits: true },
   cli: { place: 'elsewhere', waits: false },
 }
 
-/** The comment may be of a newer version, with an agent that only that one knows. */
+/** A newer version may have stored a way that this one doesn't know. */
 const wayOf = ({ via }: Pick<AskSource, 'via'>) => WAYS[via] ?? WAYS.cli
 
-/** What an agent asks, with its options; answered, what the person said. */
 export function renderQuestionCard({ comment, around, places, isNew, menu }: QuestionCard): Html {
   const { id, source, turns = [] } = comment
   const [asked, ...later] = turns as [CommentTurn, ...CommentTurn[]]
@@ -74,7 +75,7 @@ function optionsHtml(id: string, { options, multi }: Question, at: number, name:
   const own = typed[at]
   const isPicked = (label: string) => (picked[at] ?? []).includes(label) && (multi === true || own === undefined)
   const role = multi ? 'checkbox' : 'radio'
-  // The keys choose among the options of the first question alone.
+  // The number keys select only options of the first question.
   const hasKeys = at === 0
   return html`<div class="options" role="${multi ? 'group' : 'radiogroup'}">${options.map(
     ({ label, description }, option) =>
@@ -96,7 +97,7 @@ function answerHtml(question: Question, answer: string): Html {
   return html`<div class="answer">${picked.map((label) => html`<span class="chip">→ ${inlineMarkdown(label)}</span>`)}${own && html`<blockquote>${own}</blockquote>`}</div>`
 }
 
-/** How it was settled where it was asked. */
+/** How the question was settled outside of Quillo. */
 function noteHtml({ answered, via }: AskSource): Html | false {
   if (!answered) return false
   const { typed, text, at } = answered

@@ -11,13 +11,13 @@ function findAsk(id: string): Ask | undefined {
   return comment && isAsk(comment) ? comment : undefined
 }
 
-/** "c1|0|2": a comment, one of its questions, and an option of that. */
+/** Splits "c1|0|2" into the comment's id, the index of a question and that of an option. */
 function place(value: string): [id: string, question: number, option: number] {
   const [id = '', question, option] = value.split('|')
   return [id, Number(question), Number(option)]
 }
 
-/** A click on an option. A single question is answered by that. */
+/** Selects an option. If there is only one choice to make, this also sends the answer. */
 function pickOption(value: string): void {
   const [id, question, option] = place(value)
   const ask = findAsk(id)
@@ -28,7 +28,7 @@ function pickOption(value: string): void {
   else redrawPane()
 }
 
-/** Opens or closes the box for an answer in one's own words. */
+/** Opens or closes the text field for an answer that isn't among the options. */
 function toggleOwn(value: string): void {
   const [id, question] = place(value)
   const begun = begunAnswers(id)
@@ -47,7 +47,7 @@ function noteAnswer(field: HTMLTextAreaElement): void {
   if (ask && button) button.disabled = !questionAnswers(ask.source, begunAnswers(id)).every(Boolean)
 }
 
-/** ⌘↵ sends the answer, 1 to 9 choose among the options of the first question, and Escape leaves a box. */
+/** ⌘↵ sends the answer, 1 to 9 select an option of the first question, and Escape leaves a text field. */
 function takeKey(card: HTMLElement, event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, altKey, shiftKey, isComposing, target } = event
   const id = card.dataset.cid!
@@ -61,7 +61,6 @@ function takeKey(card: HTMLElement, event: KeyboardEvent): void {
   event.preventDefault()
 }
 
-/** What can be done with an agent's question, wherever its card is drawn. */
 export function startQuestionControls(): void {
   on('click', '[data-option]', ({ dataset }) => pickOption(dataset.option!))
   on('click', '[data-own]', ({ dataset }) => toggleOwn(dataset.own!))

@@ -2,26 +2,26 @@ import { pageState } from '../../../core/state/state.ts'
 import { byId } from '../../../kit/markup/elements.ts'
 import { markCommentsSeen } from '../sending/comment-actions.ts'
 
-/** An answer counts as read when it was on screen for so long. */
+/** How long an answer has to be on screen to count as read. */
 const SEEN_MS = 1000
 
 const seenTimers = new Map<Element, ReturnType<typeof setTimeout>>()
 let watched: Element[] = []
 let observer: IntersectionObserver | undefined
 
-/** Has new answers count as seen once they were on screen for a moment. Call it after each drawing of the pane. */
+/** Marks new answers as read once they were on screen for a moment. Call this after each redraw of the pane. */
 export function watchUnseenCards(): void {
   const anyNew = pageState.comments.some((comment) => comment.unseen)
   if (!anyNew && watched.length === 0) return
   const news = anyNew ? [...byId('pane').querySelectorAll('.tcard.unseen[data-cid]')].map(newsOf) : []
   for (const el of watched) if (!news.includes(el)) forget(el)
-  // Much of a long answer comes and goes without a half of it being passed.
+  // Use many thresholds, because less than half of a long answer may fill the pane.
   observer ??= new IntersectionObserver(note, { threshold: Array.from({ length: 101 }, (_, at) => at / 100) })
   for (const el of news) if (!watched.includes(el)) observer.observe(el)
   watched = news
 }
 
-/** The newest answer in a card: a long conversation can fill the pane without showing it. */
+/** Returns the newest answer in a card, because the rest of a long card can fill the pane. */
 function newsOf(card: Element): Element {
   return [...card.querySelectorAll('.turn.fresh')].at(-1) ?? card
 }
@@ -34,7 +34,7 @@ function forget(el: Element): void {
 
 function note(entries: readonly IntersectionObserverEntry[]): void {
   for (const { target, intersectionRatio, intersectionRect } of entries) {
-    // One that is higher than the pane can't be in sight by half.
+    // If half of an answer is taller than the pane, it is enough that it fills half of the pane.
     const room = (target.closest('#atl') ?? byId('pane')).clientHeight
     const isRead = intersectionRatio >= 0.5 || intersectionRect.height >= room / 2
     if (!isRead) {

@@ -5,16 +5,15 @@ import { aroundNow } from '../../model/around.ts'
 import { allResolved, summarize, type ThreadState } from '../../model/thread-state.ts'
 import { WORKING_ARC } from './turns.ts'
 
-/** The comments of one place, taken together. */
 export interface CommentsSummary {
-  /** The most pressing state among them, and how many have it. */
+  /** The most urgent state, and the number of comments that have it. */
   state: ThreadState
   n: number
   tip: string
   glyph: Html
 }
 
-/** The sign of a state that these comments have. */
+/** Returns the symbol of a state. `comments` are those that have it. */
 export function threadGlyph(state: ThreadState, comments: readonly Comment[] = []): Html {
   switch (state) {
     case 'new':
@@ -34,7 +33,7 @@ export function threadGlyph(state: ThreadState, comments: readonly Comment[] = [
   }
 }
 
-/** The comments of one place, taken together. */
+/** Undefined without comments. */
 export function commentsSummary(comments: readonly Comment[]): CommentsSummary | undefined {
   const summary = comments.length > 0 ? summarize(comments, aroundNow()) : undefined
   if (!summary) return undefined
@@ -42,7 +41,7 @@ export function commentsSummary(comments: readonly Comment[]): CommentsSummary |
   return { state, n: own.length, tip, glyph: threadGlyph(state, own) }
 }
 
-/** The mark of a file's comments in the Files tree; nothing when all of them are settled. */
+/** The mark for a file's comments in the Files tree. Empty if all are resolved. */
 export function treeCommentMark(comments: Comment[]): Html {
   const summary = commentsSummary(comments)
   if (!summary || summary.state === 'seen') return html``
@@ -50,7 +49,7 @@ export function treeCommentMark(comments: Comment[]): Html {
   return html`<span class="cmark ${state}" title="${tip}">${glyph}${n}</span>`
 }
 
-/** "↩2 new"; empty without new answers. */
+/** For example "↩2 new". Empty without new answers. */
 export function unseenCountText(comments: readonly Comment[]): string {
   const news = comments.filter((comment) => comment.unseen)
   return news.length > 0 ? `${allResolved(news) ? '✓' : '↩'}${news.length} new` : ''

@@ -25,29 +25,29 @@ import { openParts, threadsState, underWay } from '../sending/state.ts'
 import { renderQuestionCard } from './question-card.ts'
 import { copyButton, deliveryHtml, moreButton, progressHtml, renderTurn, WORKING_ARC, yourTurnHtml } from './turns.ts'
 
-/** So many turns are shown whole, and of more only the last. */
+/** Up to `ALL_TURNS` replies are all shown, otherwise only the last `LAST_TURNS`. */
 const ALL_TURNS = 3
 const LAST_TURNS = 2
 const LONG_TEXT = 200
 
-/** How a card is drawn where it stands. */
+/** Options that depend on where the card is shown. */
 export interface CardLook {
-  /** The code that it was made on has changed: the card shows that code. */
+  /** The commented code has changed, so the card shows the old code. */
   outdated?: boolean
-  /** The card tells its place, as a button that leads there. */
+  /** Shows the comment's place as a button that leads there. */
   loc?: boolean
 }
 
 const isShare = ({ source }: Comment) => source?.kind === 'share'
 
-/** A conversation that is done is shown as one line, until it is opened. */
+/** Whether a comment is shown as a single line, because it is done and the user hasn't opened it. */
 export function threadFolded(comment: Comment): boolean {
   const { id, status, unseen } = comment
   const isDone = status !== 'open' && !isShare(comment) && !needsAnswer(comment)
   return isDone && !unseen && !openParts.threads.has(id) && threadsState.replying !== id
 }
 
-/** A conversation with an agent, as one element. */
+/** Renders a comment with its replies. */
 export function renderThreadCard(comment: Comment, look: CardLook = {}): Html {
   if (threadFolded(comment)) return foldedHtml(comment)
   const around = aroundNow()
@@ -78,7 +78,7 @@ function foldedHtml(comment: Comment): Html {
   }</button>`
 }
 
-/** Where it was said, for cards without a head. */
+/** The comment's place and origin, for cards without a header. */
 function placesHtml(comment: Comment, { loc, outdated }: CardLook): Html {
   const { target, source } = comment
   return html`${loc && target.file && placeButton(comment)}${source?.kind === 'explain' && html`<span>from Explain</span>`}${
@@ -95,11 +95,11 @@ interface Card {
   around: Around
   look: CardLook
   isNew(turn: CommentTurn): boolean
-  /** In place of the usual actions. */
+  /** Replaces the usual actions. */
   menu?: Html
 }
 
-/** A message about the whole change, or what an agent showed unasked. */
+/** Renders a message about the whole change, or something that an agent has shared without being asked. */
 function messageHtml(card: Card): Html {
   const { comment, around, look } = card
   const { turns = [], progress = [], text, images, createdAt } = comment
@@ -113,7 +113,6 @@ function messageHtml(card: Card): Html {
   }<span class="acts">${actionsHtml(card)}</span></div>`
 }
 
-/** What a comment's head says of where it came from. */
 const ORIGINS: Record<CommentSource['kind'], string | null> = {
   explain: 'from Explain',
   page: 'page note',
@@ -152,7 +151,7 @@ function statusHtml(comment: Comment, around: Around): Html {
   }${threadStatusText(comment, around)}</span>`
 }
 
-/** The turns, with what the agent said while it worked between them. */
+/** Renders the replies, and between them what the agent wrote while working. */
 function turnsHtml({ comment, look: _, isNew }: Card): Html {
   const { id, turns = [], progress = [], status, source } = comment
   const hidden = turns.length > ALL_TURNS && !openParts.turns.has(id) ? turns.length - LAST_TURNS : 0
@@ -200,7 +199,7 @@ function actionsHtml({ comment, around, menu }: Card): Html {
   }<button class="tlink" data-status="${id}" data-to="${done ? 'open' : 'resolved'}" data-tip="${done ? 'Reopen' : 'Resolve'}" data-key="e">${done ? 'Reopen' : 'Resolve'}</button>${moreButton(id)}`
 }
 
-/** What the ⋯ of a card leads to. It takes the place of the card's actions. */
+/** The ⋯ menu of a card, which replaces its actions. */
 function menuHtml({ id }: Comment): Html | undefined {
   const { cardMenu, confirmDelete } = threadsState
   if (cardMenu !== id) return undefined
@@ -210,7 +209,7 @@ function menuHtml({ id }: Comment): Html | undefined {
   return html`<span id="cardMenu" class="acts">${entries}</span>`
 }
 
-/** A conversation as text: who said what, with blank lines between. */
+/** Returns a comment and its replies as text, separated by blank lines. */
 export function threadText({ text, turns = [] }: Comment): string {
   const said = turns.map(
     ({ by, name, text }) => `${by === 'you' ? 'You' : (name ?? 'Agent')}: ${stripAgentTags(text).trim()}`,

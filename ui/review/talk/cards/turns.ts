@@ -19,24 +19,23 @@ import { openParts, underWay } from '../sending/state.ts'
 const MOST_CHIPS = 6
 const LATEST_LINES = 3
 
-/** Turns while an agent is at work. */
+/** Spins while an agent is working. */
 export const WORKING_ARC = html`<i class="arc" aria-hidden="true"></i>`
 
-/** How a turn is shown. */
 interface TurnLook {
-  /** It came after the person last looked. */
+  /** Whether it is newer than the user's last look at the comment. */
   fresh?: boolean
-  /** At most three lines of it. */
+  /** Whether to show at most three lines. */
   clamp?: boolean
-  /** The changed files are listed behind this word. Without it they are folded. */
+  /** Lists the changed files after this label. Without a label, they are collapsed. */
   changesLabel?: string
-  /** It can be replied to where it stands. */
+  /** Whether to show a button to reply. */
   reply?: boolean
-  /** What can be done with it stands elsewhere. */
+  /** Leaves out the buttons, because they are shown elsewhere. */
   bare?: boolean
 }
 
-/** What somebody said in a conversation, with the pictures and the changed files that belong to it. */
+/** Renders a reply with its pictures and the files that it changed. */
 export function renderTurn(comment: Comment, turn: CommentTurn, look: TurnLook = {}): Html {
   const { by, at, text, kind, images, changes = [] } = turn
   const own = stripAgentTags(text).trim()
@@ -57,17 +56,16 @@ export function renderTurn(comment: Comment, turn: CommentTurn, look: TurnLook =
   }</div>`
 }
 
-/** Copies a turn's text. `key` is the comment's id, "|" and the turn's time. */
+/** `key` is the comment's id, `|` and the time of the reply. */
 export function copyButton(key: string): Html {
   return html`<button class="tlink" data-tcopy="${key}">Copy</button>`
 }
 
-/** Opens the card's menu. */
 export function moreButton(id: string): Html {
   return html`<button class="ibtn" data-cmenu="${id}" aria-label="More" aria-expanded="false">${icons.dots}</button>`
 }
 
-/** The frame of what the reviewer said. `first` stands beside the time. */
+/** Renders a message of the user. `first` is shown next to the time. */
 export function yourTurnHtml(at: string, body: Html, fresh = false, first?: Html): Html {
   return html`<div class="turn you${fresh && ' fresh'}"><p class="who"><b>You</b> <time>${clock(at)}</time>${first}</p>${body}</div>`
 }
@@ -83,12 +81,12 @@ function changedChipsHtml(changes: readonly ChangedFile[], label: string): Html 
     )}${more > 0 && html`<span>+${more} more</span>`}</p>`
 }
 
-/** "+3 −1"; a count of 0 is left out, unless there is a word for it. */
+/** For example " +3 −1", without zeros. Returns `none` if both are 0. */
 function countsText({ added, removed }: Pick<ChangedFile, 'added' | 'removed'>, none: string): string {
   return [added > 0 && ` +${added}`, removed > 0 && ` −${removed}`].filter(Boolean).join('') || none
 }
 
-/** The files that an answer changed, folded, and the way to a walk through them. */
+/** The files that an answer changed, collapsed, with a link to a walkthrough of them. */
 function changesBlock(comment: Comment, turn: CommentTurn): Html {
   const { changes = [], at } = turn
   if (changes.length === 0) return html``
@@ -106,8 +104,8 @@ function changesBlock(comment: Comment, turn: CommentTurn): Html {
 }
 
 /**
- * What an agent said while it worked: the latest lines, or all of them once they were opened. `after` is the time of the
- * turn before them, which names the run for as long as it grows.
+ * Renders what an agent wrote while working: the latest lines, or all of them if the user has opened them. `after` is
+ * the time of the previous reply, which identifies the lines while more are added.
  */
 export function progressHtml(
   comment: Comment,
@@ -128,7 +126,7 @@ export function progressHtml(
   }${shown.map(({ at, text }) => html`<div class="pline"><time>${clock(at)}</time>${renderMarkdown(text)}</div>`)}</div>`
 }
 
-/** How the person's last words get to the agent, until it has answered. */
+/** Shows how the delivery of the user's last message is going, until the agent has answered. */
 export function deliveryHtml(comment: Comment): Html {
   const around = aroundNow()
   const line = deliveryLine(comment, around)

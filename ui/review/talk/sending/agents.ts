@@ -3,25 +3,24 @@ import type { AgentKind, AgentSession } from '../../../../common/records/agents.
 import { currentChange, latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
 
-/** The agents that a new conversation can be started with, in the order in which they are offered. */
+/** The agents with which a conversation can be started, in the order of the menu. */
 const STARTABLE = Object.keys({ codex: true, claude: true } satisfies Record<WakeableKind, true>) as WakeableKind[]
 
-/** Who can be written to about a change. */
+/** The possible recipients of messages about a change. */
 export interface Recipients {
-  /** The page was saved: it reaches nobody. */
+  /** Whether the page was exported, so it can't reach any agent. */
   saved: boolean
-  /** The change is someone else's, checked out to review it. */
+  /** Whether it is someone else's change, checked out for a review. */
   review: boolean
   agents: readonly AgentSession[]
-  /** Some agent is connected, so that one may come. */
+  /** Whether any kind of agent is connected, so that one may still start here. */
   connected: boolean
-  /** Whom a new conversation can be started with. */
+  /** The agents with which a new conversation can be started. */
   kinds: readonly WakeableKind[]
-  /** The one of them to begin with. */
+  /** The default among them. */
   fresh?: WakeableKind
 }
 
-/** Those of the open change. */
 export function recipients(): Recipients {
   const { changes } = pageState
   const change = currentChange()
@@ -40,34 +39,32 @@ export function recipients(): Recipients {
   }
 }
 
-/** Of the agents that can be started the one seen last, wherever that was. */
+/** Returns the one of these kinds that was seen last in any change, or else the first. */
 export function freshKind(kinds: readonly WakeableKind[], seen: readonly AgentSession[]): WakeableKind | undefined {
   const able = seen.filter(({ kind }) => (kinds as readonly AgentKind[]).includes(kind))
   return (latestAgent({ agents: able })?.kind as WakeableKind | undefined) ?? kinds[0]
 }
 
-/** "new:codex" is a new conversation with Codex, where that can be started. */
+/** Returns the agent to start for a recipient like "new:codex". Undefined for any other, or if it can't be started. */
 export function newKind(to: string, { kinds }: Pick<Recipients, 'kinds'>): WakeableKind | undefined {
   return kinds.find((kind) => to === `new:${kind}`)
 }
 
-/** Whom a comment goes to unless the person says otherwise; empty for whoever comes. */
+/** Returns the default recipient. Empty for the next agent that starts here. */
 export function defaultSendTo({ agents, review, fresh }: Recipients): string {
   return latestAgent({ agents: [...agents] })?.key ?? (review && fresh ? `new:${fresh}` : '')
 }
 
-/** The person's choice, or what takes its place when that agent has gone. */
+/** Returns the chosen recipient, or the default if that agent is gone. */
 export function sendToNow(chosen: string, who: Recipients): string {
   const stands = who.agents.some(({ key }) => key === chosen) || (who.review && newKind(chosen, who))
   return stands ? chosen : defaultSendTo(who)
 }
 
-/** The agent with this key, while it is on the change. */
 export function agentByKey(key: string | undefined, { agents }: Recipients): AgentSession | undefined {
   return agents.find((agent) => agent.key === key)
 }
 
-/** When the composer's comment will reach its agent. */
 export function composerHint(to: string, who: Recipients): string {
   if (who.saved) return 'Saved in this page · Copy as prompt sends it'
   if (newKind(to, who)) return 'Starts in this review’s checkout · it can edit files there'
@@ -86,7 +83,7 @@ export function composerHint(to: string, who: Recipients): string {
     : `${name} gets this when it next finishes a step`
 }
 
-/** How an agent can be asked to fix something, in words for a button. */
+/** Returns the label of the button that asks an agent to fix something, and whether it can only copy the request. */
 export function fixAction(to: string, who: Recipients): { label: string; mode: 'ask' | 'copy' } {
   const start = newKind(to, who)
   const name = start ? AGENT_NAMES[start] : (agentByKey(to, who) ?? latestAgent({ agents: [...who.agents] }))?.name
@@ -96,13 +93,13 @@ export function fixAction(to: string, who: Recipients): { label: string; mode: '
     : { label: 'Copy fix prompt', mode: 'copy' }
 }
 
-/** Says that a new conversation has begun, or that one under way gets the comment. */
+/** The message after a new conversation was started, or if a running one gets the comment (`queued`). */
 export function newConversationToast(kind: WakeableKind, queued: boolean): string {
   const name = AGENT_NAMES[kind]
   return queued ? `${name} gets it when it finishes this step` : `Started a new ${name} conversation`
 }
 
-/** Enough of a conversation's id to tell it from others. */
+/** Returns enough of a conversation's id to distinguish it from others. */
 export function shortSessionId(id: string): string {
   return (id.match(/[\da-f]{4,}/gi)?.at(-1) ?? id).slice(-6)
 }

@@ -1,16 +1,15 @@
 import type { AskSource, Question } from '../../../../common/records/comments.ts'
 
-/** What the person has chosen and written so far, for each question of an ask. */
+/** The user's unsent answers, for each question in a comment. */
 export interface Begun {
   picked: readonly (readonly string[])[]
-  /** Absent while the box for an answer in one's own words is closed. */
+  /** Undefined while the text field for another answer is closed. */
   typed: readonly (string | undefined)[]
 }
 
-/** Nothing is chosen, and nothing written. */
 export const NOTHING_BEGUN: Begun = { picked: [], typed: [] }
 
-/** One answer a question; empty where there is none yet. */
+/** Returns an answer for each question, which is empty if there is none yet. */
 export function questionAnswers({ questions }: Pick<AskSource, 'questions'>, { picked, typed }: Begun): string[] {
   return questions.map(({ multi }, at) => {
     const own = typed[at]?.trim()
@@ -19,12 +18,12 @@ export function questionAnswers({ questions }: Pick<AskSource, 'questions'>, { p
   })
 }
 
-/** One click on an option answers it. */
+/** Whether a single click on an option completes the answer. */
 export function singleChoiceQuestion({ questions }: Pick<AskSource, 'questions'>): boolean {
   return questions.length === 1 && !questions[0]!.multi
 }
 
-/** What is begun after a click on an option. */
+/** Returns the answers after a click on an option. */
 export function pick(
   { questions }: Pick<AskSource, 'questions'>,
   begun: Begun,
@@ -39,19 +38,19 @@ export function pick(
   return { ...begun, picked: put(begun.picked, question, after) }
 }
 
-/** The list with another value at a place, as long as that takes. */
+/** Returns the list with another value at an index, and extends it if necessary. */
 export function put<T>(list: readonly T[], at: number, value: T): T[] {
   return Array.from({ length: Math.max(list.length, at + 1) }, (_, each) => (each === at ? value : list[each]!))
 }
 
-/** The options that an answer names, and what the person wrote beside them. */
+/** Splits an answer into the selected options and the user's own text. */
 export function readAnswer({ options, multi }: Question, answer: string): { picked: string[]; own: string } {
   const labels = options.map(({ label }) => label).sort((a, b) => b.length - a.length)
   if (!multi) return labels.includes(answer) ? { picked: [answer], own: '' } : { picked: [], own: answer }
   const picked: string[] = []
   const own: string[] = []
   for (let rest = answer; rest; ) {
-    // An option may have a comma itself.
+    // An option may contain a comma.
     const label = labels.find((each) => rest === each || rest.startsWith(`${each}, `))
     const part = label ?? rest.split(', ', 1)[0]!
     if (label) picked.push(part)

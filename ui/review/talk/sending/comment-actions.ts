@@ -9,7 +9,9 @@ import { recipients } from './agents.ts'
 import { askEngine, changeOne, keepHere, reloadComments } from './requests.ts'
 import { openParts } from './state.ts'
 
-/** Resolves a comment, or opens it again. An agent's question is neither: opened, it would go to the agent itself. */
+/**
+ * Resolves or reopens a comment. Ignores questions of agents, because reopening one would send it to the agent itself.
+ */
 export async function setCommentStatus(id: string, status: Comment['status']): Promise<void> {
   const comment = commentById(id)
   if (!comment || isAsk(comment)) return
@@ -19,7 +21,6 @@ export async function setCommentStatus(id: string, status: Comment['status']): P
   await askEngine(`/${id}`, { body: { status, seen: status === 'resolved' }, saved })
 }
 
-/** Deletes a comment with all that was answered. */
 export async function deleteComment(id: string): Promise<void> {
   const { openId } = pageState
   if (exportedPage) keepHere((comments) => comments.filter((comment) => comment.id !== id))
@@ -27,14 +28,14 @@ export async function deleteComment(id: string): Promise<void> {
   await reloadComments(openId!)
 }
 
-/** Takes back a comment just sent, unless an agent has it by now. */
+/** Deletes a comment that was just sent, unless an agent already has it. */
 export async function withdrawComment(id: string): Promise<void> {
   const comment = commentById(id)
   if (comment?.delivered) toast(`${comment.delivered.name} already has it`)
   else if (comment) await deleteComment(id)
 }
 
-/** Has the agent do it before all else, or in turn again. */
+/** Makes the agent get a comment before all others, or in turn again. */
 export async function toggleUrgent(id: string): Promise<void> {
   const comment = commentById(id)
   if (!comment) return
@@ -44,12 +45,12 @@ export async function toggleUrgent(id: string): Promise<void> {
   await askEngine(`/${id}`, { body: { urgent }, done })
 }
 
-/** The person has seen these answers. They stay unfolded, since they are being read. */
+/** Marks answers as read. Their comments stay open, because the user is reading them. */
 export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
   const { openId } = pageState
   if (ids.length === 0 || exportedPage || openId === null) return
   for (const id of ids) openParts.threads.add(id)
-  // Nobody asked for it, so nobody is told when it fails.
+  // Ignore errors, because the user didn't request this.
   await postJson(`/api/comments/seen${sessionQuery()}`, { ids })
   await upstairs.refreshComments(openId)
 }

@@ -19,13 +19,12 @@ import { choice, underWay } from './state.ts'
 
 const toMenu = menuLayer('toMenu', 'toBtn', redrawPane, { about: composerBox })
 
-/** The menu of agents stands open under the composer. */
+/** Whether the menu of recipients below the composer is open. */
 export const choosingAgent = () => isOpen(toMenu)
 
-/** It is on screen: another view may have taken its place. */
 export const composerShown = () => document.getElementById('composer') !== null
 
-/** The box for a new comment. Without a label it is there only while one is being written. */
+/** Without a label, the composer is only shown while the user is writing a comment. */
 export function renderComposer({ label }: { label?: string } = {}): Html {
   if (label === undefined && !layoutState.composing && !pageState.target) return html``
   const who = recipients()
@@ -59,26 +58,25 @@ function recipientHtml(to: string, who: Recipients): Html {
   }</span>`
 }
 
-/** Closes the composer. What was written stays in its box. */
+/** Closes the composer, but keeps its text. */
 export function cancelComposer(): void {
   closeComposer()
   redrawPane()
 }
 
-/** Keeps what the person writes about lines at them. */
+/** Keeps unsent texts at their lines after an edit. */
 function followTexts(moves: Moves): void {
   const from = composerBox()
-  // What is on its way to the engine is looked for where it was when it has arrived.
+  // Don't move a comment that is being sent, because it is looked up under its old place when the request is done.
   if (pageState.target && !underWay.boxes.has(from)) pageState.target = moves.place(pageState.target)
   moveDrafts(moves, { from, to: composerBox() }, underWay.boxes)
 }
 
-/** Hears what is done in the composer. */
 export function startComposer(): void {
   followLines(followTexts)
   on('input', '#ctext', (field) => {
     noteTyped(composerBox(), (field as HTMLTextAreaElement).value)
-    // It grows, and its buttons stay in sight.
+    // Keep the buttons visible while the text grows.
     scrollIntoPane(field.closest('.composer')!)
   })
   on('click', '#openComposer', () => {

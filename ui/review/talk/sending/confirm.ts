@@ -13,7 +13,7 @@ const layer: Layer = {
   modal: true,
   keys(event) {
     const { key, target } = event
-    // On a button Enter is that button's.
+    // On the checkbox and on Cancel, Enter has its usual effect.
     if (key !== 'Enter' || (target as Element).matches('input, #cfNo')) return false
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -36,7 +36,10 @@ function decide(yes: boolean): void {
   closeLayer(layer)
 }
 
-/** Asks before an agent is woken in the background, unless the person has said yes to that once and for all. */
+/**
+ * Asks before waking an agent in the background, unless the user has chosen not to be asked again for this
+ * conversation.
+ */
 export function confirmSendNow({ key, name }: AgentSession): Promise<boolean> {
   if (sendOk.has(key)) return Promise.resolve(true)
   closeLayer(layer)
@@ -50,7 +53,6 @@ export function confirmSendNow({ key, name }: AgentSession): Promise<boolean> {
   return new Promise((resolve) => (answer = resolve))
 }
 
-/** Hears how the question is answered. */
 export function startConfirm(): void {
   on('click', '#cfYes', () => decide(true))
   on('click', '#cfNo', () => decide(false))

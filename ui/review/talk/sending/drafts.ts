@@ -3,37 +3,35 @@ import type { Moves } from '../../../core/change/lines-now.ts'
 import { pageState } from '../../../core/state/state.ts'
 
 /**
- * What the person has written and not sent, by the box that it stands in. It lasts as long as the page, so that a look
- * elsewhere loses nothing; a box belongs to its change, so that nothing goes to another one's agent.
+ * Unsent texts, by the key of their text field. They are kept until the page is closed, so users can look elsewhere
+ * without losing them. The key contains the change's id, so a text never gets to an agent of another change.
  */
 const drafts = new Map<string, string>()
 
 const boxOf = (place: string) => `${pageState.openId} ${place}`
 
-/** The composer of the open change, where it is or would be. */
+/** Returns the key of the composer at a place in the open change. */
 export function composerBox(place: Pick<CommentTarget, 'file' | 'line'> | null = pageState.target): string {
   return boxOf(place?.file ? `${place.file}:${place.line ?? ''}` : `node:${pageState.selectedId ?? 'change'}`)
 }
 
-/** The one in the Agent tab of the open change. */
+/** Returns the key of the message field in the Agent tab. */
 export const agentBox = () => boxOf('agent')
 
-/** The box for a reply to a comment. */
 export const replyBox = (comment: string) => boxOf(`reply:${comment}`)
 
-/** What stands in a box; empty when nothing does. */
+/** Empty if there is none. */
 export const draftIn = (box: string) => drafts.get(box) ?? ''
 
-/** Keeps what stands in a box now. */
 export function keepDraft(box: string, text: string): void {
   if (text) drafts.set(box, text)
   else drafts.delete(box)
 }
 
-/** The box that the person wrote in last. */
+/** The text field that the user typed in last. */
 let lastBox = ''
 
-/** The same for what the person typed there. */
+/** Like `keepDraft`, for a text that the user has typed. */
 export function noteTyped(box: string, text: string): void {
   lastBox = box
   keepDraft(box, text)
@@ -41,13 +39,13 @@ export function noteTyped(box: string, text: string): void {
 
 export const lastTyped = () => draftIn(lastBox)
 
-/** Goes on with the text typed last, of which the box has gone, by a key that was pressed. */
+/** Adds a pressed key to the text typed last, after its field has disappeared. */
 export function typeOn(key: string): void {
   const text = draftIn(lastBox)
   keepDraft(lastBox, key === 'Backspace' ? text.slice(0, -1) : text + (key === 'Enter' ? '\n' : key))
 }
 
-/** The texts that wait to be sent: those of one change, or all. */
+/** Returns the unsent texts of one change, or of all. */
 export function unsentDrafts(changeId?: string): string[] {
   return [...drafts].flatMap(([box, text]) =>
     text.trim() && (!changeId || box.startsWith(`${changeId} `)) ? text : [],
@@ -55,8 +53,8 @@ export function unsentDrafts(changeId?: string): string[] {
 }
 
 /**
- * Moves the texts about lines of the open change along with these lines, except for those in the boxes `but`. The composer's
- * own box was `from`, and is `to` now.
+ * Moves the texts about lines of the open change along with these lines, except for those in `but`. The composer's key
+ * was `from`, and is now `to`.
  */
 export function moveDrafts(
   { path, follow }: Moves,
@@ -74,14 +72,14 @@ export function moveDrafts(
   lastBox = found.find(({ box }) => box === lastBox)?.now ?? lastBox
 }
 
-/** What was in a box has reached its agent. Gives false when something else has been written there meanwhile. */
+/** Deletes a text that was sent. Returns false, and keeps the text, if the user has changed it in the meantime. */
 export function dropSent(box: string, sent: string): boolean {
   if (draftIn(box).trim() !== sent) return false
   drafts.delete(box)
   return true
 }
 
-/** Puts a prepared request into a box, on a line of its own behind what was begun there. It is never there twice. */
+/** Adds a prepared request on a new line after existing text, unless the text already contains it. */
 export function addRequest(box: string, request: string): void {
   const begun = draftIn(box)
   if (begun.includes(request.trim())) return

@@ -7,7 +7,7 @@ import { composerBox, draftIn, dropSent, replyBox } from './drafts.ts'
 import { askEngine, changeOne, sendOnce, type Wish } from './requests.ts'
 import { choice, threadsState } from './state.ts'
 
-/** Sends what is in the composer. `first`: the agent is to do it before all else. */
+/** Sends the composer's text. With `first`, the agent gets it before all other comments. */
 export async function addComment(first: boolean): Promise<void> {
   const box = composerBox()
   const text = draftIn(box).trim()
@@ -32,20 +32,20 @@ export async function addComment(first: boolean): Promise<void> {
   await sendOnce(box, () => askEngine('', wish))
 }
 
-/** A new conversation is started for the comment, an agent gets it, or whoever comes. */
+/** Returns the agent to start or to send to, or neither if the next agent may get the comment. */
 function addressOf(chosen: string, who: Recipients): Pick<CommentRequest, 'to' | 'start'> {
   const to = sendToNow(chosen, who)
   const start = newKind(to, who)
   return start ? { start } : { to: to || undefined }
 }
 
-/** Takes the composer away. What was written in it stays in its box. */
+/** Closes the composer without redrawing the pane. Its text is kept. */
 export function closeComposer(): void {
   layoutState.composing = false
   pageState.target = null
 }
 
-/** The place that the composer is on: a line, a file, a box of the map or the change. */
+/** Returns what the comment is about: a line, a file, a box of the map or the change. */
 function composerTarget(): Comment['target'] {
   const node = selectedNode()
   const { target } = pageState
@@ -64,7 +64,6 @@ function newComment(text: string, target: Comment['target']): Comment {
   return { id, text, target, status: 'open', createdAt: new Date().toISOString() }
 }
 
-/** Sends the reply that the person has written. */
 export async function sendReply(): Promise<void> {
   const { replying } = threadsState
   if (!replying) return
@@ -87,7 +86,7 @@ export async function sendReply(): Promise<void> {
   await sendOnce(box, () => askEngine(`/${replying}/reply`, wish))
 }
 
-/** A message about the whole change. Gives whether the engine has it. */
+/** Sends a message about the whole change. Returns whether the engine has accepted it. */
 export async function postAgentMessage(text: string, to: Pick<CommentRequest, 'to' | 'start'>): Promise<boolean> {
   const own = choice()
   const body: CommentRequest = { text, target: { label: 'This change' }, ...to, source: { kind: 'message' } }

@@ -3,8 +3,8 @@ import { type Html, html } from '../../../kit/markup/html.ts'
 import { type Recipients, shortSessionId } from './agents.ts'
 
 /**
- * The entries of a menu that says whom to write to: the change's agents, and new conversations. With `ids` each agent
- * shows which of its conversations it is.
+ * The items of a menu of recipients: the change's agents and new conversations. With `ids`, each agent shows a part of
+ * its conversation's id.
  */
 export function agentItemsHtml({ agents, kinds }: Recipients, chosen: string, { ids = false } = {}): Html {
   const item = (to: string, name: string, note: string) =>

@@ -7,22 +7,22 @@ import { toast } from '../../../kit/toast.ts'
 import { upstairs } from '../../upstairs.ts'
 import { underWay } from './state.ts'
 
-/** Something that the engine is to do about a change's comments. */
+/** A request that changes the comments of a change. */
 export interface Wish<T> {
   body: object
-  /** What the person is told where the engine doesn't say what is wrong. */
+  /** The error message if the engine doesn't return one. */
   failed?: string
-  /** The same in a saved page, which has no engine. Without it nothing happens there. */
+  /** Does the same in an exported page, which has no engine. Without it, nothing happens there. */
   saved?(comments: Comment[]): Comment[]
-  /** It is done, and not drawn yet. `isOpen`: the person still looks at the change that it was about. */
+  /** Called after a success, before the page is redrawn. `isOpen` is whether the user still has the change open. */
   done?(reply: PostReply<T>, isOpen: boolean): void
-  /** The change that it is about, if not the open one. */
+  /** The change's id, if it isn't the open one. */
   change?: string | null
 }
 
 /**
- * Asks the engine for something about a change's comments, and tells the person when that fails. Either way they are
- * loaded again: nobody changes those on screen by hand.
+ * Sends a request about comments, and shows its error. In any case, the comments are reloaded instead of being changed
+ * on the page.
  */
 export async function askEngine<T extends object>(path: string, wish: Wish<T>): Promise<PostReply<T>> {
   const { body, failed, saved, done, change = pageState.openId } = wish
@@ -34,20 +34,19 @@ export async function askEngine<T extends object>(path: string, wish: Wish<T>): 
   return reply
 }
 
-/** Changes the comments of a saved page. */
+/** Changes the comments of an exported page. */
 export function keepHere<T>(change: Wish<T>['saved']): PostReply<T> {
   if (change) pageComments.save(change(structuredClone(pageState.comments)))
   return { ok: true, status: 200 } as PostReply<T>
 }
 
-/** Shows a change's comments as the engine has them now. */
 export async function reloadComments(changeId: string): Promise<void> {
-  // It draws all that shows comments, if these are others now.
+  // Redraws everything that shows comments, but only if they have changed.
   await upstairs.refreshComments(changeId)
   if (pageState.openId === changeId) redrawPane()
 }
 
-/** Keeps a box's text from being sent twice while the engine has it. */
+/** Prevents a text from being sent twice while the request is running. */
 export async function sendOnce(box: string, send: () => Promise<unknown>): Promise<void> {
   if (underWay.boxes.has(box)) return
   underWay.boxes.add(box)
@@ -56,7 +55,7 @@ export async function sendOnce(box: string, send: () => Promise<unknown>): Promi
   redrawPane()
 }
 
-/** Changes one comment of a saved page. */
+/** Changes one comment of an exported page. */
 export const changeOne = (id: string, change: (comment: Comment) => void) => (comments: Comment[]) => {
   for (const comment of comments) if (comment.id === id) change(comment)
   return comments

@@ -8,23 +8,23 @@ import { agentByKey, defaultSendTo, fixAction, newKind, type Recipients, recipie
 import { postAgentMessage } from './messages.ts'
 import { choice } from './state.ts'
 
-/** What the Agent tab's button does. */
+/** The action of the button in the Agent tab. */
 export interface AgentSendAction {
   label: string
   hint: string
   tip: string
-  /** Gives whether somebody has the text now. */
+  /** Returns whether the text was sent. Otherwise, it stays in the text field. */
   run?(text: string): Promise<boolean>
   alt?: { label: string; run(text: string): Promise<boolean> }
 }
 
 interface Addressee {
   agent?: AgentSession
-  /** A new conversation with this one. */
+  /** Starts a new conversation with this agent. */
   start?: WakeableKind
 }
 
-/** Whom the next message in the Agent tab goes to. */
+/** Returns the recipient of the next message in the Agent tab. */
 export function addressee(who: Recipients): Addressee {
   const { agentTabTo } = choice()
   const start = newKind(agentTabTo, who)
@@ -33,7 +33,6 @@ export function addressee(who: Recipients): Addressee {
   return agent ? { agent } : { start: who.review ? newKind(defaultSendTo(who), who) : undefined }
 }
 
-/** What the send button does, for whom there is to write to. */
 export function agentSendAction(who = recipients()): AgentSendAction {
   const { agent, start } = addressee(who)
   const send = (to: { to?: string; start?: WakeableKind }) => (text: string) => postAgentMessage(text, to)
@@ -70,7 +69,7 @@ export function agentSendAction(who = recipients()): AgentSendAction {
     tip: 'Copy it to paste into your agent',
     async run(text) {
       await copyText(text, 'Copied. Paste it into your agent.')
-      // The box keeps it: nobody has it yet.
+      // Keep the text, because no agent has it yet.
       return false
     },
     ...(!exportedPage && {
@@ -85,7 +84,7 @@ export function agentSendAction(who = recipients()): AgentSendAction {
   }
 }
 
-/** How an agent can be asked to fix something: whom the composer would write to. */
+/** Returns how an agent can be asked to fix something. The recipient is the same as in the composer. */
 export function currentFixAction(): ReturnType<typeof fixAction> {
   const who = recipients()
   return fixAction(sendToNow(choice().sendTo, who), who)
