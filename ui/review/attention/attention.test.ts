@@ -10,7 +10,7 @@ function comment(file: string, line?: number, more: Partial<Comment> = {}): Comm
   return { id, text: 'Why?', target: { file, line }, status: 'open', createdAt: '2026-01-05T10:00:00.000Z', ...more }
 }
 
-test('what asks for the reviewer is gone through file by file, answers first', () => {
+test('orders issues and comments by file and line, answers first', () => {
   const order = ['b.ts', 'a.ts']
   const places = [9, 4].map((line) => ({ file: 'a.ts', line, code: '' }))
   const issue = { key: 'fetch', locations: places } as Issue
@@ -32,7 +32,7 @@ test('what asks for the reviewer is gone through file by file, answers first', (
   expect([from(0, -1, -1), from(1, 3, -1)]).toEqual([undefined, 12])
 })
 
-test('stepping begins with what the change breaks, and goes on from a comment on a whole file', async () => {
+test('steps to broken files first, and continues after a comment on a whole file', async () => {
   const file = 'src/services/GiftCardService.ts'
   const page = await openSavedPage({ ...sampleChange(), comments: [comment(file), comment(file, 5)] })
   await page.keyboard.press('n')

@@ -14,7 +14,7 @@ function change(...more: string[]) {
   }
 }
 
-test('files are read along the map, then what it leaves out, wiring and tests', () => {
+test('orders files as on the map, then files outside of it, plumbing and tests', () => {
   const positions = new Map([['file:src/services/GiftCardService.ts', { y: 90 }]])
   const order = reviewOrder(change('src/a.ts', 'tests/a.ts', 'package-lock.json'), [], positions)
   expect(names(order)).toEqual([
@@ -31,7 +31,7 @@ test('files are read along the map, then what it leaves out, wiring and tests', 
   ])
 })
 
-test('a story goes before the map', () => {
+test('prefers the order of the story to that of the map', () => {
   const story = ['schema.graphql', 'gone.ts', 'test/giftCards.test.ts', 'src/services/OrderService.ts']
   const order = names(reviewOrder(change(), story, new Map()))
   expect(order.slice(0, 3)).toEqual(['schema.graphql', 'OrderService.ts', '002_gift_cards.sql'])

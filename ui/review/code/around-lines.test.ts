@@ -51,7 +51,7 @@ function told(since?: typeof hunks): string {
 
 const card = (text: string) => html`<u>${text}</u>`
 
-test('cards stand under their lines, and above all others those without one', () => {
+test('shows cards below their lines, and cards without a line at the top', () => {
   const issue = { key: 'fetch', sev: 'warn', locations: [{ file: FILE, line: 2, code: '' }] } as unknown as Issue
   const comment = (line: number, code: string) => ({ target: { file: FILE, line, code }, status: 'open' }) as Comment
   pageState.comments = [comment(40, 'd'), comment(2, 'changed')]
@@ -66,7 +66,7 @@ test('cards stand under their lines, and above all others those without one', ()
   expect(told()).toBe('[outdated] o:1 l:1 l:2 [chip] [issue] [why] [composer] x:3 l:40 [comment] l:41 x:42')
 })
 
-test('a walkthrough marks its steps and dims the rest', () => {
+test('marks the steps of a walkthrough and dims other lines', () => {
   const step: WalkStep = { file: FILE, hunks: [1], text: 'Look' }
   const asked: WalkStep = { file: FILE, hunks: [0], text: 'Why?', lines: [2, 2] }
   const walkthrough = { intro: '', steps: [step, asked], leftOut: 0, model: '', at: 0 }

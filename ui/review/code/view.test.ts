@@ -34,7 +34,7 @@ async function openFiles() {
   return { page, open }
 }
 
-test('a file without code to show says why, and a deleted one is cut short', async () => {
+test('explains why a file has no diff, and shortens deleted files', async () => {
   const { page, open } = await openFiles()
   await (await open('moved.ts')).getByText('Renamed · no content changes').waitFor()
   await page.locator('#openComposer').click()
@@ -51,7 +51,7 @@ test('a file without code to show says why, and a deleted one is cut short', asy
   expect(await pane.locator('.ln').count()).toBe(300)
 })
 
-test('a diff marks what an edit changed, and is read with the keyboard', async () => {
+test('marks changed words in a diff, and moves its cursor with the keyboard', async () => {
   const { page, open } = await openFiles()
   const pane = await open('OrderService.ts')
   expect(await pane.locator('mark').allTextContents()).toEqual(['return', 'const sum ='])
@@ -74,7 +74,7 @@ test('a diff marks what an edit changed, and is read with the keyboard', async (
   expect(await cursor()).toBe('l:901')
 })
 
-test('a line that was asked for is shown, also when it is older than what is new since the file was viewed', async () => {
+test('shows a requested line even if it is unchanged since the user viewed the file', async () => {
   const path = 'src/services/OrderService.ts'
   const { page } = await playInside([workItem('a')], {
     answers: {

@@ -43,7 +43,7 @@ function wanted(address: string): string | null {
   return searchParams.get('name') ?? searchParams.get('module')
 }
 
-test('definitions lead from one to the next, and back to where the diff was left', async () => {
+test('follows definitions, and restores the scroll position on the way back', async () => {
   const { page, follow, peek, asked } = await openService()
   await page.setViewportSize({ width: 1440, height: 300 })
   const top = () => page.locator('#pane').evaluate((pane) => pane.scrollTop)
@@ -70,7 +70,7 @@ test('definitions lead from one to the next, and back to where the diff was left
   expect(await top()).toBe(before)
 })
 
-test('a definition that comes too late opens nowhere else, and one without a source says why', async () => {
+test("ignores a late definition after a switch to another change, and explains why one can't be shown", async () => {
   let answer = () => {}
   const { page, follow, peek, answers } = await openService({
     '/api/definition': () => new Promise((done) => (answer = () => done({ definition: null }))),
@@ -95,7 +95,7 @@ test('a definition that comes too late opens nowhere else, and one without a sou
   expect(await peek.count()).toBe(0)
 })
 
-test('a new analysis has an open file read again, which stays on screen until then', async () => {
+test('reloads an open source file after an edit, and keeps it on screen until then', async () => {
   const { page, follow, peek, answers, tell } = await openService()
   await follow('findOrder')
   await peek.getByText('other(200)').waitFor()
@@ -141,7 +141,7 @@ function changeWithTables(): Analysis {
   }
 }
 
-test('a table tells who touches it and what shapes it', async () => {
+test('lists the operations and the migrations of a table', async () => {
   const { page } = await openService({ '/api/analysis': { ...changeWithTables(), version: 1 } })
   const open = (id: string) => page.evaluate(`inside.setSelectionPath([]); inside.selectNode('${id}')`)
   const rows = page.locator('.urow')
@@ -165,7 +165,7 @@ test('a table tells who touches it and what shapes it', async () => {
   await page.locator('[data-diff="migrations/002_gift_cards.sql"]').waitFor()
 })
 
-test('a flow can be followed as groups and as a tree', async () => {
+test('shows a flow as groups and as a tree', async () => {
   const { page } = await openService()
   const pane = page.locator('#pane')
   await page.evaluate(`inside.selectNode('op:Mutation.redeemGiftCard')`)

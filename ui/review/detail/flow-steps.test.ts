@@ -14,7 +14,7 @@ function steps(text: string) {
   return flowSteps({ nodes, edges, files: [] } as unknown as Analysis)({ nodes: ids, edges: new Set(edges.keys()) })
 }
 
-test('what lies below a node is the same wherever the walk began, also in a circle', () => {
+test('finds all effects below a node, also in cycles', () => {
   const flow = steps('a>b b>c c>a b>X c>Y d>a d>Z')
   const below = (id: string) =>
     flow

@@ -50,7 +50,7 @@ async function openLongFile() {
   return { ...played, pane, open }
 }
 
-test('what a long diff has not drawn yet is there for whoever looks for it', async () => {
+test('draws the rest of a long diff when it is needed', async () => {
   const { page, pane, open } = await openLongFile()
   const height = () => pane.evaluate((el) => el.scrollHeight)
   const before = await height()
@@ -87,7 +87,7 @@ test('what a long diff has not drawn yet is there for whoever looks for it', asy
   expect(await height()).toBe(before)
 })
 
-test('whoever reads a long diff stays at their line while it is drawn and edited', async () => {
+test('keeps the scroll position while a long diff is drawn and edited', async () => {
   const { page, pane, answers, tell } = await openLongFile()
   await pane.evaluate((el) => el.scrollTo(0, 20_000))
   const line = pane.locator('.ln', { hasText: 'line 1010' })

@@ -16,7 +16,7 @@ const told = (parts: DiffPart[]) =>
     return part.kind === 'bar' ? part.key : `${part.lines[0]!.newNo}-${part.lines.at(-1)!.newNo}`
   })
 
-test('hidden lines lie between the hunks, and opened ones join them', () => {
+test('hides the lines between hunks, and joins opened ones with the hunks', () => {
   expect(told(diffParts(modified, 'js', shown))).toEqual(['x:1', '@0', '3-4', 'x:5', '@1', '50-51', 'x:52'])
   const opened = new Set([1, 2, 10, 11, ...Array.from({ length: 49 }, (_, at) => at + 52)])
   const parts = diffParts(modified, 'js', { ...shown, opened })
@@ -29,7 +29,7 @@ test('hidden lines lie between the hunks, and opened ones join them', () => {
   expect(told(diffParts(modified, 'js', { ...shown, expandable: false }))).toEqual(['@0', '3-4', '@1', '50-51'])
 })
 
-test('a new file needs no header, and a deleted one is cut short', () => {
+test('omits the header of a new file, and shortens a deleted one', () => {
   const still = { ...shown, expandable: false }
   const added = { status: 'added', removed: 0 } as const
   expect(told(diffParts({ ...added, hunks: [hunk(0, 1, '+a')] }, 'js', still))).toEqual(['1-1'])
@@ -50,16 +50,16 @@ test.each([
   [1, 1000, ['↑ Previous 20 981-1000', 'Show all 1000 1-1000']],
   [2, 1002, ['↓ Next 20 2-21', '↑ Previous 20 983-1002', 'Show 1,000 more 2-1001']],
   [9, Number.POSITIVE_INFINITY, ['↓ Next 20 9-28', 'Show 1,000 more 9-1008']],
-])('lines %i to %i are opened with these buttons', (first, last, labels) => {
+])('offers buttons for the hidden lines %i to %i', (first, last, labels) => {
   expect(barButtons(first, last).map(({ label, lines }) => `${label} ${lines?.join('-')}`)).toEqual(labels)
 })
 
-test('the cursor begins at the first change', () => {
+test('starts the cursor at the first change', () => {
   expect(firstChange(hunks)).toBe('o:4')
   expect(firstChange([hunk(1, 1, ' a\n+b')])).toBe('l:2')
 })
 
-test('what is new since a file was viewed has the lines that somebody speaks of, too', () => {
+test('adds lines with cards to the hunks since the last view', () => {
   const since = [hunk(4, 4, '+line 4')]
   const parts = diffParts({ ...modified, hunks: withLines(since, new Set([4, 50, undefined]), hunks) }, 'js', {
     ...shown,
@@ -68,7 +68,7 @@ test('what is new since a file was viewed has the lines that somebody speaks of,
   expect(told(parts)).toEqual(['@0', '4-4', '@1', '50-50'])
 })
 
-test('a comment stands at the nearest line with its code, and is outdated once that is gone', () => {
+test('places a comment at the nearest line with its code, and marks it as outdated if there is none', () => {
   const comment = (line?: number, code?: string, status: Comment['status'] = 'open') =>
     ({ target: { file: 'a.ts', line, code }, status }) as Comment
   const [here, moved] = [comment(4, 'line 4'), comment(30, 'line 51')]

@@ -61,7 +61,7 @@ const redrawn = (page: Page) =>
     .then(() => openOrders(page))
 const toast = (page: Page) => page.locator('#toast')
 
-test('places lead to the diff or the editor, and show their code', async () => {
+test('opens references in the diff or the editor, and previews their code', async () => {
   const lines = Array.from({ length: 40 }, (_, at) => `line ${at + 1}`)
   const { page, card, asked } = await answerInPage(
     { text: `See lib/rest.ts:12, lib/rest.ts:900, \`new.ts\`, gone.ts:3 and ${ORDERS}:30.` },
@@ -96,7 +96,7 @@ test('places lead to the diff or the editor, and show their code', async () => {
   await expect.poll(() => page.locator('.ln.cur').innerText()).toContain('line 30')
 })
 
-test('a long block stays open when the text is drawn anew', async () => {
+test('keeps a long code block open when the text is rendered again', async () => {
   const { page, card } = await answerInPage({ text: `\`\`\`ts\n${'const a = 1\n'.repeat(30)}\`\`\`` })
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   const height = async () => (await card.locator('.mdlines').boundingBox())!.height
@@ -110,7 +110,7 @@ test('a long block stays open when the text is drawn anew', async () => {
   expect(await page.evaluate('navigator.clipboard.readText()')).toBe('const a = 1\n'.repeat(30).trim())
 })
 
-test('a picture elsewhere is asked for when the person says so', async () => {
+test('loads an external picture only after a click', async () => {
   const address = 'https://away.test/a.png?said=secret'
   const { page, card } = await answerInPage({ text: `![Chart](${address})` })
   const asked: string[] = []
@@ -127,7 +127,7 @@ test('a picture elsewhere is asked for when the person says so', async () => {
   await card.getByAltText('Chart').waitFor({ state: 'attached' })
 })
 
-test('a picture has its room in the card before it comes', async () => {
+test('reserves the space of a picture before it is loaded', async () => {
   const images: Image[] = ['beside', 'inside'].map((hash) => ({
     hash,
     ext: 'png',
@@ -148,7 +148,7 @@ test('a picture has its room in the card before it comes', async () => {
   }
 })
 
-test('pictures open in full size, and the keys go through them', async () => {
+test('opens pictures in full size, and steps through them with the keyboard', async () => {
   const image = (name: string): Image => ({ hash: name, ext: 'png', name: `${name}.png`, w: 4, h: 3 })
   const names = ['a', 'lost', 'c', 'd', 'e', 'f', 'g', 'named']
   const { page, card } = await answerInPage({ text: '![](/tmp/named.png)', images: names.map(image) })

@@ -21,14 +21,14 @@ test.each([
   ['changed', 'Inserts differently', ['+INSERT t', '-INSERT t']],
   ['changed', 'Schema changes · no longer deletes', ['+ALTER t', '-DELETE t']],
   ['gone', 'No longer deletes', ['-DELETE t']],
-])('a table is %s: %s', (group, text, texts) => {
+])('describes a table that is %s: %s', (group, text, texts) => {
   const { writes } = dataEffectsOfChange({ ...sampleChange(), ops: ops(...texts) }, null)
   expect(writes.map((write) => [write.group, write.parts.map((part) => part.text).join(' · ')])).toEqual([
     [group, text],
   ])
 })
 
-test('only tables count as such, and a table that is written is not listed as read', () => {
+test('recognizes tables, and lists a written table only as written', () => {
   const analysis = {
     ...sampleChange(),
     ops: ops(
@@ -66,7 +66,7 @@ test('only tables count as such, and a table that is written is not listed as re
   expect(names(atlas)).toEqual([['orders'], [['users', true]], ['this.rows']])
 })
 
-test('effects and new columns are told in a line', () => {
+test('describes effects and new columns in one line', () => {
   const analysis = sampleChange()
   const all = analysis.nodes.map((node) => node.id)
   expect(effectPhrases(analysis, all)).toEqual([

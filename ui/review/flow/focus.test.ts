@@ -18,7 +18,7 @@ const change = (nodes: MapNode[], edges: MapEdge[]) => ({ nodes, edges, files: [
 
 const traced = (analysis: Analysis, id: string) => [...entryTraces(analysis).get(id)!.nodes].slice(1)
 
-test('routes go from function to function, also within a file, and no further than what is called', () => {
+test("follows calls between functions, also within a file, and leaves out functions that aren't called", () => {
   const analysis = change(
     [
       entry('place', [{ file: 'service', fn: 'place' }]),
@@ -52,7 +52,7 @@ test('routes go from function to function, also within a file, and no further th
   expect(entriesReaching(analysis, 'refunds').map((node) => node.id)).toEqual(['cancel', 'unread'])
 })
 
-test('what a handler does itself is on its route, and what others beside it do is not', () => {
+test('includes the effects of a handler, but not of other code in the same file', () => {
   const place = (id: string, line: number, calls: string[] = []) =>
     ({
       ...entry(
@@ -94,7 +94,7 @@ test('what a handler does itself is on its route, and what others beside it do i
   expect(traced(whole, 'resolved')).toEqual(['resolver', 'orders'])
 })
 
-test('a file that is reached again by another function is followed again', () => {
+test('follows a file again when another function of it is reached', () => {
   const analysis = change(
     [entry('e'), ...['a', 'b'].map((id) => file(id)), file('shared', { fnNames: ['one', 'two'] }), table('t')],
     [
@@ -108,7 +108,7 @@ test('a file that is reached again by another function is followed again', () =>
   expect(traced(analysis, 'e')).toContain('t')
 })
 
-test('each selected node narrows the routes; one beside them begins anew', () => {
+test('narrows the routes with each selected node, and starts again with a node outside of them', () => {
   const analysis = sampleChange()
   const names = (ids: string[]) => {
     const focus = pathFocus(analysis, ids)

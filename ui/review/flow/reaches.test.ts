@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { reachesGroups } from './reaches.ts'
 
-test('a node tells what leads to it and what it reaches; an entry point, what all its routes do', () => {
+test('counts the callers and effects of a node, and all effects on the routes of an entry point', () => {
   const analysis = sampleChange()
   const reaches = (id: string, changedOnly = false) => {
     const node = analysis.nodes.find((each) => each.id === id)!

@@ -33,7 +33,7 @@ const FINDING: PatternFinding = {
 
 const analysis = { ...sampleChange(), version: 1, patterns: [FINDING] }
 
-test('a card under the line has the issue fixed or put away', async () => {
+test('fixes or dismisses an issue from the card at its line', async () => {
   const agents = [
     {
       key: 'claude:1',
@@ -72,7 +72,7 @@ test('a card under the line has the issue fixed or put away', async () => {
   expect(asked.filter((address) => address === 'POST /api/dismissed')).toHaveLength(2)
 })
 
-test('without an agent the request is copied, and the issue can be restored from the overview', async () => {
+test('copies the request without an agent, and restores dismissed issues from the overview', async () => {
   const { page } = await playEngine([workItem('a')], {
     answers: {
       '/api/sessions': listReply([workItem('a')], { dismissed: { a: ['HTTP calls\nAGENTS.md:5 says so'] } }),

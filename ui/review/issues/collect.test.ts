@@ -26,7 +26,7 @@ beforeEach(() => {
   marks.dismissed = {}
 })
 
-test('findings that say the same are one issue, as bad as the worst of them', () => {
+test('combines findings with the same note into one issue with the worst severity', () => {
   const note = 'AGENTS.md:5 says so'
   show(
     finding('Logs', [`${CARDS}:1`, `${CARDS}:2`, `${HANDLER}:3`]),
@@ -65,7 +65,7 @@ test('findings that say the same are one issue, as bad as the worst of them', ()
   expect(nodeIssues(entry)).toEqual(fileIssues(HANDLER))
 })
 
-test('a dismissed issue is gone from everywhere, and can be found to restore it', () => {
+test('hides dismissed issues everywhere, but still finds them by key', () => {
   show(finding('HTTP', [`${CARDS}:7`], { verdict: 'violates' }), finding('Logs', [`${CARDS}:7`]))
   const { key } = collectIssues()[0]!
   marks.dismissed = { a: [key], b: [] }
@@ -80,7 +80,7 @@ test.each([
   [1, { bad: 1, warn: 3 }],
   [3, { bad: 0, warn: 2 }],
   [9, { bad: 0, warn: 0 }],
-])('of another change only the numbers are known: %i dismissed', (dismissed, counts) => {
+])('estimates the issues of another change with %i dismissed ones', (dismissed, counts) => {
   marks.dismissed = { other: Array.from({ length: dismissed }, String) }
   expect(issueCounts('other', { ...sampleChange().summary, violations: 2, toCheck: 3 })).toEqual(counts)
 })

@@ -39,11 +39,11 @@ test.each<[string, Partial<Issue>]>([
   ['Uses fetch · AGENTS.md prefers http calls', { rules: [rule({})], baseline: [] }],
   ['Uses fetch · repo usually axios', {}],
   ['Uses fetch · http calls', { baseline: [] }],
-])('an issue is named "%s"', (title, more) => {
+])('names an issue "%s"', (title, more) => {
   expect(issueTitle(issue(more))).toBe(title)
 })
 
-test('a request to fix says what to follow, and begins with the places at hand', () => {
+test('tells the agent what to follow, and lists the places in the open file first', () => {
   const title = 'Uses fetch · repo usually axios'
   const places = 'a.ts:3, :9, b.ts:2, c.ts:1'
   expect(fixPrompt(issue(), 'src/a.ts')).toBe(`${title}. The repo usually uses axios. Places: ${places}.`)

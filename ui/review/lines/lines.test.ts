@@ -45,7 +45,7 @@ async function openService({ why, ...answers }: Record<string, unknown> = {}) {
   }
 }
 
-test('lines are selected with pointer and keys, and the first time a tip says how', async () => {
+test('selects lines with the mouse and the keyboard, and shows a tip the first time', async () => {
   const { page, number, drag, chip, selected } = await openService()
   expect(await drag(9, 6)).toBe(4)
   expect(await selected()).toEqual([6, 9])
@@ -72,7 +72,7 @@ test('lines are selected with pointer and keys, and the first time a tip says ho
   expect(await selected()).toBeNull()
 })
 
-test('in what is new since a file was viewed, selecting lines shows them in the whole change', async () => {
+test('shows the whole change when lines are selected in the changes since the last view', async () => {
   const { page, number, selected } = await openService({
     '/api/sessions': listReply([workItem('a')], { viewed: { a: { [SERVICE]: 'before' } } }),
     '/api/since': { hunks: [hunk(14, 14, '+  await markRedeemed(code)\n+  await applyCredit(orderId, card.balance)')] },
@@ -88,7 +88,7 @@ test('in what is new since a file was viewed, selecting lines shows them in the 
   expect(await page.locator('.lsel').count()).toBe(1)
 })
 
-test('why lines are there is asked once for each state of the file', async () => {
+test('requests an explanation once for each state of the file', async () => {
   let reply = (_: unknown) => {}
   const { page, drag, asked, card, chip, tell, answers } = await openService({
     why: new Promise((done) => (reply = done)),
@@ -133,7 +133,7 @@ test('why lines are there is asked once for each state of the file', async () =>
   await card.getByText('The provider must know first.').waitFor()
 })
 
-test('the area around the cursor has an end, and its explanation is in sight', async () => {
+test('limits the area around the cursor, and scrolls to its explanation', async () => {
   const change = sampleChange()
   const lines = Array.from({ length: 900 }, (_, at) => `+line ${at + 1}`)
   change.files.find(({ path }) => path === SERVICE)!.hunks = [hunk(0, 1, lines.join('\n'))]
@@ -148,7 +148,7 @@ test('the area around the cursor has an end, and its explanation is in sight', a
   expect(await inSight('It is new.')).toBe(true)
 })
 
-test('an explanation becomes a step of the walkthrough, in its place', async () => {
+test('adds an explanation to the walkthrough at its place', async () => {
   const step = (file: string, hunk = 0): WalkStep => ({ file, hunks: [hunk], text: 'Look' })
   const walk: Walkthrough = { intro: '', steps: [step('gone.ts'), step(SERVICE)], leftOut: 0, model: 'm', at: 1 }
   const { page, drag, card, answers } = await openService({

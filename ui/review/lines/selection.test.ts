@@ -8,7 +8,7 @@ test.each([
   [250, 10, [51, 250, true]],
   [1, 200, [1, 200, false]],
   [7, 7, [7, 7, false]],
-])('from %i to %i: counted from where the selection began', (anchor, other, expected) => {
+])('limits a selection from line %i to %i', (anchor, other, expected) => {
   const { from, to, isCut } = linesBetween(anchor, other)
   expect([from, to, isCut]).toEqual(expected)
 })
@@ -20,7 +20,7 @@ test.each([
   ['c.ts', 1, 3],
   ['a.ts', 1, 1],
   ['generated.ts', 1, 0],
-])('a new step for %s:%i goes to %i', (file, line, expected) => {
+])('inserts a step for %s:%i at index %i', (file, line, expected) => {
   const step = (path: string, from: number): WalkStep => ({ file: path, hunks: [0], text: '', lines: [from, from] })
   const steps = [step('a.ts', 1), step('b.ts', 30), step('b.ts', 50), step('d.ts', 1)]
   const order = ['a.ts', 'b.ts', 'c.ts', 'd.ts']

@@ -15,7 +15,7 @@ const boxes = (page: Page, match: string) =>
   page.locator(match).evaluateAll((all) => all.map((el) => el.getAttribute('data-id')))
 const lit = (page: Page) => boxes(page, '.dim .react-flow__node.hl')
 
-test('choosing a table lights its routes, and a service on them narrows these', async () => {
+test('highlights the routes of a selected table, and narrows them with a service on them', async () => {
   const page = await open()
   await page.locator('#zoomFit').click()
   await box(page, ORDERS).click()
@@ -35,7 +35,7 @@ test('choosing a table lights its routes, and a service on them narrows these', 
   await expect.poll(() => page.locator('.dim').count()).toBe(0)
 })
 
-test('kinds of change and unchanged files can be taken out, but not everything', async () => {
+test('hides kinds of change and unchanged files, but not everything', async () => {
   const page = await open()
   const files = () => boxes(page, '.react-flow__node.file')
   await page.getByRole('button', { name: 'Added' }).click()
@@ -50,7 +50,7 @@ test('kinds of change and unchanged files can be taken out, but not everything',
   expect(await page.locator('#crumbs').textContent()).toContain('1 hidden')
 })
 
-test('the way to a box out of sight leads there at one zoom', async () => {
+test('moves to a box out of view without changing the zoom', async () => {
   const page = await open()
   await page.setViewportSize({ width: 1100, height: 500 })
   const view = page.locator('.react-flow__viewport')
@@ -66,7 +66,7 @@ test('the way to a box out of sight leads there at one zoom', async () => {
   expect(new Set(seen.map((transform) => /scale\((.*)\)/.exec(transform)?.[1])).size).toBe(1)
 })
 
-test('the wheel moves the map, and zooms it with Control', async () => {
+test('moves the map with the wheel, and zooms it with Control', async () => {
   const page = await open()
   await page.setViewportSize({ width: 1100, height: 500 })
   const view = () => page.locator('.react-flow__viewport').evaluate((el) => el.style.transform)
@@ -78,7 +78,7 @@ test('the wheel moves the map, and zooms it with Control', async () => {
   await expect.poll(view).not.toContain('scale(1)')
 })
 
-test('a change that has nothing for the map says so', async () => {
+test('says that a change has nothing to map', async () => {
   const change = sampleChange()
   const files = change.files.filter((file) => file.path.startsWith('test/'))
   const page = await openSavedPage({ ...change, files, nodes: [], edges: [], comments: [] })
@@ -86,7 +86,7 @@ test('a change that has nothing for the map says so', async () => {
   await page.locator('#pane .stop', { hasText: 'giftCards.test.ts' }).waitFor()
 })
 
-test('a box stays where it was dragged to, until the layout is reset', async () => {
+test('keeps a dragged box in place until the layout is reset', async () => {
   const page = await open()
   const order = box(page, ORDER_SERVICE)
   const placeOf = async () => /translate\((.*?)\)/.exec((await order.getAttribute('style')) ?? '')?.[1]
@@ -117,7 +117,7 @@ test('a box stays where it was dragged to, until the layout is reset', async () 
   await expect.poll(placeOf).toBe('512px, 106px')
 })
 
-test('the pane takes the whole window and gives it back', async () => {
+test('shows the pane in full screen, and then the map again', async () => {
   const page = await open()
   await box(page, GIFT_CARDS).click()
   await page.getByRole('button', { name: 'Full screen' }).click()

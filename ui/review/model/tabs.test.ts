@@ -3,7 +3,7 @@ import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { rowTabs } from '../pane/tab-row.ts'
 import { defaultTab, panelTabs } from './tabs.ts'
 
-test('a node opens with what tells most about it', () => {
+test('opens a node with its most informative tab', () => {
   const analysis = sampleChange()
   const tabOf = (id: string) => defaultTab(analysis.nodes.find((node) => node.id === id)!, analysis)
   const ids = ['file:src/services/OrderService.ts', 'op:Mutation.placeOrder', 'sink:table:giftcards']
@@ -26,7 +26,7 @@ test('a node opens with what tells most about it', () => {
   expect(tabOf('sink:table:giftcards')).toBe('usages')
 })
 
-test('the row has the change’s own tabs beside those of a node, and none where there is no choice', () => {
+test('shows the tabs of the change next to those of a node, and none without a choice', () => {
   const tabs = panelTabs(sampleChange().nodes.find((node) => node.type === 'file')!)
   const labels = (node: typeof tabs, walk: boolean, agent: boolean) =>
     rowTabs(node, { walk, agent }).map((tab) => tab.label)

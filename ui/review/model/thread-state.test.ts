@@ -56,7 +56,7 @@ test.each<[line: string | undefined, dueIn: number | undefined, comment: Partial
   expect([line?.text, line?.due && (line.due - NOW) / 1000]).toEqual([text, dueIn])
 })
 
-test('a group shows what is the most pressing in it, and all of it in its tip', () => {
+test('shows the most urgent state of several comments, and all states in the tooltip', () => {
   const fresh = comment({ unseen: true, turns: [turn('agent', 5)] })
   const group = [comment(), fresh, comment()]
   expect(summarize(group, idle)).toMatchObject({
@@ -69,7 +69,7 @@ test('a group shows what is the most pressing in it, and all of it in its tip', 
   expect(summarize([comment(handed('sent now', 9))], busy)!.tip).toBe(`1 with Codex since ${clock(ago(9))} · working`)
 })
 
-test('a conversation tells how it stands, and how it came to that', () => {
+test('describes the state of a comment and its history', () => {
   const told = (more: Partial<Comment>, where = idle) => {
     const one = comment(more)
     return [threadState(one, where), threadStatusText(one, where)]

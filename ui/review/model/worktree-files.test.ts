@@ -11,7 +11,7 @@ function open(id: string): void {
   pageState.analysisOf = id
 }
 
-test('lines belong to the change and the analysis that they were asked for', async () => {
+test('keeps the lines of each change and analysis separate', async () => {
   const answers: ((text: string) => void)[] = []
   const ask = vi.fn(
     () => new Promise<Response>((done) => answers.push((text) => done(Response.json({ path: 'a', lines: [text] })))),

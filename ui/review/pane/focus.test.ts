@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openModules } from '../../../test/support/page/page.ts'
 
-test('the pane takes the focus when it was asked to, and never from someone who types or has moved on', async () => {
+test('takes the focus on request, unless the user is typing or has moved on', async () => {
   const [page, modules] = await openModules<typeof import('./focus.ts')>(
     ['review/pane/focus.ts'],
     '<input id="name"><a id="away" href="#">Away</a><div id="tabs"></div><div id="pane"><button class="hrow" id="row">Row</button></div>',

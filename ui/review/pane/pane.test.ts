@@ -3,7 +3,7 @@ import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { workItem } from '../../../test/support/page/work-item.ts'
 
-test('the pane leads from the change to a file and back, and marks the file viewed once', async () => {
+test('leads from the overview to a file and back, and marks the file as viewed once', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
   const head = page.locator('#phead')
   const viewed = page.getByRole('button', { name: 'Viewed', exact: true })
@@ -39,7 +39,7 @@ test('the pane leads from the change to a file and back, and marks the file view
   expect(await scrolled()).toBe(left)
 })
 
-test('the node’s menu opens with a click and closes with one elsewhere', async () => {
+test("opens the node's menu with a click, and closes it with a click elsewhere", async () => {
   const { page } = await playEngine([workItem('a')])
   await page.locator('#pane .stop', { hasText: 'GiftCardService.ts' }).click()
   await page.locator('#pane .diff').waitFor()

@@ -18,7 +18,7 @@ function row(more: Partial<Comment>, state: ThreadState = 'waiting', held = fals
   return commentRow(comment, { threadState: () => state, agentNameOf: () => 'Agent', plain: (text) => text, held })
 }
 
-test('a row speaks with the last answer, and says how the conversation stands', () => {
+test('shows the last answer and the state of the comment', () => {
   const delivered = { to: 'claude:1', name: 'Claude Code', at: at(1), via: 'sent now' } as const
   expect(row({ delivered, turns: [agent(2)], target: { file: 'src/a.ts', line: 3 } }, 'replied')).toMatchObject({
     text: 'Done',
@@ -32,7 +32,7 @@ test('a row speaks with the last answer, and says how the conversation stands', 
   expect([row({}).word, row({}, 'waiting', true).word]).toEqual(['Waiting', 'Not sent'])
 })
 
-test('"first" stays until an agent has answered what the person wrote last', () => {
+test('shows "first" until an agent has replied to the last message', () => {
   const first = (turns: CommentTurn[], more: Partial<Comment> = {}) => row({ urgent: true, turns, ...more }).first
   expect([first([]), first([agent(1)]), first([agent(1), you(2)])]).toEqual([true, false, true])
   expect([first([], { status: 'resolved' }), first([], { source: { kind: 'share' } })]).toEqual([false, false])

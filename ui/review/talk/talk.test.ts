@@ -38,7 +38,7 @@ const openFile = (page: Page, name: string) => page.locator('#ftree').getByText(
 const openChange = (page: Page, id: string) => page.locator(`#sessions [data-s=${id}]`).click()
 const toast = (page: Page, text: string) => page.locator('#toast').getByText(text).waitFor()
 
-test('what was begun on a line stays with it, and is sent once to its agent', async () => {
+test('keeps a draft at its line, and sends it once to its agent', async () => {
   const comments: Comment[] = []
   const { page, posted, answers, tell } = await playComments(comments)
   const accept = answers['/api/comments'] as (...given: unknown[]) => unknown
@@ -119,7 +119,7 @@ test('what was begun on a line stays with it, and is sent once to its agent', as
   await page.locator('.below[data-under="16"] .tcard').getByText('Why not 0?').waitFor()
 })
 
-test('a card tells by itself where the comment is, and counts as read after a moment', async () => {
+test('updates the delivery state by itself, and marks an answer as read after a moment', async () => {
   const target = { file: ORDERS, line: 14 }
   // Longer than the pane.
   const text = 'Why?\n\n'.repeat(60)
@@ -166,7 +166,7 @@ test('a card tells by itself where the comment is, and counts as read after a mo
   await card.locator('.stop').getByText('OrderService.ts').waitFor()
 })
 
-test('the list of messages stays where the person reads, and follows at its end; the keys stay in one that folds', async () => {
+test('keeps the place in the list of messages or follows its end, and keeps the focus in a comment that folds', async () => {
   const comments = Array.from(
     { length: 30 },
     (_, at): Comment => ({
@@ -208,7 +208,7 @@ test('the list of messages stays where the person reads, and follows at its end;
   await page.locator('.tline:focus').getByText('Late').waitFor()
 })
 
-test('waiting comments are sent after a yes, and without an agent a message is copied', async () => {
+test('sends waiting comments after a confirmation, and copies a message if there is no agent', async () => {
   const waiting: Comment = { id: 'c1', text: 'Why?', target: {}, status: 'open', createdAt: later(-60) }
   const { page, answers, asked } = await playComments([waiting])
   const send = 'POST /api/comments/send?s=a&to=codex%3A1'
@@ -241,7 +241,7 @@ test('waiting comments are sent after a yes, and without an agent a message is c
   expect(await page.locator('#atext').inputValue()).toBe('Do it')
 })
 
-test('an agent’s questions are answered once all of them are, and come back when they were put away', async () => {
+test('sends answers once all questions have one, and restores dismissed questions', async () => {
   const options = ['Postgres', 'Redis'].map((label) => ({ label }))
   const ask = (id: string, questions: Extract<Comment['source'], { kind: 'ask' }>['questions']): Comment => ({
     id,
@@ -296,7 +296,7 @@ test('an agent’s questions are answered once all of them are, and come back wh
   await first.getByRole('radio', { name: 'Postgres' }).waitFor()
 })
 
-test('a saved page keeps its comments, and makes a prompt of them', async () => {
+test('keeps comments in an exported page, and creates a prompt from them', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await openFile(page, 'OrderService.ts')

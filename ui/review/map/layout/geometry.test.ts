@@ -18,7 +18,7 @@ const box = (id: string, x: number, y: number, more: Partial<MapBox> = {}) =>
   ({ id, x, y, compact: false, ...more }) as MapBox
 const AREA = { width: 1000, height: 600 }
 
-test('a moved or resized box keeps its full place, also while boxes are compact', () => {
+test('keeps the size and position of a moved box while boxes are compact', () => {
   const order = box('order', 16, 106)
   const moved = arrange({ saved: {}, moving: null }, { box: order, rect: { x: 40, y: 182 } })
   const { saved } = arrange(arrange(moved, { box: order, rect: { width: 300, height: 80 } }), 'drop')
@@ -31,7 +31,7 @@ test('a moved or resized box keeps its full place, also while boxes are compact'
   expect(arrange({ saved, moving: null }, 'reset').saved).toEqual({})
 })
 
-test('an open fold is low, and its box has its full height again once it is closed', () => {
+test('shows an open fold as a low box, and restores its height when it is closed', () => {
   const fold = box('more', 16, 30, { compact: true })
   const { saved } = arrange(arrange({ saved: {}, moving: null }, { box: fold, rect: { y: 40 } }), 'drop')
   expect(boxRect(fold, saved, false).height).toBe(32)
@@ -39,13 +39,13 @@ test('an open fold is low, and its box has its full height again once it is clos
 })
 
 test.each([
-  ['shrinks a little to fit', 760, 0.95],
-  ['begins at its left when it is wide', 1256, 1],
-])('a map %s', (_, x, zoom) => {
+  ['shrinks a map that nearly fits', 760, 0.95],
+  ['shows the left of a wide map', 1256, 1],
+])('%s', (_, x, zoom) => {
   expect(firstView([box('last', x, 30)], { width: 950, height: 600 }).zoom).toBeCloseTo(zoom)
 })
 
-test('fitting shows all of a small map, and the beginning of a large one in compact boxes', () => {
+test('fits a small map completely, and the beginning of a large one in compact boxes', () => {
   expect(fitView([box('a', 16, 30)], {}, AREA)).toEqual({ x: 372, y: 10, zoom: 1 })
   const rows = Array.from({ length: 100 }, (_, row) => box(`${row}`, 16, 30 + 76 * row))
   const view = fitView(rows, {}, AREA)
@@ -53,7 +53,7 @@ test('fitting shows all of a small map, and the beginning of a large one in comp
   expect(boxRect(rows[0]!, {}, true).y * view.zoom + view.y).toBeCloseTo(40)
 })
 
-test('looking closer keeps the chosen box in its place, also when boxes stop being compact', () => {
+test('keeps the selected box in place when zooming in, even if boxes stop being compact', () => {
   const chosen = box('chosen', 760, 1170)
   const far = { x: 0, y: 40, zoom: 0.4 }
   const middle = (view: typeof far) => {
@@ -66,7 +66,7 @@ test('looking closer keeps the chosen box in its place, also when boxes stop bei
   expect(zoomedOn(box('first', 760, 30), {}, far, 1).y).toBe(10)
 })
 
-test('the map never leaves the view, neither zoomed nor moved', () => {
+test('keeps the map in view when it is zoomed or moved', () => {
   const small = [box('only', 16, 30)]
   const closer = zoomedView({ x: 0, y: 8, zoom: 1 }, 2, AREA)
   expect(withBoxes(small, {}, closer, AREA)).toEqual({ x: -16, y: -20, zoom: 2 })
@@ -77,21 +77,21 @@ test('the map never leaves the view, neither zoomed nor moved', () => {
 const rect = (x: number, y: number) => ({ x, y, width: 224, height: 60 })
 const START = { x: 0, y: 0, zoom: 1 }
 test.each([
-  ['stays where the box is in sight', rect(16, 24), [rect(2000, 24)], undefined],
-  ['leaves no room before the first column', rect(16, 700), [rect(2000, 0)], { x: 0, y: -520, zoom: 1 }],
-  ['leaves no room behind the last column', rect(3000, 100), [rect(16, 100)], { x: -2240, y: 0, zoom: 1 }],
-  ['brings in what the box leads to', rect(900, 100), [rect(1148, 100)], { x: -396, y: 0, zoom: 1 }],
-  ['puts the box at the left when that is too much', rect(900, 700), [rect(3000, 0)], { x: -750, y: -520, zoom: 1 }],
+  ['stays if the box is visible', rect(16, 24), [rect(2000, 24)], undefined],
+  ['shows no space before the first column', rect(16, 700), [rect(2000, 0)], { x: 0, y: -520, zoom: 1 }],
+  ['shows no space after the last column', rect(3000, 100), [rect(16, 100)], { x: -2240, y: 0, zoom: 1 }],
+  ['includes the neighbors of the box', rect(900, 100), [rect(1148, 100)], { x: -396, y: 0, zoom: 1 }],
+  ['puts the box on the left without enough space', rect(900, 700), [rect(3000, 0)], { x: -750, y: -520, zoom: 1 }],
 ])('the view %s', (_, focus, neighbours, view) => {
   expect(viewOn([focus], neighbours, { ...rect(16, 0), width: 3208 }, START, AREA)).toEqual(view)
 })
 
-test('columns out of sight can be jumped to, the nearest first', () => {
+test('jumps to columns out of view, the nearest first', () => {
   const columns = [16, 264, 512, 760, 1008, 1256].map((x) => ({ label: `${x}`, x }))
   expect(columnJumps(columns, START, 850)).toEqual({ right: { count: 3, x: 850 - 16 - 224 - 760 } })
   expect(columnJumps(columns, { x: -400, y: 0, zoom: 1 }, 1100)).toEqual({ left: { count: 2, x: 16 - 264 } })
 })
 
-test('boxes show less from further away', () => {
+test('shows less detail at a smaller zoom', () => {
   expect([0.8, 0.5, 0.49, 0.29].map(zoomClass)).toEqual(['', 'z-mid', 'z-low', 'z-low z-tiny'])
 })

@@ -24,7 +24,7 @@ const table = (id: string): MapNode => {
   return { id, type: 'sink', label: id, sub: '', layer: 'sink', col: 5, sinkKind: 'table', status: 'context' }
 }
 
-test('ways through files that are left out become links, each with all it stands for', () => {
+test('combines the ways through hidden files into links', () => {
   const near = { status: 'context' } as const
   const analysis = change(
     [file('ui'), file('hub', near), file('deep', near), file('other'), table('t'), table('lost')],
@@ -56,7 +56,7 @@ test('ways through files that are left out become links, each with all it stands
   expect(show(analysis).nodes).toHaveLength(6)
 })
 
-test('unchanged files that only look on are never shown; kinds of change and wiring can be left out', () => {
+test('never shows unchanged files that are unaffected, and can hide kinds of change and wiring', () => {
   const analysis = sampleChange()
   const looksOn: Impact = { kind: 'unaffected', uses: '', symbols: [] }
   analysis.nodes.push(file('onlooker', { status: 'context', impact: looksOn }))
@@ -71,7 +71,7 @@ test('unchanged files that only look on are never shown; kinds of change and wir
   expect(shownFiles({ hiddenKinds })).toEqual(['placeOrder.ts', 'OrderService.ts', 'orderRepository.ts'])
 })
 
-test('a part of the change keeps what it comes from and ends in, and no changed file of another part', () => {
+test('keeps the entry points and effects of a part of the change, but no changed file of another part', () => {
   const part = new Set(['file:src/services/OrderService.ts', 'file:src/repositories/orderRepository.ts'])
   const kept = chapterNodes(sampleChange(), part, (node) => node.label === 'placeOrder.ts')
   expect([...kept].sort()).toEqual(
@@ -79,7 +79,7 @@ test('a part of the change keeps what it comes from and ends in, and no changed 
   )
 })
 
-test('the lesser callers of a screen share a box until it is opened', () => {
+test('combines the less important callers of a screen in one box until it is opened', () => {
   const ui = { layer: 'ui', col: 0 } as const
   const callers = ['e', 'd', 'c', 'b', 'a'].map((id) => file(id, { ...ui, status: 'context' }))
   const edges = [...callers.map(({ id }) => edge(id, 'screen')), edge('e', 'second')]
@@ -103,7 +103,7 @@ test('the lesser callers of a screen share a box until it is opened', () => {
   expect(open.graph.edges).toHaveLength(6)
 })
 
-test('callers stand left, boxes beside what leads to them, and empty columns take no room', () => {
+test('places callers on the left and boxes next to their callers, and omits empty columns', () => {
   const at = (id: string, col: number) => file(id, { col })
   const link = (from: string, to: string) => {
     return { from, to, kind: 'call' as const, labels: [], indirect: false, ways: 1, indices: [] }

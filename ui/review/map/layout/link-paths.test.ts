@@ -6,7 +6,7 @@ const rect = (column: number, row: number) => ({ x: 16 + 248 * column, y: 30 + 7
 /** Returns the horizontal parts of a path, each with its start, height and end. */
 const levels = (d: string) => [...d.matchAll(/([\d.]+),([\d.]+)H([\d.]+)/g)].map((found) => found.slice(1).map(Number))
 
-test('a link past a column runs under the row that it comes from, not behind the boxes on its way', () => {
+test('draws a link past a column below its row instead of behind the boxes', () => {
   const gap = expect.toSatisfy((y: number) => y > 30 + 60 && y < 30 + 76)
   expect(levels(linkPath(rect(0, 0), rect(3, 0)).d)).toEqual([[260, gap, 740]])
   expect(levels(linkPath(rect(3, 0), rect(0, 2)).d)).toEqual([[740, gap, 260]])

@@ -8,7 +8,7 @@ const trace = (...paths: string[]): RouteGraph => ({
   edges: new Set(),
 })
 
-test('entry points that have no file in common are told one after another', () => {
+test('lists entry points separately if they have no files in common', () => {
   const analysis = sampleChange()
   const files = ['a.ts', 'b.ts', 'c.ts']
   const flows = (redeem: string[], place: string[]) => {

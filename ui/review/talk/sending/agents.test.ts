@@ -25,7 +25,7 @@ test.each<[who: Recipients, hint: string, fix: string]>([
   expect([composerHint(to, who), fixAction(to, who).label]).toEqual([hint, fix])
 })
 
-test('a comment goes to the agent that was chosen, while that is there', () => {
+test('sends a comment to the chosen agent as long as it is there', () => {
   const two = withAgents(agent('claude', 'idle', 1), agent('codex', 'idle', 2))
   expect(['claude:1', 'gone:1', 'new:claude', ''].map((to) => sendToNow(to, two))).toEqual([
     'claude:1',

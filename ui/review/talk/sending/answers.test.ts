@@ -6,7 +6,7 @@ const question = (labels: string[], multi?: true): Question => {
   return { text: 'Which?', options: labels.map((label) => ({ label })), ...(multi && { multi }) }
 }
 
-test('options are chosen one at a time, or several with words beside them', () => {
+test('selects one option, or several with additional text', () => {
   const ask = { questions: [question(['a', 'b']), question(['x', 'y'], true)] }
   let begun = pick(ask, { picked: [], typed: ['mine'] }, 0, 'b')
   expect(questionAnswers(ask, begun)).toEqual(['b', ''])

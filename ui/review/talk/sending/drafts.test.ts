@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { pageState } from '../../../core/state/state.ts'
 import { addRequest, agentBox, composerBox, draftIn, dropSent, keepDraft } from './drafts.ts'
 
-test('a text stays with its change and its place, until what was sent is what is there', () => {
+test('keeps a draft with its change and place until exactly this text was sent', () => {
   pageState.openId = 'a'
   const box = composerBox({ file: 'cart.ts', line: 3 })
   keepDraft(box, 'Why 3? ')
@@ -13,7 +13,7 @@ test('a text stays with its change and its place, until what was sent is what is
   expect([dropSent(box, 'Why 3? And'), draftIn(box)]).toEqual([true, ''])
 })
 
-test('a prepared request comes behind what was begun, once', () => {
+test('adds a prepared request after existing text, and only once', () => {
   const box = agentBox()
   addRequest(box, 'Use the client. ')
   addRequest(box, 'Use the client. ')
