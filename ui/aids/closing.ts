@@ -7,7 +7,7 @@ import { showMore } from './story/strip.ts'
 import { switchMenu } from './walks/views/comment-walk-menu.ts'
 import { closeStep } from './walks/walking/leaving.ts'
 
-/** What Escape closes of the reading aids. */
+/** The reading aids that Escape can close. */
 export const closing = {
   explain: { isOpen: () => aidsState.explainOpen !== null, close: closeExplain },
   more: { isOpen: () => aidsState.stripMore, close: () => showMore(false) },

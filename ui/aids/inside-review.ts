@@ -18,7 +18,7 @@ import { leaveWalkthrough } from './walks/walking/leaving.ts'
 import { openWalkthrough } from './walks/walking/opening.ts'
 import { goToStep } from './walks/walking/steps.ts'
 
-/** What the reading aids show and do inside map, pane and diff. */
+/** Views and actions that the reading aids add to the map, the pane and the diff. */
 export const insideReview = {
   openSetup,
   openAiSheet,

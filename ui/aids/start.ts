@@ -14,7 +14,7 @@ import { startRisks } from './verdicts/start.ts'
 import { startWalks } from './walks/start.ts'
 import { resumeWalkthrough } from './walks/walking/opening.ts'
 
-/** Puts what helps to read a change in place, and settings and setup. */
+/** Starts the reading aids, settings and setup. */
 export function startAids(shell: Upstairs): void {
   Object.assign(upstairs, shell)
   startStrip(followStripTarget)

@@ -1,23 +1,23 @@
 import type { WorkItem } from '../../common/records/work.ts'
 
-/** What the reading aids need of the shell. */
+/** Functions of the shell that the reading aids need. */
 export interface Upstairs {
-  /** Brings the pane into sight where it is hidden. */
+  /** Shows the pane if it is hidden. */
   showPane(): void
-  /** Has the page show a change's comments as they are now. */
+  /** Reloads the comments of a change. */
   refreshComments(changeId: string): Promise<void>
-  /** Takes a list of changes, or asks the engine for it. */
+  /** Updates the list of changes. Without `changes`, loads it from the engine. */
   applySessions(changes?: WorkItem[]): Promise<void>
-  /** Loads and shows what is open. */
+  /** Loads and shows the open change or the Codebase page. */
   loadCurrentView(): Promise<void>
-  /** Opens the first change that the page lists; the Codebase page when there is none. */
+  /** Opens the first change in the list, or the Codebase page if the list is empty. */
   openFirstVisible(): void
   pickProject(repoPath: string): void
-  /** Tells the person outside of the page. A click opens the change. */
+  /** Shows a system notification. A click on it opens the change. */
   notify(title: string, body: string, changeId: string): void
-  /** The page has been open for long enough to know news from old. */
+  /** Returns false shortly after the page was opened, when everything would look new. */
   notificationsOn(): boolean
 }
 
-/** `startAids` puts them in place. */
+/** `startAids` sets the members. */
 export const upstairs = {} as Upstairs

@@ -12,10 +12,7 @@ import { renderAccountSheet } from './account-view.ts'
 const POLL_MS = 3000
 const FAILED = 'Something went wrong.'
 
-/**
- * Covers the page with the sign-in sheet until somebody is signed in who has to be. `onRequired` is called as soon as the
- * engine has an account service.
- */
+/** Covers the page until the user has signed in, if the engine requires that. `onRequired` is called if it does. */
 export function createAccountGate(el: HTMLElement, onRequired: () => void): AccountGate {
   let letIn = () => {}
   const ready = new Promise<void>((resolve) => {
@@ -26,17 +23,17 @@ export function createAccountGate(el: HTMLElement, onRequired: () => void): Acco
   let isIn = false
   let isRequired = false
   let poll: ReturnType<typeof setInterval> | undefined
-  /** The latest question: an older answer never replaces a newer one. */
+  /** Number of the latest request. Responses to older ones are ignored. */
   let asked = 0
 
   const layer: Layer = {
     el: () => (isShown ? el : null),
     modal: true,
-    // It stays until somebody is signed in.
+    // The user can't close the sheet.
     keys: (event) => event.key === 'Escape',
   }
 
-  // Covers the page until the first answer.
+  // Cover the page until the first check has finished.
   el.hidden = false
   el.className = 'sheet'
 
@@ -140,5 +137,5 @@ const failure = (error: Error): Checked => ({ error: withStop(error.message) })
 
 const sentence = ({ error = FAILED }: PostReply<object>): string => withStop(error)
 
-/** Other sentences follow it. */
+/** This message has no period, but another sentence follows it. */
 const withStop = (text: string): string => (text === UNREACHABLE ? `${text}.` : text)

@@ -13,7 +13,7 @@ test('one look lets the person in, asks for a mail, or changes nothing', () => {
   expect(afterCheck({ ...typed, busy: 'check' }, nobody, shown)).toEqual(typed)
   const waiting = { ...typed, step: 'code' as const }
   expect([nobody, away].map((checked) => afterCheck(waiting, checked, shown))).toEqual([undefined, undefined])
-  // After signing out, the last mail is old news.
+  // After signing out, start over instead of waiting for the last email.
   expect(afterCheck(waiting, nobody, { shown: false, letIn: true })).toMatchObject({ step: 'login' })
   expect(afterCheck(START, away, { shown: false, letIn: true })).toBeUndefined()
   expect(afterCheck(START, away, { shown: false, letIn: false })).toEqual({ ...START, step: 'offline', ...away })

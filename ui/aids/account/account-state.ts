@@ -1,42 +1,39 @@
 import type { AccountStatus } from '../../../common/records/account.ts'
 
-/** What the sign-in sheet shows, and what the person typed there: that outlasts every step. */
+/** The typed values are kept when the step changes. */
 export interface AccountSheetState {
-  /** "code" waits for what the mail brings. */
+  /** "code" waits until the user enters the code or clicks the link in the email. */
   step: 'login' | 'signup' | 'code' | 'offline'
   email: string
   firstName: string
   lastName: string
-  /** The kind of request that sent the last mail. */
+  /** The step that sent the last email. */
   mode: 'login' | 'signup'
-  /** What is under way. */
+  /** The request in progress. */
   busy?: 'code' | 'resend' | 'verify' | 'check'
   error?: string
   note?: string
 }
 
-/** The sheet before anything was typed. */
 export const START: AccountSheetState = { step: 'login', email: '', firstName: '', lastName: '', mode: 'login' }
 
-/** The engine's word on who is signed in, or why there was none. */
 export type Checked = AccountStatus | { error: string }
 
-/** How far the person has come. */
 export interface GateState {
-  /** The sheet lies over the page. */
+  /** Whether the sheet is open. */
   shown: boolean
-  /** The page was let start. */
+  /** Whether the page was allowed to start. */
   letIn: boolean
 }
 
-/** What a check does: lets the person in, changes the sheet, or nothing (undefined). */
+/** Returns "in" to let the user in, the new state of the sheet, or undefined to change nothing. */
 export function afterCheck(
   state: AccountSheetState,
   checked: Checked,
   { shown, letIn }: GateState,
 ): 'in' | AccountSheetState | undefined {
   const { busy: _, ...rest } = state
-  // Who waits for the mail stays there, whatever a single look says.
+  // Keep waiting for the email, even if a check fails.
   const isWaiting = shown && state.step === 'code'
   if ('error' in checked) {
     return isWaiting || (letIn && !shown) ? undefined : { ...rest, step: 'offline', error: checked.error }
@@ -47,7 +44,7 @@ export function afterCheck(
   return { ...clean, step: state.step === 'signup' ? 'signup' : 'login' }
 }
 
-/** Another step, with all that was typed. */
+/** Returns the state for another step. Keeps what was typed, but no messages. */
 export function showStep(state: AccountSheetState, step: AccountSheetState['step']): AccountSheetState {
   const { email, firstName, lastName, mode } = state
   return { email, firstName, lastName, mode, step }
@@ -58,10 +55,10 @@ const MAIL_SERVICES = [
   { domain: /@(?:outlook|hotmail|live|msn)\.[a-z.]+$/i, name: 'Outlook', inbox: 'https://outlook.live.com/mail/0/' },
 ]
 
-/** Where the person reads the mail, when the address tells. */
+/** Returns the webmail service for an address, if it is a known one. */
 export const mailService = (email: string) => MAIL_SERVICES.find(({ domain }) => domain.test(email.trim()))
 
-/** What was typed is a whole code, or the mail's link. */
+/** Whether the text is a complete code, or the link from the email. */
 export function isWholeCode(typed: string): boolean {
   const code = typed.replace(/\s/g, '')
   if (/^\d{6}$/.test(code)) return true

@@ -6,7 +6,6 @@ import { type AccountSheetState, mailService } from './account-state.ts'
 const MEANS = CODE_SIGN_IN ? 'a 6‑digit code' : 'a sign‑in link'
 const SEND = CODE_SIGN_IN ? 'Send code' : 'Email me a link'
 
-/** The sheet's dialog for its step. */
 export function renderAccountSheet(state: AccountSheetState): Html {
   const { step, error, note } = state
   const [title, lead, content, foot] = STEPS[step](state)
@@ -73,5 +72,5 @@ const emailField = (email: string) =>
 const nameField = (name: string, label: string, value: string, autocomplete: string) =>
   html`<label>${label}<input id="${name}" data-typed="${name}" class="field" autocomplete="${autocomplete}" required value="${value}"></label>`
 
-/** The same mark as the app's. */
+/** Same shape as the app icon. */
 const LOGO = html`<svg class="mark" viewBox="0 0 48 48" aria-hidden="true"><circle cx="21" cy="21" r="13"/><path d="M25 25l12 12"/><circle class="tip" cx="38.500" cy="38.500" r="4"/></svg>`

@@ -17,19 +17,19 @@ export function startAiNudge(): void {
   on('click', '#aiNudgeGone', dismissAiNudge)
 }
 
-/** The person doesn't want to be asked again. */
+/** Hides the hint for good. */
 export function dismissAiNudge(): void {
   isGone = true
   writeText(GONE, 'off')
   redraw('strip')
 }
 
-/** The first that has a model to write with. */
+/** Returns the first server that has a model. */
 export function firstLocalServer() {
   return aidsState.localServers.find(({ models }) => models.length > 0)
 }
 
-/** Says that nobody writes texts about the change, and how that can be had. */
+/** Returns a hint that AI summaries are off, with a button to turn them on. */
 export function aiNudge(): Html | undefined {
   if (!aidsState.storyOff || exportedPage) return undefined
   if (aidsState.aiDisabled) {

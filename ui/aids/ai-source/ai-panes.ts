@@ -8,17 +8,17 @@ import { plural } from '../../kit/pieces/text.ts'
 
 export type AiTab = 'hosted' | 'local'
 
-/** What the person chose and typed for a model server of their own, and how its last try went. */
+/** The user's input for a local model server, and the result of the last test. */
 export interface AiForm {
-  /** The chosen server's address and models; empty while the person chose none. */
+  /** Address of the selected server. Empty until the user selects one. */
   server: string
   model: string
-  /** Empty: the same as `model`. */
+  /** Empty means the same as `model`. */
   fileModel: string
   custom: string
   customOpen: boolean
   customError: string
-  /** The model that is being tried. */
+  /** The model that is being tested, or empty. */
   testing: string
   result: { ms: number } | { error: string } | null
   retryError: string
@@ -36,20 +36,19 @@ export const EMPTY_FORM: AiForm = {
   retryError: '',
 }
 
-/** What the picker is drawn from. */
 export interface AiView {
   info: SetupInfo | undefined
-  /** Null before the first look-up. */
+  /** Null until the first search has finished. */
   servers: readonly LocalServer[] | null
   looking: boolean
-  /** The tab that the person chose. */
+  /** The tab that the user selected, if any. */
   tab: AiTab | null
   form: AiForm
 }
 
 export interface AiPane {
   body: Html
-  /** The one main button, with what stands beside it. */
+  /** The main button, and the result next to it. */
   action?: Html
   after?: Html
 }
@@ -57,7 +56,7 @@ export interface AiPane {
 const SLOW_MS = 20_000
 const TEXTS = "the diff, commit messages, the PR description and your agent's chat"
 
-/** An address's host with its port, for people. */
+/** Returns the host and port of a URL. */
 export function hostOf(url: string): string {
   return (URL.canParse(url) && new URL(url).host) || url
 }
@@ -68,14 +67,14 @@ export function aiSourceTab({ info, tab }: Pick<AiView, 'info' | 'tab'>): AiTab 
   return tab ?? (info.local ? 'local' : 'hosted')
 }
 
-/** Nobody at the saved choice's address offers its model. */
+/** Whether the saved model is unavailable, because its server doesn't respond or doesn't list it. */
 export function isSilent(info: SetupInfo | undefined, servers: readonly LocalServer[] | null): boolean {
   const { local } = info ?? {}
   if (!local || !servers) return false
   return !servers.some(({ baseUrl, models }) => baseUrl === local.baseUrl && models.includes(local.model))
 }
 
-/** Nothing where there is but one source to choose. */
+/** Returns undefined if there is only one source. */
 export function aiTabsHtml(view: AiView): Html | undefined {
   const { info, form } = view
   if (!info?.hosted) return undefined
@@ -92,7 +91,7 @@ export function aiPane(view: AiView): AiPane {
   return aiSourceTab(view) === 'local' ? renderLocalAiPane(view) : hostedPaneHtml(view.info)
 }
 
-/** The picker as it stands in the settings. */
+/** Renders the picker for the settings. */
 export function aiPaneHtml(view: AiView): Html {
   const { body, action, after } = aiPane(view)
   return html`<div class="aipane">${body}${action && html`<div class="airow">${action}</div>`}${after}</div>`
@@ -173,7 +172,7 @@ function customHtml({ custom, customOpen, customError }: AiForm): Html {
   }</details>`
 }
 
-/** The one that the person chose, else the saved one, else the first that can write. */
+/** Prefers the selected server, then the saved one, then the first one with models. */
 function chosenServer(
   servers: readonly LocalServer[],
   info: SetupInfo | undefined,
@@ -198,7 +197,7 @@ function noModelsHtml({ runner }: LocalServer): Html {
   return html`<p>${nothing}Pull one, then look again:</p><div class="aicmd"><code>ollama pull &lt;model&gt;</code><button type="button" class="btn" data-ai="copy">${icons.copy}Copy</button></div>`
 }
 
-/** The models that a server would write with. */
+/** Returns the models to use on a server. An empty `fileModel` means the same as `model`. */
 export function chosenModels(
   { baseUrl, models }: LocalServer,
   info: SetupInfo | undefined,

@@ -20,7 +20,6 @@ const close = () => closeLayer(layer)
 
 let openSettings: (section: 'ai') => void
 
-/** Offers who could write, where the page first needs that. */
 export function startAi(above: { openSettings: typeof openSettings; writeAgain: WriteAgain }): void {
   openSettings = above.openSettings
   setView('aisheet', drawSheet)
@@ -37,7 +36,7 @@ export function startAi(above: { openSettings: typeof openSettings; writeAgain: 
 }
 
 export function openAiSheet(tab: AiTab | null = null): void {
-  // The switch that turns it on is there.
+  // The switch to turn AI on is in the settings.
   if (aidsState.aiDisabled) {
     openSettings('ai')
     return

@@ -11,7 +11,7 @@ import { copyText, toast } from '../../kit/toast.ts'
 import { loadSetupInfo, postSetup, setupState } from '../setup/setup-info.ts'
 import { type AiTab, type AiView, chosenModels, EMPTY_FORM, hostOf, isSilent } from './ai-panes.ts'
 
-/** The picker's state outlives the sheet and the settings, which both show it. */
+/** Shared by the sheet and the settings, which both show the picker. */
 export const aiState: Omit<AiView, 'info'> = { servers: null, looking: false, tab: null, form: { ...EMPTY_FORM } }
 
 export const aiView = (): AiView => ({ ...aiState, info: setupState.info })
@@ -25,7 +25,7 @@ function refreshAiViews(): void {
 
 let looks = 0
 
-/** Looks for model servers: at the usual places, at the saved one, and at an address that the person names. */
+/** Searches for model servers at the default addresses, at the saved one, and at `address`. */
 export async function lookForLocalServers(address = ''): Promise<LocalServer[]> {
   const { form } = aiState
   const look = ++looks
@@ -33,7 +33,7 @@ export async function lookForLocalServers(address = ''): Promise<LocalServer[]> 
   refreshAiViews()
   const query = address && `?custom=${encodeURIComponent(address)}`
   const reply = await getJson<{ servers?: LocalServer[] }>(`/api/ai/local${query}`).catch(() => undefined)
-  // Of two look-ups the one asked last decides.
+  // A later search replaces this one.
   if (look !== looks) return aiState.servers?.slice() ?? []
   const found = reply?.servers ?? []
   const servers = found.filter((server, at) => found.findIndex(({ baseUrl }) => baseUrl === server.baseUrl) === at)
@@ -49,7 +49,7 @@ export async function lookForLocalServers(address = ''): Promise<LocalServer[]> 
   return servers
 }
 
-/** Looks for servers unless that is going on: several views that show them may ask at the same time. */
+/** Several views may request a search at the same time. */
 export function lookUnlessLooking(): void {
   if (!aiState.looking) void lookForLocalServers()
 }
@@ -58,12 +58,12 @@ function chooseServer(server: string): void {
   if (server !== aiState.form.server) Object.assign(aiState.form, { server, model: '', fileModel: '', result: null })
 }
 
-/** Has the texts of a change written, now that somebody can, or somebody else. */
+/** Requests the AI texts of a change again, after the AI source has changed. */
 export type WriteAgain = (changeId: string, retry: boolean) => Promise<void>
 
 let writeAgain: WriteAgain
 
-/** Nothing while the Codebase page is open, which has no texts. */
+/** Does nothing on the Codebase page, which has no AI texts. */
 async function writeOpenAgain(retry = false): Promise<void> {
   const { openId } = pageState
   if (openId && openId !== 'atlas') await writeAgain(openId, retry)
@@ -71,7 +71,7 @@ async function writeOpenAgain(retry = false): Promise<void> {
 
 let closeSheet = () => {}
 
-/** Says how the sheet is closed once the person has chosen. */
+/** Sets the function that closes the sheet once a source was selected. */
 export function onChosen(close: () => void): void {
   closeSheet = close
 }
@@ -88,12 +88,12 @@ export async function useHostedAi(): Promise<void> {
   if (ok) await writeOpenAgain()
 }
 
-/** Turns AI texts on or off. Gives false when that could not be saved, which the person was told then. */
+/** Returns false if the setting couldn't be saved. The user has already been told. */
 export async function setAiOn(on: boolean): Promise<boolean> {
   const { ok } = await postSetup('/api/settings', { ai: on })
   await loadSetupInfo()
   refreshAiViews()
-  // The explanation is drawn with the strip. Risks are shown in the others, too.
+  // The strip also renders the explanation. The header and the map show risks.
   for (const view of ['strip', 'header', 'map'] as const) redraw(view)
   if (!ok) {
     toast(NOT_SAVED)
@@ -119,7 +119,7 @@ async function retry(): Promise<void> {
   refreshAiViews()
 }
 
-/** Has the engine try the chosen model, which may take minutes; it is kept when it answers. */
+/** Makes the engine test a model, which can take minutes, and save it if it answers. */
 async function tryModel(baseUrl: string, runner: LocalModel['runner']): Promise<void> {
   const { form, servers } = aiState
   const server = servers?.find((each) => each.baseUrl === baseUrl)
@@ -149,7 +149,7 @@ async function tryModel(baseUrl: string, runner: LocalModel['runner']): Promise<
 
 const textIn = (field: HTMLElement) => (field as HTMLInputElement | HTMLSelectElement).value
 
-/** Hears what is done in the picker, wherever it is shown. */
+/** Handles the events of the picker, wherever it is shown. */
 export function startAiSource(write: WriteAgain): void {
   writeAgain = write
   const { form } = aiState

@@ -18,7 +18,7 @@ import { selectTab, sendSize } from './watching.ts'
 
 const ASK_TO_TEST = 'Test this change in the quillmap-browser and show me screenshots of what you check. '
 
-/** By what a button says in `data-bv`. */
+/** By the button's `data-bv`. */
 const ACTIONS: Record<string, () => unknown> = {
   back: () => visit('back'),
   forward: () => visit('forward'),
@@ -40,7 +40,6 @@ const ACTIONS: Record<string, () => unknown> = {
   close: () => liveState.activeTab && closeTab(liveState.activeTab),
 }
 
-/** Puts in place what tabs, bar and empty view can do. */
 export function startActions(): void {
   on('click', '#browserView [data-bv]', ({ dataset }) => {
     closeLayer(moreMenu)
@@ -81,13 +80,13 @@ export function startActions(): void {
   })
 }
 
-/** Whoever leads the page somewhere wants to use it. */
+/** Also takes control, because a user who navigates wants to use the page. */
 function visit(to: string): void {
   if (!liveState.inControl) setControl(true)
   goTo(to)
 }
 
-/** Has the browser installed or started. */
+/** Installs or starts the browser. */
 async function ask(path: 'install' | 'start'): Promise<void> {
   await postJson(`/api/browser/${path}`)
   await refreshBrowser()

@@ -13,23 +13,23 @@ const GIVE_BACK_MS = 2 * 60_000
 const queue = createInputQueue((message) => postJson(browserUrl('/input'), message))
 let giveBack: ReturnType<typeof setTimeout> | undefined
 
-/** Does something in the watched tab for the reviewer, after what they did before. */
+/** Sends user input to the watched tab. */
 export function send(input: TabInput): void {
   if (liveState.inControl && input.type !== 'size') giveBackLater()
   if (liveState.activeTab) void queue(liveState.activeTab, input)
 }
 
-/** Leads the watched tab to an address, or a step through those that it had. */
+/** Navigates the watched tab. `to` is a URL, "back", "forward", "reload" or "stop". */
 export const goTo = (to: string): void => send({ type: 'nav', to })
 
-/** What is selected in the watched tab. Asking is not the reviewer's doing there: it changes nothing. */
+/** Returns the selected text of the watched tab. Doesn't restart the idle timer of the user's control. */
 export async function selectedText(): Promise<string> {
   const { activeTab: tab } = liveState
   const { text = '' } = ((tab && (await queue(tab, { type: 'copy' }))) || {}) as { text?: string }
   return text
 }
 
-/** Lets the reviewer click and type in the page, until they give it back or leave it alone for a while. */
+/** With control, the user can click and type in the page. Control ends after two idle minutes. */
 export function setControl(isOn: boolean): void {
   liveState.inControl = isOn
   clearTimeout(giveBack)
@@ -49,7 +49,7 @@ function giveBackLater(): void {
   }, GIVE_BACK_MS)
 }
 
-/** Who notes things on the page doesn't use it meanwhile. */
+/** The user can either annotate or control the page. */
 export function toggleAnnotating(): void {
   if (!overlay.on()) setControl(false)
   overlay.setOn(!overlay.on())

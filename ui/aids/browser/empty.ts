@@ -6,7 +6,7 @@ import { activeTab, tabLabel } from './stream/tabs.ts'
 
 const failed = (error: string) => `Last try failed: ${error}`
 
-/** What is missing before there is anything to watch, and the one step that helps; nothing while there is. */
+/** Explains why there is no tab to watch, and offers the next step. Returns undefined if there is one. */
 export function emptyHtml(canAsk: boolean): Html | undefined {
   const { info } = browserState
   const agent = currentAgent()?.name ?? 'the agent'
@@ -29,7 +29,7 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
       html`<button class="btn primary" data-bv="install">Install browser</button>`,
     )
   }
-  // `quillmap open` shows a page without the tool, too.
+  // With `quillmap open`, there can be a tab without a connected agent.
   if (!activeTab() && !Object.values(info.connected).includes(true)) {
     const button = html`<button class="btn primary" data-settings="agents">Connect ${currentAgent()?.name ?? 'an agent'}’s browser</button>`
     const line = 'Agents without it use their own browser, which Quillo can’t show.'

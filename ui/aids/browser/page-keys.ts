@@ -7,7 +7,7 @@ import { overlay } from './stream/overlay.ts'
 import { activeTab, browserShown, liveState } from './stream/tabs.ts'
 import { editAddress } from './toolbar.ts'
 
-/** What a browser does itself with ⌘ or Ctrl and a key. */
+/** Browser shortcuts with ⌘ or Ctrl, by key. */
 const COMMANDS: Record<string, () => void> = {
   l: editAddress,
   r: () => goTo('reload'),
@@ -18,14 +18,14 @@ const COMMANDS: Record<string, () => void> = {
   v: () => void paste(),
 }
 
-/** Takes the keys that belong to the watched page, before any shortcut does. */
+/** Handles keys for the watched page before the shortcuts can. */
 export function browserKeys(event: KeyboardEvent): void {
   if (!isForPage(event) || !takeKey(event)) return
   event.preventDefault()
   event.stopImmediatePropagation()
 }
 
-/** Tells the page, too, when a key is let go. */
+/** Sends keyup events to the watched page. */
 export function startPageKeys(): void {
   const release = (event: KeyboardEvent) => {
     if (!liveState.inControl || !isForPage(event)) return
@@ -36,7 +36,7 @@ export function startPageKeys(): void {
   document.addEventListener('keyup', release, true)
 }
 
-/** Keys belong to the page while the reviewer has control of it; our own fields and open sheets keep theirs. */
+/** Our own fields, open sheets and the feedback form keep their keys. */
 const isForPage = ({ target }: KeyboardEvent) =>
   browserShown() &&
   !(target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))) &&
@@ -54,7 +54,7 @@ function takeKey(event: KeyboardEvent): boolean {
     else return false
     return true
   }
-  // A Mac's Ctrl belongs to the page, which may be a terminal.
+  // On a Mac, Ctrl combinations go to the page, which may contain a terminal.
   const isCommand = !altKey && (isMac() ? metaKey && !ctrlKey : metaKey !== ctrlKey)
   const command = isCommand ? COMMANDS[key] : undefined
   if ((metaKey || ctrlKey) && key === 'Escape') setControl(false)

@@ -11,10 +11,10 @@ let move: (Point & { buttons: number }) | undefined
 let wheel: (Point & { dx: number; dy: number }) | undefined
 let flushing: ReturnType<typeof setTimeout> | undefined
 
-/** Gives the pointer over the screen to what lies over the page, or to the page while the reviewer has control. */
+/** Sends pointer events to the annotations, or to the page while the user has control. */
 export function startPointer(): void {
   const screen = screenEl()
-  // A drag that ends beside the screen would never end for the page.
+  // Without capture, the page would miss the end of a drag outside of the canvas.
   screen.addEventListener('pointerdown', ({ pointerId }) => screen.setPointerCapture(pointerId))
   screen.addEventListener('mousedown', (event) => {
     event.preventDefault()
@@ -40,7 +40,7 @@ export function startPointer(): void {
   stageEl().addEventListener('wheel', turnWheel, { passive: false })
 }
 
-/** The place in the watched page. */
+/** Converts to coordinates of the watched page. */
 function pointOf({ clientX, clientY }: MouseEvent): Point {
   const { left, top } = screenEl().getBoundingClientRect()
   const scale = screenScale()

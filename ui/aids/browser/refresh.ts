@@ -10,10 +10,10 @@ const POLL_MS = 3000
 /** The change that the tabs belong to. */
 let browserForChange: string | null = null
 
-/** What is on show belongs to a change that isn't open any more. */
+/** Whether the tabs belong to a change that is no longer open. */
 export const showsOtherChange = () => browserForChange !== null && browserForChange !== pageState.openId
 
-/** Asks anew how the browser stands. `show` is a tab that opened just now. */
+/** Reloads the state of the browser. `show` is a tab to select once it is listed. */
 export async function refreshBrowser(show?: string): Promise<void> {
   const wasBrowsing = agentBrowsing()
   const changeId = pageState.openId
@@ -25,7 +25,7 @@ export async function refreshBrowser(show?: string): Promise<void> {
   }
   await fetchBrowserInfo()
   if (pageState.openId !== changeId) return
-  // Not before: whoever draws the view while the tab isn't listed yet would let go of it.
+  // Not earlier, because redrawing deselects a tab that isn't listed yet.
   if (show) selectTab(show)
   if (browserShown()) {
     if (!activeTab()) selectTab(worktreeBrowserTabs()[0]?.id ?? null)
@@ -34,9 +34,9 @@ export async function refreshBrowser(show?: string): Promise<void> {
   } else if (wasBrowsing !== agentBrowsing()) redraw('toolbar')
 }
 
-/** Keeps up with the browser while somebody looks at the page. */
+/** Polls the state of the browser while the page is visible. */
 export function startRefreshing(): void {
-  // A browser allows six connections to an address: a hidden page must not hold one.
+  // Browsers allow six connections per host, so a hidden page must close its stream.
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) stopWatching()
     else if (browserShown()) {

@@ -19,7 +19,6 @@ import {
   worktreeBrowserTabs,
 } from './stream/tabs.ts'
 
-/** One button a tab, and one for a new one. */
 export function tabsHtml(): Html {
   const tabs = worktreeBrowserTabs().map((tab) => {
     const { id, url, favicon = '' } = tab
@@ -30,18 +29,17 @@ export function tabsHtml(): Html {
   return html`${tabs}<button id="bvNew" class="ibtn" aria-label="New tab" data-tip="New tab">+</button>`
 }
 
-/** The menus of the bar. */
 export const devicesMenu = menuLayer('bvDevices', 'bvDeviceBtn', drawBar)
 export const moreMenu = menuLayer('bvMore', 'bvMoreBtn', drawBar)
 
 let isEditing = false
 
-/** Draws what can be done with the watched tab, and who has it in hand. A field in which its address is typed stays. */
+/** Keeps the address field while the user types in it. */
 export function drawBar(): void {
   if (!isEditing && activeTab()) draw(byId('bvBar'), barHtml())
 }
 
-/** Puts a field in the place of the address. */
+/** Replaces the address with a text field. */
 export function editAddress(): void {
   isEditing = true
   draw(byId('bvBar'), barHtml())

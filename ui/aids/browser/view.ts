@@ -17,7 +17,7 @@ import { activeTab, browserShown, liveState } from './stream/tabs.ts'
 import { drawBar, tabsHtml } from './toolbar.ts'
 import { selectTab, sendSize } from './watching.ts'
 
-/** Puts the live view of the agents' browser in the map's place, when it is asked for. */
+/** Adds the live view of the agents' browser, which can replace the map. */
 export function startBrowserView(over: Overlay): void {
   Object.assign(overlay, over)
   addView()
@@ -61,7 +61,7 @@ function drawView(): void {
   draw(tabs, tabsHtml())
   drawBar()
   overlay.draw()
-  // Who takes control has the page fit the room.
+  // When the user takes control, the page is resized to the stage.
   sendSize()
 }
 
@@ -73,7 +73,7 @@ function switchMainView(to: 'map' | 'browser'): void {
     selectTab(null)
     setControl(false)
     overlay.setOn(false)
-    // The map has its room back only then.
+    // Wait until the map has its size back.
     requestAnimationFrame(() => requestAnimationFrame(() => browserShown() || redraw('map')))
   }
   redraw('toolbar')

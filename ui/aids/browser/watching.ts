@@ -14,18 +14,18 @@ let unwatch: (() => void) | undefined
 let lastSize = ''
 let sizing: ReturnType<typeof setTimeout> | undefined
 
-/** Chooses the tab that is watched; null for none. */
+/** Selects the tab to watch, or null for none. */
 export function selectTab(id: string | null): void {
   if (id === liveState.activeTab && (unwatch || !id)) return
   stopWatching()
   overlay.leaveTab()
   Object.assign(liveState, { activeTab: id, page: undefined })
   clearScreen()
-  // The stage is laid out by then, and the first request carries its size.
+  // Wait for the layout, because the first request contains the size of the stage.
   if (id) setTimeout(watch)
 }
 
-/** Has the chosen tab's pictures sent, while anybody can see them. */
+/** Starts the stream of the selected tab if the live view is visible. */
 export function watch(): void {
   const { activeTab: id } = liveState
   if (!id || unwatch || document.hidden || !browserShown()) return
@@ -58,8 +58,8 @@ function takeFrame(frame: Extract<StreamPacket, { kind: 'frame' }>): void {
 }
 
 /**
- * Tells the engine how much room there is, once that stays the same for a moment. The page itself gets that size only while the
- * reviewer uses it: looking on changes nothing for the agent.
+ * Reports the size of the stage once it hasn't changed for `delay` ms. The page itself is only resized for a device or
+ * while the user has control, so that watching doesn't affect the agent.
  */
 export function sendSize(delay = SIZE_MS): void {
   clearTimeout(sizing)

@@ -26,14 +26,14 @@ type Check = Explanation['check'][number]
 const COPY = 'Copy as prompt'
 const LONG_ANSWER = 160
 
-/** Comments whose answer is shown whole, by id. */
+/** Ids of comments whose answer is shown in full. */
 const expandedAnswers = new Set<string>()
 
 export function expandAnswer(id: string): void {
   expandedAnswers.add(id)
 }
 
-/** How a check can be put to somebody; nothing in a saved page. */
+/** Returns the label of the button to ask about a check, or undefined in a saved page. */
 function askLabel(): string | undefined {
   if (exportedPage) return undefined
   const agent = currentAgent()
@@ -43,14 +43,14 @@ function askLabel(): string | undefined {
 
 type Question = Comment & { source: Extract<CommentSource, { kind: 'explain' }> }
 
-/** What was asked from the explanation of a file, or of the whole change. */
+/** Returns the questions asked from the explanation of a file, or of the whole change (null). */
 function explainComments(file: string | null): Question[] {
   const isQuestion = (comment: Comment): comment is Question =>
     comment.source?.kind === 'explain' && comment.source.file === file
   return pageState.comments.filter(isQuestion)
 }
 
-/** What deserves a closer look, with how each question about it stands. */
+/** Renders what is worth checking, with the state of each question about it. */
 export function checksHtml(file: string | null, checks: readonly Check[]): Html {
   const label = askLabel()
   const asked = explainComments(file)
@@ -85,7 +85,6 @@ function checkHtml(file: string | null, { text, line }: Check, at: number, end: 
   return html`<div class="xcheck" data-xi="${at}" tabindex="0"><span>⚠</span><p>${inlineMarkdown(text)}</p>${end}${lineButton(file, line)}</div>`
 }
 
-/** Leads to a line of the explained file. */
 export function lineButton(file: string | null, line: number | undefined): Html | false {
   return file !== null && line !== undefined && html`<button class="link n" data-xline="${line}">:${line}</button>`
 }
@@ -96,7 +95,6 @@ function askButton(label: string | undefined, at: number): Html | undefined {
   return html`<button class="link ask" data-xask="${at}" data-tip="${tip}" data-key="a">${label}</button>`
 }
 
-/** How a question stands. */
 function askStateHtml(comment: Comment): Html {
   const { unseen, status, resolvedBy } = comment
   const around = aroundNow()
@@ -130,14 +128,14 @@ function answerHtml(comment: Comment): Html | undefined {
   }<button class="link" data-xthread="${id}">Open thread ↗</button></p></div>`
 }
 
-/** Several questions are a list that says where each belongs. */
+/** Several questions become a list with their lines. */
 function checksPrompt(file: string | null, checks: readonly Check[]): string {
   if (checks.length === 1) return checks[0]!.text
   const place = (line: number | undefined) => (file !== null && line ? ` (${fileName(file)}:${line})` : '')
   return checks.map(({ text, line }) => `- ${text}${place(line)}`).join('\n')
 }
 
-/** Puts checks to the change's agent; with `editFirst` the person sends them. */
+/** Asks the agent about checks, given by index. With `editFirst`, only puts the question into the composer. */
 export function askAboutChecks(file: string | null, places: readonly number[], editFirst = false): void {
   const all = explanationOf(file)?.explanation?.check ?? []
   const asked = new Set(explainComments(file).flatMap(({ source }) => source.checks))
@@ -161,7 +159,7 @@ export function askAboutChecks(file: string | null, places: readonly number[], e
   }
 }
 
-/** Puts a request into the composer, behind what was begun there. */
+/** Appends a request to the draft in the composer. */
 function writeFirst(text: string, file: string | null, line: number | undefined): void {
   if (file !== null) openFileAt(file, line)
   else {

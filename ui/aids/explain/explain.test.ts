@@ -44,12 +44,12 @@ test('the sheet under the strip follows what is chosen, and a model writes only 
   const file = `&file=${encodeURIComponent(CARDS)}`
   expect(explains()).toEqual(['/api/explain?s=a&go=1', `/api/explain?s=a${file}`, `/api/explain?s=a${file}&go=1`])
 
-  // Full screen has no map: the sheet goes along with the strip.
+  // In full screen, the strip and its sheet are in the pane.
   await page.keyboard.press('Control+Backslash')
   await page.locator('aside #explainSheet').getByText('What changed').waitFor()
   await page.keyboard.press('Control+Backslash')
 
-  // After another edit it may be out of date: the last text stays until the engine has told.
+  // After an edit, the text stays until the engine reports that it is outdated.
   answers['/api/analysis'] = { ...sampleChange(), version: 2 }
   answers['/api/explain'] = { state: 'ready', explanation: explanation(CARDS, { stale: true }) }
   await tell('sessions', [workItem('a', { version: 2 })])

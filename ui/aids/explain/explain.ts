@@ -18,7 +18,6 @@ import { askAboutChecks, expandAnswer } from './checks.ts'
 import { explanationOf, followExplanations, isUnasked, loadExplanation } from './explanations.ts'
 import { sheetHtml } from './sheet-view.ts'
 
-/** The sheet that explains the strip's subject at length, under the strip. */
 export function startExplain(): void {
   followLines(followExplanations)
   const file = () => aidsState.explainOpen!.file
@@ -27,7 +26,7 @@ export function startExplain(): void {
   on('click', '#explainAi', () => (aidsState.aiDisabled ? void turnAiOn() : openAiSheet()))
   on('click', '#explainBelow', scrollOn)
   on('scroll', '#explainBody', showWhatIsBelow)
-  /** `name` is that of a data attribute, whose value `run` is handed. */
+  /** Calls `run` with the value of the data attribute `name`. */
   const click = (name: string, run: (value: string, event: MouseEvent) => void) =>
     on('click', `#explainSheet [data-${name}]`, ({ dataset }, event) => run(dataset[name]!, event as MouseEvent))
   click('explain', (how) => loadExplanation(file(), { go: true, force: how === 'force' }))
@@ -43,7 +42,7 @@ export function startExplain(): void {
   })
 }
 
-/** Explains what the strip speaks of. Without `ask` it shows what was written before. */
+/** Explains the subject of the strip. Without `ask`, only shows an existing text. */
 export function openExplain(ask = true): void {
   const target = explainTarget()
   if (target === undefined) return
@@ -63,7 +62,7 @@ export function closeExplain(): void {
   if (hadFocus) document.getElementById('stripExplain')?.focus({ preventScroll: true })
 }
 
-/** Has the open sheet explain what the strip speaks of now, or closes it. Call it after each drawing of the strip. */
+/** Switches the open sheet to the strip's new subject, or closes it. Call this after each drawing of the strip. */
 export function followStripTarget(): void {
   if (aidsState.explainOpen) {
     const target = explainTarget()
@@ -87,7 +86,7 @@ function drawSheet(): void {
     el.tabIndex = -1
     el.setAttribute('role', 'dialog')
   }
-  // The strip moves into the panel when that takes the whole window.
+  // In full screen, the strip moves into the pane, and the sheet has to follow.
   if (strip.nextElementSibling !== el) strip.after(el)
   const { file } = explainOpen
   el.setAttribute('aria-label', `Why · ${file === null ? 'this change' : shortPath(file)}`)
@@ -96,12 +95,12 @@ function drawSheet(): void {
   showWhatIsBelow()
 }
 
-/** Room that is hardly worth a cue. */
+/** Scroll distances up to this many pixels are ignored. */
 const HARDLY = 2
 const SHOWN_BY = 8
 const FEW = 3
 
-/** Tells how much of the text lies out of sight. */
+/** Updates the hints that there is more text above or below. */
 function showWhatIsBelow(): void {
   const body = byId('explainBody')
   const { scrollTop, scrollHeight, clientHeight } = body
@@ -121,7 +120,10 @@ function scrollOn(): void {
   body.scrollBy({ top: body.clientHeight * 0.8, behavior })
 }
 
-/** Goes to a file that a connection names; from the whole change, to all of them together. `place` is its position, "|" and the path. */
+/**
+ * Opens a file of a connection, or all of its files together from the explanation of the whole change. `place` is the
+ * connection's index, "|" and the path.
+ */
 function openConnected(place: string): void {
   const [at, path] = [Number.parseInt(place, 10), place.slice(place.indexOf('|') + 1)]
   const { file } = aidsState.explainOpen!

@@ -7,30 +7,30 @@ import { sessionQuery } from '../../core/engine/page-api.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
 
-/** What is known of an explanation; "loading" until the engine has answered a wish to have it written. */
+/** "loading" until the engine has answered a request to write one. */
 interface KeptExplanation {
   state: (ExplainReply | AiOffState)['state'] | 'loading'
-  /** While another is written, and after the change moved on, the last one. */
+  /** While a new one is being written, this is the previous one. */
   explanation?: Explanation
   error?: string
-  /** The analysis that it was asked for. */
+  /** The analysis that it was requested for. */
   analysis?: string
 }
 
 const explainCache = new Map<string, KeptExplanation>()
 
-/** A folder's next change counts its versions anew. */
+/** The next change in a worktree restarts the version numbers. */
 const analysisName = () => `${pageState.analysis?.version} of ${pageState.analysis?.generatedAt}`
 
 const explainKey = (file: string | null) => `${pageState.openId}|${file ?? '*'}`
 
-/** An answer for an earlier version has the places of that time. The one on the page has moved with the edits since. */
+/** An outdated explanation has old line numbers. The cached copy has been moved with the edits since, so keep it. */
 function followed(key: string, answer: Explanation): Explanation {
   const last = explainCache.get(key)?.explanation
   return answer.stale && last?.at === answer.at ? { ...last, stale: true } : answer
 }
 
-/** Keeps what is explained of files of the open change at its lines. */
+/** Moves the lines in explanations of the open change after an edit. */
 export function followExplanations({ follow }: Moves): void {
   for (const [key, known] of explainCache) {
     const { explanation } = known
@@ -45,24 +45,24 @@ export function followExplanations({ follow }: Moves): void {
   }
 }
 
-/** Of a file of the open change, or of the whole change. */
+/** Returns the explanation of a file, or of the whole change (null). */
 export function explanationOf(file: string | null): KeptExplanation | undefined {
   return explainCache.get(explainKey(file))
 }
 
-/** Nothing was asked yet about this version of the change. */
+/** Whether no explanation was requested yet for this version of the change. */
 export function isUnasked(file: string | null): boolean {
   const known = explanationOf(file)
   return (!known || known.analysis !== analysisName()) && !load.runs(explainKey(file))
 }
 
 interface Wishes {
-  /** One is written where there is none for the present diff, and with `force` always. */
+  /** Writes an explanation if there is none for the current diff, and with `force` in any case. */
   go?: boolean
   force?: boolean
 }
 
-/** Asks for an explanation; a model writes only with `go`. */
+/** Loads an explanation. A model writes one only with `go`. */
 export function loadExplanation(file: string | null, wishes: Wishes = {}): void {
   void load(explainKey(file), { ...wishes, change: pageState.openId!, ...(file !== null && { file }) })
 }
@@ -70,7 +70,7 @@ export function loadExplanation(file: string | null, wishes: Wishes = {}): void 
 const load = oneAtATime(async (key, wish: Wishes & { change: string; file?: string }) => {
   const { change, file, go, force } = wish
   const analysis = analysisName()
-  // Whoever comes back asks again.
+  // The user has opened another change. This one is requested again when they return.
   if (change !== pageState.openId) return
   if (go) {
     explainCache.set(key, { state: 'loading', explanation: explainCache.get(key)?.explanation, analysis })

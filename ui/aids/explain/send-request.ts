@@ -6,7 +6,7 @@ import { toast } from '../../kit/toast.ts'
 import { withdrawComment } from '../../review/talk/sending/comment-actions.ts'
 import { upstairs } from '../upstairs.ts'
 
-/** What the agent is being asked about: until the conversation is on the page it would be asked again. */
+/** Subjects of requests that aren't on the page yet, so that they aren't sent twice. */
 const underWay = new Set<string>()
 
 const nameOf = (about: string) => `${currentChange()?.id} ${about}`
@@ -14,8 +14,8 @@ const nameOf = (about: string) => `${currentChange()?.id} ${about}`
 export const isBeingAsked = (about: string) => underWay.has(nameOf(about))
 
 /**
- * Sends a prepared request to the agent that was seen last, else to whoever comes, and offers to take it back. `about`
- * names each thing that it asks for.
+ * Sends a request to the most recently seen agent, or saves it for the next one, and offers to undo it. `about` has a
+ * key for each subject, which `isBeingAsked` checks.
  */
 export async function sendRequest(request: CommentRequest, about: readonly string[], failed: string): Promise<void> {
   const change = currentChange()!

@@ -13,7 +13,7 @@ import { agoShort, ringIcon } from '../story/status.ts'
 import { checksHtml, lineButton } from './checks.ts'
 import { explanationOf } from './explanations.ts'
 
-/** The explanation of a file, or with null of the whole change, as far as there is one. */
+/** Renders the explanation of a file, or of the whole change (null). */
 export function sheetHtml(file: string | null): Html {
   const known = explanationOf(file)
   const explanation = isOff(file) ? undefined : known?.explanation
@@ -21,7 +21,7 @@ export function sheetHtml(file: string | null): Html {
   return html`<header><h3>Why · ${name}</h3>${explanation && writtenHtml(explanation)}<button id="explainClose" class="ibtn" aria-label="Close" data-tip="Close" data-key="Esc">${icons.close}</button></header><div id="explainBody" data-explains="${file ?? '*'}">${bodyHtml(file, name)}</div><button id="explainBelow" hidden></button>`
 }
 
-/** Nobody can write. */
+/** Whether AI texts are turned off or unavailable. */
 function isOff(file: string | null): boolean {
   return aidsState.aiDisabled || explanationOf(file)?.state === 'off'
 }

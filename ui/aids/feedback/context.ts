@@ -14,11 +14,10 @@ import { feedbackState } from './state.ts'
 
 const CHANNEL = 'beta'
 
-/** What the app and the engine last told. */
 let app: AppInfo | null = null
 let ai: Pick<FeedbackContext, 'ai' | 'aiModel'> = {}
 
-/** Learns which app and which AI there is, and who takes the note. What doesn't answer is left as it was. */
+/** Loads facts about the app, the AI source and the account. If a request fails, the last known facts are kept. */
 export async function loadFacts(): Promise<void> {
   const [account, info, facts] = await Promise.all([
     getJson<AccountStatus>('/api/account').catch(() => null),
@@ -42,7 +41,7 @@ export async function loadFacts(): Promise<void> {
   app = facts ?? app
 }
 
-/** All that goes along with the note, in words from a fixed list and counts: nothing of the person's is named. */
+/** Returns the context that is sent with the note. It must not contain anything from the repository. */
 export function noteContext(): FeedbackContext {
   return {
     ...(app && { appVersion: app.version, arch: app.arch, osVersion: app.os }),
@@ -55,7 +54,7 @@ export function noteContext(): FeedbackContext {
   }
 }
 
-/** Where the person is. */
+/** Describes what the user is looking at. */
 function placeNow(): Partial<FeedbackContext> {
   const { theme } = themeState
   const dark = matchMedia('(prefers-color-scheme: dark)').matches

@@ -1,11 +1,11 @@
 import { onCanvas } from '../../kit/picture.ts'
-/** A picture of the window, with its texts covered and as it is. */
+/** Data URLs of a screenshot: with its text covered, and as it is. */
 export interface FeedbackShot {
   hidden: string
   shown: string
 }
 
-/** A place in the window. */
+/** In window coordinates. */
 export interface Box {
   x: number
   y: number
@@ -13,7 +13,7 @@ export interface Box {
   height: number
 }
 
-/** What a picture of the page must not show. */
+/** The areas to hide in a screenshot, and the size of the window. */
 export interface Cover {
   texts: Box[]
   media: Box[]
@@ -27,7 +27,7 @@ const MAX_BYTES = 4_400_000
 const MEDIA = 'img, video, canvas, iframe, embed, object, webview, picture, image'
 const OPEN_FIELDS = ['checkbox', 'radio', 'range', 'color', 'hidden', 'file']
 
-/** The overlap of two boxes; nothing when there is hardly any. */
+/** Returns undefined unless the boxes overlap by more than half a pixel. */
 export function intersect(a: Box, b: Box): Box | undefined {
   const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)]
   const width = Math.min(a.x + a.width, b.x + b.width) - x
@@ -35,12 +35,12 @@ export function intersect(a: Box, b: Box): Box | undefined {
   return width > 0.5 && height > 0.5 ? { x, y, width, height } : undefined
 }
 
-/** Finds all texts and pictures that can be seen, but for those in `skip`. Throws when there are too many to cover. */
+/** Finds all visible text and media outside of `skip`. Throws if there is too much text to cover. */
 export function redactionBoxes(skip: Element | null): Cover {
   const window: Box = { x: 0, y: 0, width: innerWidth, height: innerHeight }
   const clips = new Map<Element, Box | undefined>()
 
-  /** What of an element's inside can be seen. */
+  /** Returns the area in which the content of an element is visible, if any. */
   function clipOf(el: Element): Box | undefined {
     if (clips.has(el)) return clips.get(el)
     const clip = findClip(el)
@@ -59,7 +59,7 @@ export function redactionBoxes(skip: Element | null): Cover {
   const coverText = (box: Box, clip: Box) => {
     const seen = intersect(box, clip)
     if (!seen) return
-    // What isn't covered could be read in a picture that says it hides everything.
+    // Fail, or a screenshot that claims to hide all text would still show some of it.
     if (texts.length === MOST_TEXTS) throw new Error('There is too much text to cover')
     texts.push(seen)
   }
@@ -89,7 +89,7 @@ export function redactionBoxes(skip: Element | null): Cover {
   return { texts, media, width: innerWidth, height: innerHeight }
 }
 
-/** Makes both pictures of one of the window. All that any of the covers names is hidden: the page may have moved between them. */
+/** Creates both versions of a screenshot. Applies all covers, since the page may have changed in between. */
 export async function redactShot(picture: string, covers: readonly Cover[]): Promise<FeedbackShot> {
   const context = await onCanvas(picture, MAX_WIDTH)
   const { canvas } = context
@@ -113,7 +113,7 @@ export async function redactShot(picture: string, covers: readonly Cover[]): Pro
   return { hidden: encode(canvas), shown }
 }
 
-/** The token as a canvas takes it: it may depend on the theme. */
+/** Resolves a color token, because a canvas doesn't support `var()`. */
 function colour(token: string, otherwise: string): string {
   const probe = document.createElement('span')
   probe.style.color = `var(${token}, ${otherwise})`

@@ -15,10 +15,10 @@ import { counter } from './words.ts'
 
 const HINT = 'quillmap-feedback-hint'
 const HINT_MS = 1500
-/** A click that isn't over would close the popover. */
+/** If it opened earlier, the same click would close the popover again. */
 const AFTER_CLICK_MS = 80
 
-/** By what a button says in `data-fb`. */
+/** By the button's `data-fb`. */
 const ACTIONS: Record<string, () => void> = {
   shoot: () => void takeShotAgain(),
   mail: sendMail,
@@ -43,7 +43,7 @@ const ACTIONS: Record<string, () => void> = {
   done: closePreview,
 }
 
-/** Puts the popover in place in which the person writes to the makers. Other rooms open it by what this gives. */
+/** Adds the feedback popover. Other parts of the page open it with the returned functions. */
 export function startFeedback(): Feedback {
   restoreDraft()
   addPopover(takeKey)
@@ -52,7 +52,7 @@ export function startFeedback(): Feedback {
     feedbackState.menu = !feedbackState.menu
     drawFeedback()
   })
-  // A press beside the menu closes it.
+  // A click next to the menu closes it.
   on('click', '#feedbackPop', () => {
     if (!feedbackState.menu) return
     feedbackState.menu = false
@@ -95,7 +95,7 @@ export function startFeedback(): Feedback {
   }
 }
 
-/** Draws the popover anew only when what is typed changes more than the field. */
+/** Redraws the popover only if the input affects more than the text field. */
 function takeText(): void {
   const { text: before, wasCut } = feedbackState
   const text = noteField().value
@@ -108,7 +108,7 @@ function takeText(): void {
   if (isOther) drawFeedback()
 }
 
-/** The field cuts what is pasted to what is left: then the person is told. */
+/** Tells the user if the text field has cut the pasted text. */
 function takePaste({ clipboardData }: ClipboardEvent): void {
   const { value, selectionStart, selectionEnd } = noteField()
   const pasted = clipboardData?.getData('text') ?? ''

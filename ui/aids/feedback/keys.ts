@@ -4,7 +4,7 @@ import { toggleShot, toggleShotText } from './screenshot.ts'
 import { sendFeedback, signInToSend } from './sending.ts'
 import { feedbackState } from './state.ts'
 
-/** Takes the keys of the popover and of the picture over it. True: the page's own shortcuts don't get this one. */
+/** Handles keys in the popover and the preview. Returns true to keep a key from the page's shortcuts. */
 export function takeKey(event: KeyboardEvent): boolean {
   const { key, altKey, shiftKey } = event
   const isCommand = event.metaKey || event.ctrlKey
@@ -33,13 +33,13 @@ export function takeKey(event: KeyboardEvent): boolean {
     event.preventDefault()
     return true
   }
-  // Nothing else of the page hears what is typed here, but for the popover's own shortcut.
+  // Keep typed text from the page's shortcuts, except for the one that toggles the popover.
   return !(altKey && isCommand)
 }
 
 const sendOrSignIn = () => (feedbackState.mode === 'signin' ? signInToSend() : void sendFeedback())
 
-/** False when the focus isn't on a kind of feedback. */
+/** Returns false if the focus isn't on a kind of feedback. */
 function moveAmongKinds(from: HTMLElement, step: number): boolean {
   const kinds = [...document.querySelectorAll<HTMLElement>('#feedbackPop [data-fb-kind]')]
   const at = kinds.indexOf(from)

@@ -5,7 +5,7 @@ import { drawFeedback } from './popover.ts'
 import { feedbackState } from './state.ts'
 import { mailText } from './words.ts'
 
-/** Begins a mail with the note. The draft stays: nobody knows whether the mail is sent. */
+/** Opens an email with the note. Keeps the draft, because the user may not send the email. */
 export function sendMail(): void {
   feedbackState.menu = false
   const context = noteContext()

@@ -8,17 +8,17 @@ import { takeShot } from './screenshot.ts'
 import { feedbackState } from './state.ts'
 import { NOT_SENT } from './words.ts'
 
-/** The field with the note, while the popover is on show. */
+/** The popover must be open. */
 export const noteField = (): HTMLTextAreaElement => byId('fbText') as HTMLTextAreaElement
 
-/** Opens the popover, with a picture of the page as it was. `from` tells what opened it. */
+/** Opens the popover. If possible, takes a screenshot of the page first. */
 export async function openFeedback(from: string): Promise<void> {
   if (shownPopover()) {
     noteField().focus()
     return
   }
   feedbackState.openedFrom = from
-  // The sign-in sheet covers the page: a mail is all that is left.
+  // The sign-in sheet covers the page, so only email is possible.
   if (!byId('account').hidden) {
     await loadFacts()
     sendMail()
@@ -34,7 +34,6 @@ export async function openFeedback(from: string): Promise<void> {
   noteField().setSelectionRange(feedbackState.text.length, feedbackState.text.length)
 }
 
-/** Closes the popover, or opens it. */
 export function toggleFeedback(from: string): void {
   if (shownPopover()) closePopover()
   else void openFeedback(from)

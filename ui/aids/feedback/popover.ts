@@ -10,7 +10,7 @@ import { renderFeedback, renderPreview } from './view.ts'
 
 const WIDTH = 360
 
-/** What gives the focus back when the popover closes. */
+/** Restores the focus when the popover closes. */
 let giveFocusBack = () => {}
 
 const popover: Layer = {
@@ -26,7 +26,7 @@ const popover: Layer = {
   },
 }
 
-/** The picture in full size, over the popover. */
+/** The screenshot in full size, in front of the popover. */
 const preview: Layer = {
   el: () => (feedbackState.preview ? byId('feedbackPreview') : null),
   modal: true,
@@ -37,7 +37,7 @@ const preview: Layer = {
   },
 }
 
-/** Puts the popover into the page, hidden. `keys` are those of the popover and of the picture over it. */
+/** Adds the hidden popover to the page. `keys` handles keys in the popover and the preview. */
 export function addPopover(keys: Layer['keys']): void {
   for (const layer of [popover, preview]) layer.keys = keys
   const pop = document.createElement('div')
@@ -50,13 +50,13 @@ export function addPopover(keys: Layer['keys']): void {
   drawButton()
 }
 
-/** The popover, while it is on show. */
+/** Returns null while the popover is closed. */
 export function shownPopover(): HTMLElement | null {
   const pop = byId('feedbackPop')
   return pop.hidden ? null : pop
 }
 
-/** Brings the popover up. `goBack` puts the focus back when it closes. */
+/** `goBack` restores the focus when the popover closes. */
 export function showPopover(goBack: () => void): void {
   giveFocusBack = goBack
   byId('feedbackPop').hidden = false
@@ -64,10 +64,10 @@ export function showPopover(goBack: () => void): void {
   drawFeedback()
 }
 
-/** Closes the popover, and the picture over it. The draft stays. */
+/** Also closes the preview. Keeps the draft. */
 export const closePopover = (): void => closeLayer(popover)
 
-/** Shows the picture in full size, or draws it anew. */
+/** Opens the preview, or redraws it. */
 export function showPreview(): void {
   if (!feedbackState.preview) {
     feedbackState.preview = true
@@ -78,10 +78,9 @@ export function showPreview(): void {
   document.getElementById('fbPreviewDone')?.focus()
 }
 
-/** Closes the picture in full size. */
 export const closePreview = (): void => closeLayer(preview)
 
-/** Draws the button, and the popover where it is on show. */
+/** Draws the button, and the popover if it is open. */
 export function drawFeedback(): void {
   drawButton()
   const pop = shownPopover()
@@ -105,7 +104,7 @@ function drawButton(): void {
   else button.dataset.tip = tip
 }
 
-/** Over the button where there is one, else in the window's corner. */
+/** Puts the popover above its button, or in the corner of the window if the button isn't visible. */
 function place(pop: HTMLElement): void {
   const [button, sidebar] = [byId('feedbackBtn'), byId('feedbackBtn').closest('.side')].map((el) =>
     el?.getBoundingClientRect(),

@@ -7,12 +7,12 @@ import { feedbackState } from './state.ts'
 
 const CAPTURE_WAIT_MS = 400
 
-/** Has the app take a picture of the window, and waits a moment for it. What comes later is drawn when it comes. */
+/** Takes a screenshot and waits for it for a moment. If it takes longer, it is shown as soon as it is ready. */
 export async function takeShot(): Promise<void> {
   await Promise.race([shoot(), new Promise((resolve) => setTimeout(resolve, CAPTURE_WAIT_MS))])
 }
 
-/** Takes another picture, without the popover on it. */
+/** Hides the popover while another screenshot is taken. */
 export async function takeShotAgain(): Promise<void> {
   feedbackState.menu = false
   const { style } = byId('feedbackPop')
@@ -23,14 +23,14 @@ export async function takeShotAgain(): Promise<void> {
   drawFeedback()
 }
 
-/** Resolves when the app has taken the picture; it is made ready afterwards. */
+/** Resolves when the app has taken the screenshot. Its text is covered afterwards. */
 async function shoot(): Promise<void> {
   Object.assign(feedbackState, { capturing: true, captureFailed: false })
   let before: Cover | undefined
   try {
     before = redactionBoxes(shownPopover())
   } catch {
-    // Too much to hide: then there is no picture.
+    // There is too much text to cover, so don't take a screenshot.
   }
   const picture = before && (await desktop!.capture().catch(() => null))
   void finishShot(picture, before)
@@ -38,7 +38,7 @@ async function shoot(): Promise<void> {
 
 async function finishShot(picture: string | null | undefined, before: Cover | undefined): Promise<void> {
   try {
-    // The page may have been drawn anew since the first look.
+    // The page may have changed while the screenshot was taken.
     const shot = picture && before && (await redactShot(picture, [before, redactionBoxes(shownPopover())]))
     feedbackState.shot = shot ? { ...shot, showText: false, on: true } : undefined
   } catch {
@@ -48,14 +48,14 @@ async function finishShot(picture: string | null | undefined, before: Cover | un
   drawFeedback()
 }
 
-/** Puts the picture to the note, or takes it away. */
+/** Attaches the screenshot to the note, or removes it. */
 export function toggleShot(): void {
   const { shot } = feedbackState
   if (shot) shot.on = !shot.on
   drawFeedback()
 }
 
-/** Shows the texts on the picture, in full size so that the person sees what they send; or hides them. */
+/** Shows or hides the text in the screenshot. Showing it opens the preview, so that users see what they send. */
 export function toggleShotText(): void {
   const { shot } = feedbackState
   if (!shot?.on) return
@@ -64,7 +64,7 @@ export function toggleShotText(): void {
   drawFeedback()
 }
 
-/** The picture as it goes along; null without one. */
+/** Returns the screenshot to send, or null. */
 export function sentShot(): FeedbackReport['screenshot'] {
   const { shot } = feedbackState
   if (!shot?.on) return null

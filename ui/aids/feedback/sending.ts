@@ -12,7 +12,7 @@ import { NOT_SENT } from './words.ts'
 
 const STILL_SENDING_MS = 3000
 
-/** Sends the note with all that goes along. It is kept until that has worked. */
+/** Keeps the draft until the note was sent. */
 export async function sendFeedback(): Promise<void> {
   const { sending, text: message, mode, kind, contact: contactOk } = feedbackState
   if (sending || message.trim() === '') return
@@ -52,7 +52,7 @@ function tellFailure(status: number, error: string | undefined): void {
   drawFeedback()
 }
 
-/** Has the person sign in, who may then send the note. */
+/** Checking the account opens the sign-in sheet. */
 export function signInToSend(): void {
   closePopover()
   pageState.accountGate?.check()

@@ -5,31 +5,29 @@ import type { FeedbackShot } from './cover.ts'
 const DRAFT = 'quillmap-feedback-draft'
 const CONTACT = 'quillmap-feedback-contact'
 
-/** What the popover shows. */
 export interface FeedbackState {
   text: string
   kind: FeedbackKind | null
   contact: boolean
-  /** A paste was longer than what was left. */
+  /** Whether a pasted text was cut to the maximum length. */
   wasCut: boolean
   menu: boolean
   unfolded: boolean
   preview: boolean
   sending: boolean
-  /** The last send failed. */
+  /** Whether the last attempt to send failed. */
   failed: boolean
   status?: { text: string; bad?: true; tip?: string }
   shot?: FeedbackShot & { showText: boolean; on: boolean }
   capturing: boolean
   captureFailed: boolean
-  /** Who takes the note: the engine, the engine once someone signs in, or nobody but a mail. */
+  /** "ok": the engine accepts feedback. "signin": only after signing in. "none": only by email. */
   mode: 'unknown' | 'ok' | 'signin' | 'none'
   email: string
-  /** The button, key or menu that opened the popover. */
+  /** The button, shortcut or menu that opened the popover. */
   openedFrom: string
 }
 
-/** The note that is being written, and how its popover stands. */
 export const feedbackState: FeedbackState = {
   text: '',
   kind: null,
@@ -47,26 +45,25 @@ export const feedbackState: FeedbackState = {
   openedFrom: 'button',
 }
 
-/** Takes up what an earlier visit kept. */
 export function restoreDraft(): void {
   const { text = '', kind = null } = readJson<Partial<Pick<FeedbackState, 'text' | 'kind'>>>(DRAFT, {})
   Object.assign(feedbackState, { text, kind, contact: readJson(CONTACT, false) })
 }
 
-/** Keeps the note as it is now for the next visit. */
+/** Saves the draft for the next visit. */
 export function keepDraft(): void {
   const { text, kind } = feedbackState
   writeJson(DRAFT, text || kind ? { text, kind } : undefined)
 }
 
-/** Begins a new note, without a picture. */
+/** Clears the note and its screenshot. */
 export function dropDraft(): void {
   Object.assign(feedbackState, { text: '', kind: null, shot: undefined, failed: false, wasCut: false })
   Object.assign(feedbackState, { status: undefined, captureFailed: false, menu: false })
   keepDraft()
 }
 
-/** Keeps whether the makers may write back. */
+/** Saves whether Quillo's makers may reply by email. */
 export function keepContact(isOk: boolean): void {
   feedbackState.contact = isOk
   writeJson(CONTACT, isOk)

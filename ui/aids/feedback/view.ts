@@ -6,13 +6,12 @@ import { keysHtml } from '../../kit/pieces/keys.ts'
 import type { FeedbackState } from './state.ts'
 import { contextLine, contextRows, counter, KIND_LABEL } from './words.ts'
 
-/** What the desktop app around the page can do. */
+/** Abilities of the desktop app. */
 export interface Abilities {
   capture: boolean
   diagnostics: boolean
 }
 
-/** The popover with the note and all that goes along. */
 export function renderFeedback(state: FeedbackState, context: FeedbackContext, can: Abilities): Html {
   const { text, kind, contact, wasCut, menu, sending, mode } = state
   const count = counter(text.length, wasCut)
@@ -69,7 +68,6 @@ function statusOf({ status, mode }: FeedbackState): FeedbackState['status'] {
   return mode === 'none' ? { text: 'Sending needs a Quillo account.' } : undefined
 }
 
-/** The picture that goes along, in full size. */
 export function renderPreview({ shot }: FeedbackState): Html {
   if (!shot) return html``
   const { showText, shown, hidden } = shot

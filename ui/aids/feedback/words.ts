@@ -4,9 +4,6 @@ import type { FeedbackContext, FeedbackKind } from '../../../common/records/feed
 import { thisMachine } from '../../kit/pieces/keys.ts'
 import { grouped, plural } from '../../kit/pieces/text.ts'
 
-// What is said of a note and of where it was written: plain values in, texts out.
-
-/** What the buttons for the kinds of feedback say. */
 export const KIND_LABEL: Record<FeedbackKind, string> = {
   bug: 'Bug',
   idea: 'Idea',
@@ -14,7 +11,6 @@ export const KIND_LABEL: Record<FeedbackKind, string> = {
   love: 'Love it',
 }
 
-/** What the popover says after a failure, until the note is sent. */
 export const NOT_SENT = "Couldn't send. Your note is kept."
 
 const COUNT_FROM = 9000
@@ -47,14 +43,13 @@ const OPENED = words({
   settings: 'Settings',
 })
 
-/** A word's label; other words as they are. */
+/** Returns a function that looks up a label. It returns unknown words unchanged. */
 function words(labels: Record<string, string>): (word?: string) => string {
   return (word = '') => (Object.hasOwn(labels, word) ? labels[word]! : word)
 }
 
 const joined = (...parts: (string | false | undefined)[]): string => parts.filter(Boolean).join(' · ')
 
-/** The app with its version and channel. */
 export const appLabel = ({ appVersion = 'dev', channel }: FeedbackContext): string =>
   ['Quillo', appVersion, channel].filter(Boolean).join(' ')
 
@@ -68,13 +63,13 @@ function where({ view, panel, selection }: FeedbackContext): string {
 const fileCount = ({ changeFiles }: FeedbackContext): string =>
   changeFiles === undefined ? '' : plural(changeFiles, 'file')
 
-/** The one line that stands for all that goes along. */
+/** Summarizes the context in one line. */
 export function contextLine(context: FeedbackContext): string {
   const panel = PANEL(context.panel).replace(/ tab$/, '').toLowerCase()
   return joined(appLabel(context), macOS(context), VIEW(context.view).toLowerCase(), panel, fileCount(context))
 }
 
-/** All that goes along with a note, and what never does. */
+/** Lists everything that is sent with the note, and what never is. */
 export function contextRows(context: FeedbackContext, email = ''): [name: string, value: string][] {
   const { arch, windowW, windowH, theme, analysis, agent, agentState, ai, aiModel, openedFrom } = context
   const rows: [string, string][] = [
@@ -90,13 +85,13 @@ export function contextRows(context: FeedbackContext, email = ''): [name: string
   return [...rows.filter(([, value]) => value), ['Not sent', 'Repo, branch, file names, code, comments, logs']]
 }
 
-/** How long a note is, once that matters. */
+/** Returns an empty string unless the note is close to its maximum length, or was cut. */
 export function counter(length: number, wasCut: boolean): string {
   if (length < COUNT_FROM && !wasCut) return ''
   return `${grouped(length)} / ${grouped(MAX_FEEDBACK)}${wasCut ? ' · the rest was cut' : ''}`
 }
 
-/** The note as a mail, with what goes along. */
+/** Returns the note and its context as the text of an email. */
 export function mailText(text: string, context: FeedbackContext): string {
   const rows = contextRows(context).filter(([name]) => name !== 'Not sent')
   return [text.trim(), '', ...rows.map(([name, value]) => `${name}: ${value}`)].join('\n')

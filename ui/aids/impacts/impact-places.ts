@@ -1,14 +1,14 @@
-/** Lines that are shown together, with those among them that are meant. */
+/** A range of lines to show, with the marked ones in it. */
 export interface LineWindow {
   from: number
   to: number
   marks: number[]
 }
 
-/** One line hidden between two windows takes as much room as the line itself. */
+/** A gap of one hidden line would take as much space as the line itself. */
 const SMALLEST_GAP = 2
 
-/** The lines around marked ones; what lies close together is one window. */
+/** Returns the lines around marked ones. Ranges that are close to each other are merged. */
 export function windowsAround(marks: Iterable<number>, total: number, around = 3): LineWindow[] {
   const windows: LineWindow[] = []
   const lines = [...new Set(marks)].filter((line) => line >= 1 && line <= total).sort((a, b) => a - b)
@@ -26,7 +26,7 @@ export function windowsAround(marks: Iterable<number>, total: number, around = 3
 
 const SHORTEST_WORD = 4
 
-/** The lines that name an operation; of a route they name its last fixed part. */
+/** Returns the lines that contain the name of an operation, or the last fixed part of a route. */
 export function linesNaming(lines: readonly string[], name: string, limit = 12): number[] {
   const part = name.includes('/') ? name.split('/').findLast((each) => each && !/^[:{[*]/.test(each)) : name
   const word = part?.replace(/\W/g, '') ?? ''

@@ -28,17 +28,17 @@ const WHAT_HAPPENED = {
   params: 'parameters changed in',
 } satisfies Record<ImpactUse['why'], string>
 
-/** What a model says the change means for unchanged files, by their paths. */
+/** AI texts about the effects on unchanged files, by path. */
 const told = perChange(() => ({ aiImpactLines: {} as Record<string, string> }))
 
-/** Has the page show what a model says the open change means for unchanged files. */
+/** Loads the AI texts about unchanged files of the open change. */
 export async function loadImpacts(): Promise<void> {
   if (!exportedPage && changeOpen()) await load(pageState.openId!)
 }
 
 const load = oneAtATime(async (changeId) => {
   if (changeId !== pageState.openId) return
-  // Without it the sentences are those that can be worked out here.
+  // Without AI texts, the page shows sentences of its own.
   const reply = await whileOpen(changeId, getJson<ImpactsReply>(`/api/impacts${sessionQuery()}`)).catch(() => undefined)
   if (!reply) return
   const { lines = {} } = reply
@@ -49,7 +49,7 @@ const load = oneAtATime(async (changeId) => {
   if (selectedNode()?.type === 'file') redraw('pane')
 })
 
-/** What the change means for an unchanged file, in a sentence in markdown. */
+/** Returns a Markdown sentence about what the change means for an unchanged node. */
 export function impactLine(node: MapNode): string {
   const impact = node.type === 'file' ? node.impact : undefined
   if (!impact) {
@@ -65,7 +65,7 @@ function entryName({ api, root, label }: EntryNode): string {
   return api === 'http' ? `${root} ${label}` : label
 }
 
-/** What the Code tab shows of an unchanged file. */
+/** Renders the Code tab of an unchanged file. */
 export function renderImpactDetail(node: MapNode): Html {
   return node.type === 'file' ? detailHtml(node) : html``
 }
@@ -97,7 +97,7 @@ function detailHtml(node: FileNode): Html {
 
 interface EntryCall {
   entry: EntryNode
-  /** The lines that call it, where they are known. */
+  /** The lines that call it, if they are known. */
   at: readonly number[]
 }
 
@@ -137,15 +137,15 @@ function fileLink(path: string): Html {
   return html`<button class="link" data-impact-open="${path}" title="${path}">${shortPath(path)} ›</button>`
 }
 
-/** The lines of the unchanged file, once they are loaded. */
+/** The lines of the file. Undefined until they are loaded. */
 type Source = readonly string[] | undefined
 
 interface LinePeek {
   file: string
   source: Source
-  /** What the marked lines are shown for; its places in them are marked, too. */
+  /** The name to highlight in marked lines. */
   name: string
-  /** Without the file's lines, those that come with their code are shown alone. */
+  /** Until the file is loaded, only uses with `code` are shown. */
   uses: readonly { line: number; code?: string }[]
 }
 
@@ -174,10 +174,10 @@ function linePeekHtml({ file, source, name, uses }: LinePeek): Html | false {
   return blocks.length > 0 && html`<div class="uses">${blocks}</div>`
 }
 
-/** In markup these stand for signs. */
+/** Names of HTML entities aren't highlighted. */
 const SIGN_NAMES = new Set(['amp', 'lt', 'gt', 'quot', 'apos'])
 
-/** The tokens, with the name's places marked. */
+/** Highlights a name in the tokens. */
 function markName(tokens: readonly Token[], name: string): readonly Token[] {
   if (!/^\w+$/.test(name) || SIGN_NAMES.has(name)) return tokens
   const places = new RegExp(`\\b(${name})\\b`)
@@ -190,6 +190,6 @@ function lineHtml(line: number, code: Html, isMarked: boolean): Html {
   const cells = html`<span class="no">${line}</span><span class="c">${code}</span>`
   const look = `use${isMarked ? ' on' : ''}`
   if (exportedPage) return html`<div class="${look}">${cells}</div>`
-  // Many lines in a row are no stops for the keyboard.
+  // The Tab key only stops at marked lines.
   return html`<button class="${look}" data-ipeek="${line}" tabindex="${!isMarked && '-1'}" data-tip="${isMarked && `Open the whole file at line ${line}`}" data-tip-delay="700">${cells}</button>`
 }

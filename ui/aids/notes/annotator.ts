@@ -12,7 +12,7 @@ import { forgetPointer, leavePage, movePointer, pressPointer, releasePointer } f
 import { writtenText } from './popup.ts'
 import { dropWriting, type NoteMode, noteEntries, notesState } from './state.ts'
 
-/** The notes as they lie over the watched page. */
+/** The notes on the watched page. */
 export const noteOverlay: Overlay = {
   on: () => notesState.isOn,
   setOn,
@@ -34,7 +34,7 @@ export const noteOverlay: Overlay = {
   reset: showOtherChange,
 }
 
-/** Lets the reviewer point at things on the watched page and write what should change there. */
+/** Lets the user leave notes for the agent on the watched page. */
 export function startNotes(): void {
   addNoteLayers()
   on('click', '[data-note-mode]', ({ dataset }) => {
@@ -82,7 +82,7 @@ function setOn(isOn: boolean): void {
   forgetPointer()
   notesState.openResolved = undefined
   if (!isOn) leaveNote()
-  // The toolbar tells it, too.
+  // This also updates the button in the toolbar.
   if (browserShown()) redraw('browser')
   else drawNotes()
   redraw('pane')
@@ -94,7 +94,7 @@ function chooseMode(mode: NoteMode): void {
   drawNotes()
 }
 
-/** Opens a note where it is told of: a draft in its popup, a sent one in its thread. */
+/** Opens a draft for editing, or the comment of a sent note. */
 function openNote(id: string): void {
   const entry = noteEntries().find((one) => one.id === id)
   notesState.openResolved = undefined
@@ -108,7 +108,7 @@ function openNote(id: string): void {
   }
 }
 
-/** A resolved note opens over the page, where a second click closes it. */
+/** Resolved notes open in a popup on the page. A second click closes them. */
 function openPin(id: string | undefined): void {
   const entry = noteEntries().find((one) => one.id === id)
   if (entry?.state !== 'resolved') {
@@ -133,7 +133,7 @@ function showOtherPage(): void {
   forgetPointer()
   notesState.openResolved = undefined
   forgetPlaces()
-  // Agents go from page to page while somebody writes.
+  // Keep what the user is writing, because agents may open another page at any time.
   if (!writtenText()) dropWriting()
   drawAllNotes()
   void locatePins()

@@ -20,12 +20,12 @@ const loadDrafts = oneAtATime(async (changeId) => {
   drawAllNotes()
 })
 
-/** Asks anew which notes wait to be sent. */
+/** Loads the drafts of the open change. */
 export async function loadNotes(): Promise<void> {
   if (pageState.openId) await loadDrafts(pageState.openId)
 }
 
-/** What stands in the popup, with all that it takes to keep it: by then the reviewer may have gone elsewhere. */
+/** Returns the text in the popup, and what is needed to save it after the user has gone elsewhere. */
 function written() {
   const { editing, pending, reading, change } = notesState
   return { text: writtenText(), editing, pending, reading, change }
@@ -36,7 +36,7 @@ async function keep({ text, editing, pending, reading, change }: ReturnType<type
   if (editing && !text) await sendDelete(path)
   else if (editing) return (await postJson(path, { text })).ok
   else if (pending && text) {
-    // A place that could not be read is known by where the reviewer pointed.
+    // If the engine couldn't read the place, save what was known when the note was started.
     const { page, crop } = pending.crop ? pending : ((await reading) ?? pending)
     const isInChange = change === pageState.openId && isChanged(page.file)
     return (await postJson(path, { text, page: isInChange ? { ...page, changed: true } : page, crop })).ok
@@ -47,8 +47,8 @@ async function keep({ text, editing, pending, reading, change }: ReturnType<type
 let saving: Promise<boolean> | undefined
 
 /**
- * Keeps what stands in the popup. False when it could not be kept: then it stays open with its text. Whoever asks again
- * meanwhile, such as a press on the page, gets the same answer: the note would be there twice.
+ * Saves the text in the popup. If that fails, it returns false, and the popup stays open. Calls during a save get the
+ * same result, so that the note isn't saved twice.
  */
 export function saveNote(): Promise<boolean> {
   saving ??= saveOpen().finally(() => {
@@ -67,7 +67,7 @@ async function saveOpen(): Promise<boolean> {
   return true
 }
 
-/** Closes the popup: what stands in it is kept, and nothing when nothing does. */
+/** Closes the popup. Saves its text if there is any. */
 export function saveOrDrop(): void {
   if (writtenText()) void saveNote()
   else {
@@ -76,7 +76,7 @@ export function saveOrDrop(): void {
   }
 }
 
-/** The reviewer goes elsewhere, and the popup with them: what stands in it waits in the tray. */
+/** Closes the popup when the user goes elsewhere, and saves its text as a draft. */
 export function leaveNote(): void {
   const note = written()
   dropWriting()
@@ -90,12 +90,12 @@ async function keepLeft(note: ReturnType<typeof written>): Promise<void> {
     if (change === pageState.openId) await loadNotes()
     return
   }
-  // Its worktree may have gone, and the text is still somebody's.
+  // The worktree may have been deleted. Don't lose the user's text.
   addRequest(`${change} note`, text)
   toast(NOT_KEPT, { label: 'Copy its text', run: () => void copyText(text, 'Copied') })
 }
 
-/** Gives the agent all drafts, with the one that is being written. */
+/** Sends all drafts to the agent, including the one that is being written. */
 export async function sendNotes(): Promise<void> {
   if (isWriting() && writtenText() && !(await saveNote())) return
   if (notesState.drafts.length === 0) return
@@ -108,14 +108,13 @@ export async function sendNotes(): Promise<void> {
   await loadNotes()
 }
 
-/** Deletes a draft. */
 export async function deleteNote(id: string): Promise<void> {
   if (notesState.editing === id) notesState.editing = undefined
   await sendDelete(`/api/notes/${id}${sessionQuery()}`)
   await loadNotes()
 }
 
-/** Takes sent notes off the tray and the page. */
+/** Hides sent notes in the tray and on the page. */
 export function takeOff(ids: readonly string[]): void {
   if (ids.length === 0) return
   if (!clearNotes(pageState.openId ?? '', ids)) {

@@ -16,13 +16,13 @@ const MODES: Record<NoteMode, [label: string, hint: string]> = {
   text: ['Text', 'Drag across the text'],
   area: ['Area', 'Drag a box around it'],
 }
-/** Pins nearer than this would cover each other. */
+/** In pixels. Pins that are closer than this would overlap. */
 const SAME_CORNER = 8
 
-/** Says how many pins stand already in the corner of a box where the next one belongs. */
+/** Returns how many pins are already at the corner of a box, and counts a new one. */
 type PinsAt = (page: PageInfo, box: PageBox) => number
 
-/** Puts on the stage what notes are drawn on. */
+/** Adds the elements for notes to the stage. */
 export function addNoteLayers(): void {
   const add = (id: string, more: Partial<HTMLElement> = {}) =>
     stageEl().append(Object.assign(document.createElement('div'), { id, hidden: true, ...more }))
@@ -31,14 +31,14 @@ export function addNoteLayers(): void {
   add('bvNote', { role: 'dialog' })
 }
 
-/** Draws the notes wherever they show. */
+/** Redraws the notes on the page and in the tray. */
 export function drawAllNotes(): void {
-  // The toolbar counts the drafts, and draws the marks with the rest of the view.
+  // This also updates the number of drafts in the toolbar.
   if (browserShown()) redraw('browser')
   if (notesState.isOn) redraw('pane')
 }
 
-/** Draws what lies over the watched page: marks and pins, the bar with its modes, and the open note. */
+/** Draws the marks and pins on the watched page, the bar with the modes, and the open note. */
 export function drawNotes(): void {
   const { isOn, mode } = notesState
   stageEl().classList.toggle('annotating', isOn)
@@ -80,7 +80,7 @@ function entryHtml(entry: NoteEntry, pinsAt: PinsAt): Html | undefined {
   return html`${mark}${notePinHtml(entry, box, isOpen, pinsAt(page, box))}`
 }
 
-/** The note that is being written for the first time. */
+/** Renders the mark and the pin of a new note. */
 function pendingHtml(n: number, pinsAt: PinsAt): Html[] {
   if (!notesState.pending || !isHere(notesState.pending)) return []
   const { page, rects } = notesState.pending
@@ -93,7 +93,7 @@ function pendingHtml(n: number, pinsAt: PinsAt): Html[] {
   ]
 }
 
-/** What the reviewer points at, or drags over. */
+/** Renders the element under the pointer, or the selection during a drag. */
 function pointerHtml(): Html[] {
   const { isOn, mode, hover, drag, dragged } = notesState
   const shown: Html[] = []
@@ -109,7 +109,7 @@ function pointerHtml(): Html[] {
   return shown
 }
 
-/** What the page has scrolled away would lie beside the screen of a device. */
+/** Marks outside of the visible part of the page would appear next to a device's screen. */
 function isOnScreen({ y, h }: PageBox): boolean {
   const { offsetTop, offsetHeight } = screenEl()
   return y + h > offsetTop && (y < offsetTop + offsetHeight || offsetHeight === 0)

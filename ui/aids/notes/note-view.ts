@@ -10,10 +10,10 @@ const PIN_WIDTH = 22
 
 export type NoteState = 'draft' | 'sent' | 'resolved'
 
-/** One note of the change: waiting in the tray, or sent as a comment. */
+/** A note of the change: a draft, or sent as a comment. */
 export interface NoteEntry {
   n: number
-  /** Missing while it is being written for the first time. */
+  /** Missing until the note is first saved. */
   id?: string
   page: PageInfo
   state: NoteState
@@ -24,7 +24,7 @@ export interface NoteEntry {
 
 const elementLabel = ({ component, tag }: PageInfo): string => (component || tag ? `<${component || tag}>` : 'Page')
 
-/** What a note points at, and the file where that is written. */
+/** Renders the subject of a note, with its source file. */
 export function noteChipHtml(page: PageInfo, isChanged: boolean, isLink = false): Html {
   const { kind, quote, file, line } = page
   const label = kind === 'text' ? `“${quote}”` : kind === 'area' ? `Area · ${elementLabel(page)}` : elementLabel(page)
@@ -37,7 +37,7 @@ export function noteChipHtml(page: PageInfo, isChanged: boolean, isLink = false)
 export interface RowFacts {
   isChanged: boolean
   isEdited: boolean
-  /** The rows differ in how they stand. */
+  /** Whether to show the state of the note. */
   tellsState: boolean
   isElsewhere: boolean
   isGone: boolean
@@ -58,7 +58,7 @@ export function noteRowHtml({ n, id, page, state, text, image, comment }: NoteEn
   return html`<div class="nrow${facts.isEdited && ' on'}" data-note="${id}" role="${id && 'button'}" tabindex="${id && 0}"><b class="npin ${state}">${state === 'resolved' ? '✓' : n}</b><div><p>${text || html`<i>Writing…</i>`}</p>${noteChipHtml(page, facts.isChanged, true)}<small>${said.filter(Boolean).join(' · ')}</small></div>${image && html`<img src="${assetUrl(image)}" alt="">`}${id && remove}</div>`
 }
 
-/** `before` is how many pins the same place has already: they stand in a row. */
+/** `before` is the number of pins at the same place. This pin is put next to them. */
 export function notePinHtml({ n, id, state, page }: NoteEntry, box: PageBox, isOn: boolean, before = 0): Html {
   const aside = before * PIN_WIDTH
   const [x, y] =

@@ -3,10 +3,10 @@ import { readJson, writeJson } from '../../core/state/storage.ts'
 
 const keyOf = (changeId: string) => `quillmap-notes-cleared-${changeId}`
 
-/** The sent notes that the reviewer took off the tray and the page. The comments themselves stay. */
+/** Ids of sent notes that the user has hidden in the tray and on the page. Their comments still exist. */
 export const clearedNotes = (changeId: string): ReadonlySet<string> => new Set(readJson<string[]>(keyOf(changeId), []))
 
-/** False when that could not be kept. */
+/** Returns false if this couldn't be saved. */
 export const clearNotes = (changeId: string, ids: readonly string[]): boolean =>
   writeJson(keyOf(changeId), [...new Set([...clearedNotes(changeId), ...ids])])
 

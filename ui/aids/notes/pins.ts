@@ -8,21 +8,20 @@ const LOCATE_MS = 120
 
 let isLocating = false
 let locatedAt = 0
-/** A look came too early, and is made up for. */
+/** Whether a call was skipped and will be repeated. */
 let isDue = false
 
-/** Another page is watched, on which nothing was found yet. */
 export function forgetPlaces(): void {
   notesState.located = new Map()
   locatedAt = 0
 }
 
-/** Has the engine find the notes' places again, now that the page may have moved. */
+/** Updates the positions of the notes, since the page may have scrolled or changed. */
 export async function locatePins(): Promise<void> {
   const here = noteEntries().filter(isHere)
   if (!liveState.activeTab || here.length === 0) return
   if (isLocating || Date.now() - locatedAt < LOCATE_MS) {
-    // This may have been the last picture for long.
+    // There may be no further frame for a while, so try again later.
     if (!isDue) setTimeout(makeUp, LOCATE_MS)
     isDue = true
     return

@@ -15,10 +15,10 @@ import { type Begun, dropWriting, isChanged, isWriting, notesState } from './sta
 
 const SMALLEST_AREA = 8
 
-/** What a note can be made of. */
+/** A request that can start a note. */
 type Capture = PageQuestion & { op: 'element' | 'area' | 'quote' }
 
-/** The engine is asked one thing of a kind at a time. */
+/** Only one request of each kind runs at a time. */
 const asking = { hover: false, text: false, capture: false }
 let nextHover: Point | undefined
 
@@ -29,7 +29,7 @@ export function forgetPointer(): void {
   notesState.dragged = undefined
 }
 
-/** The pointer is pressed on the page: on a thing, or to drag from there. */
+/** Starts a note about an element, or a drag. */
 export function pressPointer(at: Point): void {
   const { mode, hover } = notesState
   if (isWriting()) saveOrDrop()
@@ -52,7 +52,7 @@ export function movePointer(at: Point): void {
   } else if (mode === 'element' && !isWriting()) void pointAt(at)
 }
 
-/** A drag ends: a note begins about what it went over. */
+/** Ends a drag, and starts a note about the selected text or area. */
 export function releasePointer(at: Point): void {
   const { mode, drag, dragged } = notesState
   if (!drag || drag.isOver) return
@@ -113,8 +113,8 @@ async function previewText(): Promise<void> {
 }
 
 /**
- * Begins a note. What is known of the place opens it at once, so that it can be written while the engine reads the page;
- * where nothing is known, it opens then.
+ * Starts a note. If `known` describes the place, the popup opens at once, so that the user can write while the engine
+ * reads the page. Otherwise, it opens afterwards.
  */
 function capture(question: Capture, known?: Begun): void {
   if (asking.capture) return
@@ -132,14 +132,14 @@ async function read(question: Capture, known?: Begun): Promise<Begun | undefined
   if (!known) forgetPointer()
   if (!answer?.page) {
     toast(answer?.error ?? NOT_READ)
-    // What was written meanwhile is kept without a picture.
+    // If the user has already written something, keep it without a screenshot.
     if (known && notesState.pending === known && !writtenText()) dropWriting()
     drawAllNotes()
     return undefined
   }
   const { page, rects } = answer as CaptureResult
   const note = { page, rects, crop: await outlineCrop(answer as CaptureResult) }
-  // The reviewer may have let go of it.
+  // The user may have closed the popup.
   if (notesState.isOn && notesState.pending === known) begin(note)
   return note
 }
@@ -150,7 +150,7 @@ function begin(note: Begun): void {
   refinePopup(note)
 }
 
-/** A place as far as the page knows it by itself. */
+/** Describes a place before the engine has read it. */
 function placeAt(kind: PageInfo['kind'], box: PageBox, more: Partial<PageInfo> = {}): PageInfo {
   const { w, h } = box
   return { ...more, kind, url: shownUrl(), viewport: { w: 0, h: 0 }, anchor: { node: 0, dx: 0, dy: 0, w, h }, box }

@@ -6,12 +6,12 @@ import { type NoteEntry, noteChipHtml, resolvedHtml, writingHtml } from './note-
 import { placeNote } from './places/note-place.ts'
 import { type Begun, isChanged, notePlace, notesState } from './state.ts'
 
-/** What stands in the popup. */
+/** Returns the text in the popup. */
 export const writtenText = (): string => document.querySelector<HTMLTextAreaElement>('#nText')?.value.trim() ?? ''
 
 /**
- * Draws the note that is being written, or a resolved one. Left alone while it is about the same note: it holds what is
- * being typed.
+ * Draws the popup for the note that is being written, or for a resolved one. Keeps the popup of the same note, because
+ * it contains the user's text.
  */
 export function drawPopup(all: NoteEntry[]): void {
   const popup = byId('bvNote')
@@ -29,7 +29,7 @@ export function drawPopup(all: NoteEntry[]): void {
     pending || edited
       ? writingHtml(page, isChanged(page.file), edited?.text ?? '', !edited)
       : resolvedHtml(done!, all.filter(({ state }) => state === 'resolved').length)
-  // Another note's popup begins anew.
+  // Use new elements, because the text field may contain another note's text.
   popup.replaceChildren()
   draw(popup, view)
   placePopup(edited || done ? (notePlace((edited ?? done)!) ?? page.box) : page.box)
@@ -38,7 +38,7 @@ export function drawPopup(all: NoteEntry[]): void {
   if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
 }
 
-/** Shows what more the engine has read of a new note's place. What is written so far stays. */
+/** Shows what the engine has read about the place of a new note. Keeps the text. */
 export function refinePopup({ page }: Begun): void {
   const chip = byId('bvNote').querySelector('.nchip')
   chip?.replaceWith(fragment(noteChipHtml(page, isChanged(page.file))))

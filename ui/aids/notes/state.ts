@@ -9,27 +9,26 @@ import { clearedNotes, isCleared } from './notes-cleared.ts'
 
 export type NoteMode = 'element' | 'text' | 'area'
 
-/** A note that is being written. Its picture comes once the engine has read the place. */
+/** A new note. `crop` is missing until the engine has read the place. */
 export type Begun = Pick<CaptureResult, 'page' | 'rects'> & { crop?: string }
 
-/** What the reviewer notes on the watched page, and where they point. */
 export const notesState = {
   isOn: false,
   mode: 'element' as NoteMode,
-  /** The notes that wait in the tray. */
+  /** Notes that haven't been sent. */
   drafts: [] as PageNote[],
-  /** The note that is being written, and isn't kept yet; or the draft that is being changed. */
+  /** The new note that is being written. `editing` is the id of a draft that is being changed. */
   pending: undefined as Begun | undefined,
   editing: undefined as string | undefined,
-  /** The change that either belongs to. */
+  /** The change that either of them belongs to. */
   change: null as string | null,
-  /** The engine reads the place of a new note: gives what is known of it then. */
+  /** Resolves when the engine has read the place of a new note, or has failed to. */
   reading: Promise.resolve<Begun | undefined>(undefined),
   openResolved: undefined as string | undefined,
-  /** Where the engine found the notes' places on the page as it is now; null where it didn't. */
+  /** Positions on the current page by note id. Null if the engine didn't find the place. */
   located: new Map<string, PageBox | null>(),
   hover: undefined as (HoverHit & { label: string }) | undefined,
-  /** It stays where it was let go until the engine has read what lies there. */
+  /** Kept after the end of the drag, until the engine has read the selection. */
   drag: undefined as { from: Point; to: Point; isOver?: true } | undefined,
   dragged: undefined as TextHit | undefined,
 }
@@ -41,7 +40,7 @@ export function dropWriting(): void {
 
 export const isWriting = (): boolean => !!(notesState.pending || notesState.editing)
 
-/** All notes of the change, the sent ones first. */
+/** Returns all notes of the change, sent ones first. */
 export function noteEntries(): NoteEntry[] {
   const cleared = clearedNotes(pageState.openId ?? '')
   const sent = pageState.comments.flatMap((comment): Omit<NoteEntry, 'n'>[] => {
@@ -60,15 +59,14 @@ export function noteEntries(): NoteEntry[] {
   return [...sent, ...waiting].map((entry, at) => ({ ...entry, n: at + 1 }))
 }
 
-/** The note belongs to the page on show. */
+/** Whether the note belongs to the current page. */
 export const isHere = ({ page }: Pick<NoteEntry, 'page'>): boolean => samePage(page.url, shownUrl())
 
-/** Where on the page a note belongs; null when that has gone. */
+/** Returns the position of a note on the page, or null if its place is gone. */
 export const notePlace = ({ id, page }: NoteEntry): PageBox | null => {
   const { located } = notesState
   return id && located.has(id) ? located.get(id)! : page.box
 }
 
-/** The change touches the file. */
 export const isChanged = (file?: string): boolean =>
   !!file && pageState.analysis?.files.some(({ path }) => path === file) === true

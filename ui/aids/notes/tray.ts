@@ -12,7 +12,7 @@ export function trayTitle(): string {
   return agent ? `Notes for ${agent.name}` : 'Notes'
 }
 
-/** The change's notes, which the pane shows while the reviewer notes things on the page. */
+/** Renders the notes of the change, for the pane. */
 export function trayHtml(): Html {
   const { pending, editing, located } = notesState
   const all = noteEntries()
@@ -34,7 +34,7 @@ export function trayHtml(): Html {
   return html`<div class="notes">${rows.length > 0 ? rows : html`<p class="hint">No notes yet. Click something on the page.</p>`}${footHtml(all)}</div>`
 }
 
-/** Sends the drafts; without any, it says what comes of those that were sent. */
+/** Renders the button that sends the drafts, or else the state of the sent notes. */
 function footHtml(all: NoteEntry[]): Html {
   const { drafts } = notesState
   const to = currentAgent()

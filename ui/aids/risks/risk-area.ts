@@ -1,17 +1,16 @@
 import type { RiskPlace } from '../../core/risk-model.ts'
 
-/** A file's diff, as far as a risk is to find its place in it. */
 interface FileHunks {
   file: string
-  /** How many there are. */
+  /** Number of hunks. */
   hunks: number
-  /** Positions of those that the current step of a walkthrough is about. */
+  /** Indexes of the hunks in the current step of a walkthrough. */
   step: readonly number[]
 }
 
 /**
- * The hunk that a risk belongs to in a file; none when it isn't about the file. One whose own hunks have gone goes to the
- * first, so that it isn't lost when the change has moved on.
+ * Returns the index of the hunk that shows a risk, or undefined if the risk isn't about the file. If its own hunks are
+ * gone, it returns the first one, so that edits don't hide the risk.
  */
 export function riskArea(places: readonly RiskPlace[], { file, hunks, step }: FileHunks): number | undefined {
   const own = places.filter((place) => place.file === file)
@@ -22,7 +21,7 @@ export function riskArea(places: readonly RiskPlace[], { file, hunks, step }: Fi
   return Math.min(...(inStep.length > 0 ? inStep : areas))
 }
 
-/** The line that a risk stands above in its hunk; 0 is above the hunk. */
+/** Returns the line above which a risk is shown. 0 is above the hunk. */
 export function riskAnchor(isOwnFile: boolean, line: number | undefined, lines: readonly number[]): number {
   return isOwnFile && line !== undefined && lines.includes(line) ? line : 0
 }

@@ -38,13 +38,13 @@ const agentNow = () => {
   return { name: agentName(), working: workingAgent(change) !== undefined, movedAt: movedAt(change) }
 }
 
-/** A line that a model wrote. Of its marks only those of code count: it may stand in a button. */
+/** Renders a line by a model. Only code is formatted, because the line may be inside of a button. */
 function lineHtml(text: string): Html {
   if (!text.includes('`')) return html`${text}`
   return html`${text.split(/`([^`]+)`/).map((part, at) => (at % 2 === 1 ? html`<code>${part}</code>` : part))}`
 }
 
-/** How the search for risks stands, when that isn't said by the risks on screen. */
+/** Renders the state of the search for risks, unless the risks on screen make it clear. `shown` is their number. */
 export function riskStatusHtml(shown: number, files = pageState.analysis?.files.length ?? 0): Html {
   const status = aidsState.aiDisabled ? undefined : riskStatus(riskState(), agentNow(), { files, shown })
   if (!status) return html``
@@ -55,7 +55,7 @@ export function riskStatusHtml(shown: number, files = pageState.analysis?.files.
   }${action === 'look' && html` · <button class="link" data-rlook>Look now</button>`}</span></p>`
 }
 
-/** What is to be settled before merging, above all else in the overview. */
+/** Renders the risks to fix before merging, at the top of the overview. */
 export function renderMustRisks(): Html {
   const shown = shownRisks()
   const musts = shown.filter(({ tier }) => tier === 'must')
@@ -63,7 +63,7 @@ export function renderMustRisks(): Html {
   return html`<section class="psec">${riskStatusHtml(shown.length)}${mustRiskCardsHtml(musts, riskFileLink)}</section>`
 }
 
-/** Open risks as cards, as many as one can take in, and under them a line each for what is settled. */
+/** Renders the first open risks as cards, and settled ones as single lines. */
 export function mustRiskCardsHtml(risks: readonly Risk[], linkOf: LinkOf): Html {
   const open = risks.filter(isOpenRisk)
   const shown = riskView.allMustsShown ? open : open.slice(0, MUSTS_SHOWN)
@@ -73,7 +73,7 @@ export function mustRiskCardsHtml(risks: readonly Risk[], linkOf: LinkOf): Html 
   }${risks.filter((risk) => !isOpenRisk(risk)).map((risk) => mustRiskHtml(risk))}`
 }
 
-/** `path` is the file whose diff the card stands in: there it says everything. */
+/** `path` is set in the diff of a file, where the card shows the whole text. */
 function mustRiskHtml(risk: Risk, link?: RiskLink, path?: string): Html {
   const { key, kind, headline, text, verify, state, fixedAt } = risk
   if (state === 'fixed') {
@@ -100,13 +100,13 @@ function mustRiskHtml(risk: Risk, link?: RiskLink, path?: string): Html {
 
 const goSign = ({ out }: RiskLink) => (out ? '↗' : '›')
 
-/** Of a card in a file's diff all places elsewhere; of others those beside the one that they lead to. */
+/** In the diff of a file, returns the places in other files. Elsewhere, returns all but the first, which is linked. */
 function otherPlaces(risk: Risk, path: string | undefined): PlaceLink[] {
   const places = riskPlaces(risk).flatMap((place, at) => {
     const isElsewhere = path === undefined ? at > 0 : place.file !== path
     return isElsewhere ? placeLink(place.file, at === 0 ? riskLine(risk) : firstChangedLine(place)) : []
   })
-  // Several areas of a file may begin at one line.
+  // Several places may have the same line.
   return [...new Map(places.map((place) => [`${place.file}:${place.line}`, place])).values()]
 }
 
@@ -120,7 +120,7 @@ function placeHtml({ file, line, label }: PlaceLink): Html {
   return html`<button class="link" data-rfile="${file}" data-rline="${line}" data-tip="Open ${file}${line && `:${line}`}">${label}</button>`
 }
 
-/** How far the risk, or the agent's work on it, can be trusted. */
+/** Returns a note if the risk may be outdated, or is still there after a fix. */
 function noteOf({ key, state }: Risk): string | undefined {
   if (state === 'unconfirmed') return `Its line changed${riskState()?.state === 'working' ? ' · re-checking' : ''}`
   const fix = fixOf(key)
@@ -158,11 +158,11 @@ function riskCheckbox({ key, tier }: Risk): Html {
   return html`<button class="rbox ${tier}" role="checkbox" aria-checked="${String(isChecked)}" data-rmark="${key}" data-to="${isChecked ? '' : 'checked'}" aria-label="${does}" data-tip="${does}">${isChecked && '✓'}</button>`
 }
 
-/** What is worth a look, further down in the overview. */
+/** Renders the risks that are worth a check. */
 export function renderWorthChecking(): Html {
   const shown = shownRisks()
   const checks = shown.filter(({ tier }) => tier === 'check')
-  // Else it stands above what is to be settled.
+  // Otherwise, `renderMustRisks` shows it.
   const status = checks.length === shown.length ? riskStatusHtml(shown.length) : html``
   if (checks.length === 0) return status.text === '' ? status : html`<section class="psec">${status}</section>`
   return worthCheckingHtml(checks, riskFileLink, status)
@@ -181,7 +181,7 @@ function worthRiskRowHtml(risk: Risk, link: RiskLink, clamp: boolean): Html {
   return html`<div class="rrow${isChecked && ' done'}">${riskCheckbox(risk)}<button class="hrow" data-rgo="${key}" data-hover-ids="file:${file}" data-tip="${link.tip}"><span class="text${clamp && ' clamp'}">${lineHtml(headline || text)}</span><span class="end">${goSign(link)}</span></button></div>`
 }
 
-/** Risks that the reviewer has taken out, to bring back. */
+/** Renders the risks that the user has dismissed, with buttons to restore them. */
 export function renderNotAProblem(): Html {
   const { risks, marks } = riskState() ?? {}
   const wrong = (risks?.risks ?? []).filter(({ key }) => marks?.[key] === 'wrong')
@@ -196,7 +196,7 @@ export function renderNotAProblem(): Html {
   }</section>`
 }
 
-/** The cards of one hunk of a file's diff, by the new line that each block stands above; 0 is above the hunk. */
+/** Returns the cards for one hunk of a file, by the new line that they are shown above. 0 is above the hunk. */
 export function riskCardsForFile(
   path: string,
   hunk: number,

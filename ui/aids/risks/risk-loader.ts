@@ -10,17 +10,17 @@ import { exportedPage, pageState } from '../../core/state/state.ts'
 import { noticeMustRisks } from './risk-notices.ts'
 import { LOOKS_WITHIN_MS } from './risk-status.ts'
 
-/** At the start many changes may have some. */
+/** Limits parallel requests, since many changes may have risks when the page opens. */
 const AT_ONCE = 3
 
 interface Wishes {
-  /** Has them looked for when there are none. */
+  /** Starts a search if there was none. */
   go?: boolean
-  /** Also when there are. */
+  /** Starts a search in any case. */
   force?: boolean
 }
 
-/** Has the page know a change's risks as they are now. */
+/** Loads the risks of a change, and shows them if they are new. */
 export async function loadRisks(changeId: string, wishes: Wishes = {}): Promise<void> {
   if (!exportedPage) await load(changeId, wishes)
 }
@@ -35,7 +35,7 @@ const load = oneAtATime(async (changeId, { go, force }: Wishes) => {
 
 let quiet: ReturnType<typeof setTimeout> | undefined
 
-/** What is said of the next look for risks holds for a while only. */
+/** The status depends on how long the change has been quiet, so it must be redrawn after that time. */
 function drawOnceQuiet(changeId: string): void {
   const open = currentChange()
   if (open?.id !== changeId) return
@@ -44,14 +44,14 @@ function drawOnceQuiet(changeId: string): void {
   if (wait > 0) quiet = setTimeout(drawRisks, wait + 1000)
 }
 
-/** Draws all that shows the open change's risks. Whoever is writing in the pane isn't disturbed. */
+/** Redraws everything that shows risks of the open change, except for the pane while the user is writing there. */
 export function drawRisks(): void {
   redraw('header')
   if (pageState.analysis) redraw('map')
   if (document.activeElement?.localName !== 'textarea') redrawPane()
 }
 
-/** Has them looked for, if that has not been done, before somebody reads the change in a walkthrough. */
+/** Starts the search for risks before a walkthrough, unless it has been done or an agent is working. */
 export async function ensureRisks(changeId: string): Promise<void> {
   const known = riskCache.get(changeId)
   // AI texts may have been turned on since.
@@ -61,7 +61,7 @@ export async function ensureRisks(changeId: string): Promise<void> {
   if (riskCache.get(changeId)?.state === 'none') await loadRisks(changeId, { go: true })
 }
 
-/** Loads what the changes have to be settled when the page opens: that is no news. */
+/** Called when the page opens, before notifications start, so that known risks aren't announced as new. */
 export async function seedMustRisks(): Promise<void> {
   const changes = pageState.changes.filter(({ risks }) => risks && risks.must > 0).values()
   const loadSome = async () => {

@@ -27,7 +27,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** A change's risks are loaded, which are written as their keys; a fixed one ends in "!". */
+/** Loads risks with these keys, separated by spaces. Fixed ones end in "!". */
 function load(changeId: string, keys: string, stale?: true): void {
   const risks = keys.split(' ').map(
     (key): Risk => ({
@@ -46,7 +46,7 @@ function load(changeId: string, keys: string, stale?: true): void {
   noticeMustRisks(changeId)
 }
 
-/** What has been told since it was asked last. */
+/** Returns the notifications since the last call. */
 function notices(): unknown[] {
   vi.advanceTimersByTime(10_000)
   return told.splice(0)
@@ -60,7 +60,7 @@ test('each risk to settle before merging is told once, together with those of ot
   load('a', 'r1 r2 check gone!')
   expect([notices(), reported]).toEqual([[], []])
 
-  // Of one change the latest counts.
+  // A newer notification about the same change replaces the previous one.
   load('b', 'r1')
   load('c', 'r1')
   vi.advanceTimersByTime(5000)

@@ -7,15 +7,15 @@ import { riskCache, riskSummary } from '../../core/risk-model.ts'
 import { pageState } from '../../core/state/state.ts'
 import { upstairs } from '../upstairs.ts'
 
-/** Keys of the risks that the page has come to know, by change id: each is told once. */
+/** Keys of known risks, by change id. Each is announced only once. */
 const notifiedMustRisks = new Map<string, Set<string>>()
 
-/** Fixed risks that were reported, by change id and key. */
+/** Change ids and keys of fixed risks for which a usage event was sent. */
 const fixedNoted = new Set<string>()
 
 interface Found {
   change: WorkItem
-  /** The first new risk, and how many there are. */
+  /** The first new risk. `count` is the number of new ones. */
   risk: Risk
   count: number
 }
@@ -42,7 +42,7 @@ function noticeOf(found: readonly Found[]): { title: string; body: string } {
   }
 }
 
-/** Tells of risks to settle before merging that a change has got. Call it each time its risks were loaded. */
+/** Notifies the user about new risks to fix before merging. Call this whenever the risks of a change were loaded. */
 export function noticeMustRisks(id: string): void {
   const change = pageState.changes.find((each) => each.id === id)
   const { risks, marks, stale } = riskCache.get(id) ?? {}

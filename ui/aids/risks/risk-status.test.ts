@@ -26,7 +26,7 @@ test.each<[KeptRisks, typeof codex & { movedAt?: number }, number, string | unde
     2,
     'From before Codex’s latest edit · looks again when it stops',
   ],
-  // It stopped long ago.
+  // The agent stopped a while ago.
   [{ ...ready, stale: true }, rested, 2, 'From before Codex’s latest edit'],
   [{ state: 'none' }, rested, 0, 'Not looked for risks yet'],
   [ready, codex, 1, undefined],

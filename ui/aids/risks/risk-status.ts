@@ -2,34 +2,31 @@ import type { Comment } from '../../../common/records/comments.ts'
 import type { KeptRisks } from '../../core/risk-model.ts'
 import { clock, minutesAgo, plural } from '../../kit/pieces/text.ts'
 
-/** "Codex’s", or "the" when nobody knows who it was. */
+/** Returns "Codex’s", or "the" without a name. */
 export function possessive(agent: string): string {
   return agent ? `${agent}’s` : 'the'
 }
 
-/** The first agent of a change. */
 interface Agent {
-  /** Empty without one. */
+  /** Empty if there is no agent. */
   name: string
   working: boolean
-  /** When the change or an agent at it last moved, in milliseconds. */
+  /** Time of the last edit or activity of an agent, in milliseconds. */
   movedAt?: number
 }
 
-/** The engine looks once a change has been quiet for a minute and a half, give or take how often it sees to that. */
+/** The engine searches for risks within this time after the last activity. */
 export const LOOKS_WITHIN_MS = 105_000
 
-/** How the search for risks stands, in a line. */
 export interface RiskStatus {
   text: string
   tip?: string
-  /** "turns" while it is under way, "done" when it found nothing. */
+  /** "turns" during the search, "done" if it found nothing. */
   mark: 'ring' | 'turns' | 'done'
-  /** What the person can do about it. */
   action?: 'retry' | 'look'
 }
 
-/** Nothing when the risks themselves say enough. `files` is how many the change has, `shown` how many risks are on screen. */
+/** Returns undefined if the risks on screen make it clear. `shown` counts them, and `files` the changed files. */
 export function riskStatus(
   kept: KeptRisks | undefined,
   { name, working, movedAt }: Agent,
@@ -38,7 +35,7 @@ export function riskStatus(
 ): RiskStatus | undefined {
   if (!kept || kept.state === 'off') return undefined
   const whose = possessive(name)
-  // After that it looks no more by itself, as at older work.
+  // Later, the engine doesn't start a search by itself.
   const looksSoon = working || now - (movedAt ?? now) < LOOKS_WITHIN_MS
   if (kept.state === 'working') return { mark: 'turns', text: `Looking for risks in ${whose} last edit…` }
   if (kept.state === 'error') {
@@ -66,13 +63,13 @@ export function riskStatus(
   }
 }
 
-/** What became of a request to fix a risk. */
+/** The state of a request to fix a risk. */
 export interface RiskFix {
   state: 'still' | 'fixing' | 'sent'
   text: string
 }
 
-/** Nothing when there was none, or when it is settled. */
+/** Returns undefined if there is no request, or if it is settled. */
 export function riskFixState(
   request: Comment | undefined,
   kept: KeptRisks | undefined,

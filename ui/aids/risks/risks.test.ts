@@ -124,6 +124,6 @@ test('a risk is met above the line that it is about', async () => {
   expect(next).toBe('16')
   await item.getByRole('button', { name: 'Mark checked' }).click()
   await expect.poll(() => marks).toEqual([{ key: 'late', mark: 'checked' }])
-  // It folds.
+  // Checked risks are collapsed.
   await item.getByText('Look at').waitFor({ state: 'detached' })
 })

@@ -1,10 +1,10 @@
-/** What was unfolded of the risks, and what is being sent. It lasts as long as the page. */
+/** Kept until the page is reloaded. */
 export const riskView = {
-  /** All that is to be settled before merging, however much there is. */
+  /** Whether all risks to fix before merging are shown, instead of the first ones. */
   allMustsShown: false,
   notAProblemOpen: false,
-  /** Keys of risks worth checking whose whole text is shown in the diff. */
+  /** Keys of risks whose whole text is shown in the diff. */
   openRiskItems: new Set<string>(),
-  /** Keys of risks that an agent is just being asked to fix, each behind its change's id. */
+  /** Requests to fix a risk that are being sent, as a change id, "|" and the risk's key. */
   fixesUnderWay: new Set<string>(),
 }

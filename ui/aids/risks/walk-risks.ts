@@ -3,13 +3,13 @@ import { tourState } from '../../core/walk-model.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { mustRiskCardsHtml, riskStatusHtml, worthCheckingHtml } from './risk-cards.ts'
 
-/** What of the open walkthrough's areas is to be settled before merging. */
+/** Renders the risks to fix before merging in the code of the open walkthrough. */
 export function walkMustRisksHtml(): Html {
   const musts = tourRisks().filter(({ tier }) => tier === 'must')
   return musts.length > 0 ? html`<section class="psec">${mustRiskCardsHtml(musts, riskWalkLink)}</section>` : html``
 }
 
-/** What in them is worth a look. `expanded` at the end, where there is room, and no need to say that nothing was found. */
+/** Renders the risks worth a check. `expanded` shows their whole text, and no message if there are none. */
 export function walkWorthCheckingHtml(expanded: boolean, files: number): Html {
   const risks = tourRisks()
   const checks = risks.filter(({ tier }) => tier === 'check')
@@ -19,7 +19,7 @@ export function walkWorthCheckingHtml(expanded: boolean, files: number): Html {
   return isSaid ? html`<section class="psec">${status}</section>` : html``
 }
 
-/** Leads from a part's end to what is open in the others. */
+/** Links to the other walkthroughs of the change if they have open risks. */
 export function otherPartsRiskRow(): Html {
   const part = tourState.tour?.part
   const isElsewhere = (other?: number) => part !== undefined && other !== undefined && other !== part
@@ -28,7 +28,7 @@ export function otherPartsRiskRow(): Html {
   return html`<button class="hrow" data-rparts><span class="text">${others.length} still to check in other walkthroughs</span><span class="end">All walkthroughs ›</span></button>`
 }
 
-/** Counts a part's open risks, behind what else is said of it. */
+/** Counts the open risks of a part. Starts with a separator. */
 export function partRiskCounts(part: number): Html {
   const open = shownRisks().filter((risk) => risk.part === part && isOpenRisk(risk))
   const musts = open.filter(({ tier }) => tier === 'must').length

@@ -19,7 +19,7 @@ export interface SettingsView {
   desktop: DesktopBridge | undefined
   app: AppInfo | undefined
   update: UpdateState | undefined
-  /** The project whose removal is being confirmed, by its folder. */
+  /** Folder of the project whose removal has to be confirmed. */
   confirm: string | undefined
 }
 
@@ -27,7 +27,7 @@ export type SettingsSection = 'general' | 'projects' | 'agents' | 'ai' | 'shortc
 
 type Shortcut = (typeof allShortcuts)[number] & { context?: string; hidden?: boolean }
 
-/** The dialog's sections, in their order. */
+/** In display order. */
 export const settingsSections: { id: SettingsSection; title: string; content: (view: SettingsView) => Html }[] = [
   { id: 'general', title: 'General', content: generalHtml },
   { id: 'projects', title: 'Projects', content: projectsHtml },
@@ -41,7 +41,7 @@ function rowHtml(label: string, text: string | Html | undefined, control: Html |
   return html`<div class="setrow"><div><span>${label}</span>${text && html`<small>${text}</small>`}</div>${control}</div>`
 }
 
-/** A switch; its value is undefined until it is known. */
+/** The switch is disabled while its value is unknown. */
 function switchHtml(name: string, label: string, on: boolean | undefined): Html {
   return html`<button role="switch" class="switch" data-switch="${name}" aria-label="${label}" aria-checked="${String(on ?? false)}" disabled="${on === undefined && ''}"></button>`
 }
@@ -63,7 +63,7 @@ interface SwitchRow {
   name: string
   label: string
   text: string
-  /** Only the app has it. */
+  /** Only shown in the desktop app. */
   inApp?: true
   value: (view: SettingsView) => boolean | undefined
 }

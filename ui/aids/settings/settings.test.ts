@@ -32,7 +32,7 @@ test('sections follow the keys, and a project is removed only after a question',
 
   await dialog.getByRole('button', { name: 'Projects' }).click()
   const removed = () => asked.includes('POST /api/repos/remove')
-  // A second click comes at once, however long this machine takes for it.
+  // Stop the clock, so that this counts as a double click on slow machines, too.
   await page.clock.pauseAt('2026-01-05T11:00:00Z')
   await dialog.getByRole('button', { name: 'Remove shop' }).click()
   const yes = dialog.getByRole('group', { name: 'Remove shop' }).getByRole('button', { name: 'Remove' })
@@ -44,7 +44,7 @@ test('sections follow the keys, and a project is removed only after a question',
   await page.clock.resume()
   await yes.click()
   await expect.poll(removed).toBe(true)
-  // Until it is gone, Escape takes back the question alone.
+  // While the question is open, Escape only closes that.
   await yes.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
   expect(await dialog.count()).toBe(0)

@@ -19,19 +19,19 @@ import { loadStory } from '../story/store.ts'
 import { upstairs } from '../upstairs.ts'
 import { type SettingsSection, settingsSections } from './sections.ts'
 
-/** The second click of a double click on "Remove" is no answer to the question that the first one brought. */
+/** The second click of a double click on "Remove" must not confirm the removal. */
 const GUARD_MS = 500
 
 interface Settings {
   section: SettingsSection
-  /** The project whose removal is being confirmed, by its folder, and since when. */
+  /** Folder of the project whose removal has to be confirmed. `confirmShownAt` is when the question appeared. */
   confirm?: string
   confirmShownAt: number
 }
 
 let settings: Settings | undefined
 
-/** What the app tells of itself; none in a browser. */
+/** Undefined in a browser. */
 let app: AppInfo | undefined
 let update: UpdateState | undefined
 
@@ -47,7 +47,6 @@ const layer: Layer = {
 
 const close = () => closeLayer(layer)
 
-/** Puts the person's preferences in place, and how Quillo itself stands. */
 export function startSettings(): void {
   setView('settings', renderSettings)
   on('click', '[data-settings]', ({ dataset }) => openSettings(dataset.settings as SettingsSection))
@@ -142,7 +141,7 @@ function dropConfirm(): void {
   focusSection()
 }
 
-/** Draws the dialog while it is open. */
+/** Does nothing while the dialog is closed. */
 function renderSettings(): void {
   const el = layer.el()
   if (el && settings) draw(el, settingsHtml(settings))
@@ -173,7 +172,7 @@ function settingsKeyHandler(event: KeyboardEvent): boolean {
   return true
 }
 
-/** Saves preferences of the engine, and shows what it has then. */
+/** Saves preferences, and shows what the engine has stored. */
 async function savePrefs(body: object): Promise<void> {
   await postSetup('/api/settings', body)
   await loadSetupInfo()

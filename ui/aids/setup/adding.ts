@@ -9,7 +9,7 @@ import { sheetState } from './state.ts'
 
 const UNREACHABLE = "Couldn't reach Quillo."
 
-/** Lets the person choose, type or drop the folder of a project. */
+/** Lets the user add a project by choosing, typing or dropping its folder. */
 export function startAdding(): void {
   on('click', '#setupFolder', () => void chooseFolder())
   on('input', '#setupPath', (field) => {
@@ -43,7 +43,7 @@ async function chooseFolder(): Promise<void> {
   if (path) await addProject(path)
 }
 
-/** Has the project watched, and goes on to its agents, or past them when some are connected. */
+/** Adds a project, and continues with its agents. Skips that if some are connected, except on the first run. */
 async function addProject(path: string): Promise<void> {
   const own = sheetState.setup
   if (!own || own.busy) return
@@ -56,7 +56,7 @@ async function addProject(path: string): Promise<void> {
   if (!reply.ok || !repo || already) {
     own.error = already ? `Already watching ${name}.` : (reply.error ?? 'Something went wrong.')
     redraw('setup')
-    // What was pressed was disabled meanwhile, and lost the focus.
+    // The button was disabled during the request, which removed its focus.
     document.getElementById('setupPath')?.focus({ preventScroll: true })
     return
   }
@@ -70,6 +70,6 @@ async function addProject(path: string): Promise<void> {
   own.step = 'agents'
   redraw('setup')
   usageEvent('setup step', { step: 'agents' })
-  // So that the code is read by the time somebody looks at it.
+  // Start the scan now, so that the Codebase page opens faster.
   getJson(`/api/atlas?repo=${encodeURIComponent(repo)}`).catch(() => {})
 }

@@ -14,7 +14,7 @@ const POINTS = [
   { icon: icons.message, text: 'Send comments back while agents work' },
 ]
 
-/** The first step: a folder to choose or type, and the repositories found nearby. */
+/** Renders the first step: a folder to choose or type, and repositories found on this machine. */
 export function projectStepHtml(setup: Setup, info: SetupInfo | undefined, inApp: boolean): Html {
   const { busy, error, typed, found = [] } = setup
   const shown = found.slice(0, FOUND_SHOWN)
@@ -30,7 +30,7 @@ export function projectStepHtml(setup: Setup, info: SetupInfo | undefined, inApp
     }<p class="fine">Runs locally. ${whatLeaves(info)}</p>`
 }
 
-/** Who writes AI texts is sent the diffs, so the person has to know of it from the start. */
+/** AI texts may send diffs to other services, which users must know from the start. */
 function whatLeaves(info: SetupInfo | undefined): string | Html {
   if (!info) return ''
   const { aiOn, local, hosted, ownKey } = info

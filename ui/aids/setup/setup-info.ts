@@ -6,23 +6,20 @@ import { aidsState } from '../../core/state/aids-state.ts'
 import { redrawPane } from '../../core/state/redraw.ts'
 import { marks, prefsState } from '../../core/state/state.ts'
 
-/** What is watched, connected and chosen, as the engine last told it. */
+/** Undefined until the engine has answered. */
 export const setupState = { info: undefined as SetupInfo | undefined }
 
 let underWay: Promise<SetupInfo | null> | undefined
 let asked = 0
 let taken = 0
 
-/**
- * Has the page know what is set up. Whoever asks while a question is under way gets its answer too. Null when the
- * engine doesn't answer.
- */
+/** Loads the setup information. Simultaneous calls share a request. Returns null if the engine doesn't respond. */
 export function loadSetupInfo(): Promise<SetupInfo | null> {
   underWay ??= ask(++asked)
   return underWay
 }
 
-/** Changes something that the setup information tells. Whoever asks for that afterwards hears of the change. */
+/** Changes the setup. Later calls of `loadSetupInfo` send a new request, so that they include the change. */
 export async function postSetup<T>(path: string, body: unknown, failed?: string): Promise<PostReply<T>> {
   const reply = await postJson<T>(path, body, failed)
   underWay = undefined
@@ -33,7 +30,7 @@ async function ask(question: number): Promise<SetupInfo | null> {
   const info = await getJson<SetupInfo>('/api/setup').catch(() => null)
   if (question === asked) underWay = undefined
   if (!info) return null
-  // An answer that was overtaken tells what was.
+  // Ignore responses that arrive after a newer one.
   if (question > taken) {
     taken = question
     take(info)
@@ -49,21 +46,21 @@ function take(info: SetupInfo): void {
   const hooks = Object.fromEntries(info.agents.map(({ kind, connected }) => [kind, connected]))
   const isNews = info.agents.some(({ kind, connected }) => !!marks.hooks[kind] !== connected)
   marks.hooks = hooks
-  // What the pane offers depends on whether an agent can be reached.
+  // The pane depends on which agents are connected.
   if (isNews) redrawPane()
 }
 
-/** The agent can be reached in both ways, as far as this machine lets it. */
+/** Whether the agent is fully connected. Without Node, the browser tool isn't needed for that. */
 export function browserToolReady({ kind, connected }: SetupAgent, browser: BrowserInfo | undefined): boolean {
   return connected && browser !== undefined && (browser.connected[kind] || !browser.npx)
 }
 
-/** Those that have to do with this machine. */
+/** Returns the agents that are installed or connected on this machine. */
 export function shownAgents({ agents }: SetupInfo): SetupAgent[] {
   return agents.filter(({ present, connected }) => present || connected)
 }
 
-/** What is there to be connected: of all agents on this machine, or of one. */
+/** Returns the agents on this machine, and those without hooks or browser tool. `only` limits this to one agent. */
 export function missingConnections(
   info: SetupInfo,
   browser: BrowserInfo | undefined,

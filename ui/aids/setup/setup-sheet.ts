@@ -29,20 +29,19 @@ const layer: Layer = {
   },
 }
 
-/** Some sheet of the setup is open. */
 export const setupOpen = (): boolean => sheetState.setup !== undefined
 
-/** The list of changes is another: brings the open work picker up to date. */
+/** Updates the work picker when the list of changes is updated. */
 export function refreshPickRows(): void {
   if (sheetState.setup?.pick?.ids) drawSetup()
 }
 
-/** Opens the way from a new project to its changes, or its step for the agents. */
+/** Opens the setup of a new project, or the step for agents. */
 export function openSetup(step: 'welcome' | 'project' | 'agents' = 'project'): void {
   usageEvent('setup opened', { step })
   const own = begin(step === 'agents' ? 'agents' : 'project')
   drawSetup()
-  // The page has just asked when it began.
+  // When the page has just opened, it has already requested the setup information.
   if (step === 'welcome' && setupState.info) void fetchBrowserInfo()
   else void refreshSetupInfo()
   void getJson<{ found: OfferedRepo[] }>('/api/found').then(
@@ -68,7 +67,7 @@ function close(): void {
   drawSetup()
 }
 
-/** Goes on to the next step, or out. */
+/** Continues with the next step, or finishes setup. */
 export async function advanceSetup(): Promise<void> {
   const { setup } = sheetState
   if (!setup) return
@@ -78,7 +77,7 @@ export async function advanceSetup(): Promise<void> {
   else await finish()
 }
 
-/** Out, and not on to the person's work. */
+/** Finishes setup without the work picker. */
 export function leaveSetup(): void {
   const { setup } = sheetState
   if (!setup) return
@@ -86,7 +85,7 @@ export function leaveSetup(): void {
   void advanceSetup()
 }
 
-/** Lets the person pick which changes of a project the page lists: as setup's last step, or by itself. */
+/** Lets the user pick which changes of a project are listed, as the last step of setup (`inFlow`) or separately. */
 export async function openWorkPicker(repo: string, name: string, inFlow: boolean, toOlder = false): Promise<void> {
   const own = sheetState.setup ?? begin('pick')
   const pick = { inFlow, on: new Set<string>() }
@@ -105,7 +104,7 @@ export async function openWorkPicker(repo: string, name: string, inFlow: boolean
   if (toOlder) document.getElementById('pickOlder')?.scrollIntoView({ block: 'start' })
 }
 
-/** Lists what was picked, and goes out. */
+/** Lists the picked changes, and closes the sheet. */
 export async function applyWorkPicks(): Promise<void> {
   const pick = sheetState.setup?.pick
   if (!pick?.ids) return
@@ -119,7 +118,7 @@ export async function applyWorkPicks(): Promise<void> {
   tell()
 }
 
-/** Closes the sheet, and shows what there is to review by now. */
+/** Closes the sheet, and shows the project. */
 async function finish(): Promise<void> {
   const own = sheetState.setup
   if (!own) return
@@ -128,7 +127,7 @@ async function finish(): Promise<void> {
   const { repo, name, isFirst, connected } = own
   const isWatched = repo !== undefined && listFlags.repoList.includes(repo)
   if (!isWatched) await upstairs.loadCurrentView()
-  // The page has shown the Codebase page until now.
+  // On the first run, the Codebase page is still open.
   else if (isFirst) upstairs.openFirstVisible()
   else upstairs.pickProject(repo)
 

@@ -32,7 +32,7 @@ test('the first run stays until there is a project, and ends on one of its chang
 
 const agent = (kind: SetupAgent['kind'], connected: boolean): SetupAgent => ({ kind, present: true, connected })
 
-/** An engine that has agents connected as `hooks` and `tools` say. */
+/** Responses of an engine with these hooks and browser tools. */
 function playAgents(hooks: Record<string, boolean>, tools: Record<string, boolean>) {
   const kinds = ['claude', 'codex'] as const
   return {
@@ -84,7 +84,7 @@ test('the prompt names what is missing, and the sheet notices when an agent has 
   await page.clock.runFor(3100)
   await sheet.getByText('Comments and the browser work in both.').waitFor()
 
-  // What couldn't be taken back isn't said to be gone.
+  // A failed attempt to disconnect must not be reported as successful.
   await sheet.getByRole('button', { name: 'More for Codex' }).click()
   await sheet.getByRole('menuitem', { name: 'Disconnect' }).click()
   await sheet.getByText('The file is read-only.').waitFor()
@@ -108,7 +108,7 @@ test('what is picked stays and the rest leaves the list, which can be taken back
   await page.getByRole('button', { name: 'Show 1 change', exact: true }).click()
   await page.getByRole('heading', { name: 'Change c' }).waitFor()
   expect(await page.locator('#sessions [data-s]').count()).toBe(1)
-  // Also when others are later than it.
+  // Picked changes are kept in the list, even if others are more recent.
   expect(added).toEqual([{ ids: ['c'], on: true }])
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => page.locator('#sessions [data-s]').count()).toBe(3)

@@ -17,10 +17,10 @@ import { renderWorkPickRows, workPickStepHtml } from './work-pick-step.ts'
 const STEPS = ['project', 'agents', 'pick'] as const
 const LABELS = { project: 'Add a project', agents: 'Connect agents', pick: 'Pick your work' }
 
-/** The step that is on screen. */
+/** The step that was drawn last. */
 let drawnStep: Setup['step'] | undefined
 
-/** Draws the sheet as the setup stands. A step that comes up gets the focus. */
+/** Draws the sheet. A new step gets the focus. */
 export function drawSetup(): void {
   const { setup } = sheetState
   const el = byId('setup')

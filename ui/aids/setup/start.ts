@@ -6,7 +6,6 @@ import { advanceSetup, applyWorkPicks, leaveSetup, openSetup } from './setup-she
 import { drawSetup } from './sheet-view.ts'
 import { startPicks } from './work-pick.ts'
 
-/** Puts the way from a new project to its changes in place. */
 export function startSetup(): void {
   setView('setup', drawSetup)
   startPicks()

@@ -2,41 +2,41 @@ import type { AgentKind } from '../../../common/records/agents.ts'
 import type { OfferedRepo } from '../../../common/records/setup.ts'
 import { listFlags } from '../../core/state/state.ts'
 
-/** The way from a new project to its changes. */
+/** State of the setup sheet. */
 export interface Setup {
   step: 'project' | 'agents' | 'pick'
-  /** No project was watched when it opened: there is nothing to go back to. */
+  /** Whether no project was watched when setup opened. It can't be closed then. */
   isFirst: boolean
-  /** Agents connected since it opened, and those that are being connected. */
+  /** Agents connected since setup opened. `connecting` are still in progress. */
   connected: AgentKind[]
   connecting: AgentKind[]
-  /** Repositories in the person's usual folders. */
+  /** Repositories in the user's usual folders. */
   found?: OfferedRepo[]
   busy?: boolean
   error?: string
-  /** The text of the path field. */
+  /** Text of the path field. */
   typed: string
-  /** The project that was added, or whose work is picked: its folder and its name. */
+  /** Folder and name of the project that was added, or whose work is picked. */
   repo?: string
   name?: string
   pick?: WorkPick
-  /** The agent whose "What Connect changes" is open, with the exact lines when they are on show. */
+  /** The agent whose sheet "What Connect changes" is open. `lines` are its exact lines, if they are shown. */
   sheet?: AgentKind
   lines?: string[]
 }
 
-/** Which changes of a project the person wants in the list. */
+/** State of the work picker. */
 export interface WorkPick {
-  /** One of setup's steps, and not opened from the list's menu. */
+  /** Whether it is a step of setup, and not opened from the menu of the list. */
   inFlow: boolean
-  /** The changes offered, in order; absent until the engine has looked at them all. */
+  /** The offered changes, in order. Missing until the engine has checked all of them. */
   ids?: string[]
-  /** The ids that are ticked. */
+  /** Ids of the selected changes. */
   on: Set<string>
 }
 
-/** The setup whose sheet is open; none while it is closed. */
+/** Undefined while setup is closed. */
 export const sheetState = { setup: undefined as Setup | undefined }
 
-/** No project is watched. */
+/** Whether no project is watched. */
 export const isFirstRun = (): boolean => listFlags.repoList.length === 0

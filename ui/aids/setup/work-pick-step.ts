@@ -8,13 +8,13 @@ import type { WorkPick } from './state.ts'
 
 const DAY_MS = 24 * 60 * 60_000
 
-/** The offered changes that are still there. */
+/** Returns the offered changes that still exist. */
 export function pickedChanges({ ids = [] }: WorkPick, changes: readonly WorkItem[]): WorkItem[] {
   const byId = new Map(changes.map((change) => [change.id, change]))
   return ids.flatMap((id) => byId.get(id) ?? [])
 }
 
-/** The texts that change with each tick, by their elements' ids. */
+/** Returns the texts that depend on the selection, by element id. */
 export function pickTexts(pick: WorkPick, changes: readonly WorkItem[]) {
   const offered = pickedChanges(pick, changes)
   const ticked = offered.filter(({ id }) => pick.on.has(id)).length
@@ -25,7 +25,7 @@ export function pickTexts(pick: WorkPick, changes: readonly WorkItem[]) {
   }
 }
 
-/** All but the rows, which are drawn by themselves into `#pickRows`. */
+/** Renders everything except for the rows, which are drawn into `#pickRows`. */
 export function workPickStepHtml(pick: WorkPick, name: string, changes: readonly WorkItem[]): Html {
   const { ids, inFlow } = pick
   const title = html`<h2>Pick what you’re working on</h2>`
@@ -39,7 +39,7 @@ export function workPickStepHtml(pick: WorkPick, name: string, changes: readonly
     <footer><button id="pickApply" class="btn primary">${pickApply}</button></footer>`
 }
 
-/** The offered changes, each with a box to tick; those that aren’t loaded stand last. */
+/** Renders the offered changes with checkboxes. Those that aren't loaded come last. */
 export function renderWorkPickRows(pick: WorkPick, changes: readonly WorkItem[], now = Date.now()): Html {
   const offered = pickedChanges(pick, changes)
   const firstOlder = offered.findIndex(({ older }) => older)

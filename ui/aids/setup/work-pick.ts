@@ -15,8 +15,8 @@ import { sheetState, type WorkPick } from './state.ts'
 import { pickedChanges, pickTexts } from './work-pick-step.ts'
 
 /**
- * The project's changes to pick from, once the engine has looked at them all: "few" when there is nothing to ask in the
- * flow of setup. Nothing when nobody waits for them any more.
+ * Waits until the engine has checked all changes, and returns those of a project to pick from. Returns "few" if setup
+ * can skip this step, and undefined if `isAwaited` has become false.
  */
 export async function offerWork(
   repo: string,
@@ -36,7 +36,7 @@ export async function offerWork(
   return { ids: [...loaded, ...older].map(({ id }) => id), on: new Set(ticked.map(({ id }) => id)) }
 }
 
-/** Hears what is ticked. A tick writes three texts anew, and not the list, which may be long. */
+/** A selection only updates the texts, because redrawing a long list takes time. */
 export function startPicks(): void {
   on('change', '#pickRows [data-pick]', (box) => {
     const pick = sheetState.setup?.pick
@@ -54,12 +54,12 @@ export function startPicks(): void {
   })
 }
 
-/** Has the page list what was ticked. Gives what tells the person so, and lets them take it back. */
+/** Lists the selected changes, and archives the others. Returns a function that reports this and offers to undo it. */
 export function applyPicks(pick: WorkPick): () => void {
   const before = new Map(archivedChanges)
   const offered = pickedChanges(pick, pageState.changes)
   const shown = offered.filter(({ id }) => pick.on.has(id))
-  // All of them: what is loaded now may be so only while it is open, worked on, or among the latest.
+  // Add all of them. Changes that are loaded now may only be so because they are open, recent or being worked on.
   const picked = shown.map(({ id }) => id)
   const older = shown.flatMap((change) => (change.older ? change.id : []))
   for (const change of offered) {
@@ -71,14 +71,14 @@ export function applyPicks(pick: WorkPick): () => void {
   void addWork(picked, true).then((ok) => ok || toast('Couldn’t load the older changes you picked'))
   const hidden = offered.length - shown.length
   usageEvent('work picked', { from: pick.inFlow ? 'setup' : 'menu', shown: shown.length, hidden })
-  // What was open is put away.
+  // The open change has been archived.
   if (pageState.openId !== null && archivedChanges.has(pageState.openId)) upstairs.openFirstVisible()
   const count = plural(shown.length, 'change')
   const text = hidden > 0 ? `Showing ${count} of ${offered.length}` : `Showing all ${count}`
   return () => toast(text, { label: 'Undo', run: () => takeBack(before, older) })
 }
 
-/** The others may have been picked before, too: they stay. */
+/** `loaded` are the changes that were added by this pick. Others may have been added before, and stay. */
 function takeBack(before: typeof archivedChanges, loaded: readonly string[]): void {
   archivedChanges.clear()
   for (const [id, entry] of before) archivedChanges.set(id, entry)

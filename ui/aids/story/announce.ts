@@ -8,7 +8,7 @@ const CLOCK_MS = 1000
 const CLOCK_FROM_SECONDS = 3
 const WAIT_MS = 5000
 
-/** Puts in place what speaks to people who use a screen reader, and what counts the time on the page. */
+/** Updates the clocks on the page, and the remaining time in the strip. */
 export function startAnnouncing(): void {
   setInterval(moveClocks, CLOCK_MS)
   setInterval(() => {
@@ -17,7 +17,7 @@ export function startAnnouncing(): void {
   }, WAIT_MS)
 }
 
-/** Says something to people who use a screen reader. */
+/** Announces a text to users of screen readers. */
 export function announce(text: string): void {
   byIdOrNew('anLive', { className: 'unseen', role: 'status' }).textContent = text
 }

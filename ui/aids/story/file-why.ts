@@ -9,7 +9,7 @@ import { exportedPage, pageState } from '../../core/state/state.ts'
 import { openAiSheet } from '../ai-source/ai-sheet.ts'
 import type { FileWhy } from './strip-record.ts'
 
-/** By change and path, for as long as the page lives. */
+/** By change id, "|" and path. */
 const fileWhyCache = new Map<string, FileWhy>()
 
 const keyOf = (path: string) => `${pageState.openId}|${path}`
@@ -18,17 +18,17 @@ export function fileWhy(path: string): FileWhy | undefined {
   return fileWhyCache.get(keyOf(path))
 }
 
-/** What was said of a folder's last change isn't true of its next one. */
+/** The next change in a worktree has the same id, but other reasons. */
 export function forgetFileWhys(changeId: string): void {
   for (const key of fileWhyCache.keys()) if (key.startsWith(`${changeId}|`)) fileWhyCache.delete(key)
 }
 
-/** Looks up whether a file's reason was found out before: once for each file. */
+/** Loads the reason if there already is one. Asks only once for each file. */
 export function lookUpFileWhy(path: string): void {
   if (!fileWhy(path)) void askFileWhy(path, false)
 }
 
-/** Asks why a file is part of the change. Only with `go` a model is asked, and the person told what went wrong. */
+/** Loads the reason why a file is part of the change. Only with `go`, a model is asked and errors are shown. */
 export async function askFileWhy(path: string, go: boolean): Promise<void> {
   const range = changedLineRange(path)
   if (!range || exportedPage) return
@@ -43,7 +43,7 @@ export async function askFileWhy(path: string, go: boolean): Promise<void> {
     ...(go && { go: '1' }),
   })
   const reply = await readAiText<WhyReply | AiOffState>(`/api/why${sessionQuery()}&${query}`)
-  // What was asked for meanwhile tells more.
+  // Keep the result of a request with `go` that was started in the meantime.
   if (!go && fileWhyCache.get(key)?.state !== 'none') return
   if (reply.state === 'ready') fileWhyCache.set(key, { state: 'ready', text: reply.answer.text })
   else if (go) {
@@ -59,10 +59,10 @@ function changedLineRange(path: string): { from: number; to: number } | undefine
   return file ? rangeToExplain(file.hunks) : undefined
 }
 
-/** What the engine explains at once, in lines. */
+/** The engine explains at most this many lines at once. */
 const MOST_LINES = 401
 
-/** From the first to the last line that a file's diff shows, as numbered now; of a longer way, the part with the most new lines. */
+/** Returns the range of new lines in a diff. If it is too long, returns the part with the most additions. */
 export function rangeToExplain(hunks: readonly DiffHunk[]): { from: number; to: number } | undefined {
   const lines = hunks.flatMap((hunk) =>
     hunk.lines.flatMap(({ t, newNo }) => (newNo ? { newNo, isNew: t === '+' } : [])),

@@ -7,13 +7,13 @@ import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
 
 type Told = Pick<WorkItem, 'agents' | 'pr'>
 
-/** Where people wrote a reason down, in words. */
+/** Names the place where the user or an agent wrote down a reason. */
 export function sourceLabel({ kind, ref }: WhySource, { agents }: Pick<Told, 'agents'>): string {
   if (kind === 'commit') return ref ? `commit ${ref}` : 'commit'
   return kind === 'pr' ? 'PR description' : `${agents[0]?.name || 'agent'} chat`
 }
 
-/** The same, leading there where it can be opened. */
+/** Returns the same as a link, if the place has a URL. */
 export function sourceLink(source: WhySource, change: Told): Html {
   const { kind, ref } = source
   const address = change.pr?.url
@@ -24,18 +24,17 @@ export function sourceLink(source: WhySource, change: Told): Html {
   return html`<a class="link" href="${target}" target="_blank" rel="noreferrer">${label} ↗</a>`
 }
 
-/** Where the reason of a file's change comes from; nothing without one. */
+/** Renders the source of a file's reason. Returns undefined if there is none. */
 export function whySourceHtml({ source, whyLink }: StoryFile, change: Told): Html | undefined {
   if (!whyLink) return source && sourceLink(source, change)
   return html`<span data-tip="Read off the diffs: this file and ${whyLink}">from the diff · ${fileName(whyLink)}</span>`
 }
 
-/** People's own words, with where they stand. */
 export function quoteHtml(source: WhySource, change: Told): Html {
   return html` <blockquote>“${source.quote}” <cite>${sourceLink(source, change)}</cite></blockquote>`
 }
 
-/** All that is known of a file's change. */
+/** Renders everything that is known about the change of a file. */
 export function fileMoreHtml(file: StoryFile, story: Story, change: Told): Html {
   const { role, change: changed, why, source, whyLink, writtenAt, stale } = file
   const backing = source
@@ -53,14 +52,14 @@ export function fileMoreHtml(file: StoryFile, story: Story, change: Told): Html 
   }`
 }
 
-/** Who wrote the lines of a story's files, and where. */
+/** Returns the model that wrote the lines about files, and where it runs. */
 function writerOf({ model, fileModel = model, where }: Story): string {
   if (!fileModel) return ''
   const local = where === 'this Mac' ? ` on ${thisMachine()}` : where && where !== 'OpenRouter' && ` on ${where}`
   return ` · ${shortModel(fileModel)}${local || ' · sent to OpenRouter'}`
 }
 
-/** "claude-haiku" of "anthropic/claude-haiku" */
+/** Returns "claude-haiku" for "anthropic/claude-haiku". */
 export function shortModel(model: string): string {
   return model.slice(model.lastIndexOf('/') + 1)
 }

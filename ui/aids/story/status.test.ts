@@ -28,7 +28,7 @@ test.each<[words: string | undefined, story: Story, path?: string, working?: tru
   ],
   ['updating', story({ state: 'working' }), 'a.ts'],
   ["Couldn't update · Retry", story({ state: 'error' })],
-  // What could still be read of it is ready.
+  // With an error, the state is "ready" if older texts can still be shown.
   ['No credit left · Retry', story({ error: 'No credit left.' })],
 ])('an outdated line says "%s"', (words, story, path, working) => {
   const change = workItem('a', { agents: working ? [{ ...agent, state: 'working' }] : [] })

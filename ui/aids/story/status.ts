@@ -7,43 +7,42 @@ import { clock, fileName, plural } from '../../kit/pieces/text.ts'
 
 const MINUTE = 60_000
 
-/** How long a line that was rewritten, or a map that is new, says so. */
+/** How long an updated line or a new map is marked as such. */
 export const NEWS_MS = 4000
 
-/** How long the engine waits for more edits, in seconds. */
+/** How long the engine waits for further edits. */
 const WAIT_SECONDS = { agent: 90, quiet: 60 }
 
 const NAMES_IN_TIP = 5
 const LONGEST_ERROR = 60
 
-/** What is going on with a text, in a few words. */
+/** A short status in the strip. */
 export interface Status {
-  /** The AI is writing or waiting; it turns while something goes on. */
+  /** An icon for writing or waiting. It rotates while the AI is working. */
   ring?: { tip: string; turns: boolean }
-  /** Makes room for the action while the person is at the strip. */
+  /** Shown before the text. Hidden on hover to make space for the action. */
   lead?: string
   text: string
   tip?: string
-  /** A clock counts from then, in milliseconds. */
+  /** A clock counts from this time, in milliseconds. */
   since?: number
   action?: { label: 'Retry' | 'Write it' | 'Write now'; tip?: string }
 }
 
-/** What the statuses are about. */
 export interface StoryNow {
-  /** The open change's. */
+  /** Belongs to the open change. */
   story: Story | null
   change: WorkItem
   /** In milliseconds. */
   now: number
 }
 
-/** Stands beside what the AI is writing, or waits to write. */
+/** Marks something that the AI is writing, or is going to write. */
 export function ringIcon(tip: string, turns = false): Html {
   return html`<span class="airing" role="img" aria-label="${tip}" data-tip="${tip}">${dashedRing(turns)}</span>`
 }
 
-/** "just now", "5m ago" or "2h ago"; empty without a time. */
+/** Returns "just now", "5m ago" or "2h ago", or an empty string without a time. */
 export function agoShort(time: number | undefined, now = Date.now()): string {
   if (!time) return ''
   const minutes = Math.round((now - time) / MINUTE)
@@ -51,17 +50,17 @@ export function agoShort(time: number | undefined, now = Date.now()): string {
   return minutes < 60 ? `${minutes}m ago` : `${Math.round(minutes / 60)}h ago`
 }
 
-/** A line of the strip that was written for some version of what it describes. */
+/** An AI text in the strip. */
 export interface WrittenLine {
-  /** The file that it describes; without one it is about the change. */
+  /** The file that it describes. Missing if it is about the whole change. */
   path?: string
   stale?: boolean
   writtenAt?: number
-  /** When it was brought up to date before the person's eyes. */
+  /** When it was updated while the page was open. */
   renewedAt?: number
 }
 
-/** How up to date a line is. */
+/** Returns the status of a text that is outdated, or was just updated. */
 export function freshnessStatus(about: StoryNow, line: WrittenLine): Status | undefined {
   const { story, now } = about
   const { path, stale, writtenAt, renewedAt = 0 } = line
@@ -73,17 +72,16 @@ export function freshnessStatus(about: StoryNow, line: WrittenLine): Status | un
   return hasFailed(story) ? storyErrorStatus(story, "Couldn't update") : storyWaitStatus(about)
 }
 
-/** The last write failed, and none is about to begin. Texts that can still be read are there all the same. */
+/** Whether the last attempt to write failed and no other is scheduled. Older texts may still be shown. */
 export function hasFailed(story: Story | null): story is Story {
   return story?.state === 'error' || (story?.error !== undefined && !story.waiting)
 }
 
-/** Says when an outdated line was written. */
 export function staleTip(writtenAt: number | undefined, now: number): string {
   return `Written ${agoShort(writtenAt, now) || 'earlier'}, before the latest edits to this file.`
 }
 
-/** What is being written of a file's line, or of the change's story; nothing while nobody writes. */
+/** Returns the progress of a file's line, or of the whole story. Returns undefined if nothing is being written. */
 export function storyWritingStatus({ story }: StoryNow, path?: string): Status | undefined {
   if (story?.state !== 'working') return undefined
   if (path === undefined) return summaryProgress(story)
@@ -109,7 +107,7 @@ function summaryProgress({ files, skipped = 0 }: Story): Status {
 
 const WRITE_NOW = { label: 'Write now', tip: 'Write the summaries for this change now' } as const
 
-/** What the next write waits for. */
+/** Returns what the next update waits for. */
 function storyWaitStatus({ story, change, now }: StoryNow): Status | undefined {
   const agent = change.agents[0]?.name
   if (agent && change.agents.some(({ state }) => state === 'working')) {
@@ -126,13 +124,13 @@ function storyWaitStatus({ story, change, now }: StoryNow): Status | undefined {
   return { ring: { tip, turns: false }, lead, text: etaText(until, now), action: WRITE_NOW }
 }
 
-/** "~35s" or "~2 min" */
+/** Returns "~35s" or "~2 min". */
 function etaText(until: number, now: number): string {
   const seconds = Math.max(0, Math.round((until - now) / 1000))
   return seconds > 60 ? `~${Math.round(seconds / 60)} min` : `~${Math.max(5, Math.round(seconds / 5) * 5)}s`
 }
 
-/** A failed write, in the engine's words where they are short. */
+/** Shows the engine's error message if it is short. */
 export function storyErrorStatus({ error = '' }: Pick<Story, 'error'>, otherwise: string): Status {
   const tip = error.trim()
   const short = tip.replace(/ at \S+\.$/, '').replace(/\.$/, '')
@@ -140,13 +138,13 @@ export function storyErrorStatus({ error = '' }: Pick<Story, 'error'>, otherwise
   return { text: text || otherwise, ...(tip && { tip }), action: { label: 'Retry' } }
 }
 
-/** What the last analysis brought, for as long as it is news. */
+/** The result of the last analysis. It is shown until `until`. */
 export interface Landed {
   text: string
   until: number
 }
 
-/** Edits that the map doesn't show yet, or that it shows since a moment ago. */
+/** Returns the status of edits that aren't on the map yet, or were just added to it. */
 export function pendingEditsStatus({ change, now }: StoryNow, landed: Landed | null): Status | undefined {
   const { pending } = change
   if (!pending) return landed && landed.until > now ? { text: landed.text } : undefined
@@ -169,7 +167,7 @@ function pendingTip({ files }: PendingEdits, lastChange: number | undefined, age
   return `${agent ? `${agent} edited` : 'Edited'} ${names}${more > 0 ? ` and ${more} more` : ''}.${shown}`
 }
 
-/** The status as people read it. */
+/** Returns the status as plain text. */
 export function statusWords({ lead = '', text, action }: Status): string {
   return `${lead}${text}${action ? ` · ${action.label}` : ''}`
 }

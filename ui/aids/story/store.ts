@@ -19,9 +19,9 @@ const OPENED = 'quillmap-opened'
 const MOST_OPENED = 500
 const ATLAS_AFTER_MS = 2000
 
-/** What was brought up to date before the person's eyes, a moment ago. */
+/** Updates that are shown for a few seconds. */
 const news = perChange(() => ({
-  /** By a file's path, or "" for the change: the lines that were out of date, and when others were brought up to date. */
+  /** Texts that were outdated before, by file path or "" for the summary. `freshMarks`: when they were updated. */
   staleBefore: new Set<string>(),
   freshMarks: new Map<string, number>(),
   landed: null as Landed | null,
@@ -30,31 +30,31 @@ const news = perChange(() => ({
 export const renewedAt = (path: string) => news.freshMarks.get(path)
 export const landedNote = () => news.landed
 
-/** Shows for a few seconds what the new analysis brought. */
+/** Shows the result of a new analysis for a few seconds. */
 export function showLanded(text: string): void {
   news.landed = { text, until: Date.now() + NEWS_MS }
   redraw('strip')
   redrawLater()
 }
 
-/** Once the news are none any more. */
+/** Redraws the strip when recent updates are no longer news. */
 function redrawLater(): void {
   setTimeout(() => redraw('strip'), NEWS_MS + 100)
 }
 
 interface Wishes {
-  /** What is out of date is written anew. */
+  /** Rewrites outdated texts. */
   retry?: boolean
-  /** Everything is. */
+  /** Rewrites all texts. */
   force?: boolean
 }
 
-/** While a story is written the engine tells of each of its lines: so often the page asks for them. */
+/** While the engine writes a story, it reports each line. The page loads them at most this often. */
 const ASK_EACH_MS = 500
 
 let last = { change: '', at: 0, next: undefined as Promise<void> | undefined }
 
-/** Has the page show a change's story as it is now. What is written anew stays on screen until then. */
+/** Loads and shows the story of a change. Throttled, unless texts are to be rewritten. */
 export function loadStory(changeId: string, retry = false, force = false): Promise<void> {
   if (retry || force) return load(changeId, { retry, force })
   if (last.change !== changeId) last = { change: changeId, at: 0, next: undefined }
@@ -91,10 +91,7 @@ function takeStory(changeId: string, answer: StoryReply | AiOffState): void {
   if (shownLines(before) !== shownLines(story)) drawLines()
 }
 
-/**
- * Has lines that aren't out of date any more say so for a while. As long as the story is being written, none does: they may
- * still change.
- */
+/** Marks texts that are no longer outdated as updated. Waits for the end of writing, because they may still change. */
 function noteRenewed({ state, files, summaryStale }: Story): void {
   const stale = new Set(files.flatMap((file) => (file.stale ? file.path : [])))
   if (summaryStale) stale.add('')
@@ -104,22 +101,22 @@ function noteRenewed({ state, files, summaryStale }: Story): void {
   news.staleBefore = stale
 }
 
-/** What map and pane show of a story. */
+/** Returns the parts of a story that the map and the pane show. */
 function shownLines(story: Story | null): string {
   return JSON.stringify(story?.files.map(({ path, role, change, fixed, stale }) => [path, role, change, fixed, stale]))
 }
 
-/** With the next frame: while a story is written, its lines come one by one. */
+/** Runs once per frame, because lines arrive one after the other. */
 const drawLines = oncePerFrame(() => {
   redraw('map')
-  // The overview tells them in the order to read the files.
+  // The overview shows these lines, too.
   if (!pageState.selectedId) redraw('pane')
 })
 
-/** The changes whose story was seen here. */
+/** Ids of changes whose story was loaded before. */
 let openedChanges: Set<string> | undefined
 
-/** A change with one file to read opens on it, the first time that this is known. */
+/** If a small change has only one code file, opens it when the story is loaded for the first time. */
 function openOnlyFile(changeId: string, small: readonly string[] = []): void {
   openedChanges ??= new Set(readJson<string[]>(OPENED, []))
   const isFirst = !openedChanges.has(changeId)
@@ -134,7 +131,7 @@ function openOnlyFile(changeId: string, small: readonly string[] = []): void {
 
 let atlasPrefetch: ReturnType<typeof setTimeout> | undefined
 
-/** What is known of the project's code makes map and search say more. It isn't needed at once. */
+/** The atlas improves the map and the search, but isn't needed at once. */
 function prefetchAtlas(): void {
   if (pageState.atlas) return
   atlasPrefetch ??= setTimeout(async () => {
@@ -145,7 +142,7 @@ function prefetchAtlas(): void {
   }, ATLAS_AFTER_MS)
 }
 
-/** Another project was chosen. */
+/** Called when the user selects another project. */
 export function forgetAtlasPrefetch(): void {
   clearTimeout(atlasPrefetch)
   atlasPrefetch = undefined

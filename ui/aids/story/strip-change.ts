@@ -16,7 +16,6 @@ import { factsTip, joined, type StripFacts, type StripModel } from './strip-reco
 
 const KEY = 'pr'
 
-/** What the strip says of the change as a whole. */
 export function changeStripModel(facts: StripFacts): StripModel {
   const { story } = facts
   const changeLine = changeFacts(facts)
@@ -49,7 +48,7 @@ export function changeStripModel(facts: StripFacts): StripModel {
   }
 }
 
-/** A change of one or two files that say all there is to say. */
+/** Describes the one or two code files of a change that is too small for a summary. Returns undefined for others. */
 function smallChange(facts: StripFacts, story: Story): StripModel | undefined {
   const { analysis, change } = facts
   const small = story.smallFiles ?? []
@@ -64,7 +63,7 @@ function smallChange(facts: StripFacts, story: Story): StripModel | undefined {
   return { key: KEY, subject: '2 files', l1: first, l2: second, more }
 }
 
-/** "7 files · 1 new op · writes 2 tables" */
+/** Returns, for example, "7 files · 1 new op · writes 2 tables". */
 function changeFacts({ analysis }: StripFacts): string {
   const { summary, entries, ops } = analysis
   const added = entries.filter(({ change }) => change === 'added').length
@@ -78,7 +77,7 @@ function changeFacts({ analysis }: StripFacts): string {
   ])
 }
 
-/** Where to begin, and what is open. */
+/** Renders where to start, and the number of issues and open comments. */
 function changeStartLine(facts: StripFacts): Html {
   const { bad, warn } = facts.issues
   const start = startNode(facts)
@@ -90,7 +89,7 @@ function changeStartLine(facts: StripFacts): Html {
   return html`${parts.map((part, at) => html`${at > 0 && html` ${DOT_SEP} `}${part}`)}`
 }
 
-/** The weightiest entry point, else the one highest on the map, else the first file. */
+/** Returns the most important entry point, else the topmost one on the map, else the first file. */
 function startNode({ analysis, positions, order }: StripFacts) {
   const { nodes, storyline } = analysis
   const first = nodesById(analysis).get(`op:${storyline.entries[0]}`)

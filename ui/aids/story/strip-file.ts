@@ -18,10 +18,10 @@ import { fileMoreHtml, whySourceHtml } from './sources.ts'
 import { freshnessStatus, type Status, staleTip, storyWritingStatus } from './status.ts'
 import { joined, type StripFacts, type StripModel } from './strip-record.ts'
 
-/** So many code files of a story get a line. */
+/** The engine describes at most this many code files. */
 const MOST_DESCRIBED = 120
 
-/** What of the application a file has to do with: "reaches checkout · writes orders". */
+/** Returns what a file reaches and does, for example "reaches checkout" and "writes orders". */
 function fileReachFacts({ analysis }: StripFacts, { id }: FileNode): string[] {
   const entries = entriesReaching(analysis, id)
   const reach = entries.length === 1 ? entries[0]!.label : plural(entries.length, 'op')
@@ -36,7 +36,6 @@ function fileFacts(facts: StripFacts, node: FileNode): string {
   return joined([...counts, ...fileReachFacts(facts, node)])
 }
 
-/** What the strip says of a file. */
 export function fileStripModel(facts: StripFacts, node: FileNode): StripModel {
   const { file: path, status } = node
   const base = { key: `file:${path}`, subject: shortPath(path), subjectTip: path, mono: true }
@@ -85,7 +84,7 @@ function linesOf(facts: StripFacts, node: FileNode, told: StoryFile | undefined)
 
 const INFERRED = html`<span data-tip="Inferred from the code: no reason for this file was stated in the PR, its commits or the agent's chat">inferred</span>`
 
-/** The reason of a file's change where nobody wrote one down: it can be asked for. */
+/** Without a written reason, shows the one that a model has inferred, or offers to ask for it. */
 function whyLines({ fileWhy }: StripFacts, path: string, fallback: string): Partial<Lines> {
   const known = fileWhy(path)
   if (known?.state === 'ready') return { label2: 'Why', l2: known.text, source: INFERRED }
@@ -93,7 +92,7 @@ function whyLines({ fileWhy }: StripFacts, path: string, fallback: string): Part
   return { ask: path, l2: joined([known?.state === 'error' && known.error, fallback]), l2Muted: true }
 }
 
-/** What can be said of a file that no model has described. */
+/** Describes a file without AI texts. */
 function untoldLines(facts: StripFacts, node: FileNode, told: StoryFile | undefined): Lines {
   const { story } = facts
   const isWorking = story?.state === 'working'

@@ -6,14 +6,13 @@ import { fileStripModel } from './strip-file.ts'
 import { entryStripModel, groupStripModel, issueStripModel, sinkStripModel } from './strip-nodes.ts'
 import type { StripFacts, StripModel } from './strip-record.ts'
 
-/** What is chosen of the open change. Of several the first here counts. */
+/** The selection in the open change. The first member that is set counts. */
 export interface Chosen {
   issue?: Issue
   group: FileGroup | null
   node?: MapNode
 }
 
-/** What the strip says. */
 export function stripModel(facts: StripFacts, { issue, group, node }: Chosen): StripModel {
   if (issue) return issueStripModel(issue)
   if (group) return groupStripModel(group)

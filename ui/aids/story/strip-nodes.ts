@@ -15,7 +15,6 @@ import { firstRulePlace, issueTitle, repoUsuallyText } from '../../review/issues
 import { entryFile } from '../../review/model/selection.ts'
 import { joined, type StripFacts, type StripModel } from './strip-record.ts'
 
-/** What the strip says of a place where requests or work start. */
 export function entryStripModel({ analysis, story }: StripFacts, node: EntryNode): StripModel {
   const { id, label, root, status, api, calls, file } = node
   const nodes = nodesById(analysis)
@@ -52,7 +51,6 @@ const USES: Record<SinkNode['sinkKind'], string | undefined> = {
   custom: 'Used by',
 }
 
-/** What the strip says of something outside the code: a table, another service, an event. */
 export function sinkStripModel(facts: StripFacts, node: SinkNode): StripModel {
   const { analysis } = facts
   const { id, label, sinkKind } = node
@@ -98,7 +96,7 @@ function edgesTo({ analysis }: StripFacts, id: string, isMeant: IsMeant): MapEdg
   return edges.filter(({ kind }) => isMeant(kind))
 }
 
-/** The functions that have an effect, else what they are in. */
+/** Returns the functions that cause an effect, or the labels of their nodes if the functions are unknown. */
 function callersOf(facts: StripFacts, id: string, isMeant: IsMeant): string[] {
   const nodes = nodesById(facts.analysis)
   const names = edgesTo(facts, id, isMeant).flatMap(({ fns, from }) =>
@@ -107,7 +105,6 @@ function callersOf(facts: StripFacts, id: string, isMeant: IsMeant): string[] {
   return unique(names)
 }
 
-/** What the strip says of a place where the change strays from the repository's ways. */
 export function issueStripModel(issue: Issue): StripModel {
   const { key, concern, sev, note, locations } = issue
   return {
@@ -122,7 +119,6 @@ export function issueStripModel(issue: Issue): StripModel {
   }
 }
 
-/** What the strip says of several files that were chosen together. */
 export function groupStripModel({ text, files }: FileGroup): StripModel {
   return {
     key: 'group',

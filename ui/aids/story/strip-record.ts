@@ -4,70 +4,70 @@ import type { Severity } from '../../kit/pieces/icons.ts'
 import { OP_MEANS } from '../../kit/pieces/vocabulary.ts'
 import type { Status, StoryNow } from './status.ts'
 
-/** What the strip says of its subject. `l1` and `l2` are markdown. */
+/** Content of the strip. `l1` and `l2` are Markdown. */
 export interface StripModel {
-  /** Names the subject: "file:" and its path, "pr" for the change, a node's id, "issue:" and its key, or "group". */
+  /** Identifies the subject: "pr" (the change), "file:" and a path, "issue:" and a key, "group", or a node id. */
   key: string
-  /** Stands before the first line. */
+  /** Shown before the first line. */
   subject?: string
   subjectTip?: string
-  /** The subject is code. */
+  /** Whether the subject is code. */
   mono?: boolean
-  /** The subject goes without saying: it heads only what is copied. */
+  /** Whether the subject is obvious. It is only included in copied text then. */
   silent?: boolean
   sev?: Severity
-  /** The file's place in review order, from 1. */
+  /** Position of the file in review order, starting at 1. */
   stepper?: { at: number; of: number }
   l1: string
   l1Muted?: boolean
   label2?: string
   l2?: string
   l2Muted?: boolean
-  /** The second line, where it is more than a text. */
+  /** The second line as HTML, if `l2` is missing. */
   l2Html?: Html
-  /** Where the reason on the second line comes from. */
+  /** Where the reason in the second line comes from. */
   source?: Html
-  /** The file whose reason can be asked for. */
+  /** Path of the file whose reason can be requested. */
   ask?: string
-  /** Ends the second line. */
+  /** Shown at the end of the second line. */
   aside?: Html
   status?: Status
-  /** The lines were written for an earlier version. */
+  /** Whether the lines describe an earlier version. */
   stale?: boolean
   staleTip?: string
-  /** Unfolds under the strip. */
+  /** Shown in a popover below the strip. */
   more?: Html
-  /** Who wrote the first line, and where that was sent. */
+  /** Tooltip that names the model, and where the code was sent. */
   writer?: string
-  /** Another file's line is written first. */
+  /** Whether other files are described first. */
   queued?: boolean
 }
 
-/** What was found out about a file's reason, beside the story. */
+/** The reason for a file's change that a model has inferred. It isn't part of the story. */
 export type FileWhy =
   { state: 'loading' | 'none' } | { state: 'ready'; text: string } | { state: 'error'; error: string }
 
-/** What the strip's lines are made from. */
+/** Input for a `StripModel`. */
 export interface StripFacts extends StoryNow {
   analysis: Analysis
-  /** The changed files as they are reviewed. */
+  /** Paths of the changed files in review order. */
   order: readonly string[]
-  /** A walkthrough leads from file to file. */
+  /** Whether a walkthrough is open. */
   walking: boolean
-  /** Where boxes lie on the map, by node. */
+  /** Positions on the map, by node id. */
   positions: ReadonlyMap<string, { y: number }>
-  /** The change's. */
+  /** Counts of the whole change. */
   issues: { bad: number; warn: number }
   openComments: number
-  /** Tells that no AI writes, and what to do about it. */
+  /** Hint that AI texts are off. */
   nudge?: Html
-  /** When a line was brought up to date before the person's eyes; "" stands for the change's. */
+  /** Returns when the line about a file was updated, or the summary for "". */
   renewedAt(path: string): number | undefined
   fileWhy(path: string): FileWhy | undefined
 }
 
-/** The facts of a change, with what their words mean. */
+/** Explains the word "op" if the facts contain it. */
 export const factsTip = (facts: string) => (/\d (new )?ops?\b/.test(facts) ? `${facts}\nAn op is ${OP_MEANS}` : facts)
 
-/** Facts on one line; what isn't there is left out. */
+/** Skips missing facts. */
 export const joined = (facts: readonly (string | undefined | false)[]) => facts.filter(Boolean).join(' · ')

@@ -8,24 +8,23 @@ import { plainText } from '../../text/inline.ts'
 import { ringIcon, type Status, statusWords } from './status.ts'
 import { factsTip, type StripModel } from './strip-record.ts'
 
-/** How the strip is shown. */
 export interface StripLook {
-  /** Its second line is put away. */
+  /** Whether the second line is hidden. */
   folded: boolean
   moreOpen: boolean
-  /** What can be explained at length. */
+  /** The subject of the "Why?" link. Missing if nothing can be explained. */
   explains?: 'file' | 'change'
-  /** The story is being written. */
+  /** Whether the story is being written. */
   working: boolean
-  /** The page was saved: nobody can write. */
+  /** Whether this is a saved page, where nothing can be written. */
   saved: boolean
 }
 
 const LONGEST_STATUS = 32
-/** Characters that a line has room for beside its status. */
+/** Characters that fit in a line, including its status. */
 const LINE_ROOM = 80
 
-/** A long status next to a long line is its ring alone. */
+/** Reduces a long status next to a long line to its icon. */
 export function fittingStatus({ status, l1, subject = '', silent, staleTip }: StripModel): Status | undefined {
   if (!status?.ring) return status
   const words = statusWords(status)
@@ -45,7 +44,7 @@ export function stripHtml(model: StripModel, look: StripLook): Html {
   const { moreOpen, folded } = look
   const line = plainText(l1)
   const tip = more ? (moreOpen ? 'Less' : 'More') : factsTip(line)
-  // The lines of another subject are other elements, which fade in.
+  // `draw` identifies elements by their data attributes, so another subject gets new ones, which fade in.
   return html`<span class="lab" data-tip="${writer}">What</span><div class="srow1"><div id="stripWhat" class="cut" aria-live="polite" role="${more && 'button'}" tabindex="${more && '0'}" aria-expanded="${more && String(moreOpen)}" data-tip="${tip}" data-key="${more && 'i'}"><span class="${l1Muted && 'muted'}${stale && ' old'}" data-l1="${key}">${subjectHtml(model)}${inlineMarkdown(l1)}</span></div>${endHtml(model, look)}</div>${
     !folded && secondLineHtml(model, look)
   }${more && moreOpen && moreHtml(more, look)}`
@@ -58,7 +57,7 @@ function subjectHtml({ subject, silent, subjectTip, mono, sev }: StripModel): Ht
   }`
 }
 
-/** The first line's end: what is going on, the way to a longer explanation, and steps from file to file. */
+/** Renders the end of the first line: the status, a link to the explanation, and buttons to step through the files. */
 function endHtml(model: StripModel, look: StripLook): Html {
   const { stepper, more } = model
   const { explains, folded } = look

@@ -82,7 +82,7 @@ test('a waiting summary says for how long, and is written at once when the perso
   await page.clock.runFor(120_000)
   await strip.getByText('writes in ~2 min').waitFor()
 
-  // Nothing of another change was brought up to date by going there.
+  // Opening another change doesn't mark its texts as updated.
   await page.locator('#sessions').getByText('Change b').click()
   await strip.getByText('Customers can').waitFor()
   expect(await strip.getByText('updated').count()).toBe(0)
@@ -107,7 +107,7 @@ test('a change with one file to read opens on it, once ever', async () => {
   await file.waitFor()
   await page.keyboard.press('Escape')
   await file.waitFor({ state: 'detached' })
-  // The strip speaks of the file all the same.
+  // The strip still describes the file.
   await page.locator('#story').getByText('Redeems a card').waitFor()
   await page.reload()
   await page.locator('#story').getByText('Redeems a card').waitFor()

@@ -27,13 +27,13 @@ import { stripHtml } from './strip-view.ts'
 
 const FOLDED = 'quillmap-strip-collapsed'
 
-/** What the strip said last. */
+/** The current content of the strip. */
 let shown: StripModel | undefined
 
-/** The strip has more to say than it shows. */
+/** Whether there is more to show in the popover. */
 export const hasMore = () => shown?.more !== undefined
 
-/** Puts the two lines above the map in place. `drawn` is called after each drawing of them. */
+/** `drawn` is called after each drawing of the strip. */
 export function startStrip(drawn: () => void): void {
   aidsState.stripCollapsed = readText(FOLDED) === '1'
   setView('strip', () => {
@@ -44,7 +44,7 @@ export function startStrip(drawn: () => void): void {
   onReplaced(forgetFileWhys)
   startAiNudge()
   on('click', '#stripWhat', (_, { target }) => {
-    // A link within the line is followed.
+    // Links in the line must still work.
     if (!(target as Element).closest('a')) toggleMore()
   })
   on('click', '#stripMoreLink', toggleMore)
@@ -90,7 +90,7 @@ function lookOf() {
   }
 }
 
-/** Nothing without a change that has something to say. */
+/** Returns undefined without an analyzed change that has files. */
 function gatherFacts(): StripFacts | undefined {
   const { analysis, comments } = pageState
   const change = currentChange()
@@ -111,7 +111,7 @@ function gatherFacts(): StripFacts | undefined {
   }
 }
 
-/** What the strip can explain at length: a changed file, null for the whole change, undefined for nothing. */
+/** Returns the path of the file that can be explained, null for the whole change, or undefined if there is neither. */
 export function explainTarget(): string | null | undefined {
   if (!shown || exportedPage || !changeOpen()) return undefined
   if (shown.key === 'pr') return null

@@ -39,7 +39,7 @@ import { goToStep } from '../walks/walking/steps.ts'
 const riskOf = (key: string, changeId = pageState.openId ?? '') =>
   riskCache.get(changeId)?.risks?.risks.find((risk) => risk.key === key)
 
-/** Says what the reviewer thinks of a risk; null takes that back. */
+/** Saves the user's verdict on a risk. Null removes it. */
 export function markRisk(key: string, mark: RiskMark | null, { undoable = true } = {}): void {
   if (pageState.openId) void saveMark(pageState.openId, key, mark, undoable)
 }
@@ -61,7 +61,7 @@ async function saveMark(changeId: string, key: string, mark: RiskMark | null, un
   }
 }
 
-/** Has an agent fix a risk, if it is real. With none to ask, the request is copied. */
+/** Asks an agent to check and fix a risk. Copies the request if there is no agent. */
 export async function askToFixRisk(key: string): Promise<void> {
   const { openId: changeId } = pageState
   const risk = riskOf(key)
@@ -131,13 +131,13 @@ function targetOf(risk: Risk): CommentRequest['target'] {
   }
 }
 
-/** Begins a question to the agent about a risk. */
+/** Prepares a question to the agent about a risk. */
 export function askAboutRisk(key: string): void {
   const risk = riskOf(key)
   if (risk) askAgent(`About ${placeLink(risk.file, riskLine(risk)).label}: ${plainText(risk.text)} Is this handled? `)
 }
 
-/** Shows a risk where it lies: on its step of the open walkthrough, else in its file. */
+/** Shows a risk in its step of the open walkthrough, or else in its file. */
 export function goToRisk(key: string): void {
   const risk = riskOf(key)
   if (!risk) return
@@ -160,14 +160,14 @@ export function goToRisk(key: string): void {
   scrollIntoPane(card)
 }
 
-/** Shows a risk worth checking with all that is known of it, or its headline alone. */
+/** Expands or collapses a risk in the diff. */
 export function toggleRiskItem(key: string): void {
   const { openRiskItems } = riskView
   toggle(openRiskItems, key)
   redrawPane()
 }
 
-/** Opens what is worth checking on the current step, or folds it when all of it is open. */
+/** Expands the risks worth a check in the current step, or collapses them if all are expanded. */
 export function toggleStepChecks(): void {
   const { openRiskItems } = riskView
   const keys = stepCheckRisks().map((risk) => risk.key)
@@ -179,14 +179,14 @@ export function toggleStepChecks(): void {
   redrawPane()
 }
 
-/** Marks the current step's next risk checked. */
+/** Marks the next risk of the current step as checked. If all are marked, removes the mark of the first one. */
 export function markNextStepRisk(): void {
   const risks = stepRisks()
   const risk = risks.find(({ key }) => !riskMark(key)) ?? risks[0]
   if (risk) markRisk(risk.key, riskMark(risk.key) ? null : 'checked')
 }
 
-/** Looks for the open change's risks, anew when that has failed. */
+/** Searches for risks in the open change. `force` repeats a failed search. */
 export function lookForRisks(force: boolean): void {
   if (riskState()) void loadRisks(pageState.openId!, { go: true, force })
 }

@@ -7,7 +7,6 @@ import { riskView } from '../risks/state.ts'
 import { leaveWalkthrough } from '../walks/walking/leaving.ts'
 import { askAboutRisk, askToFixRisk, goToRisk, lookForRisks, markRisk, toggleRiskItem } from './risk-actions.ts'
 
-/** Puts the risks of a change in place. A saved page knows none. */
 export function startRisks(): void {
   on('click', '#pane [data-rmark]', ({ dataset }) => markRisk(dataset.rmark!, (dataset.to || null) as RiskMark | null))
   on('click', '#pane [data-rfix]', ({ dataset }) => void askToFixRisk(dataset.rfix!))

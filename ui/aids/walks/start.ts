@@ -24,7 +24,6 @@ import { followShownStep, goToStep } from './walking/steps.ts'
 import { addWhyToWalk, narrateStep, removeUserStep } from './walking/walk-edits.ts'
 import { drawPane, loadWalkPlan } from './walking/walk-loader.ts'
 
-/** Puts walkthroughs in place. A saved page has none: nobody is there to write them. */
 export function startWalks(): void {
   onReplaced(forgetWalks)
   setView('walk', checkTour)
@@ -96,7 +95,7 @@ function showOverview(homeFilter: 'comments' | null): void {
   renderAll()
 }
 
-/** Shows the conversation that the walkthrough's answer belongs to. */
+/** Opens the comment that the walkthrough belongs to, and passes its id to `run`. */
 function withComment(run: (id: string) => void): void {
   const { id } = tourState.tour!.sub!
   closeTour()
@@ -104,7 +103,7 @@ function withComment(run: (id: string) => void): void {
   run(id)
 }
 
-/** Nothing of a walkthrough through another change is true of this one. */
+/** The next change in a worktree has the same id, but other walkthroughs. */
 function forgetWalks(changeId: string): void {
   if (tourState.tour?.at === changeId) closeTour()
   const { stepPerWalk, finishReported, finishShown, commentWalkLists } = walkState
@@ -113,7 +112,7 @@ function forgetWalks(changeId: string): void {
   }
 }
 
-/** The parts that come are others: what is known of the last ones is forgotten. */
+/** Splits the change again. The walkthroughs of the previous parts become invalid. */
 function splitAgain(): void {
   const changeId = pageState.openId!
   for (const known of [walkthroughCache, walkState.stepPerWalk]) {

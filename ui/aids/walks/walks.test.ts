@@ -60,7 +60,7 @@ test('a walkthrough grows while it is written, and is found again after a look a
   expect(await page.locator('#filesHead').innerText()).toContain('3 of 8 viewed')
   answers['/api/walkthrough'] = { state: 'ready', walkthrough: walk(...FILES) }
   await page.keyboard.press('Escape')
-  // Whoever has been to the end needs no way in.
+  // There is no tile after the end was reached.
   await page.locator('#pane .stop').first().waitFor()
   expect(await page.locator('#tourGo').count()).toBe(0)
 })
@@ -77,7 +77,7 @@ test("where a folder's next change begins, nothing is left of the last one's wal
   await tile.click()
   await page.locator(`${head} .wnav .n`).waitFor()
   await page.keyboard.press('ArrowRight')
-  // Out of the walk, then out of the step's file.
+  // The first Escape closes the walkthrough, the second one its file.
   await page.keyboard.press('Escape')
   await page.locator(head).waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
@@ -87,7 +87,7 @@ test("where a folder's next change begins, nothing is left of the last one's wal
   await expect.poll(viewed).toContain('2 of 8 viewed')
 
   answers['/api/walkthrough'] = { state: 'none' }
-  // In between the folder has no work in it.
+  // In between, there is no change in the worktree.
   for (const changeId of [undefined, 'second']) {
     const changes = changeId ? [workItem('a', { change: changeId })] : []
     answers['/api/sessions'] = listReply(changes)
@@ -116,7 +116,7 @@ test('a failed split is told, and can be tried again; a finished part offers the
   await page.locator('#sessions').focus()
   await page.keyboard.press('w')
   const split = page.locator('#tourSplit')
-  // Whoever came by a key goes on with the next one.
+  // After a shortcut, the button has the focus, so that Enter continues.
   await page.locator('#tourSplit:focus').waitFor()
   replies.splice(0, 1, { state: 'error', error: 'The model is busy' }, { state: 'none' })
   await page.keyboard.press('Enter')
@@ -125,7 +125,7 @@ test('a failed split is told, and can be tried again; a finished part offers the
   await split.click()
   await page.getByRole('button', { name: 'Start: Cards' }).click()
   await page.locator(head, { hasText: '1 of 2' }).waitFor()
-  // The map shows this part alone.
+  // The map shows only this part.
   await page.locator('#crumbs', { hasText: 'Walkthrough 1 of 2' }).waitFor()
   await page.keyboard.press('End')
   await page.getByText('Done: Cards').waitFor()

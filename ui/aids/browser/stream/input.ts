@@ -1,13 +1,13 @@
 import type { BrowserInput, KeyInput, TabInput, ViewDevice } from '../../../../common/records/browser.ts'
 
-/** The devices that a page can be viewed as, in the menu's order. */
+/** In menu order. Sizes are in CSS pixels. */
 export const browserDevices: Record<ViewDevice, { label: string; w: number; h: number; dpr: number }> = {
   iphone: { label: 'iPhone 16', w: 393, h: 852, dpr: 3 },
   android: { label: 'Pixel 9', w: 412, h: 915, dpr: 2.625 },
   ipad: { label: 'iPad Air', w: 820, h: 1180, dpr: 2 },
 }
 
-/** What the keys of a Mac do in a text, by the keys held down. */
+/** Chromium's editing commands for macOS shortcuts, by modifiers and key. */
 const editingCommands: Record<string, string> = {
   'Meta+a': 'selectAll',
   'Meta+z': 'undo',
@@ -34,7 +34,7 @@ type Pressed = Pick<
   'key' | 'code' | 'keyCode' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'location' | 'repeat'
 >
 
-/** A key press as the watched page gets it. */
+/** Converts a keyboard event to input for the watched page. */
 export function keyInput(event: Pressed, ev: 'down' | 'up'): KeyInput {
   const { key, code, keyCode, altKey, ctrlKey, metaKey, shiftKey, location, repeat } = event
   const held = [metaKey && 'Meta', altKey && 'Alt', shiftKey && 'Shift'].filter(Boolean)
@@ -55,7 +55,7 @@ export function keyInput(event: Pressed, ev: 'down' | 'up'): KeyInput {
   }
 }
 
-/** Where a typed address leads; nothing for an empty one. */
+/** Adds the missing protocol to a typed address. Returns undefined if the address is empty. */
 export function addressOf(typed: string): string | undefined {
   const text = typed.trim()
   if (text === '' || /^https?:\/\//i.test(text)) return text || undefined
@@ -69,8 +69,8 @@ interface Waiting {
 }
 
 /**
- * Sends input in order, one request at a time: a browser spreads requests over several connections, and letters would
- * arrive scrambled. Moves that wait are one, and so are wheel steps; neither passes a press or a key.
+ * Sends input one request at a time, because parallel requests may arrive in a different order. Consecutive moves are
+ * merged while they wait, and so are wheel steps.
  */
 export function createInputQueue(send: (message: BrowserInput) => Promise<unknown>) {
   const waiting: Waiting[] = []

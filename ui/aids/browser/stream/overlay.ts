@@ -3,7 +3,7 @@ export interface Point {
   y: number
 }
 
-/** What lies over the watched page, and gets the pointer while the reviewer points at things there. */
+/** The annotations on top of the watched page. */
 export interface Overlay {
   on(): boolean
   setOn(on: boolean): void
@@ -15,16 +15,16 @@ export interface Overlay {
   up(at: Point): void
   leave(): void
   send(): void
-  /** The page moved, or went to another address. */
+  /** Called for each frame, since the page may have scrolled. */
   locatePins(): void
   navigated(): void
-  /** The reviewer goes to another tab, or to none. */
+  /** Called when the user selects another tab, or none. */
   leaveTab(): void
-  /** Another change is watched. */
+  /** Called when the user opens another change. */
   reset(): void
-  /** Closes what is open over the page; true when there was something. */
+  /** Closes the resolved note that is open. Returns true if there was one. */
   dismiss(): boolean
 }
 
-/** `startBrowserView` puts its members in place. */
+/** `startBrowserView` sets the members. */
 export const overlay = {} as Overlay

@@ -1,4 +1,4 @@
-/** What tells one page from another: a fragment only where it is a route. */
+/** Identifies a page by its URL. Ignores the fragment unless it is a route. */
 export function pageKey(address: string): string {
   if (!URL.canParse(address)) return address.split('#')[0]!
   const { origin, pathname, search, hash } = new URL(address)
@@ -7,7 +7,7 @@ export function pageKey(address: string): string {
 
 export const samePage = (one: string, other: string): boolean => pageKey(one) === pageKey(other)
 
-/** A page's address without its site. */
+/** Returns the path, query and route of a URL. */
 export function pagePath(address: string): string {
   if (!URL.canParse(address)) return address
   const { pathname, search, hash } = new URL(address)

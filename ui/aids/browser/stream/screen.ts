@@ -8,7 +8,7 @@ import { liveState } from './tabs.ts'
 
 type Frame = Extract<StreamPacket, { kind: 'frame' }>
 
-/** The room around a device's screen. */
+/** Sum of the margins on both sides of a device's screen, in pixels. */
 const DEVICE_MARGIN = 48
 
 let bitmap: ImageBitmap | undefined
@@ -16,21 +16,20 @@ let size: { w: number; h: number } | undefined
 let newest: Frame | undefined
 let isDecoding = false
 
-/** The room that there is for the watched page and what lies over it. */
+/** Contains the canvas and the annotations. */
 export const stageEl = (): HTMLElement => byId('bvStage')
 
-/** The screen on the stage, where the page's pictures are painted. */
+/** Shows the watched page. */
 export const screenEl = (): HTMLCanvasElement => stageEl().querySelector('canvas')!
 
 export const hasPicture = (): boolean => bitmap !== undefined
 
-/** Puts the page's newest picture on the screen. */
 export function showFrame(frame: Frame): void {
   newest = frame
   void decode()
 }
 
-/** One picture is decoded at a time, and only the newest waits. */
+/** Decodes one frame at a time, and skips all waiting ones except the newest. */
 async function decode(): Promise<void> {
   if (isDecoding) return
   isDecoding = true
@@ -46,7 +45,7 @@ async function decode(): Promise<void> {
   isDecoding = false
 }
 
-/** Paints the last picture again, in the size that the screen has by then. */
+/** Repaints the last frame at the current size of the stage. */
 export const paintSoon = oncePerFrame(paint)
 
 function paint(): void {
@@ -59,7 +58,7 @@ function paint(): void {
   const device = liveState.device && browserDevices[liveState.device]
   const margin = device ? DEVICE_MARGIN : 0
   const [across, down] = [stage.clientWidth - margin, stage.clientHeight - margin]
-  // A page that isn't made for phones is wider than their screen, which shows it smaller.
+  // A page without a mobile layout is wider than the device, so scale it down.
   const fit = Math.min(device ? device.w : size.w, across, (down * size.w) / size.h) / size.w
   const scale = fit > 0 ? fit : 1
   const before = canvas.style.cssText
@@ -75,13 +74,12 @@ const TROUBLES: Record<NonNullable<TabState['trouble']>, string> = {
   crashed: 'This page crashed. Reload it to go on.',
 }
 
-/** Says in the picture's place why there is none. */
+/** Shows the tab's error, or that the tab is still connecting. */
 export function showTrouble(trouble: TabState['trouble']): void {
   stageEl().classList.toggle('trouble', trouble !== undefined)
   stageEl().querySelector('p')!.textContent = trouble ? TROUBLES[trouble] : 'Connecting…'
 }
 
-/** Another tab will be watched: nothing of this one stays. */
 export function clearScreen(): void {
   showTrouble(undefined)
   bitmap?.close()
@@ -91,13 +89,13 @@ export function clearScreen(): void {
   stageEl().classList.remove('live')
 }
 
-/** Stage pixels to one of the watched page's. */
+/** Returns the size of a page pixel on the stage. */
 export function screenScale(): number {
   const { width, height } = screenEl().getBoundingClientRect()
   return size && width ? Math.min(width / size.w, height / size.h) : 1
 }
 
-/** Where something of the watched page lies on the stage. */
+/** Converts from page to stage coordinates. */
 export function onStage({ x, y, w, h }: PageBox): PageBox {
   const scale = screenScale()
   const { offsetLeft, offsetTop } = screenEl()

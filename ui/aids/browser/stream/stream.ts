@@ -7,17 +7,17 @@ const AGAIN_MS = 1000
 export interface StreamEvents {
   state(state: TabState): void
   frame(frame: Extract<StreamPacket, { kind: 'frame' }>): void
-  /** The stream broke off, or goes on. */
+  /** Called with true when the connection is lost, and with false when it is established. */
   lost(isLost: boolean): void
 }
 
-/** The address of a route of the agents' browser, for the open change. */
+/** Returns the URL of a route of the agents' browser, for the open change. */
 export function browserUrl(path: string, query: Record<string, string | number> = {}): string {
   const more = Object.entries(query).map(([name, value]) => `&${name}=${encodeURIComponent(value)}`)
   return `/api/browser${path}${sessionQuery()}${more.join('')}`
 }
 
-/** Watches a tab until the answer is called. A stream that breaks off is taken up again. */
+/** Streams a tab, and reconnects if the stream ends. Returns a function that stops it. */
 export function watchTab(tab: string, sizeNow: () => ViewSize, on: StreamEvents): () => void {
   const stop = new AbortController()
   void (async () => {

@@ -5,21 +5,20 @@ import { readText, writeText } from '../../../core/state/storage.ts'
 import { browserDevices } from './input.ts'
 
 const DEVICE = 'quillmap-bv-device'
-/** So long after it did something, an agent counts as browsing. */
+/** An agent counts as browsing for this long after its last action. */
 const ACTIVE_MS = 10_000
 
 const storedDevice = readText(DEVICE)
 
-/** What is watched, and who has it in hand. */
 export const liveState = {
   activeTab: null as string | null,
-  /** Where the watched tab stands, once its stream has told. */
+  /** Undefined until the stream sends it. */
   page: undefined as TabState | undefined,
   inControl: false,
   device: (Object.hasOwn(browserDevices, storedDevice) ? storedDevice : '') as ViewDevice | '',
 }
 
-/** The live view has the map's place. */
+/** Whether the live view replaces the map. */
 export const browserShown = (): boolean => aidsState.mainView === 'browser'
 
 export function keepDevice(device: ViewDevice | ''): void {
@@ -29,7 +28,7 @@ export function keepDevice(device: ViewDevice | ''): void {
 
 export const isPageUrl = (url: string): boolean => /^(?:https?|file):/.test(url)
 
-/** The change's tabs that show a page, and the one that is watched whatever it shows. */
+/** Returns the tabs that show a page, and always includes the watched one. */
 export const worktreeBrowserTabs = (): BrowserTab[] =>
   (browserState.info?.tabs ?? []).filter(({ id, url }) => isPageUrl(url) || id === liveState.activeTab)
 
@@ -40,7 +39,7 @@ export const agentBrowserConnected = (): boolean => Object.values(browserState.i
 
 export const agentBrowsing = (): boolean => Date.now() - (browserState.info?.agentAt ?? 0) < ACTIVE_MS
 
-/** The address on show. */
+/** The stream reports a new URL sooner than the list of tabs. */
 export const shownUrl = (): string => liveState.page?.url ?? activeTab()?.url ?? ''
 
 export function tabLabel({ title, url }: { title: string; url: string }): string {

@@ -5,14 +5,14 @@ import { liveState } from '../../browser/stream/tabs.ts'
 
 export const NOT_READ = 'Couldn’t read the page there'
 
-/** A question about the watched page, before it is said of which tab. */
+/** An `AnnotateRequest` without its tab. */
 export type PageQuestion = AnnotateRequest extends infer Each
   ? Each extends unknown
     ? Omit<Each, 'tab'>
     : never
   : never
 
-/** Has the engine look at the watched page; nothing comes back when none is watched. */
+/** Asks the engine about the watched page. Returns undefined if no tab is watched. */
 export async function askPage<Op extends keyof AnnotateReplies>(
   question: PageQuestion & { op: Op },
 ): Promise<(Partial<AnnotateReplies[Op]> & { error?: string }) | undefined> {

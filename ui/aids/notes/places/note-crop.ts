@@ -4,7 +4,7 @@ import { onCanvas } from '../../../kit/picture.ts'
 
 const MAX_WIDTH = 1600
 
-/** The picture of a note's place, with the place marked in it, as a PNG data URL. */
+/** Returns the screenshot of a note's place as a PNG data URL, with the place marked. */
 export async function outlineCrop({ crop, clip, page, rects }: CaptureResult): Promise<string> {
   const plain = `data:image/png;base64,${crop}`
   try {

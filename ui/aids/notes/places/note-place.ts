@@ -9,7 +9,7 @@ interface Size {
   h: number
 }
 
-/** Where a popup stands by its box, on a stage of which the last rows may be taken: beside it, else under or over it. */
+/** Returns the position of a popup: next to its box, or else below or above it, and never lower than `bottom`. */
 export function placeNote(box: PageBox, popup: Size, stage: Size, bottom = stage.h): { left: number; top: number } {
   const right = box.x + box.w + BESIDE
   const leftOf = box.x - popup.w - BESIDE

@@ -21,20 +21,19 @@ import {
   refreshSetupInfo,
 } from './connections.ts'
 
-/** Without it, there is no program that starts the agents' browser tool. */
+/** Agents start the browser tool with npx, which comes with Node. */
 export const GET_NODE = html`<a class="link" href="https://nodejs.org/en/download" target="_blank" rel="noopener noreferrer">Get Node</a>`
 
-/** An agent by its mark and its name. */
 export function agentNameHtml(kind: AgentKind): Html {
   return html`${agentMark(AGENT_NAMES[kind])}<b>${AGENT_NAMES[kind]}</b>`
 }
 
-/** What connecting adds to an agent’s settings, line by line. */
+/** Renders the lines that connecting adds to an agent's settings. */
 export function exactLinesHtml(lines: readonly string[]): Html {
   return html`<pre class="exact">${lines.length ? lines.map((line) => `+ ${line}`).join('\n') : 'Nothing to add.'}</pre>`
 }
 
-/** An agent in the settings: its two parts by themselves. */
+/** Renders an agent in the settings, where hooks and browser are connected separately. */
 export function agentRowHtml({ kind, present, connected }: SetupAgent): Html {
   if (!present && !connected) {
     return html`<div class="agitem absent"><div class="agname">${agentNameHtml(kind)}<small>Not found on ${thisMachine()}</small></div></div>`
@@ -59,7 +58,7 @@ function hooksRowHtml(kind: AgentKind, connected: boolean): Html {
   )
 }
 
-/** Whether an agent has the browser tool, and what can be done about it. Nothing while that isn’t known. */
+/** Renders whether an agent has the browser tool, and buttons to change that. Undefined until this is known. */
 export function browserSubRowHtml(kind: AgentKind, info: BrowserInfo | undefined): Html | undefined {
   if (!info) return undefined
   const connected = info.connected[kind]
@@ -94,7 +93,6 @@ function partControls(part: Part, kind: AgentKind, connected: boolean): Html {
   )}${act('connect', 'Connect', 'btn')}`
 }
 
-/** How the agents' own browser stands. */
 export function browserStatusRowHtml(info: BrowserInfo | undefined): Html | undefined {
   if (!info) return undefined
   const { status, tabs } = info
@@ -118,7 +116,7 @@ const ACTIONS: Record<string, (part: Part, kind: AgentKind) => Promise<void>> = 
   async preview(part, kind) {
     const shown = agentNotes.previews[part]
     const lines = shown.has(kind) ? undefined : await exactLines(part, kind)
-    // Those of one agent at a time.
+    // Only show the lines of one agent at a time.
     shown.clear()
     if (lines) shown.set(kind, lines)
     drawAgents()
@@ -139,7 +137,6 @@ async function change(part: Part, kind: AgentKind, wanted: boolean): Promise<voi
   await refreshSetupInfo()
 }
 
-/** Hears what is done to the agents in the settings. */
 export function startAgentRows(): void {
   on('click', '[data-agpart]', (button) => {
     const [part, kind, doing] = button.dataset.agpart!.split(' ') as [Part, AgentKind, string]
@@ -149,7 +146,7 @@ export function startAgentRows(): void {
   on('click', '[data-agbrowser]', (button) => void whileDisabled(button, changeBrowser(button.dataset.agbrowser!)))
 }
 
-/** So that it can't be done twice. The button may be drawn anew meanwhile. */
+/** Prevents further clicks until the promise resolves. */
 async function whileDisabled(button: HTMLElement | false, done: Promise<void>): Promise<void> {
   if (button) (button as HTMLButtonElement).disabled = true
   await done

@@ -11,17 +11,17 @@ import type { Setup } from '../state.ts'
 import { agentNameHtml, exactLinesHtml, GET_NODE } from './agent-rows.ts'
 import { agentNotes } from './connections.ts'
 
-/** What the agents' step shows beside the setup itself. */
+/** State of the step that isn't part of `Setup`. */
 export interface AgentsView {
   info: SetupInfo | undefined
   browser: BrowserInfo | undefined
-  /** The prompt was copied, and the page waits for an agent to do what it says. */
+  /** Whether the prompt was copied and the page waits for an agent to follow it. */
   waiting: boolean
   /** The agent whose menu is open. */
   menu: AgentKind | undefined
 }
 
-/** The second step: one prompt for all agents, and each by itself. */
+/** Renders the second step, which connects all agents with one prompt, or each one separately. */
 export function agentsStepHtml(setup: Setup, view: AgentsView): Html {
   const { info, browser } = view
   const shown = info ? shownAgents(info) : []

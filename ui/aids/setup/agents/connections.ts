@@ -6,26 +6,25 @@ import { redraw } from '../../../core/state/redraw.ts'
 import { copyText, toast } from '../../../kit/toast.ts'
 import { loadSetupInfo, missingConnections, postSetup, setupState } from '../setup-info.ts'
 
-/** The two ways in which an agent is connected: comments reach it, and the person can watch it test. */
+/** Hooks deliver comments to an agent. With the browser tool, the user can watch it test. */
 export type Part = 'hooks' | 'browser'
 
 const FOLLOW_MS = 3000
 
-/** What setup and settings show of the agents beside what the engine tells; it lasts as long as the page. */
+/** Shown in setup and settings. Kept until the page is reloaded. */
 export const agentNotes = {
-  /** Why an agent couldn't be connected or taken back, or what is left to do, in a sentence. */
+  /** Why a connection couldn't be changed, or what is left to do, by agent. */
   errors: new Map<AgentKind, string>(),
-  /** The exact lines on show in the settings, by the agent's kind. */
+  /** The lines shown in the settings, by agent. */
   previews: { hooks: new Map<AgentKind, string[]>(), browser: new Map<AgentKind, string[]>() },
 }
 
-/** Draws the agents wherever they are shown. */
 export function drawAgents(): void {
   redraw('setup')
   redraw('settings')
 }
 
-/** Has the agents drawn as they are now. */
+/** Reloads the state of the agents and their browser, and redraws them. */
 export async function refreshSetupInfo(): Promise<void> {
   await Promise.all([loadSetupInfo(), fetchBrowserInfo()])
   drawAgents()
@@ -34,7 +33,7 @@ export async function refreshSetupInfo(): Promise<void> {
 
 let follows: ReturnType<typeof setTimeout> | undefined
 
-/** While the browser is being installed, and someone looks, its state is asked again and again. One timer for the page. */
+/** During the installation of the browser, polls its state while the page shows it. There is a single timer. */
 function followInstall(): void {
   const { status } = browserState.info ?? {}
   if (follows || status?.state !== 'missing' || !status.installing) return
@@ -47,20 +46,20 @@ function followInstall(): void {
   }, FOLLOW_MS)
 }
 
-/** Connects a part of an agent or takes it back. Gives why that failed. */
+/** Connects or disconnects a part of an agent. Returns the error if that failed. */
 export async function changePart(part: Part, kind: AgentKind, on: boolean): Promise<string | undefined> {
   const path = part === 'hooks' ? '/api/hooks' : '/api/browser/connect'
   return (await postSetup(path, { kind, remove: !on }, "Couldn't reach Quillo.")).error
 }
 
-/** The lines that connecting would add to the agent's settings. */
+/** Returns the lines that connecting would add to the agent's settings. */
 export async function exactLines(part: Part, kind: AgentKind): Promise<string[]> {
   const path = part === 'hooks' ? '/api/hooks/preview' : '/api/browser/preview'
   const { lines } = await getJson<{ lines?: string[] }>(`${path}?kind=${kind}`).catch(() => ({ lines: undefined }))
   return lines ?? []
 }
 
-/** Puts a prompt on the clipboard that has an agent do the rest. */
+/** Copies a prompt from the engine. Returns false if that failed. */
 export async function copyPrompt(path: string, copied: string): Promise<boolean> {
   const { prompt } = await getJson<{ prompt?: string }>(path).catch(() => ({ prompt: undefined }))
   if (prompt) return copyText(prompt, copied)
@@ -68,7 +67,7 @@ export async function copyPrompt(path: string, copied: string): Promise<boolean>
   return false
 }
 
-/** The prompt for all that is missing, on this machine or for one agent. */
+/** Copies a prompt that sets up all missing connections, for all agents or for one. */
 export async function copySetupPrompt(only?: AgentKind): Promise<boolean> {
   const { info } = setupState
   if (!info) return false
@@ -77,7 +76,7 @@ export async function copySetupPrompt(only?: AgentKind): Promise<boolean> {
   return copyPrompt(path, `Copied · paste it into ${only ? AGENT_NAMES[only] : 'your main agent'}`)
 }
 
-/** Installs, starts or stops the agents' browser. */
+/** `doing` is "install", "start" or "stop". */
 export async function changeBrowser(doing: string): Promise<void> {
   await postJson(`/api/browser/${doing}`)
   await fetchBrowserInfo()

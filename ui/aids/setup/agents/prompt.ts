@@ -9,13 +9,13 @@ import { copySetupPrompt } from './connections.ts'
 
 const POLL_MS = 3000
 
-/** Asks whether an agent has done what the copied prompt says. */
+/** Checks whether an agent has followed the copied prompt. */
 let poll: ReturnType<typeof setInterval> | undefined
 
-/** The prompt was copied, and some agent isn't connected yet. */
+/** Whether the prompt was copied, and connections are still missing. */
 export const isWaiting = (): boolean => poll !== undefined
 
-/** Hands the person the prompt for their agent, and looks whether that does what it says. */
+/** Copies the prompt, and polls until all agents are connected. */
 export async function copyAndWait(only?: AgentKind): Promise<void> {
   if (!(await copySetupPrompt(only)) || !sheetState.setup) return
   clearInterval(poll)
@@ -37,7 +37,7 @@ async function lookForAgents(): Promise<void> {
   const asking = poll
   await Promise.all([loadSetupInfo(), fetchBrowserInfo()])
   const { setup } = sheetState
-  // An earlier look may have found them all meanwhile.
+  // An earlier request may have found that all agents are connected.
   if (!setup || poll !== asking) return
   const { info } = setupState
   const browser = browserState.info

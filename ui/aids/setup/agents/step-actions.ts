@@ -12,7 +12,7 @@ import { sheetState } from '../state.ts'
 import { agentNotes, changePart, exactLines, refreshSetupInfo } from './connections.ts'
 import { copyAndWait } from './prompt.ts'
 
-/** "What Connect changes" for an agent. */
+/** The sheet "What Connect changes". */
 const changesLayer: Layer = {
   el: () => document.getElementById('connectSheet'),
   modal: true,
@@ -27,15 +27,14 @@ const changesLayer: Layer = {
 
 const menus = perAgent((kind) => menuLayer(`menu-${kind}`, `more-${kind}`, () => redraw('setup')))
 
-/** The agent whose menu is open. */
+/** Returns the agent whose menu is open. */
 export const openAgentMenu = (): AgentKind | undefined => AGENT_KINDS.find((kind) => isOpen(menus[kind]))
 
-/** Closes what lies over the agents' step. */
+/** Closes the menus and the sheet of this step. */
 export function closeAgentLayers(): void {
   for (const open of [...Object.values(menus), changesLayer]) closeLayer(open)
 }
 
-/** Lets the person connect agents in setup, all with one prompt or each by itself. */
 export function startConnecting(): void {
   on('click', '[data-copyprompt]', () => void copyAndWait())
   on('click', '[data-connectagent]', ({ dataset }) => void connectAgent(dataset.connectagent as AgentKind))
@@ -67,7 +66,7 @@ async function connectAgent(kind: AgentKind): Promise<void> {
   await refreshSetupInfo()
   own.connecting = own.connecting.filter((each) => each !== kind)
   redraw('setup')
-  // With the last agent there is one thing left to do.
+  // After the last agent, the only thing left is to continue, so focus that button.
   if (document.activeElement !== document.body) return
   document.querySelector<HTMLElement>('#setup .primary[data-advance]')?.focus({ preventScroll: true })
 }

@@ -5,20 +5,19 @@ import type { SharePayload } from '../../../../common/records/shares.ts'
 import type { WalkStep, Walkthrough } from '../../../../common/records/walkthrough.ts'
 import { splitFirstSentence } from '../walking/walk-words.ts'
 
-/** What a shared walkthrough is made of. */
 interface Shared {
   walk: Walkthrough
   steps: readonly WalkStep[]
-  /** The part's, when it is of one. */
+  /** Title of the part, if it is one. */
   title?: string
-  /** Who made the change. */
+  /** The agent that made the change. */
   agent?: AgentKind
   hunkAt(file: string, at: number): DiffHunk | undefined
-  /** Of a file as it is now; an answer to a comment has none. */
+  /** Returns undefined in the walkthrough of an answer. */
   statusOf(file: string): AnalysisFile['status'] | undefined
 }
 
-/** A walkthrough with the code that it shows, as others may see it. */
+/** Returns the content of a shared walkthrough, with only the code that it shows. */
 export function sharePayload({ walk, steps, title, agent, hunkAt, statusOf }: Shared): SharePayload {
   const { first, rest } = splitFirstSentence(walk.intro)
   return {

@@ -55,7 +55,7 @@ test('a walkthrough is shared as it is shown, and its link can be taken back', a
   await page.getByText('Stopped sharing. The link no longer opens.').waitFor()
   await page.getByRole('button', { name: 'Share', exact: true }).waitFor()
 
-  // Where nobody can sign in nothing can be shared.
+  // Sharing needs accounts.
   answers['/api/account'] = { required: false, person: null }
   await page.reload()
   await page.locator('#tourGo').waitFor()

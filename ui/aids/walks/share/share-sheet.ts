@@ -20,10 +20,10 @@ import { sharePayload } from './share-payload.ts'
 
 const COPIED_MS = 1600
 
-/** Without accounts nobody can sign in, and nothing can be shared. */
+/** Sharing needs accounts. */
 let hasAccounts = false
 
-/** Has the page know which walkthroughs are shared, and whether any can be. */
+/** Loads which walkthroughs are shared, and whether sharing is possible. */
 export async function fetchShares(): Promise<void> {
   const account = getJson<AccountStatus>('/api/account').then(({ required }) => {
     hasAccounts = required
@@ -34,7 +34,7 @@ export async function fetchShares(): Promise<void> {
   await Promise.allSettled([account, shares])
 }
 
-/** Shares the open walkthrough. Nothing while there is none to share, and where nobody can. */
+/** Returns undefined if there is nothing to share, or sharing isn't possible. */
 export function shareButtonHtml(look: 'btn' | 'quiet' = 'btn'): Html | undefined {
   if (exportedPage || fixturesMode || !hasAccounts || walkSteps().length === 0 || walkWriting()) return undefined
   const isShared = aidsState.shares[walkKey()] !== undefined
@@ -56,13 +56,13 @@ function payloadNow(): SharePayload | undefined {
   })
 }
 
-/** The walkthrough that the open sheet is about. */
+/** State of the open sheet. `walk` is the key of its walkthrough. */
 interface Sheet {
   walk: string
   steps: number
   busy: boolean
   error?: string
-  /** Files that the last link leaves out. */
+  /** Number of files that were left out of the link, because they may contain secrets. */
   hidden: number
   copied: boolean
 }
@@ -73,7 +73,7 @@ const layer: Layer = {
   el: () => document.getElementById('shareSheet'),
   modal: true,
   keys(event) {
-    // On a button Enter is that button's.
+    // If a button has the focus, Enter must press that button.
     if (event.key !== 'Enter' || !sheet || linkOf(sheet) || (event.target as Element).matches('button')) return false
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -128,7 +128,7 @@ function linkHtml(sheet: Sheet, { url }: ShareLink): Html {
   return html`<div class="sharelink"><input id="shareUrl" class="field" readonly value="${url}" aria-label="Link to this walkthrough"><button id="shareCopy" class="btn">${copied ? icons.check : icons.copy}${copied ? 'Copied' : 'Copy'}</button></div><p>Anyone with the link can read it. The page isn’t listed or searchable.${left}</p>${errorHtml(sheet)}<footer><button id="shareStop" class="btn" disabled="${busy && ''}">${busy ? 'Stopping…' : 'Stop sharing'}</button><a class="btn" href="${url}" target="_blank" rel="noopener noreferrer">${icons.external}Open</a><button id="shareDone" class="btn primary">Done</button></footer>`
 }
 
-/** Asks the engine, unless it is being asked. Nothing: the sheet is another by now, or nobody is signed in. */
+/** Sends a request for the sheet. Returns undefined if the user has to sign in first. */
 async function ask<T>(own: Sheet, path: string, body: object, failed: string): Promise<PostReply<T> | undefined> {
   Object.assign(own, { busy: true, error: undefined })
   drawSheet()
@@ -157,7 +157,7 @@ async function createLink(): Promise<void> {
     if (sheet === own) void copyLink()
   }
   drawSheet()
-  // What was pressed has gone.
+  // The pressed button is gone, so the focus has to move.
   if (reply?.share && sheet === own) focusMain()
 }
 

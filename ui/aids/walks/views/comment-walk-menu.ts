@@ -15,21 +15,21 @@ import { answerOrdinal } from '../walking/walk-words.ts'
 const WALKS_SHOWN = 8
 const TEXT_LENGTH = 48
 
-/** Leads from one walkthrough of the change to another. */
+/** Switches between the walkthroughs of the change. */
 export const switchMenu = menuLayer('walkMenu', 'tourSwitch', drawPane, { cascade: true, about: () => walkKey() })
 
 const listNow = () => walkState.commentWalkLists.get(pageState.openId ?? '') ?? []
 
 export const hasCommentWalks = () => listNow().length > 0
 
-/** The comment whose answer is walked through, and that answer. */
+/** Returns the comment and the answer that the open walkthrough is about. */
 export function walkedAnswer(): { comment?: Comment; turn?: CommentTurn } {
   const { sub } = tourState.tour ?? {}
   const comment = commentById(sub?.id)
   return { comment, turn: comment?.turns?.find(({ by, at }) => by === 'agent' && at === sub?.at) }
 }
 
-/** Under an agent's answer that changed files: the way through what it did. */
+/** Renders a link to the walkthrough of an answer that changed files. */
 export function commentWalkLinkHtml({ id }: Comment, { by, at, span, changes = [] }: CommentTurn): Html {
   if (exportedPage || by !== 'agent' || !span || changes.length === 0) return html``
   const known = listNow().find((walk) => walk.id === id && walk.at === at)
@@ -46,7 +46,7 @@ export function renderCommentWalkScope(): Html {
   return html`<div class="wscope"><span>Your comment</span>${subject}<button id="subWhole" class="tlink">Whole change ›</button></div>`
 }
 
-/** On the whole change's walkthrough; nothing when there is no other. */
+/** Renders the menu for the walkthrough of the whole change. Returns undefined if there are no others. */
 export function walkSwitchHtml(): Html | undefined {
   return hasCommentWalks() ? html`<div class="wscope">${switchHtml('Whole change', '')}</div>` : undefined
 }
@@ -80,7 +80,7 @@ function placeOf(walk: CommentWalkEntry): string {
   return file ? fileName(file) + (line ? `:${line}` : '') : 'the change'
 }
 
-/** Says which of several answers it was that changed something. */
+/** Distinguishes several answers to a comment that contain edits. */
 function ordinalOf({ id, at }: CommentWalkEntry): string {
   const turns = commentById(id)?.turns ?? []
   const edits = turns.filter(({ by, span }) => by === 'agent' && span)

@@ -38,7 +38,7 @@ function agentOfAnswer(otherwise: string): string {
   return turn?.name ?? (comment ? agentNameOf(comment, aroundNow().agents) : otherwise)
 }
 
-/** A step's part of the agent's edit, as it was. */
+/** Renders the agent's edit in the current step, as it was at the time of the answer. */
 export function renderCommentWalkStep(): Html {
   const { file, hunks } = currentStep()!
   const blocks = hunks.flatMap((at) => {
@@ -65,7 +65,7 @@ function blockHtml(file: string, hunk: DiffHunk): Html {
     hunkTops: none,
     isPeek: true,
   })
-  // The file may have been edited since.
+  // The file may have been edited since, so find the current line.
   const first = firstLine([0], () => hunk)
   const code = hunk.lines.find(({ newNo }) => newNo === first)?.text
   const { line } = placeNow({ file, line: first, code })
@@ -75,7 +75,7 @@ function blockHtml(file: string, hunk: DiffHunk): Html {
   }</p><div class="diff peek">${bodyHtml(body, language, wholeRows(body))}</div></section>`
 }
 
-/** Before the first step of a comment's walkthrough, and behind its last. */
+/** Renders the start and the end of an answer's walkthrough. */
 export function renderCommentWalkHero(): Html {
   const count = walkSteps().length
   return count > 0 && tourState.tour!.step > count ? endHtml() : introHtml()
@@ -96,7 +96,7 @@ function introHtml(): Html {
   }</div></section>`
 }
 
-/** Why there is no step to show yet; nothing when there are some. */
+/** Explains why there are no steps. Returns undefined if there are some. */
 function stateHtml(): Html | undefined {
   const reply = walkthroughCache.get(walkKey())
   if (reply?.state === 'missing') {

@@ -12,14 +12,14 @@ import { writingHtml } from './walk-pieces.ts'
 
 const partsNow = () => walkPlanCache.get(tourState.tour?.at ?? '')?.plan?.parts ?? []
 
-/** The part to go on with after another: the next one that isn't done, else the first. */
+/** Returns the part to continue with: the next one that isn't done, else the first one that isn't. */
 export function nextOpenPart(after: number): { at: number; part: WalkPart } | undefined {
   const open = [...partsNow().entries()].filter(([at, part]) => at !== after && !partDone(part))
   const [at, part] = open.find(([at]) => at > after) ?? open[0] ?? []
   return at === undefined ? undefined : { at, part: part! }
 }
 
-/** The parts of a change that is too big for one walkthrough. */
+/** Renders the parts of a change that is too big for a single walkthrough. */
 export function renderSplitOverview(): Html {
   const kept = walkPlanCache.get(tourState.tour!.at)
   const files = plural(pageState.analysis!.files.filter((file) => file.hunks.length > 0).length, 'file')
@@ -55,7 +55,7 @@ function partHtml(part: WalkPart, place: number, about: { isNext: boolean; befor
   const { title, goal, files } = part
   const isDone = partDone(part)
   const folder = partFolder(part)
-  // Neighbours with one goal are told apart by where they lie.
+  // Neighboring parts with the same goal are distinguished by their folders.
   const second = about.before?.goal === goal ? folder && `In ${folder}` : goal
   return html`<button class="wpart${isDone && ' done'}${about.isNext && ' next'}" data-part="${place}"><span class="wno">${isDone ? '✓' : place + 1}</span><span><b>${title}</b>${
     second && html`<span class="goal">${second}</span>`

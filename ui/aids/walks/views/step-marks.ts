@@ -1,10 +1,10 @@
 import { tourState, walkSteps } from '../../../core/walk-model.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 
-/** Steps have their marks in the diff of the whole change alone. */
+/** Steps are only marked while a walkthrough is open. */
 const stepsNow = () => (tourState.tour ? [...walkSteps().entries()] : [])
 
-/** The mark of the steps that begin at a hunk. */
+/** Renders the marks of the steps that start at a hunk. */
 export function stepMarkHtml(path: string, hunk: number): Html {
   const own = stepsNow().filter(
     ([, step]) => step.file === path && !(step.user && step.lines) && Math.min(...step.hunks) === hunk,
@@ -12,7 +12,7 @@ export function stepMarkHtml(path: string, hunk: number): Html {
   return marksHtml(own.map(([at]) => buttonHtml(at + 1, `◆ ${at + 1}`)))
 }
 
-/** The mark of the steps that the reviewer added at a line. */
+/** Renders the marks of the steps that the user has added at a line. */
 export function userStepMarkHtml(path: string, line: number): Html {
   const own = stepsNow().filter(([, step]) => step.file === path && step.user && step.lines?.[0] === line)
   return marksHtml(own.map(([at]) => buttonHtml(at + 1, `◇ Step ${at + 1} · you asked`)))

@@ -24,7 +24,7 @@ import { renderStepDots } from './walk-route.ts'
 const LONG_TEXT = 260
 const MOST_ASKS = 2
 
-/** What stays in sight at the pane's top during a walkthrough: where the reader is, and what the step is about. */
+/** Renders the header that stays visible during a walkthrough: the position, and the text of the step. */
 export function renderWalkHeader(): Html {
   const { tour } = tourState
   if (!tour) return html``
@@ -37,7 +37,7 @@ export function renderWalkHeader(): Html {
   }</div>`
 }
 
-/** The part that is walked through, and the way back to all of them. */
+/** Renders the title of the current part, with a link to all parts. */
 export function renderPartScope(): Html | undefined {
   const { tour } = tourState
   const part = currentPart()
@@ -57,7 +57,7 @@ function navigationHtml(step: WalkStep | undefined): Html {
   }${renderStepDots(at, { live: true })}</div>`
 }
 
-/** What is to be known of the walkthrough itself. */
+/** Returns a note about the walkthrough itself, for example that it is outdated. */
 function noteHtml(): Html | undefined {
   const walk = currentWalkthrough()
   if (walkWriting() && walkSteps().length > 0) {

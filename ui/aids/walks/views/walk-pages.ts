@@ -43,7 +43,7 @@ const FILES_SHOWN = 8
 const USUAL_MS = 10_000
 const LONG_TITLE = 80
 
-/** What the pane shows of a walkthrough while it shows no step: its beginning, its end, or the parts to choose from. */
+/** Renders the pane while no step is shown: the introduction, the end, or the parts to choose from. */
 export function renderWalkHero(): Html {
   const { tour } = tourState
   if (!tour) return html``
@@ -53,7 +53,7 @@ export function renderWalkHero(): Html {
   return steps.length > 0 && tour.step > steps.length ? endHtml() : introHtml()
 }
 
-/** "off" and "error" as the engine says, and what the page has to wait for. */
+/** "opening" means that the page is still loading, and "none" that nothing has been written. */
 type IntroState = 'off' | 'error' | 'writing' | 'opening' | 'none' | 'ready'
 
 function introState(): IntroState {
@@ -66,7 +66,7 @@ function introState(): IntroState {
   return reply && isPlanKnown ? 'none' : 'opening'
 }
 
-/** Those of the steps; before they are written, those that there will be steps for. */
+/** Returns the files of the steps. Before these are written, returns the files that they will cover. */
 function walkedFiles(): string[] {
   const steps = walkSteps()
   if (steps.length > 0) return unique(steps.map((step) => step.file))
@@ -136,7 +136,7 @@ function goButton(state: IntroState): Html | undefined {
   return html`<button id="tourWrite" class="btn primary" disabled="${state === 'writing' && ''}">${label}</button>`
 }
 
-/** Who has written it, or what it takes to have it written. */
+/** Names the model that wrote the walkthrough, or would write it. */
 function bylineHtml(state: IntroState, walk: Walkthrough | undefined): Html | string | undefined {
   const count = walkSteps().length
   if (walkWriting() && count > 0) {
@@ -170,7 +170,7 @@ function endHtml(): Html {
   }${shareButtonHtml()}<button id="tourRestart" class="btn">Restart</button></div></section>`
 }
 
-/** What waits for the reviewer outside of the walkthrough. */
+/** Lists what else needs the user's attention. */
 function leftHtml(isLastPart: boolean): Html | undefined {
   const issues = collectIssues().filter(({ sev }) => sev !== 'info')
   const asks = pageState.comments.filter(needsAnswer).length
@@ -195,7 +195,7 @@ function rowHtml(id: string, sign: Html, text: string, leads = 'Review ›'): Ht
   return html`<button id="${id}" class="hrow">${sign}<span class="text">${text}</span><span class="end">${leads}</span></button>`
 }
 
-/** The name of the walkthrough's tab, with how far the reader has come. */
+/** Returns the title of the tab, with the progress. */
 export function walkthroughTabTitle(): Html {
   const count = countText()
   return html`Walkthrough${count && html` <span class="n">${count}</span>`}`

@@ -4,18 +4,18 @@ import { plural } from '../../../kit/pieces/text.ts'
 import { walkState } from '../walking/state.ts'
 import { stepMinutes } from '../walking/walk-words.ts'
 
-/** How much there is to walk through; `steps` is 0 while nobody knows. */
+/** `steps` is 0 until the number is known. */
 export function statsHtml(steps: number, files: number): Html {
   const [count, word] = plural(files, 'file').split(' ')
   return html`<p class="wstats"><span><b>${steps || '–'}</b> ${steps === 1 ? 'step' : 'steps'}</span><span><b>${count}</b> ${word}</span><span><b>~${stepMinutes(steps || files)} min</b> to read</span></p>`
 }
 
-/** Stands for a text that is on its way. */
+/** Renders a placeholder for a text that is being written. */
 export function writingHtml(text: string): Html {
   return html`<p class="wwait">${dashedRing(true)}${text}</p><div class="skel" aria-hidden="true"><i class="bar"></i><i class="bar short"></i></div>`
 }
 
-/** The mark at the end of a walkthrough. It is drawn before one's eyes the first time that the end is reached. */
+/** Renders the mark at the end of a walkthrough. It is animated when the end is reached for the first time. */
 export function doneMarkHtml(walk: string): Html {
   const { finishShown } = walkState
   const isFirst = !finishShown.has(walk)

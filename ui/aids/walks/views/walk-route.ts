@@ -11,12 +11,12 @@ import { walkState } from '../walking/state.ts'
 const TIP_LENGTH = 60
 
 interface RouteLook {
-  /** Its dots lead to their steps. */
+  /** Whether the dots are buttons that open their steps. */
   live?: boolean
   big?: boolean
 }
 
-/** The steps of the current walkthrough as a line of dots, up to where the reader is; nothing without steps. */
+/** Renders the steps of the current walkthrough as a line of dots, filled up to the current one. */
 export function renderStepDots(step = stepNow(), { live = false, big = false }: RouteLook = {}): Html {
   const steps = walkSteps()
   if (steps.length === 0) return html``
@@ -34,7 +34,7 @@ export function renderStepDots(step = stepNow(), { live = false, big = false }: 
   return view
 }
 
-/** The last markup of each look, since most drawings change nothing of it. */
+/** The last result for each look, because most redraws don't change it. */
 const keptRoutes = oncePer((_steps: readonly WalkStep[]) => new Map<string, { stamp: string; view: Html }>())
 
 function dotHtml({ at, file, user, words }: Dot, step: number, live: boolean, risk: Risk['tier'] | undefined): Html {
@@ -44,14 +44,14 @@ function dotHtml({ at, file, user, words }: Dot, step: number, live: boolean, ri
   return html`<button class="${classes}" data-walk-step="${at}" aria-label="Step ${at}" data-tip="${tip}"></button>`
 }
 
-/** Without an open walkthrough it is that of the whole change. */
+/** Returns the current step. Without an open walkthrough, this is the last one shown in that of the whole change. */
 function stepNow(): number {
   return tourState.tour?.step ?? walkState.stepPerWalk.get(walkKey()) ?? 0
 }
 
 const WARNINGS = { must: ' · before you merge', check: ' · worth checking' }
 
-/** The worst open risk of each step that has any. */
+/** Returns the worst tier of the open risks, by step. */
 function worstRisks(): Map<number, Risk['tier']> {
   const worst = new Map<number, Risk['tier']>()
   for (const risk of tourRisks().filter(isOpenRisk)) {
@@ -61,15 +61,15 @@ function worstRisks(): Map<number, Risk['tier']> {
 }
 
 interface Dot {
-  /** From 1. */
+  /** Starts at 1. */
   at: number
   file: string
   user: boolean
-  /** How its text begins. */
+  /** The start of its text. */
   words: string
 }
 
-/** Steps in the same file that follow each other stand together. */
+/** Groups consecutive steps in the same file. */
 const dotGroups = oncePer((steps: readonly WalkStep[]): readonly (readonly Dot[])[] => {
   const groups: Dot[][] = []
   for (const [place, { file, user = false, text }] of steps.entries()) {
@@ -83,7 +83,7 @@ const dotGroups = oncePer((steps: readonly WalkStep[]): readonly (readonly Dot[]
   return groups
 })
 
-/** What a route that is too long gives up, one after the other. */
+/** CSS classes that shorten the line of dots. They are added one after the other until it fits. */
 const TIGHTER = ['tight', 'sq1', 'sq2', 'sq3']
 
 const dotsOf = (route: Element) => [...route.querySelectorAll<HTMLElement>('span > *')].filter((dot) => dot.offsetWidth)
@@ -100,7 +100,7 @@ function fitWalkRoute(route: HTMLElement): void {
 const BEHIND_LAST = 8
 const BEFORE_CENTRE = 4
 
-/** How far the line is filled: up to the shown step, or to the end when all are done. */
+/** Returns how far the line is filled: up to the current step, or to the end if all steps are done. */
 function fillWidth(route: HTMLElement): number {
   const dots = dotsOf(route)
   const { left } = route.getBoundingClientRect()
@@ -111,14 +111,14 @@ function fillWidth(route: HTMLElement): number {
   return Math.max(0, at.left + at.width / 2 - left - BEFORE_CENTRE)
 }
 
-/** The line in the step header as it was filled last: for the next step it grows from there. */
+/** The last state of the line in the header. The animation to the next step starts there. */
 let lastFill = { place: '', width: 0 }
 
 const FILL_MS = 360
 
-/** Fits the routes of steps that were drawn in an element to its width, and fills their lines. */
+/** Fits the lines of dots in an element to its width, and fills them. */
 export function fitRoutes(el: Element): void {
-  // Not in a diff: a search through a large one takes long.
+  // Skip diffs, because searching a large one takes long.
   const parts = [...el.children].filter((part) => !part.matches('.diff'))
   for (const route of parts.flatMap((part) => [...part.querySelectorAll<HTMLElement>('.wroute')])) {
     fitWalkRoute(route)

@@ -14,7 +14,7 @@ import { renderStepDots } from './walk-route.ts'
 
 const MINUTES_PER_STEP = 0.7
 
-/** Changes whose plan was asked for. */
+/** Ids of changes whose plan was requested. */
 const planAsked = new Set<string>()
 
 interface Tile {
@@ -22,11 +22,11 @@ interface Tile {
   second: string
   button: string
   tip: string
-  /** The step up to which the line of steps is filled. */
+  /** The step up to which the line of dots is filled. Without it, there is no line. */
   step?: number
 }
 
-/** The way into the walkthrough, in the overview. Nothing once the reader has been to its end. */
+/** Renders the tile that opens the walkthrough. It disappears once the user has reached the end. */
 export function renderWalkTile(): Html {
   const { openId: changeId } = pageState
   if (!canWalk() || tourState.tour || !changeId) return html``
@@ -41,7 +41,7 @@ export function renderWalkTile(): Html {
   return tile ? tileHtml(tile) : html``
 }
 
-/** Learns what the tile has to offer. */
+/** Loads what the tile offers. */
 async function lookAhead(changeId: string): Promise<void> {
   const { state } = await loadWalkPlan(changeId)
   if (state === 'small') await prefetchWalkthrough(changeId)

@@ -5,29 +5,28 @@ import { addRequest, agentBox } from '../../../review/talk/sending/drafts.ts'
 import { plainText } from '../../../text/inline.ts'
 import { leaveWalkthrough } from './leaving.ts'
 
-/** Begins a message to the change's agent, behind what the person had begun to write. It isn't sent. */
+/** Adds a text to the user's draft for the agent, without sending it. */
 export function askAgent(text: string): void {
-  // The conversation takes the place of an open walkthrough.
+  // The Agent tab replaces the open walkthrough.
   leaveWalkthrough()
   addRequest(agentBox(), text)
   openAgentTab()
 }
 
-/** Begins a comment on the current step. */
 export function commentOnStep(): void {
   const step = currentStep()
   if (!step) return
-  // An answer's edits are shown as they were: their lines take no comments.
+  // The walkthrough of an answer shows earlier code, whose lines can't have comments.
   if (tourState.tour?.sub) askAgentAboutStep()
   else openFileAt(step.file, stepLine(step))
 }
 
-/** Begins a message to the agent: this text, or one about the current step. */
+/** Prepares a message to the agent with this text, or about the current step. */
 export function askAgentAboutStep(text?: string): void {
   askAgent(text ?? aboutStep(plainText(currentStep()?.text ?? '') || 'this area'))
 }
 
-/** How a message to the agent begins that is about the current step. */
+/** Returns the start of a message about the current step. */
 export function aboutStep(text: string): string {
   const step = currentStep()
   return step ? `About ${step.file}:${stepLine(step)}: ${text} ` : 'About the walkthrough: '

@@ -16,14 +16,14 @@ import { isShown, walkState } from './state.ts'
 import { goToStep, isStepShown } from './steps.ts'
 import { drawPane, followWalk } from './walk-loader.ts'
 
-/** Reads a walkthrough, and shows it as it grows when it is the open one. `go` has it written. */
+/** Loads a walkthrough, and updates the open one while it is being written. `go` starts the writing. */
 export function followTour(tour: Tour, wishes: { go?: boolean } = {}): Promise<void> {
   return followWalk(tour, wishes, () => takeAnswer(walkKey(tour)))
 }
 
 function takeAnswer(key: string): void {
   const { tour } = tourState
-  // When none is open, the overview tells of the walkthrough; and nobody is called back to it from elsewhere.
+  // The overview also shows the state of the walkthrough. Users who have left it must not be taken back.
   if (!tour || !isShown(key) || !selectionOnStep(tour)) {
     drawPane()
     return
@@ -39,8 +39,8 @@ function takeAnswer(key: string): void {
 }
 
 /**
- * Closes the walkthrough when the selection has gone elsewhere, and learns whether it still holds when the change has.
- * Called before all else that shows it is drawn.
+ * Closes the walkthrough if the user has selected something else, and reloads it after a new analysis. Must run before
+ * the views that show it are drawn.
  */
 export function checkTour(): void {
   const { tour } = tourState
@@ -61,7 +61,7 @@ function selectionOnStep({ at, sub }: Tour): boolean {
   return node !== undefined && codeFileOf(node) === step.file
 }
 
-/** Reads the walkthrough of a whole change, for those who may begin it. */
+/** Loads the walkthrough of a whole change before it is opened. */
 export async function prefetchWalkthrough(changeId: string): Promise<void> {
   if (!currentWalkthrough()) await followTour({ at: changeId, step: 0 })
 }

@@ -5,7 +5,7 @@ import { tourState } from '../../../core/walk-model.ts'
 import { walkState } from './state.ts'
 import { drawPane } from './walk-loader.ts'
 
-/** Leaves the walkthrough, and stays on the file that it was at. */
+/** Closes the walkthrough, but keeps its file open. */
 export function leaveWalkthrough(): void {
   if (!tourState.tour) return
   closeTour()
@@ -13,7 +13,7 @@ export function leaveWalkthrough(): void {
   renderAll()
 }
 
-/** Folds the text that was unfolded; leaves the walkthrough with the next press. */
+/** Collapses the text of the step if it was expanded. Otherwise, closes the walkthrough. */
 export function closeStep(): void {
   if (!walkState.tourMore) {
     leaveWalkthrough()
@@ -23,13 +23,13 @@ export function closeStep(): void {
   drawPane()
 }
 
-/** For those who go on to draw something else. */
+/** The caller has to redraw the page. */
 export function closeTour(): void {
   dropTour()
   reviewState.chapter = null
 }
 
-/** Leaves it, but for the part of the change that the map is narrowed to. */
+/** Like `closeTour`, but the map still shows only the current part. */
 export function dropTour(): void {
   tourState.tour = null
   walkState.tourMore = false

@@ -24,13 +24,13 @@ import { clearPane, goToStep } from './steps.ts'
 import { drawPane, loadCommentWalks, loadWalkPlan } from './walk-loader.ts'
 
 interface OpenOptions {
-  /** Has it written, and goes to its first step. */
+  /** Writes the walkthrough if necessary, and opens its first step. */
   start?: boolean
-  /** One of the parts that the change is split into. */
+  /** Index of one of the parts that the change is split into. */
   part?: number
 }
 
-/** Leads through the open change, through a part of it, or through what an agent did about a comment. */
+/** Opens the walkthrough of the open change, of one of its parts, or of an agent's answer to a comment (`sub`). */
 export async function openWalkthrough(sub?: CommentWalkRef, { start = false, part }: OpenOptions = {}): Promise<void> {
   const { openId: changeId } = pageState
   if (!canWalk() || !changeId) return
@@ -47,15 +47,15 @@ export async function openWalkthrough(sub?: CommentWalkRef, { start = false, par
 }
 
 /**
- * Gives the focus to the button that has the walkthrough written, or begins a part: so Enter is enough. One that is written
- * already is begun with the arrows.
+ * Focuses the button that writes the walkthrough or starts a part, so that Enter is enough. A finished walkthrough is
+ * started with the arrow keys.
  */
 function offerFirstAction(): void {
   if (!tourState.tour || document.activeElement !== document.body) return
   byId('pane').querySelector<HTMLElement>('.wgo > .primary:not(#tourStart)')?.focus({ preventScroll: true })
 }
 
-/** Opens the walkthrough anew that AI was off for. */
+/** Reopens a walkthrough that couldn't be loaded while AI texts were off. */
 export function resumeWalkthrough(): void {
   const { tour } = tourState
   if (!tour || isAiOff() || walkthroughCache.get(walkKey())?.state !== 'off') return
@@ -63,7 +63,7 @@ export function resumeWalkthrough(): void {
   void openWalkthrough(tour.sub, { part: tour.part })
 }
 
-/** Shows the parts of a change that is too big for one walkthrough. True: there is nothing more to open. */
+/** Shows the parts of a change that is too big for one walkthrough. Returns true if nothing else is to be opened. */
 async function isSplit(changeId: string, start: boolean): Promise<boolean> {
   const last = walkPlanCache.get(changeId)
   // AI texts may have been turned on since.
@@ -89,13 +89,12 @@ async function isSplit(changeId: string, start: boolean): Promise<boolean> {
   return true
 }
 
-/** Has the open change split into parts. */
+/** Makes the engine split the open change into parts. */
 export async function splitChange(): Promise<void> {
   await loadWalkPlan(pageState.openId!, { go: true })
   offerFirstAction()
 }
 
-/** Shows the parts that the change is split into, to choose from. */
 export function showParts(): void {
   tourState.tour = { at: pageState.openId!, step: 0 }
   reviewState.chapter = null
@@ -120,7 +119,7 @@ async function openWalk(tour: Tour, start: boolean): Promise<void> {
   if (isUnwritten && (sub || start) && isShown(key)) await writeWalkthrough()
 }
 
-/** Has the open walkthrough written, and shows it as it grows. */
+/** Makes the engine write the open walkthrough, and shows its progress. */
 export async function writeWalkthrough(): Promise<void> {
   const { tour } = tourState
   if (!tour) return

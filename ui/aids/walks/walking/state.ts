@@ -4,48 +4,48 @@ import { changeOpen } from '../../../core/change/changes.ts'
 import { aidsState } from '../../../core/state/aids-state.ts'
 import { type Tour, tourState, walkKey, walkSteps, walkthroughCache } from '../../../core/walk-model.ts'
 
-/** What happened to walkthroughs, by walk key and for as long as the page lives. */
+/** Kept until the page is reloaded. Maps and sets use the walk key, unless noted otherwise. */
 export const walkState = {
-  /** The step shown last, to which whoever comes back returns. */
+  /** The last shown step. Opening the walkthrough again returns to it. */
   stepPerWalk: new Map<string, number>(),
-  /** Those whose end was reported as reached, and shown. */
+  /** Walkthroughs whose end was reported as a usage event. `finishShown`: those whose end was shown. */
   finishReported: new Set<string>(),
   finishShown: new Set<string>(),
-  /** Goes to the first step as soon as there is one. */
+  /** Whether to open the first step as soon as it is written. */
   startWhenWritten: false,
-  /** The rest of a step's text is unfolded. */
+  /** Whether the whole text of the step is shown. */
   tourMore: false,
-  /** Since when each that is being written has been waited for. */
+  /** When the page started to wait for a text, in milliseconds. */
   writingSince: new Map<string, number>(),
-  /** The version of the change that the open walkthrough was read for. */
+  /** The analysis that the open walkthrough was loaded for. */
   readBeside: null as Analysis | null,
-  /** The walkthroughs of answers to comments, by change id; newest first. */
+  /** Walkthroughs of answers to comments, by change id. The newest comes first. */
   commentWalkLists: new Map<string, readonly CommentWalkEntry[]>(),
 }
 
-/** The tour is still on this walkthrough. */
+/** Whether the walkthrough with this key is open. */
 export const isShown = (key: string): boolean => tourState.tour !== null && walkKey() === key
 
-/** What usage events tell of a walkthrough. */
+/** Returns the properties of a walkthrough for usage events. */
 export const kindOf = (tour: Pick<Tour, 'sub'>) => ({ kind: tour.sub ? 'comment' : 'change' }) as const
 
-/** The engine has been asked to write the open walkthrough, or is at it. */
+/** Whether the open walkthrough is being written, or this was requested. */
 export function walkWriting(): boolean {
   const state = walkthroughCache.get(walkKey())?.state
   return changeOpen() && (state === 'loading' || state === 'working')
 }
 
-/** Nobody can write the open walkthrough. That it was so when the engine was asked counts only until AI is there again. */
+/** Whether the open walkthrough can't be written. An earlier reply of the engine only counts until AI is turned on. */
 export function isAiOff(): boolean {
   const { aiDisabled, storyOff } = aidsState
   return aiDisabled || (storyOff && walkthroughCache.get(walkKey())?.state === 'off')
 }
 
-/** Whether somebody has waited for the open walkthrough for less time than this. */
+/** Whether the user has waited for the open walkthrough for less than `ms`. */
 export const waitsLessThan = (ms: number): boolean =>
   Date.now() - (walkState.writingSince.get(walkKey()) ?? Date.now()) < ms
 
-/** The open walkthrough is being written, and has nothing to show yet. */
+/** Whether the open walkthrough is being written, and has no steps yet. */
 export function writingFirstSteps(): boolean {
   return walkWriting() && walkSteps().length === 0
 }

@@ -19,16 +19,16 @@ import { byId } from '../../../kit/markup/elements.ts'
 import { nodeById, openFileAt, setSelectionPath } from '../../../review/model/selection.ts'
 import { kindOf, walkState, walkWriting } from './state.ts'
 
-/** What the selection was made for: a step that has become another is shown anew. */
+/** The step for which the selection was made. */
 let shownStep: WalkStep | undefined
 
-/** Closes what else the pane could show, so that it shows the walkthrough. */
+/** Closes everything else in the pane, so that it shows the walkthrough. */
 export function clearPane(): void {
   Object.assign(reviewState, { agentTab: false, issueSel: null, fileGroup: null, homeFilter: null })
   walkState.tourMore = false
 }
 
-/** Shows a step of the open walkthrough: 0 is its intro, and the end comes after the last. */
+/** Opens a step of the walkthrough. 0 is the introduction, and the end is after the last step. */
 export function goToStep(wanted: number, scroll = true): void {
   const { tour } = tourState
   if (!tour || !changeOpen()) return
@@ -39,7 +39,7 @@ export function goToStep(wanted: number, scroll = true): void {
   walkState.stepPerWalk.set(key, tour.step)
   if (steps.length > 0 && tour.step > steps.length) reportFinished(key, tour)
   clearPane()
-  // Before its file is opened, which would else show only what is new since it was viewed.
+  // Mark the file as viewed before it is opened. Otherwise, it would only show what is new since the last view.
   if (!tour.sub) markPassed(steps.slice(0, tour.step))
   const step = currentStep()
   shownStep = step
@@ -59,12 +59,12 @@ export function goToStep(wanted: number, scroll = true): void {
   if (!scroll) pane.scrollTop = top
 }
 
-/** It has gone with an edit, as the others did. */
+/** Moves the shown step after an edit, like the other steps. */
 export function followShownStep(moves: Moves): void {
   shownStep &&= followStep(shownStep, moves)
 }
 
-/** The step has remained on the same place since it was shown. */
+/** Whether the current step is still at the place for which the selection was made. */
 export function isStepShown(): boolean {
   const step = currentStep()
   return step?.file === shownStep?.file && `${step?.hunks}` === `${shownStep?.hunks}`
@@ -86,10 +86,10 @@ function markPassed(steps: readonly WalkStep[]): void {
 
 const BELOW_HEAD = 16
 const BLOCK_BELOW_HEAD = 8
-/** So much higher than the mark a block of the pane is still shown with it. */
+/** In pixels. A block that starts this close above the mark is scrolled into view with it. */
 const NEAR = 120
 
-/** Brings the shown step's mark under the header, with what stands right above it. */
+/** Scrolls the mark of the current step below the header, with the block right above it. */
 function scrollToMark(pane: HTMLElement): void {
   const mark = pane.querySelector('.tmark > .on')
   if (!mark) return
@@ -102,7 +102,7 @@ function scrollToMark(pane: HTMLElement): void {
   pane.scrollTop += block ? topOf(block) - under - BLOCK_BELOW_HEAD : at - under - BELOW_HEAD
 }
 
-/** Goes to the next (1) or previous (-1) step in another file. */
+/** Opens the next (1) or previous (-1) step in another file. */
 export function stepToOtherFile(direction: 1 | -1): void {
   const { tour } = tourState
   if (!tour) return

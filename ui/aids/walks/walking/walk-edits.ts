@@ -20,7 +20,7 @@ import { askWhy, closeWhyCard, whyCardOf } from '../../../review/lines/why.ts'
 import { openAiSheet } from '../../ai-source/ai-sheet.ts'
 import { goToStep } from './steps.ts'
 
-/** Has the engine change the open walkthrough. Gives whether it did, and the same one is still open. */
+/** Makes the engine edit the open walkthrough. Returns true if that worked and the same one is still open. */
 async function editWalk(edit: WalkEdit): Promise<boolean> {
   const key = walkKey()
   const { part } = tourState.tour ?? {}
@@ -33,8 +33,8 @@ async function editWalk(edit: WalkEdit): Promise<boolean> {
 const FAILED = "Couldn't change the walk"
 
 /**
- * Where a new step goes: among those of its file by line, else behind those of the files that are read before it.
- * `lineOf` is where a step begins, and `order` that of the files.
+ * Returns the index for a new step: by line among the steps of its file, or else after the files that come before it in
+ * `order`. `lineOf` returns the first line of a step.
  */
 export function insertIndexForStep(
   steps: readonly WalkStep[],
@@ -55,7 +55,7 @@ function firstLineOf({ file, hunks, lines }: WalkStep): number {
   return lines?.[0] ?? hunkAt(file, Math.min(...hunks))?.newStart ?? 0
 }
 
-/** Makes an explanation a step of the walkthrough, and goes there. */
+/** Adds an explanation to the walkthrough as a step, and opens that. */
 export async function addWhyToWalk(key: string): Promise<void> {
   const card = whyCardOf(key)
   const walk = currentWalkthrough()
@@ -72,13 +72,13 @@ export async function addWhyToWalk(key: string): Promise<void> {
   goToStep(numberOf(index))
 }
 
-/** Steps are counted without those whose hunks the diff has no more. */
+/** Returns the number of a step. Steps whose hunks no longer exist don't count. */
 function numberOf(index: number): number {
   const { steps } = currentWalkthrough()!
   return steps.slice(0, index + 1).filter(({ file, hunks }) => hunks.some((at) => hunkAt(file, at))).length
 }
 
-/** Has a text written for the current step's areas, which the walkthrough passed over. */
+/** Requests a text about the areas in the current step, which the walkthrough doesn't describe. */
 export async function narrateStep(): Promise<void> {
   const step = currentStep()
   const { openId } = pageState
@@ -94,7 +94,7 @@ export async function narrateStep(): Promise<void> {
   redraw('pane')
   const key = walkKey()
   const reply = await askWhy({ file, from: Math.min(...numbers), to: Math.max(...numbers) }, 'step')
-  // The answer is kept by the engine: whoever comes back has it at once.
+  // The user has opened another change. When they return, the engine has the answer in its cache.
   if (pageState.openId !== openId) return
   tourState.explainAreasBusy = false
   const index = currentWalkthrough()?.steps.findIndex((each) => each.file === file && each.hunks[0] === hunks[0]) ?? -1
@@ -106,7 +106,7 @@ export async function narrateStep(): Promise<void> {
   redraw('pane')
 }
 
-/** Takes the current step out again, which the reviewer had added. */
+/** Removes the current step if the user has added it. */
 export async function removeUserStep(): Promise<void> {
   const current = currentStep()
   const { tour } = tourState

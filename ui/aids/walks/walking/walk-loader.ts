@@ -26,9 +26,9 @@ import { walkState } from './state.ts'
 const ASK_AGAIN_MS = 1200
 
 interface Wishes {
-  /** Has it written when there is none. */
+  /** Writes a text if there is none. */
   go?: boolean
-  /** Also when there is one. */
+  /** Writes a text in any case. */
   force?: boolean
 }
 
@@ -37,12 +37,12 @@ interface Loop {
   done: Promise<void>
 }
 
-/** Texts that somebody follows, by name. */
+/** Running loops, by the name of the text. */
 const loops = new Map<string, Loop>()
 
 /**
- * Has `ask` ask for a text until it says that nobody writes it any more. There is one loop for each text, since the
- * engine tells of a failure once: what later callers wish for goes out with its next request.
+ * Repeats `ask` until it returns false, which means that the text is no longer being written. Each text has a single
+ * loop, because the engine reports a failure only once. The wishes of later callers are sent with the next request.
  */
 function follow(name: string, wishes: Wishes, ask: (wishes: Wishes) => Promise<boolean>): Promise<void> {
   const running = loops.get(name)
@@ -72,9 +72,9 @@ function follow(name: string, wishes: Wishes, ask: (wishes: Wishes) => Promise<b
 
 const asked = ({ go, force }: Wishes) => `${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
 
-/** Has the page know how a change is split for walking through it. Gives the last answer, once nobody writes one. */
+/** Loads how a change is split into walkthroughs. Returns the last reply, once nothing is being written. */
 export async function loadWalkPlan(changeId: string, wishes: Wishes = {}): Promise<KeptPlan> {
-  // A failure leaves the parts that are known.
+  // If this fails, keep the known parts.
   const last = walkPlanCache.get(changeId)?.plan
   await follow(`plan ${changeId}`, wishes, async (wishes) => {
     const path = `/api/walk-plan${queryOf(changeId)}${asked(wishes)}`
@@ -88,7 +88,7 @@ export async function loadWalkPlan(changeId: string, wishes: Wishes = {}): Promi
   return walkPlanCache.get(changeId)!
 }
 
-/** Draws the pane anew where it is. A note that comes into the header doesn't move the code below it. */
+/** Redraws the pane. If the height of the header changes, the code below keeps its position. */
 export function drawPane(): void {
   const pane = byId('pane')
   const headHeight = () => pane.querySelector<HTMLElement>(':scope > .walkhead')?.offsetHeight ?? 0
@@ -97,26 +97,22 @@ export function drawPane(): void {
   if (pane.scrollTop > 0) pane.scrollTop += headHeight() - before
 }
 
-/** Where the engine answers for a walkthrough. */
 function walkthroughUrl({ at, sub, part }: Tour): string {
   if (sub) return `/api/comment-walk${queryOf(at)}&id=${encodeURIComponent(sub.id)}&at=${encodeURIComponent(sub.at)}`
   return `/api/walkthrough${queryOf(at)}${part === undefined ? '' : `&part=${part}`}`
 }
 
-/**
- * Reads a walkthrough, and goes on while it is written and its change is open. `took` is called for each answer once it
- * is known to the page.
- */
+/** Loads a walkthrough until it is written or another change is opened. Calls `took` after each stored reply. */
 export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => void): Promise<void> {
   const key = walkKey(tour)
   return follow(`walk ${key}`, wishes, async (wishes) => {
-    // A comment that has gone is no walkthrough that could be written.
+    // Without its comment, a walkthrough can't be written, so this is an error.
     const missing = tour.sub ? 'error' : 'none'
     const reply = await readAiText<WalkthroughReply | CommentWalkReply | AiOffState, typeof missing>(
       walkthroughUrl(tour) + asked(wishes),
       missing,
     )
-    // Without AI nothing is written, but what was can still be read.
+    // Without AI, existing walkthroughs can still be read.
     const last = reply.state === 'off' ? walkthroughCache.get(key)?.walkthrough : undefined
     keepWalk(key, last ? { ...reply, walkthrough: last } : reply)
     const { writingSince } = walkState
@@ -128,7 +124,7 @@ export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => v
   })
 }
 
-/** Has the page know which answers to comments of a change can be walked through. */
+/** Loads which answers to comments have a walkthrough. */
 export async function loadCommentWalks(changeId: string): Promise<void> {
   const answer = await getJson<Partial<CommentWalksReply>>(`/api/comment-walks${queryOf(changeId)}`).catch(
     () => undefined,
