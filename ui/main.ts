@@ -30,7 +30,7 @@ import { pickProject, startProject } from './shell/project/start.ts'
 import { startLoading, startPage } from './shell/start-up.ts'
 import { startUpdateBanner } from './shell/update-banner.ts'
 
-/** What the rooms below the shell have it do. */
+/** Functions that lower layers need from the shell. */
 const shell = {
   showPane: () => reveal('panel'),
   refreshComments,
@@ -42,7 +42,7 @@ const shell = {
   notificationsOn,
 }
 
-// Each room registers its views and handlers.
+// Each of these registers views and event handlers.
 startPageErrors()
 startTheme()
 startTips()
@@ -65,7 +65,7 @@ startCodebase()
 startReview({ ...shell, ...insideReview })
 startAids(shell)
 
-// The order counts: each may keep a key from those after it.
+// The order matters: each handler can keep a key from the next ones.
 for (const run of [noteKeyboard, takeLateLetters, browserKeys, refKeys, holdPane, dispatchShortcut, trapTab])
   onKeys(run)
 

@@ -1,4 +1,4 @@
-/** A package's style sheet as text: a saved page has no other files. */
+/** Imported as text, because a saved page is a single file. */
 declare module '@xyflow/react/dist/base.css' {
   const styles: string
   export default styles
