@@ -5,7 +5,7 @@ const nobody = { required: true, person: null }
 const away = { error: "Couldn't reach Quillo." }
 const shown = { shown: true, letIn: false }
 
-test('one look lets the person in, asks for a mail, or changes nothing', () => {
+test('lets signed-in users in, asks for an email address, or changes nothing', () => {
   const ada = { email: 'a@example.com', firstName: 'Ada', lastName: 'L' }
   expect(afterCheck(START, { required: true, person: ada }, shown)).toBe('in')
   expect(afterCheck(START, { required: false, person: null }, shown)).toBe('in')
@@ -20,7 +20,7 @@ test('one look lets the person in, asks for a mail, or changes nothing', () => {
   expect(showStep({ ...waiting, error: 'x', note: 'y' }, 'login')).toEqual({ ...typed, step: 'login' })
 })
 
-test('knows where a mail is read, and when a code is whole', () => {
+test('recognizes webmail services and complete codes', () => {
   const names = ['A@GMAIL.com', 'a@hotmail.co.uk', 'a@example.com'].map((email) => mailService(email)?.name)
   expect(names).toEqual(['Gmail', 'Outlook', undefined])
   expect(['123 456', '12345', 'https://a.b/verify?t=1', 'https://a.b/verify'].map(isWholeCode)).toEqual([

@@ -43,7 +43,7 @@ test.each<[string, Partial<AiView>, string[], string[]]>([
   ['a server on this machine', {}, ['Nothing leaves this Mac.'], ['not responding']],
   ['a server elsewhere', { servers: [away] }, ['to 10.0.0.5:8000.'], ['Nothing leaves']],
   [
-    'a model that was slow to come',
+    'a model that was slow to answer',
     { form: { ...EMPTY_FORM, result: { ms: 41_200 } } },
     ['Answered in 41.2s · the first answer is slowest'],
     [],
@@ -54,13 +54,13 @@ test.each<[string, Partial<AiView>, string[], string[]]>([
     ['Try again', 'Out of memory'],
     ['Answered'],
   ],
-])('the picker with %s', (_, more, shown, hidden) => {
+])('picker: %s', (_, more, shown, hidden) => {
   const text = textOf(aiPaneHtml(view(more)).text)
   for (const part of shown) expect(text).toContain(part)
   for (const part of hidden) expect(text).not.toContain(part)
 })
 
-test('there are two sources only where somebody offers the hosted one', () => {
+test('shows tabs only if Quillo AI is available', () => {
   expect(aiTabsHtml(view({}))).toBeUndefined()
   const hosted = { model: 'h/a', fileModel: 'h/b' }
   const both = view({ info: info({ hosted, local: saved }) })

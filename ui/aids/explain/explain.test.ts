@@ -25,7 +25,7 @@ const agents = [
   { key: 'claude:1', kind: 'claude', sessionId: '1', name: 'Claude Code', state: 'idle', lastSeen: 1 },
 ] as const
 
-test('the sheet under the strip follows what is chosen, and a model writes only when it is asked', async () => {
+test('explains what is selected, and asks a model only on request', async () => {
   const ready = (url: URL) => {
     const file = url.searchParams.get('file')
     const isKnown = file === null || url.searchParams.has('go')
@@ -62,7 +62,7 @@ test('the sheet under the strip follows what is chosen, and a model writes only 
   await sheet.waitFor({ state: 'detached' })
 })
 
-test('a check is put to the agent once, says how that stands, and can be taken back', async () => {
+test('asks the agent about a check only once, shows the state, and can undo it', async () => {
   const question = (text: string) => ({
     id: 'abc123',
     text,

@@ -3,7 +3,7 @@ import { openModules, playEngine } from '../../../test/support/page/page.ts'
 import { workItem } from '../../../test/support/page/work-item.ts'
 import { contextLine, contextRows, counter } from './words.ts'
 
-test('says in few words what goes along, and how long a note is', () => {
+test('summarizes the context, and shows the length of long notes', () => {
   const context = {
     channel: 'beta',
     view: 'map',
@@ -28,7 +28,7 @@ test('says in few words what goes along, and how long a note is', () => {
   ])
 })
 
-test('a note is kept until it was sent, and the focus goes back to where it was', async () => {
+test('keeps a note until it is sent, and restores the focus', async () => {
   const sent: unknown[] = []
   let status = 503
   const { page } = await playEngine([workItem('a')], {
@@ -66,7 +66,7 @@ test('a note is kept until it was sent, and the focus goes back to where it was'
   expect(await note.inputValue()).toBe('')
 })
 
-test('no word can be read in a covered picture', async () => {
+test('leaves no readable text in a covered screenshot', async () => {
   const [page, shots] = await openModules<typeof import('./cover.ts')>(
     ['aids/feedback/cover.ts'],
     `<body style="margin: 0; background: #fff"><p style="font: 20px monospace; color: #f00; margin: 10px">secret words</p>

@@ -6,7 +6,7 @@ test.each([
   { marks: [19, 10], windows: ['7-13', '16-22'] },
   { marks: [2, 2, 0, 41], windows: ['1-5'] },
   { marks: [39], windows: ['36-40'] },
-])('lines $marks of 40 are shown as $windows', ({ marks, windows }) => {
+])('shows lines $windows around $marks of 40', ({ marks, windows }) => {
   expect(windowsAround(marks, 40).map(({ from, to }) => `${from}-${to}`)).toEqual(windows)
 })
 
@@ -15,7 +15,7 @@ test.each([
   { name: '/api/orders/:id', found: [1, 4] },
   { name: '/api/pay/{id}', found: [] },
   { name: '/:id', found: [] },
-])('$name is named on lines $found', ({ name, found }) => {
+])('finds $name on lines $found', ({ name, found }) => {
   const lines = ["fetch('/api/orders/' + id)", 'redeemCard(pay)', 'redeemCards()', '// all orders']
   expect(linesNaming(lines, name)).toEqual(found)
 })

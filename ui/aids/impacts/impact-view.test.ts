@@ -5,7 +5,7 @@ import { workItem } from '../../../test/support/page/work-item.ts'
 
 const CALLER = 'src/handlers/placeOrder.ts'
 
-test('an unchanged file that the change may break says why and where, and leads to the cause', async () => {
+test('explains why an unchanged file may break, and links to the cause', async () => {
   const lines = Array.from({ length: 30 }, (_, at) => (at === 13 ? '  return totalOf(order)' : `// line ${at + 1}`))
   const { page } = await playEngine([workItem('a')], { answers: { '/api/source': { lines } } })
   const pane = page.locator('#pane')
@@ -18,7 +18,7 @@ test('an unchanged file that the change may break says why and where, and leads 
   await page.locator('[data-diff="src/services/OrderService.ts"]').waitFor()
 })
 
-test('what a model says of an unchanged file is shown with its own change alone', async () => {
+test('shows an AI text about an unchanged file only in its own change', async () => {
   const analysis = { ...sampleChange(), version: 1 }
   for (const node of analysis.nodes) if (node.type === 'file' && node.impact) node.impact.kind = 'affected'
   let answerLate = (_: unknown) => {}

@@ -52,7 +52,7 @@ function notices(): unknown[] {
   return told.splice(0)
 }
 
-test('each risk to settle before merging is told once, together with those of other changes', () => {
+test('notifies once about each risk to fix before merging, and combines several changes', () => {
   load('a', 'old', true)
   load('a', 'r1 r2 check gone!')
   expect(notices()).toEqual([['Before you merge: Change a', 'Money · r1 is paid twice · +1 more', 'a']])
@@ -70,7 +70,7 @@ test('each risk to settle before merging is told once, together with those of ot
   expect(notices()).toEqual([['Before you merge: 2 changes', 'c, b', 'c']])
 })
 
-test('what the person saw on the page is no news later', () => {
+test("doesn't notify about risks that the user has seen on the page", () => {
   focused = true
   load('open', 'r1')
   focused = false

@@ -31,11 +31,11 @@ test.each<[KeptRisks, typeof codex & { movedAt?: number }, number, string | unde
   [{ state: 'none' }, rested, 0, 'Not looked for risks yet'],
   [ready, codex, 1, undefined],
   [ready, codex, 0, 'Nothing stood out in Codex’s last edit · 5 min ago'],
-])('%j says how the search stands', (kept, agent, shown, text) => {
+])('shows the state of the search for %j', (kept, agent, shown, text) => {
   expect(riskStatus(kept, agent, { files: 3, shown }, AT + 5 * 60_000)?.text).toBe(text)
 })
 
-test('a request to fix a risk is followed until the risk has been looked for again', () => {
+test('follows a request to fix a risk until the next search', () => {
   const waiting = { createdAt: '2026-01-05T09:00:00.000Z', status: 'open' } as Comment
   const sent: Comment = {
     ...waiting,

@@ -28,7 +28,7 @@ function found(...risks: Risk[]): RisksReply {
 
 const agent = codexSession({ lastSeen: 1 })
 
-test('two risks to settle are shown and one is counted; marks settle them, unless they can’t be saved', async () => {
+test("shows two open risks and counts the others, and reverts marks that can't be saved", async () => {
   const risks = [risk('a'), risk('b'), risk('c'), risk('look', { tier: 'check', cite: [{ file: CARDS, line: 10 }] })]
   const { page, answers } = await playEngine([workItem('a')], {
     answers: { '/api/risks': found(...risks), '/api/risk-mark': { ok: true } },
@@ -55,7 +55,7 @@ test('two risks to settle are shown and one is counted; marks settle them, unles
   await expect.poll(() => page.locator('.rrow [role=checkbox]').getAttribute('aria-checked')).toBe('false')
 })
 
-test('an agent is asked to fix a risk once, and the request can be taken back', async () => {
+test('asks an agent to fix a risk only once, and can undo the request', async () => {
   const sent: CommentRequest[] = []
   const comments: Comment[] = []
   const { page, asked, answers } = await playEngine([workItem('a', { agents: [agent] })], {
@@ -99,7 +99,7 @@ test('an agent is asked to fix a risk once, and the request can be taken back', 
   expect(asked).toContain('DELETE /api/comments/f1f1f1?s=a')
 })
 
-test('a risk is met above the line that it is about', async () => {
+test('shows a risk above its line', async () => {
   const marks: RiskMarkRequest[] = []
   const { page } = await playEngine([workItem('a')], {
     answers: {

@@ -15,7 +15,7 @@ const SETUP: SetupInfo = {
   userHome: '/Users/robin',
 }
 
-test('sections follow the keys, and a project is removed only after a question', async () => {
+test('switches sections with the keyboard, and asks before it removes a project', async () => {
   const answers = { '/api/setup': SETUP, '/api/repos/remove': {}, '/api/settings': {} }
   const { page, asked, told } = await playEngine([workItem('a')], { answers, clock: true, desktop: true })
   const dialog = page.getByRole('dialog', { name: 'Settings' })
@@ -50,7 +50,7 @@ test('sections follow the keys, and a project is removed only after a question',
   expect(await dialog.count()).toBe(0)
 })
 
-test('a choice of AI that is refused is not told as made', async () => {
+test("keeps the sheet open if a choice of AI can't be saved", async () => {
   const refuse = () => Response.json({ error: 'No.' }, { status: 500 })
   const answers = { '/api/setup': SETUP, '/api/ai': refuse, '/api/settings': refuse, '/api/ai/local': { servers: [] } }
   const { page } = await playEngine([workItem('a')], { answers })

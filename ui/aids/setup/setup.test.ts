@@ -7,7 +7,7 @@ import { openPage, playEngine } from '../../../test/support/page/page.ts'
 import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 import { scratchFolder, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 
-test('the first run stays until there is a project, and ends on one of its changes', async () => {
+test('stays open on the first run until there is a project, and then shows its change', async () => {
   const home = scratchHome()
   writeFiles(home, { '.claude/settings.json': '{}' })
   const repo = scratchRepo({ 'a.ts': '' })
@@ -59,7 +59,7 @@ function playAgents(hooks: Record<string, boolean>, tools: Record<string, boolea
 
 const openAgents = "dispatchEvent(new CustomEvent('quillmap:command', { detail: 'setup' }))"
 
-test('the prompt names what is missing, and the sheet notices when an agent has done it', async () => {
+test('copies a prompt for the missing connections, and notices when they exist', async () => {
   const hooks: Record<string, boolean> = {}
   const tools: Record<string, boolean> = {}
   const answers = {
@@ -91,7 +91,7 @@ test('the prompt names what is missing, and the sheet notices when an agent has 
   expect(await page.getByText('Disconnected Codex').count()).toBe(0)
 })
 
-test('what is picked stays and the rest leaves the list, which can be taken back', async () => {
+test('lists only the picked changes, and can undo that', async () => {
   const added: unknown[] = []
   const changes = ['a', 'b', 'c'].map((id) => workItem(id))
   const { page, asked } = await playEngine([...changes, workItem('old', { older: true })], {

@@ -30,7 +30,7 @@ test.each<[words: string | undefined, story: Story, path?: string, working?: tru
   ["Couldn't update · Retry", story({ state: 'error' })],
   // With an error, the state is "ready" if older texts can still be shown.
   ['No credit left · Retry', story({ error: 'No credit left.' })],
-])('an outdated line says "%s"', (words, story, path, working) => {
+])('shows "%s" for an outdated line', (words, story, path, working) => {
   const change = workItem('a', { agents: working ? [{ ...agent, state: 'working' }] : [] })
   const status = freshnessStatus({ story, change, now: NOW }, { path, stale: true, writtenAt: NOW })
   expect(status && statusWords(status)).toBe(words)
@@ -40,11 +40,11 @@ test.each([
   ['Ollama doesn’t answer at 127.0.0.1:11434.', 'Ollama doesn’t answer'],
   ['No credit left.', 'No credit left'],
   [`The model answered with ${'a long page '.repeat(5)}`, "Couldn't write"],
-])('a failure is told in short, with all of it under the pointer: %s', (error, text) => {
+])('shortens an error, and shows all of it in the tooltip: %s', (error, text) => {
   expect(storyErrorStatus({ error }, 'No')).toEqual({ text, tip: error.trim(), action: { label: 'Retry' } })
 })
 
-test('edits that the map doesn’t show are told with the first files, and with who is at it', () => {
+test('shows the first edited files, and which agent is editing', () => {
   const files = Array.from({ length: 7 }, (_, at) => `src/${at}.ts`)
   const pending = { state: 'queued', since: 1, files } as const
   const about = (more: object) => ({ story: null, now: NOW, change: workItem('a', { pending, ...more }) })
@@ -69,6 +69,6 @@ test.each([
   [NOW - 20_000, 'just now'],
   [NOW - 5 * 60_000, '5m ago'],
   [NOW - 90 * 60_000, '2h ago'],
-])('a time in short: %s reads "%s"', (time, text) => {
+])('formats %s as "%s"', (time, text) => {
   expect(agoShort(time, NOW)).toBe(text)
 })

@@ -35,7 +35,7 @@ const finding = {
   title: 'fetch where AGENTS.md forbids it',
 } as const
 
-test('two lines tell what is chosen and why it changed', async () => {
+test('describes the selection, and why it was changed', async () => {
   const analysis = { ...sampleChange(), version: 1, patterns: [finding] }
   const { page } = await playEngine([workItem('a')], {
     answers: { '/api/analysis': analysis, '/api/story': STORY, '/api/why': { state: 'none' } },
@@ -68,7 +68,7 @@ test('two lines tell what is chosen and why it changed', async () => {
   expect(await strip.innerText()).not.toContain('Cards sold')
 })
 
-test('a waiting summary says for how long, and is written at once when the person wants it', async () => {
+test('counts down to the next summary, and writes it at once on request', async () => {
   const now = Date.parse('2026-01-05T10:00:00Z')
   const waiting = { until: now + 240_000, reason: 'quiet' } as const
   const { page, asked, answers, tell } = await playEngine([workItem('a'), workItem('b')], {
@@ -99,7 +99,7 @@ test('a waiting summary says for how long, and is written at once when the perso
   await strip.getByText('updated').waitFor({ state: 'detached' })
 })
 
-test('a change with one file to read opens on it, once ever', async () => {
+test('opens the only code file of a small change, but only once', async () => {
   const { page } = await playEngine([workItem('a')], {
     answers: { '/api/story': { ...STORY, summary: undefined, smallFiles: [CARDS] } },
   })
@@ -114,7 +114,7 @@ test('a change with one file to read opens on it, once ever', async () => {
   expect(await file.count()).toBe(0)
 })
 
-test('without AI the strip tells what is known, and offers a way to have more', async () => {
+test('shows facts without AI, and that it can be turned on', async () => {
   const { page, asked } = await playEngine([workItem('a')], {
     answers: { '/api/story': { state: 'off', disabled: true } },
   })
@@ -126,7 +126,7 @@ test('without AI the strip tells what is known, and offers a way to have more', 
   expect(asked.filter((path) => /why|explain/.test(path))).toEqual([])
 })
 
-test("why a file was changed isn't told of the folder's next change", async () => {
+test("doesn't show the reason for a file in the next change of the worktree", async () => {
   const changes = [workItem('a', { change: 'first' })]
   const { page, answers, tell } = await playEngine(changes, {
     answers: { '/api/story': STORY, '/api/why': { state: 'ready', answer: { text: 'So a credit counts' } } },

@@ -15,7 +15,7 @@ function walk(...files: string[]): Walkthrough {
 
 const head = '#pane .walkhead'
 
-test('a walkthrough grows while it is written, and is found again after a look at another change', async () => {
+test('shows a walkthrough while it is written, and resumes it after a visit to another change', async () => {
   const replies: object[] = [{ state: 'none' }]
   const { page, asked, answers } = await playEngine([workItem('a'), workItem('b')], {
     clock: true,
@@ -65,7 +65,7 @@ test('a walkthrough grows while it is written, and is found again after a look a
   expect(await page.locator('#tourGo').count()).toBe(0)
 })
 
-test("where a folder's next change begins, nothing is left of the last one's walk and marks", async () => {
+test('forgets the walkthrough and the viewed files when the next change in the worktree starts', async () => {
   const { page, answers, tell } = await playEngine([workItem('a', { change: 'first' })], {
     answers: {
       '/api/walk-plan': { state: 'small' },
@@ -97,7 +97,7 @@ test("where a folder's next change begins, nothing is left of the last one's wal
   await expect.poll(viewed).toContain('0 of 8 viewed')
 })
 
-test('a failed split is told, and can be tried again; a finished part offers the next', async () => {
+test('can repeat a failed split, and offers the next part at the end of one', async () => {
   const parts = [
     { title: 'Cards', goal: 'Cards can be redeemed.', files: [FILES[0]!] },
     { title: 'Orders', goal: 'Orders keep a credit.', files: [FILES[1]!] },
@@ -133,7 +133,7 @@ test('a failed split is told, and can be tried again; a finished part offers the
   await page.locator(head, { hasText: '2 of 2' }).waitFor()
 })
 
-test('an answer’s edit is walked through as it was, also when the comment has gone', async () => {
+test('shows the edit of an answer as it was, and an error if the comment is gone', async () => {
   const at = '2026-01-05T10:00:00.123456Z'
   const turn = { by: 'agent' as const, name: 'Codex', text: 'Done', at, kind: 'reply' as const }
   const comment: Comment = {

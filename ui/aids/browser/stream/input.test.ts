@@ -3,7 +3,7 @@ import type { BrowserInput } from '../../../../common/records/browser.ts'
 import { addressOf, createInputQueue, keyInput } from './input.ts'
 import { pagePath, samePage } from './page-url.ts'
 
-test('an address leads where its writer means', () => {
+test('completes typed addresses, and compares pages', () => {
   const led = ['localhost:3000/cart', '127.0.0.1', 'localhosts.example', 'HTTPS://a.b', '  '].map(addressOf)
   expect(led).toEqual([
     'http://localhost:3000/cart',
@@ -16,7 +16,7 @@ test('an address leads where its writer means', () => {
   expect([pagePath('http://a/b?c#/d'), pagePath('http://a')]).toEqual(['/b?c#/d', '/'])
 })
 
-test('a key types, or does what it does in a text', () => {
+test('converts keys to text, editing commands and modifiers', () => {
   const none = {
     code: '',
     keyCode: 0,
@@ -37,7 +37,7 @@ test('a key types, or does what it does in a text', () => {
   expect(sent('Enter')).toEqual(['\r', undefined, 0])
 })
 
-test('input goes out in order, one message at a time, and movements that wait are one', async () => {
+test('sends input in order, one message at a time, and merges waiting moves', async () => {
   const sent: BrowserInput[] = []
   let underWay = 0
   const queue = createInputQueue(async (message) => {

@@ -11,7 +11,7 @@ const walkthrough = {
   at: 5,
 }
 
-test('a walkthrough is shared as it is shown, and its link can be taken back', async () => {
+test('shares a walkthrough as it is shown, and can stop sharing it', async () => {
   const sent: { walk: string; walkthrough: SharePayload }[] = []
   const { page, answers } = await playEngine([workItem('a')], {
     answers: {

@@ -7,17 +7,17 @@ test.each([
   ['One line\nand another. And more.', 'One line\nand another. And more.', ''],
   ['Done.', 'Done.', ''],
   ['', '', ''],
-])('%j begins with a sentence', (text, first, rest) => {
+])('splits off the first sentence of %j', (text, first, rest) => {
   expect(splitFirstSentence(text)).toEqual({ first, rest })
 })
 
-test('a part is placed by its folder when that says something', () => {
+test('names the common folder of a part, if it is specific enough', () => {
   const folder = (...files: string[]) => partFolder({ files })
   expect(folder('a/b/c/d/x.ts', 'a/b/c/d/e/y.ts')).toBe('b/c/d')
   expect([folder('src/x.ts', 'src/y.ts'), folder('a/b/x.ts', 'a/c/x.ts')]).toEqual(['', ''])
 })
 
-test('times and answers are counted in words', () => {
+test('estimates the time for a part, and counts answers', () => {
   expect([partMinutes(1), partMinutes(12)]).toEqual([1, 7])
   expect([0, 1, 2, 3, 4].map(answerOrdinal)).toEqual(['', '', ' · 2nd answer', ' · 3rd answer', ' · 4th answer'])
 })
