@@ -21,7 +21,7 @@ interface TreePage {
   tree: {
     renderFileTree(): void
     moveTreeCursor(key: string): void
-    pageState: { cur: string; A: Analysis }
+    pageState: { openId: string; analysis: Analysis }
     analysisCache: Map<string, Analysis>
     treeFlags: { treeOpenDirs: Set<string> }
   }
@@ -43,8 +43,8 @@ async function timeTree(): Promise<{ drawn: number; moved: number }> {
         run()
         return performance.now() - start + 0 * document.body.offsetHeight
       }
-      tree.pageState.cur = 'a'
-      tree.pageState.A = analysis
+      tree.pageState.openId = 'a'
+      tree.pageState.analysis = analysis
       tree.analysisCache.set('a', analysis)
       tree.treeFlags.treeOpenDirs = new Set(
         analysis.files.flatMap(({ path }) => path.split('/').map((_, at, parts) => parts.slice(0, at).join('/'))),

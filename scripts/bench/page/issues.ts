@@ -25,7 +25,7 @@ const NODES = FILES.map((file) => ({ id: `file:${file}`, type: 'file', file }) a
 
 /** The parts of the page's modules that are used here. */
 interface Issues {
-  pageState: { A: Analysis; cur: string; shown: string }
+  pageState: { analysis: Analysis; openId: string; analysisOf: string }
   collectIssues(): readonly { key: string }[]
   issueByKey(key: string): unknown
   issueCounts(change: string, summary: null): unknown
@@ -46,7 +46,7 @@ const analyses = (ask: (issues: Issues) => void) => async () => {
   const start = performance.now()
   for (let n = 0; n < 50; n++) {
     const analysis = { patterns: PATTERNS, nodes: NODES, edges: [], files: [] } as Partial<Analysis> as Analysis
-    Object.assign(issues.pageState, { A: analysis, cur: 'a', shown: 'a' })
+    Object.assign(issues.pageState, { analysis, openId: 'a', analysisOf: 'a' })
     ask(issues)
   }
   return (performance.now() - start) / 50

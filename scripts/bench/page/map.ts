@@ -25,7 +25,7 @@ function withTurns<T>(run: (page: Page) => Promise<T>): Promise<T> {
 interface MapPage {
   turn(): Promise<void>
   document: { body: { offsetHeight: number }; querySelector(selector: string): unknown }
-  map: { renderMap(): void; pageState: { A: Analysis; hoverChain: string[] | null } }
+  map: { renderMap(): void; pageState: { analysis: Analysis; hoverChain: string[] | null } }
   engine: EventTarget
 }
 
@@ -46,7 +46,7 @@ function timeMap(): Promise<{ drawn: number; lit: number }> {
         for (let n = 0; n < 5; n++) await turn()
         return performance.now() - start + 0 * document.body.offsetHeight
       }
-      const drawn = await time(() => (map.pageState.A = analysis))
+      const drawn = await time(() => (map.pageState.analysis = analysis))
       const times: number[] = []
       for (const { id } of analysis.nodes.slice(0, 51)) times.push(await time(() => (map.pageState.hoverChain = [id])))
       return { drawn, lit: times.sort((a, b) => a - b)[25]! }

@@ -69,7 +69,7 @@ interface AidsPage {
   engine: EventTarget
   aids: {
     aidsState: { story: Story & { session: string } }
-    pageState: { A: Analysis }
+    pageState: { analysis: Analysis }
     tourState: { tour: object }
     walkthroughCache: Map<string, { state: string; walkthrough: Walkthrough }>
     keepRisks(change: string, answer: object): void
@@ -120,7 +120,7 @@ function timeAids(scale: 1 | 0.1): Promise<{ first: number; again: number }> {
       const times = { first: 0, again: 0 }
       const RUNS = 20
       for (let n = 0; n < RUNS; n++) {
-        aids.pageState.A = structuredClone(told.analysis)
+        aids.pageState.analysis = structuredClone(told.analysis)
         aids.aidsState.story = { ...structuredClone(told.story), session: 'a' }
         aids.keepRisks('a', { state: 'ready', risks: { ...structuredClone(told.risks), at: n }, marks: {} })
         aids.walkthroughCache.set('a', { state: 'ready', walkthrough: structuredClone(told.walk) })
