@@ -69,7 +69,7 @@ test('a conversation at work has helpers, too, and its program is what ran two h
     const { state, pid } = agents.record({ ...talk, event: 'stop', goesOn: true, parent }, [A])
     return [state, pid]
   }
-  // There are no such processes: nothing is known of them but their ids.
+  // These processes don't exist, so nothing but their ids is known.
   const [shell, program] = [2 ** 30, 2 ** 30 + 1]
   expect([shell, program, program].map(after)).toEqual([
     ['working', undefined],

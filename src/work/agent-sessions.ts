@@ -5,14 +5,13 @@ import { processInfo } from '../base/programs/processes.ts'
 import { home } from '../base/state/home.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
 
-/** What the tracker hears of a conversation when one of its agent's hooks fires. */
+/** The part of a hook event that the tracker needs. */
 export type AgentReport = Pick<AgentEvent, 'kind' | 'sessionId' | 'cwd' | 'event'> &
   Partial<Pick<AgentEvent, 'earlier' | 'reason' | 'goesOn' | 'isAside' | 'isOurs' | 'parent'>>
 
-/** A conversation, by its agent and the agent's own id of it. */
 export type Conversation = Pick<AgentSession, 'kind' | 'sessionId'>
 
-/** A worktree by its folder and its session id. */
+/** The path of a worktree, and its change id. */
 export interface AgentWorktree {
   worktree: string
   worktreeId: string
@@ -24,15 +23,15 @@ const MOST_DAYS = 30
 
 type Stored = Record<string, AgentSession[]>
 
-/** Which conversations work, or worked, on which worktree. `agents.json` carries them over a restart. */
+/** The conversations of each worktree, stored in `agents.json`. */
 export class AgentSessions {
   readonly #persist: boolean
   readonly #onChange: () => void
-  /** By worktree id, then by the conversation's key. */
+  /** By change id, then by conversation key. */
   readonly #agents = new Map<string, Map<string, AgentSession>>()
-  /** By key, when a conversation last reported anything, from wherever. */
+  /** Time of the latest report by conversation key, including reports from other folders. */
   readonly #heard = new Map<string, number>()
-  /** By key, the process that ran its last hook. */
+  /** Process that ran the latest hook, by conversation key. */
   readonly #parents = new Map<string, number>()
 
   constructor({ persist, onChange }: { persist: boolean; onChange: () => void }) {
@@ -45,7 +44,7 @@ export class AgentSessions {
     }
   }
 
-  /** The worktree's conversations of the last day, the latest first. */
+  /** Returns the conversations of the last 24 hours, latest first. */
   in(id: string): AgentSession[] {
     const since = Date.now() - RECENT_MS
     return [...(this.#agents.get(id)?.values() ?? [])]
@@ -53,12 +52,12 @@ export class AgentSessions {
       .sort((a, b) => b.lastSeen - a.lastSeen)
   }
 
-  /** Notes what a conversation does in `worktrees`: the one it works in, then those it has left. */
+  /** Records what a conversation does. `worktrees` starts with the one it works in, followed by those it has left. */
   record(report: Omit<AgentReport, 'cwd'>, worktrees: readonly AgentWorktree[]): AgentSession {
     const key = keyOf(report)
     const known = this.find(key)
     if (report.event === 'end') {
-      // Where and when it was last at work stays as it is: it may have been opened and closed without a word.
+      // Keep the time and the worktrees: the user may only have opened and closed the conversation.
       this.follow(report)
       return { ...(known ?? sessionOf(report, 'idle')), state: 'idle' }
     }
@@ -76,7 +75,7 @@ export class AgentSessions {
     return session
   }
 
-  /** Notes what a conversation does outside of all worktrees: where it is known it stays, at work or not. */
+  /** Updates the state of a conversation, but not the worktrees it belongs to. */
   follow(report: Omit<AgentReport, 'cwd'>): void {
     const key = keyOf(report)
     this.#heard.set(key, Date.now())
@@ -84,23 +83,25 @@ export class AgentSessions {
     else this.#setState(key, stateAfter(report))
   }
 
-  /** A conversation as it is known on the worktree that it works in, or else where it once was. */
+  /** Returns a conversation, preferably as listed on the worktree where it works now. */
   find(key: string): AgentSession | undefined {
     const found = this.#holding(key).map((known) => known.get(key)!)
     return found.find(({ elsewhere }) => !elsewhere) ?? found[0]
   }
 
-  /** Whether a report is of one that has no part in the work here: others do it, and what is said of that is for them. */
+  /**
+   * Whether a one-off conversation, such as one started by a script, has nothing to do with the agents of this change.
+   */
   isStranger(report: Pick<AgentReport, 'kind' | 'sessionId' | 'isAside'>, id: string): boolean {
     return report.isAside === true && !this.find(keyOf(report)) && this.in(id).length > 0
   }
 
-  /** When a conversation last reported anything, in milliseconds; 0 when it hasn't since we started. */
+  /** Returns the time of the latest report in milliseconds, or 0 if there was none since the engine started. */
   heardAt(key: string): number {
     return this.#heard.get(key) ?? 0
   }
 
-  /** Attaches a conversation to one more worktree than the one it works in, `from`; nothing when it isn't known there. */
+  /** Lists a conversation on another worktree, too. Returns undefined if it isn't listed on `from`. */
   lend(id: string, key: string, from: AgentWorktree): AgentSession | undefined {
     const agent = this.#agents.get(from.worktreeId)?.get(key)
     if (!agent) return undefined
@@ -110,7 +111,7 @@ export class AgentSessions {
     return lent
   }
 
-  /** Attaches a conversation found on disk. */
+  /** Adds a conversation that was found on disk. */
   recall(id: string, conversation: Conversation): AgentSession {
     const agent = sessionOf(conversation, 'idle')
     this.#set(id, agent)
@@ -118,17 +119,17 @@ export class AgentSessions {
     return agent
   }
 
-  /** For a turn that ended without telling. */
+  /** Called when a turn has ended without a hook event. */
   setIdle(key: string): void {
     this.#setState(key, 'idle')
   }
 
-  /** For one that goes on without telling. */
+  /** Called when a conversation continues without a hook event. */
   setWorking(key: string): void {
     this.#setState(key, 'working')
   }
 
-  /** Whether the conversation was known anywhere. */
+  /** Removes a conversation from all worktrees. Returns false if it wasn't listed. */
   forget(key: string): boolean {
     const holding = this.#holding(key)
     for (const known of holding) known.delete(key)
@@ -136,7 +137,7 @@ export class AgentSessions {
     return holding.length > 0
   }
 
-  /** Lets go of conversations that nobody asks for any more: of those on worktrees that are gone after a day. */
+  /** Deletes conversations without activity for 30 days, or for one day if their worktree is gone. */
   prune(isGone: (id: string) => boolean): void {
     const now = Date.now()
     let isSame = true
@@ -154,7 +155,10 @@ export class AgentSessions {
     if (others.length > 0) this.#changed()
   }
 
-  /** The process of the agent's program, by the one that ran its hook: that may be a shell, which is gone after it. */
+  /**
+   * Returns the agent's own process. The hook may run in a shell that the agent has started only for it. Without
+   * `processInfo`, a process that has run two successive hooks is the agent.
+   */
   #programOf(key: string, parent: number | undefined, known: number | undefined): number | undefined {
     if (!parent) return undefined
     const info = processInfo(parent)
@@ -184,18 +188,18 @@ export class AgentSessions {
     try {
       writeJson(file(), stored)
     } catch {
-      // Only a restart would miss it, and the agent's next step tells it again.
+      // Not fatal: only a restart needs the file, and the next event writes it again.
     }
   }
 }
 
 const file = () => home('agents.json')
 
-/** A conversation that begins, or is opened again, waits for the person. */
+/** A conversation that was just started or reopened waits for the user. */
 const stateAfter = ({ event, goesOn }: Pick<AgentReport, 'event' | 'goesOn'>) =>
   event === 'prompt' || event === 'edit' || goesOn ? 'working' : 'idle'
 
-/** After "clear" a new conversation takes its place. One that merely ended can be resumed, where it was. */
+/** After "clear", a new conversation replaces this one. In all other cases it can be resumed. */
 const isReplaced = ({ event, reason }: Pick<AgentReport, 'event' | 'reason'>) => event === 'end' && reason === 'clear'
 
 const keyOf = ({ kind, sessionId }: Conversation) => `${kind}:${sessionId}`

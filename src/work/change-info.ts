@@ -2,7 +2,7 @@ import type { AgentSession } from '../../common/records/agents.ts'
 import type { ChangeInfo, PrInfo } from '../../common/records/work.ts'
 import type { WorktreeSession } from './change/worktree-session.ts'
 
-/** A change as the list tells it; what is unknown is left out of its JSON text. */
+/** Returns a change as sent to pages. Members that are undefined are missing in the JSON text. */
 export function changeInfo(
   change: WorktreeSession,
   { pr, agents, older }: { pr: PrInfo | null; agents: AgentSession[]; older: boolean },
@@ -42,5 +42,8 @@ export function changeInfo(
   }
 }
 
-/** After a merge the code host goes on naming the pull request of a branch, also when the next task begins there. */
+/**
+ * Whether the pull request was closed before the latest edit. GitHub still reports it when the next task uses the same
+ * branch.
+ */
 const isOfEarlierWork = (pr: PrInfo | null, touchedAt = 0) => !!pr?.closedAt && touchedAt > pr.closedAt

@@ -10,18 +10,18 @@ import { changeRepos } from './change/work-state.ts'
 import type { WorktreeSession } from './change/worktree-session.ts'
 
 export interface WatchedFoldersOptions {
-  /** Folders to watch besides the saved ones, each anywhere in its repository. */
+  /** Folders to watch besides the saved ones. Each may be anywhere in its repository. */
   given: readonly string[]
   persist: boolean
   changes: ReadonlyMap<string, WorktreeSession>
 }
 
-/** Repositories in there are none of the person's. */
+/** Repositories in these folders belong to the agents, not to the user. */
 const AGENT_HOMES = Object.values(AGENT_FACTS).map(({ folder }) => folder)
 
-/** The watched repositories, and which folders belong to them. */
+/** The watched repositories, and the folders that belong to them. */
 export class WatchedFolders {
-  /** Main checkouts. */
+  /** Paths of the main checkouts. */
   readonly repos: string[]
   readonly #persist: boolean
   readonly #changes: ReadonlyMap<string, WorktreeSession>
@@ -34,7 +34,7 @@ export class WatchedFolders {
     this.#changes = changes
   }
 
-  /** False when the repository was watched already. */
+  /** Returns false if the repository was already watched. */
   add(repo: string): boolean {
     if (this.repos.includes(repo)) return false
     if (this.#persist) changeRepos((saved) => [...saved, repo])
@@ -42,7 +42,7 @@ export class WatchedFolders {
     return true
   }
 
-  /** False when the repository wasn't watched. */
+  /** Returns false if the repository wasn't watched. */
   remove(repo: string): boolean {
     if (!this.repos.includes(repo)) return false
     if (this.#persist) changeRepos((saved) => saved.filter((folder) => folder !== repo))
@@ -50,22 +50,22 @@ export class WatchedFolders {
     return true
   }
 
-  /** Whether the folder belongs to a watched repository or worktree; decided on the text alone. */
+  /** Whether a folder belongs to a watched repository or worktree. Compares paths without reading the disk. */
   inside(folder: string): boolean {
     const worktrees = [...this.#changes.values()].map((change) => change.path)
     return [...this.repos, ...worktrees].some((watched) => contains(watched, folder))
   }
 
-  /** The watched worktree that a folder belongs to. */
+  /** Returns the watched worktree that a folder belongs to. */
   worktreeOf(folder: string): string | null {
     const path = resolve(folder)
-    // Reading it could have the system ask the person for permission, out of the blue.
+    // Reading this folder could make macOS ask the user for permission, for no apparent reason.
     if (guarded(path) && !this.inside(path)) return null
     try {
       const top = repoRoot(path)
       const isKnown = this.repos.includes(top) || this.#changes.has(changeIdOf(top))
       if (isKnown || this.repos.includes(mainCheckout(top))) return top
-      // What happens in a submodule belongs to the worktree around it.
+      // Edits in a submodule belong to the worktree that contains it.
       const outer = superproject(top)
       return outer && this.worktreeOf(outer)
     } catch {

@@ -9,7 +9,7 @@ import { changeRepos, loadRepos } from './change/work-state.ts'
 import type { WatchFolder } from './watch/watch-folder.ts'
 import { WorkTracker, type WorkTrackerOptions } from './work-tracker.ts'
 
-/** A tracker that looks only when it is told to. */
+/** Returns a tracker that checks only on request. */
 function track(options: WorkTrackerOptions): WorkTracker {
   const tracker = new WorkTracker({ persist: false, ...options })
   onTestFinished(() => tracker.stop())
@@ -30,13 +30,13 @@ function commit(folder: string, files: Record<string, string>, message: string):
 
 test('each worktree with work in it is a change, compared with where it left main', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
-  // Inside the checkout, where agents like to keep theirs: its work is none of the checkout's.
+  // Agents often create worktrees inside the checkout. Edits in there don't belong to the checkout.
   const task = addWorktree(repo, '.claude/worktrees/task', 'task')
   const tracker = track({ repos: [join(task, '.')] })
   await tracker.tick()
   expect([tracker.repos, tracker.list()]).toEqual([[repo], []])
 
-  // A pull moves origin's main and not the local one: what it brought is nobody's work here.
+  // A pull moves origin/main, but not the local main. The pulled commits aren't part of the change.
   commit(task, { 'pulled.txt': '' }, 'Pulled')
   runGit(task, 'update-ref', 'refs/remotes/origin/main', 'HEAD')
   commit(task, { 'own.txt': '' }, 'Own work')
@@ -107,7 +107,7 @@ test('an edit to an edited file brings a new analysis, and a new repository has 
   await next
   expect([lines(), session().target, session().onMain]).toEqual([['one'], 'trunk', true])
 
-  // Of the same length, so that only the time tells.
+  // Of the same length, so that only the modification time differs.
   writeFiles(repo, { 'a b.txt': 'two\n' })
   session().notBefore = 0
   next = once(tracker, 'analysis')
@@ -164,7 +164,7 @@ test('a base picked while a look is under way counts from the next one on', asyn
   expect(tracker.get(id)).toMatchObject({ ahead: 2, basePicked: false })
   expect((await tracker.baseOptions(id)).map((option) => option.ref)).toEqual(['first', 'main'])
 
-  // The main checkout is noted first, when the task is already being read.
+  // The event comes from the main checkout, when the check of the task is already running.
   for (const worktree of [repo, task]) writeFiles(worktree, { 'a.txt': 'edited' })
   tracker.once('sessions', () => tracker.setBase(task, 'first'))
   await tracker.tick()
@@ -220,7 +220,7 @@ test('while git is missing, the list stays as it was, and says so once', async (
   const log: string[] = []
   tracker.on('log', (text) => log.push(text))
 
-  // Unless something moves there, nobody asks git.
+  // Without a change in the repository, the tracker wouldn't run git.
   runGit(repo, 'branch', 'other')
   const { PATH } = process.env
   process.env.PATH = scratchFolder()
@@ -253,7 +253,7 @@ test('a repository is added from any folder in it, and comes back as it was afte
   const tracker = track({ persist: true })
   const log: string[] = []
   tracker.on('log', (text) => log.push(text))
-  // What another program added meanwhile must not be lost.
+  // Another program adds a repository in the meantime, which must not be lost.
   changeRepos((saved) => [...saved, '/elsewhere'])
   expect([tracker.addRepo(join(task, 'src/deep')), tracker.addRepo(repo), tracker.addRepo(scratchFolder())]).toEqual([
     repo,

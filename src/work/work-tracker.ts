@@ -23,32 +23,32 @@ import { type WatchOptions, WorktreeWatch } from './watch/worktree-watch.ts'
 import { WatchedFolders } from './watched-folders.ts'
 
 export interface WorkTrackerOptions extends WatchOptions {
-  /** Folders to watch besides the saved ones, each anywhere in its repository. */
+  /** Folders to watch besides the saved ones. Each may be anywhere in its repository. */
   repos?: readonly string[]
   pollMs?: number
-  /** Off: reads and writes none of the tracker's own files. */
+  /** If false, the tracker neither reads nor writes its own files. */
   persist?: boolean
 }
 
-/** Agents tell of every tool they use, and a look at all worktrees keeps the engine busy for a while. */
+/**
+ * The minimum time between extra checks. Agents report every tool call, and a check keeps the engine busy for a while.
+ */
 const PINGS_MS = 1000
-/** Who saves one file often saves another. */
+/** How long to wait after a file event, since files are often saved together. */
 const SETTLE_MS = 50
 const SLOW_MS = 3000
 const FORGET_MS = 30 * 24 * 60 * 60 * 1000
 
-/**
- * The work tracker: finds every worktree of the watched repositories with work in it, and keeps a review model of each.
- */
+/** Finds the changes in all watched repositories, and keeps their analyses up to date. */
 export class WorkTracker extends EventEmitter<TrackerEvents> {
-  /** Every worktree seen, whether it has work or not, by session id. */
+  /** All known worktrees, with or without a change, by change id. */
   readonly changes = new Map<string, WorktreeSession>()
 
   readonly #folders: WatchedFolders
   readonly #bases: Bases
   readonly #prs: PullRequests
   readonly #agents: AgentSessions
-  /** By session id, the agent that the latest ping named. */
+  /** The agent named by the latest notification, by change id. */
   readonly #pinged = new Map<string, string>()
   readonly #watch: WorktreeWatch
   readonly #queue: AnalysisQueue
@@ -57,7 +57,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
   readonly #rounds = new CoalescedRuns(() => this.#round())
   readonly #pollMs: number
   #timer: NodeJS.Timeout | undefined
-  /** The look that a ping asked for, and when the last such look began. */
+  /** The next extra check, and when the last one started. */
   #soon: NodeJS.Timeout | undefined
   #lookedAt = Number.NEGATIVE_INFINITY
   #stopped = false
@@ -73,7 +73,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     this.#agents = new AgentSessions({ persist, onChange: changed })
     this.#watch = new WorktreeWatch({
       ...watching,
-      // What nobody looks at can wait for the next regular look.
+      // A change that no page shows can wait for the next regular check.
       onDirty: (path) => this.#queue.onScreen.has(changeIdOf(path)) && this.#lookSoon(SETTLE_MS),
     })
     const host = {
@@ -97,9 +97,10 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     this.#pollMs = pollMs
   }
 
-  /** Looks at every worktree now, and then again and again. */
+  /** Checks all worktrees now and then regularly. */
   start(): void {
-    // Going through all folders would keep people waiting for the list. Once a worktree is watched, it is looked at again.
+    // Start file events only after the first check, because walking through all folders would delay the list. Newly
+    // watched worktrees are checked again, so no edit is missed.
     void this.tick().then(() => {
       this.#watch.isOn = !this.#stopped
     })
@@ -116,23 +117,23 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     this.#queue.stop()
   }
 
-  /** One look at every worktree. While one is under way, resolves at once and has another one follow it. */
+  /** Checks all worktrees. If a check is already running, resolves at once, and another check follows. */
   tick(): Promise<void> {
     return this.#rounds.request()
   }
 
-  /** Has the next look at a worktree bring its work in again, even if it is what it was. */
+  /** Makes the next check start a new analysis, even without edits. */
   requestCheck(id: string): void {
     const change = this.changes.get(id)
     if (change) change.checkRequests++
   }
 
-  /** Resolves once every worktree was looked at after this call. */
+  /** Resolves when all worktrees have been checked after this call. */
   whenChecked(): Promise<void> {
     return this.#rounds.nextRun()
   }
 
-  /** The changes, the most recently started first. */
+  /** Returns the changes, most recently started first. */
   list(): ChangeInfo[] {
     return [...this.changes.values()]
       .filter((change) => change.active)
@@ -148,12 +149,12 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     return this.changes.get(id)
   }
 
-  /** The main checkouts of the watched repositories. */
+  /** Paths of the main checkouts. */
   get repos(): string[] {
     return this.#folders.repos
   }
 
-  /** Watches the repository that holds the folder, and gives its main checkout; null when there is none. */
+  /** Watches the repository that contains a folder. Returns its main checkout, or null if there is none. */
   addRepo(folder: string): string | null {
     let repo: string
     try {
@@ -165,7 +166,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     return repo
   }
 
-  /** Why a repository can't be read, in a sentence, if that is so for any. */
+  /** The reason why a repository can't be read, as a sentence for the user. */
   get trouble(): string | undefined {
     return this.repos.flatMap((repo) => {
       const reason = this.#check.troubleAt(repo)
@@ -173,7 +174,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     })[0]
   }
 
-  /** Stops watching a repository; false when it wasn't watched. Nothing on disk changes. */
+  /** Stops watching a repository. Returns false if it wasn't watched. Deletes nothing on disk. */
   removeRepo(repo: string): boolean {
     if (!this.#folders.remove(repo)) return false
     for (const change of this.#of(repo)) this.changes.delete(change.id)
@@ -182,33 +183,31 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     return true
   }
 
-  /** Whether the folder belongs to a watched repository or worktree; decided on the text alone. */
+  /** Whether a folder belongs to a watched repository or worktree. Compares paths without reading the disk. */
   isWatched(folder: string): boolean {
     return this.#folders.inside(folder)
   }
 
-  /** The watched worktree that a folder belongs to. */
   worktreeOf(folder: string): string | null {
     return this.#folders.worktreeOf(folder)
   }
 
-  /** The worktree seen that a folder lies in, or would, if it is there; of several, the one inside the others. */
+  /** Returns the innermost known worktree whose path contains the folder. The folder needn't exist. */
   innermostWorktree(folder: string): string | undefined {
     const holding = [...this.changes.values()].map(({ path }) => path).filter((path) => contains(path, folder))
     return holding.sort((a, b) => b.length - a.length)[0]
   }
 
-  /** The conversations known on a worktree in the last day, the latest first. */
+  /** Returns the conversations of the last 24 hours, latest first. */
   agentsIn(id: string): AgentSession[] {
     return this.#agents.in(id)
   }
 
-  /** A conversation by its key, if it is known on any worktree. */
   agent(key: string): AgentSession | undefined {
     return this.#agents.find(key)
   }
 
-  /** Notes what an agent's hook reports; null when the agent doesn't work in a watched worktree. */
+  /** Records the event of an agent's hook. Returns null if the agent doesn't work on a watched worktree. */
   agentEvent(report: AgentReport): { worktrees: AgentWorktree[]; agent: AgentSession } | null {
     const { cwd, earlier = [], event } = report
     const [here] = [cwd, ...earlier].flatMap((folder) => this.worktreeOf(folder) ?? [])
@@ -225,8 +224,8 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
   }
 
   /**
-   * Hears that an agent works in a folder, and has that work read again soon; before all others when a step is done. Gives
-   * the worktree's session id, null when it isn't watched.
+   * Called when an agent has worked in a folder. Requests a new analysis, with priority if `stepDone`. Returns the
+   * change id, or null if the folder isn't watched.
    */
   notify(folder: string | undefined, agent?: string, stepDone = false): string | null {
     if (!folder) return null
@@ -241,17 +240,17 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
       this.requestCheck(id)
       this.#queue.agentWorked(change, stepDone)
     }
-    // An edit that nobody looks at can wait for the next regular look.
+    // Edits that no page shows can wait for the next regular check.
     if (!change || stepDone || this.#queue.onScreen.has(id)) this.#lookSoon()
     return id
   }
 
-  /** Attaches a conversation found on disk to a worktree. */
+  /** Adds a conversation that was found on disk. */
   recall(id: string, conversation: Conversation): AgentSession {
     return this.#agents.recall(id, conversation)
   }
 
-  /** Attaches a conversation to one more worktree than the one it works in; nothing when it works in none. */
+  /** Lists a conversation on another change, too. Returns undefined if it isn't working on any. */
   lend(id: string, key: string): AgentSession | undefined {
     const isHere = (change: WorktreeSession) =>
       this.agentsIn(change.id).some((agent) => agent.key === key && !agent.elsewhere)
@@ -259,40 +258,40 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     return home && this.#agents.lend(id, key, { worktree: home.path, worktreeId: home.id })
   }
 
-  /** When a conversation last reported anything, in milliseconds. */
+  /**
+   * Returns the time of a conversation's latest report in milliseconds, or 0 if there was none since the engine
+   * started.
+   */
   heardAt(key: string): number {
     return this.#agents.heardAt(key)
   }
 
-  /** Marks a conversation idle wherever it is known. */
   setIdle(key: string): void {
     this.#agents.setIdle(key)
   }
 
-  /** Marks a conversation as at work wherever it is known. */
   setWorking(key: string): void {
     this.#agents.setWorking(key)
   }
 
-  /** Forgets what was noted of worktrees that are gone, once nobody has needed it for long. */
+  /** Deletes old conversations, and the marks of worktrees that have been gone for a while. */
   forgetGone(): void {
     const isGone = (id: string) => !this.changes.has(id)
     forgetGone(isGone, Date.now() - FORGET_MS)
     this.#agents.prune(isGone)
   }
 
-  /** Lets go of a conversation; false when it wasn't known. */
+  /** Returns false if the conversation wasn't known. */
   forgetAgent(key: string): boolean {
     return this.#agents.forget(key)
   }
 
-  /** What the person may compare a change with. */
   async baseOptions(id: string): Promise<BaseOption[]> {
     const change = this.changes.get(id)
     return change ? this.#bases.options(change) : []
   }
 
-  /** Picks what a worktree's branch is compared with; null gives it back to the automatic choice. */
+  /** Sets the base of a worktree's current branch; null restores the automatic choice. */
   setBase(worktree: string, ref: string | null): void {
     const id = changeIdOf(worktree)
     this.#bases.pick(worktree, ref, this.changes.get(id)?.branch)
@@ -300,7 +299,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     void this.tick()
   }
 
-  /** Brings the main branches up to date with their origins, and has the work beside them read again. */
+  /** Fetches the main branches of all repositories, and analyzes their changes again. */
   async updateMain(): Promise<MainUpdate[]> {
     const updates: MainUpdate[] = []
     for (const repo of [...this.repos]) {
@@ -313,19 +312,19 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     return updates
   }
 
-  /** Ids of work that is listed, but read only when it changes or is asked for. */
+  /** Ids of changes that are listed but not analyzed. */
   get older(): ReadonlySet<string> {
     return this.#loader.older
   }
 
-  /** Whether every worktree was seen once. Until then, work that exists may be missing here. */
+  /** Whether all worktrees have been checked once. Until then, changes may be missing. */
   get isSorted(): boolean {
     return this.#loader.isSorted
   }
 
-  /** Chooses anew which work is read. Whoever changes what is archived or added calls it. */
+  /** Decides again which changes to analyze. Call this when the archive or the list of added changes has changed. */
   sortWork(): void {
-    // Before that, the first round does.
+    // Otherwise, the first check does it.
     if (this.isSorted) this.#sort()
   }
 
@@ -336,28 +335,28 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     if (this.#loader.sort(work, this.#queue.onScreen)) this.emit('sessions')
   }
 
-  /** The last change that was opened. */
+  /** The id of the change that was opened last. */
   get focused(): string | null {
     return this.#queue.focused
   }
 
-  /** Marks the change that a page shows, which is read before others. */
+  /** Called when a page shows a change, which then has priority. */
   focus(id: string, page?: string): void {
     if (!this.#queue.onScreen.has(id)) this.#lookSoon()
     this.#queue.focus(id, page)
   }
 
-  /** Hears that a page was closed. */
+  /** Called when a page was closed. */
   leave(page: string): void {
     this.#queue.leave(page)
   }
 
-  /** Resolves once no analysis runs and none could start now. */
+  /** Resolves when no analysis is running and none could start now. */
   idle(): Promise<void> {
     return this.#queue.idle()
   }
 
-  /** Puts a change before all others until it is analysed as it stands now. */
+  /** Analyzes a change before all others. Resolves when its current state is analyzed. */
   whenAnalyzed(id: string, timeoutMs?: number, signal?: AbortSignal): Promise<WaitResult> {
     return this.#queue.whenAnalyzed(id, timeoutMs, signal)
   }
@@ -366,17 +365,16 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     this.#queue.retryAnalysis(change)
   }
 
-  /** The latest atlas of each repository. */
   get atlases(): ReadonlyMap<string, Atlas> {
     return this.#queue.atlases
   }
 
-  /** A repository's atlas at its HEAD. */
+  /** Returns the atlas of a repository at HEAD. */
   atlasFor(repo: string): Promise<Atlas> {
     return this.#queue.atlasFor(repo)
   }
 
-  /** Discards what was read under a repository's previous configuration, and has it read again. */
+  /** Discards the results of a repository's previous configuration, and analyzes its changes again. */
   forgetConfig(repo: string): void {
     this.#queue.forgetConfig(repo)
     this.#lookAgainIn(repo)

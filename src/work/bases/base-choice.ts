@@ -2,32 +2,31 @@ import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import type { PrInfo } from '../../../common/records/work.ts'
 import { plainName } from './base-finder.ts'
 
-/** What a worktree is compared with, before git is asked where the two parted. */
+/** The branches to compare a worktree with. Git then finds the merge base. */
 export interface BaseChoice {
-  /** Branches it may have left, the first of equals counts; none on the main branch, where only edits are work. */
+  /** If several are equally close, the first one wins. Empty on the main branch, where only uncommitted edits count. */
   targets: readonly string[]
-  /** Whether an unmerged branch that it sits on may be nearer. */
+  /** Whether an unmerged parent branch may be a closer base. */
   refine: boolean
-  /** The branch that a person or a pull request named. */
+  /** The ref named by the user or by a pull request. */
   named?: string
-  /** Whether the work is shown as built on the branch named. */
+  /** Whether the change is shown as stacked on `named`. */
   isParent?: boolean
 }
 
 export interface BaseSources {
-  /** The person's own choice, which counts before everything else. */
+  /** The user's own choice, which overrides all others. */
   picked?: string
   review?: ReviewInfo
   pr: PrInfo | null
   onMain: boolean
   main: string
-  /** Whether there is such a branch here. */
   exists(ref: string): boolean
 }
 
 /**
- * Chooses what a worktree is compared with, by whom we trust most. A branch that was deleted, or never fetched, counts for
- * nothing: compared with it, committed work would drop out of the list.
+ * Chooses the branches to compare a worktree with. Ignores branches that were deleted or never fetched: without a merge
+ * base, committed work would disappear from the list.
  */
 export function chooseBase({ picked, review, pr, onMain, main, exists }: BaseSources): BaseChoice {
   if (picked && exists(picked)) return { targets: [picked], refine: false, named: picked, isParent: true }
@@ -43,7 +42,7 @@ export function chooseBase({ picked, review, pr, onMain, main, exists }: BaseSou
   return { targets: [main, `origin/${main}`], refine: true }
 }
 
-/** The branches shown for a choice; `parent` is the unmerged branch that the work was found to sit on. */
+/** Returns the branches to show. `parent` is the unmerged branch that the change was found to be stacked on. */
 export function shownBranches({ named, isParent }: BaseChoice, main: string, parent?: string) {
   const name = named && plainName(named)
   return {

@@ -3,20 +3,20 @@ import { branchesWith, unmergedBranches } from '../../git/history/branches.ts'
 import { readCreation } from '../../git/history/reflog.ts'
 import { branchRef, fullRef, isCommitId, originRef, shortRef } from '../../git/history/refs.ts'
 
-/** What a change is compared with, and the unmerged branch it sits on. */
+/** The base of a change, and the unmerged branch that the change is stacked on. */
 export interface Base {
   /** A commit id, or "HEAD". */
   base: string
   stackedOn?: string
 }
 
-/** Where a worktree and its repository's branches stand. The check has it at hand for a whole repository at once. */
+/** The HEAD of a worktree and the branches of its repository. */
 export interface Position {
-  /** The commit checked out; '' before the first one. */
+  /** Commit id; '' before the first commit. */
   head: string
-  /** Absent when HEAD is detached. */
+  /** Undefined when HEAD is detached. */
   branch?: string
-  /** Commits by full ref, as `readBranches` gives them. */
+  /** Commit ids by full ref, as returned by `readBranches`. */
   branches: ReadonlyMap<string, string>
 }
 
@@ -26,15 +26,15 @@ interface Candidate {
   name?: string
 }
 
-/** The commit of a ref as people see it; undefined when there is none. */
+/** Resolves "HEAD", a commit id or a ref to a commit id. Returns undefined if the ref doesn't exist. */
 export function commitAt({ head, branches }: Position, ref: string): string | undefined {
   if (ref === 'HEAD') return head || undefined
   return isCommitId(ref) ? ref : branches.get(fullRef(ref))
 }
 
 /**
- * The base of a worktree among these targets, of which the earlier wins a tie. `stackable` are the branches that other
- * work may sit on; with `cutPoint`, the commit that the branch was created from counts too.
+ * Finds the closest base of a worktree; the first target wins a tie. `stackable` are the branches that a change may be
+ * stacked on. With `cutPoint`, the commit where the branch was created also counts.
  */
 export async function findBase(
   worktree: string,
@@ -44,8 +44,7 @@ export async function findBase(
   cutPoint: boolean,
 ): Promise<Base> {
   const commits = targets.flatMap((target) => commitAt(position, target) ?? [])
-  // After a pull the local main may lie behind origin's. The pulled commits aren't the work's own, so the nearer of the two
-  // counts.
+  // The local main may be behind origin/main. Use the closer one, or pulled commits would count as part of the change.
   const bases = await Promise.all(commits.map((commit) => baseAgainst(worktree, position.head, commit)))
   const [main] = byDistance(bases.flat())
   if (!main || main.ahead === 0) return { base: main?.commit ?? 'HEAD' }
@@ -57,7 +56,7 @@ export async function findBase(
   return { base: commit, ...(name && { stackedOn: name }) }
 }
 
-/** Those with the fewest commits after them first; equals stay in order. */
+/** Sorts by commits ahead, fewest first. Ties keep their order. */
 const byDistance = <T extends Candidate>(candidates: readonly T[]) => [...candidates].sort((a, b) => a.ahead - b.ahead)
 
 async function baseAgainst(worktree: string, head: string, target: string) {
@@ -66,8 +65,8 @@ async function baseAgainst(worktree: string, head: string, target: string) {
 }
 
 /**
- * The commit that git noted when the branch was created. It needs no naming convention, survives a squash merge of the
- * parent, and is out of the branch's history once the branch is rebased off it.
+ * Finds the commit where the branch was created, from its reflog. This still works after a squash merge of the parent,
+ * but not after a rebase off it.
  */
 async function cutFrom(worktree: string, position: Position, targets: readonly string[]): Promise<Candidate | null> {
   const { head, branch } = position
@@ -80,7 +79,8 @@ async function cutFrom(worktree: string, position: Position, targets: readonly s
   if (merged.includes(true)) return null
 
   const parent = parentAt(commit, position) ?? firstOther([...(await branchesWith(worktree, commit)).keys()], branch)
-  // The commits since then were made on no branch, or on main, before the work got its own: they belong to it.
+  // The earlier commits were made on a detached HEAD or on main before the branch was created. They are part of the
+  // change.
   const wasOnMain = targets.includes(source) && position.branches.has(branchRef(source))
   if (!parent && (source === 'HEAD' || wasOnMain)) return null
   const named = source !== 'HEAD' && !/^[0-9a-f]{7,40}$/.test(source)
@@ -88,7 +88,7 @@ async function cutFrom(worktree: string, position: Position, targets: readonly s
   return { commit, ahead: await countCommits(worktree, commit, head), name }
 }
 
-/** A branch that was fetched began at its pushed copy, on whichever remote. */
+/** Whether the branch was created from its own copy on a remote, as happens when it is fetched. */
 function isSameBranch(source: string, { branch, branches }: Position): boolean {
   const onRemote = source.replace(/^refs\/remotes\//, '').replace(/^[^/]+\//, '')
   return source === branch || (onRemote === branch && !branches.has(branchRef(source)))
@@ -104,7 +104,7 @@ function firstOther(refs: readonly string[], branch: string | undefined): string
   return refs.map(branchName).find((name) => name !== branch && name !== 'HEAD')
 }
 
-/** Unmerged local branches that the work was started on, so that it isn't shown with their changes. */
+/** Returns the unmerged local branches that the change is stacked on, whose commits aren't part of it. */
 async function parents(
   worktree: string,
   { head, branch, branches }: Position,
@@ -115,7 +115,7 @@ async function parents(
   const counts = (name: string, commit: string) =>
     name !== branch &&
     stackable.has(name) &&
-    // At HEAD's own commit it may be just a second name of the same work.
+    // At the same commit, the other branch may just be a second name for this change.
     (commit !== head || (!!branch && !isPushed(branch) && isPushed(name)))
   const local = branchRef('')
   const found = [...(await unmergedBranches(worktree, head, target))].filter(
@@ -130,8 +130,7 @@ async function parents(
   )
 }
 
-/** The branch's name, wherever it is. */
+/** Returns the same name for a local branch and its copy on origin. */
 const branchName = (ref: string) => plainName(shortRef(ref))
 
-/** Without the "origin/" in front, which people leave out. */
 export const plainName = (name: string) => name.replace(/^origin\//, '')

@@ -15,7 +15,7 @@ function addWorktree(repo: string, ...args: string[]): string {
   return worktree
 }
 
-/** The base as a new engine finds it. */
+/** Finds the base without any cache. */
 const baseOf = (worktree: string, ...stackable: string[]) =>
   new Bases({ persist: false }).baseOf(worktree, TARGETS, new Set(stackable), true)
 
@@ -25,7 +25,7 @@ test('work is compared with where it left the nearer of the two mains', async ()
   const task = addWorktree(repo, '-b', 'task')
   expect(await baseOf(task, 'task')).toEqual({ base: start })
 
-  // A pull moves origin's main and not the local one.
+  // A pull moves origin/main, but not the local main.
   const pulled = commit(task, 'pulled')
   runGit(repo, 'update-ref', 'refs/remotes/origin/main', pulled)
   commit(task, 'own')
@@ -42,7 +42,7 @@ test('work on another unmerged branch is compared with it until it is rebased of
   commit(child, 'child')
   expect(await baseOf(child, 'parent', 'child')).toEqual({ base: cut, stackedOn: 'parent' })
 
-  // Squashed into main, the parent's commit is still none of main's.
+  // After a squash merge, the parent's commit still isn't in the history of main.
   runGit(repo, 'merge', '--quiet', '--squash', 'parent')
   runGit(repo, 'commit', '--quiet', '--message', 'Squashed')
   runGit(repo, 'worktree', 'remove', '--force', parent)
@@ -138,7 +138,7 @@ test('offers main first, a branch and its pushed copy once, and keeps what was p
 
   bases.pick(task, 'parent', 'task')
   const restarted = new Bases({ persist: true })
-  // During a rebase it is on no branch.
+  // During a rebase, no branch is checked out.
   expect(['task', undefined, 'next'].map((branch) => restarted.picked(task, branch))).toEqual([
     'parent',
     'parent',

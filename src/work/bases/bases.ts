@@ -14,22 +14,22 @@ import { shortRef } from '../../git/history/refs.ts'
 import type { WorktreeSession } from '../change/worktree-session.ts'
 import { type Base, commitAt, findBase, type Position, plainName } from './base-finder.ts'
 
-// The key stays the same when a branch moves that the work sits on, so a found base holds for so long only.
+// Bases expire because the cache key doesn't change when the parent branch moves.
 const KEPT_MS = 60_000
 const MAX_OPTIONS = 12
 
-/** What the person picked for the change of one branch: the next task comes to the same folder. */
+/** A base picked by the user. It applies only to this branch, since the next task may use the same folder. */
 interface Pick {
   ref: string
   branch?: string
 }
 
-/** Real paths of worktrees, with the pick of each. Earlier versions kept its ref alone. */
+/** By real path of the worktree. Earlier versions stored only the ref. */
 type Picks = Record<string, unknown>
 
 const picksFile = () => home('bases.json')
 
-/** Works out what each change is compared with, and keeps the bases that the person picked. */
+/** Finds the base of each change, and stores the bases that the user has picked. */
 export class Bases {
   readonly #persist: boolean
   readonly #picks = new Map<string, Pick>()
@@ -44,7 +44,7 @@ export class Bases {
     }
   }
 
-  /** What `findBase` finds; asked again when HEAD, the branch or a target moves, and each minute. */
+  /** Caches `findBase` until HEAD, the branch or a target moves, but for a minute at most. */
   async baseOf(
     worktree: string,
     targets: readonly string[],
@@ -62,13 +62,15 @@ export class Bases {
     return result
   }
 
-  /** The ref that the person picked for what a worktree holds; during a rebase, say, it is on no branch. */
+  /**
+   * Returns the ref that the user has picked. Without `branch`, as during a rebase, the pick for any branch applies.
+   */
   picked(worktree: string, branch?: string): string | undefined {
     const pick = this.#picks.size > 0 ? this.#picks.get(realPath(worktree)) : undefined
     return pick && (!branch || !pick.branch || pick.branch === branch) ? pick.ref : undefined
   }
 
-  /** Picks a worktree's base; null gives it back to the automatic choice. */
+  /** Sets the base of a worktree; null restores the automatic choice. */
   pick(worktree: string, ref: string | null, branch?: string): void {
     const path = realpathSync(worktree)
     const pick = ref && { ref, branch }
@@ -81,11 +83,11 @@ export class Bases {
         pick ? { ...others, [path]: pick } : others,
       )
     } catch {
-      // The pick holds for this run all the same.
+      // Not fatal: the choice applies until the engine stops.
     }
   }
 
-  /** The bases a person may pick for a change, fewest commits ahead first. */
+  /** Returns the bases that the user can choose from, fewest commits ahead first. */
   async options({ path, repo, branch }: WorktreeSession): Promise<BaseOption[]> {
     const position = await readPosition(path)
     const main = await mainBranch(repo, position.branches)
@@ -97,7 +99,7 @@ export class Bases {
       const commit = commitAt(position, ref)
       const base = commit && (await mergeBase(path, position.head, commit))
       if (!base) continue
-      // A branch and its pushed copy are one choice while the work left both at the same commit.
+      // Offer a branch and its pushed copy only once if they have the same merge base.
       const choice = `${plainName(ref)} ${base}`
       if (options.has(choice)) continue
       const label = ref === `origin/${main}` ? ref : plainName(ref)
@@ -113,7 +115,7 @@ async function readPosition(worktree: string): Promise<Position> {
   return { ...head, branches }
 }
 
-/** A short text for a set of names. A round asks for that of the same set once for each worktree. */
+/** Memoized, since a check needs the same set for each worktree. */
 const digest = oncePer((names: ReadonlySet<string>) =>
   createHash('sha1')
     .update([...names].sort().join('\n'))

@@ -1,13 +1,13 @@
 import { runProgram } from '../../base/programs/programs.ts'
 import { gitEnvironment } from '../../git/run/run-git.ts'
 
-/** What the code host's command line says; '' when it is missing or signed out, or doesn't know. */
+/** Runs the GitHub CLI. Returns '' if it fails, for example because it isn't installed or signed in. */
 export async function askGh(folder: string, args: readonly string[], timeoutMs?: number): Promise<string> {
   const result = await runProgram('gh', args, { cwd: folder, env: gitEnvironment(process.env), timeoutMs })
   return result.ok ? result.stdout : ''
 }
 
-/** The JSON object in an answer; null when there is none. */
+/** Returns null if the text isn't a JSON object. */
 export function parseAnswer(text: string): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(text)

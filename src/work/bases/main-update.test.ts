@@ -31,7 +31,7 @@ test('fetches main, also a rewritten one, and moves the local one forward only w
     { ...update, repo: basename(elsewhere) },
     { ...update, repo: basename(ahead), from: own },
   ])
-  // Rewritten, it can't be reached by moving forward.
+  // A rewritten branch can't be fast-forwarded.
   expect([onMain, elsewhere, ahead].map((repo) => short(repo, 'main'))).toEqual([from, from, own])
 
   runGit(elsewhere, 'branch', '--quiet', '--force', 'main', 'origin/main')

@@ -5,7 +5,10 @@ import { mainBranch } from '../../git/history/main-branch.ts'
 import { branchRef, originRef, shortCommit } from '../../git/history/refs.ts'
 import { originUrl } from '../../git/history/remote.ts'
 
-/** Brings a repository's main branch up to date with its origin, if it has one; no worktree's branch is ever changed. */
+/**
+ * Fetches the main branch, and fast-forwards the local one unless it is checked out. Returns undefined without an
+ * origin.
+ */
 export async function updateMain(repo: string): Promise<MainUpdate | undefined> {
   if (!(await originUrl(repo))) return undefined
   const branch = await mainBranch(repo)

@@ -6,7 +6,7 @@ const FRESH_MS = 5 * 60_000
 const AT_ONCE = 4
 const TIMEOUT_MS = 15_000
 
-/** The pull requests of branches, looked up in the background. */
+/** Looks up the pull requests of branches in the background. */
 export class PullRequests {
   readonly #onChange: () => void
   /** By repository and branch. */
@@ -18,17 +18,17 @@ export class PullRequests {
     this.#onChange = onChange
   }
 
-  /** What the latest lookup found; null when it found none. */
+  /** Returns the result of the latest lookup, or null if there is none. */
   of(repo: string, branch: string): PrInfo | null {
     return this.#found.get(keyOf(repo, branch))?.pr ?? null
   }
 
-  /** Looks a branch up again, unless that was done a short while ago. */
+  /** Starts a lookup, unless there is a recent result or too many are running. */
   lookUp(repo: string, worktree: string, branch: string): void {
     const key = keyOf(repo, branch)
     const known = this.#found.get(key)
     const isFresh = known && performance.now() - known.at < FRESH_MS
-    // Such a name would pass for an option.
+    // `gh` would read such a name as an option.
     if (isFresh || this.#running.has(key) || this.#running.size >= AT_ONCE || branch.startsWith('-')) return
     this.#running.add(key)
     void this.#ask(worktree, branch).then((pr) => {
@@ -46,7 +46,7 @@ export class PullRequests {
   }
 }
 
-/** Reads what the code host says of a pull request; `login` is the person's name there, '' when unknown. */
+/** Parses the output of `gh pr view`. `login` is the user's name on GitHub, or '' if unknown. */
 export function parsePr(text: string, login: string): PrInfo | null {
   const pr = parseAnswer(text)
   if (!pr) return null

@@ -3,7 +3,7 @@ import { changeJson, readJson } from '../../base/state/json-file.ts'
 
 const file = () => home('added-work.json')
 
-/** The older work that the person wants to have read. */
+/** Returns the ids of older changes that the user has chosen to analyze. */
 export function loadAdded(): Set<string> {
   return new Set(Object.keys(readJson(file(), {})))
 }

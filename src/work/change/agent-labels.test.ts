@@ -6,7 +6,7 @@ test.each([
   ['/code/app/.worktrees/.claude/fix', undefined, 'Claude Code'],
   ['/code/fix', 'Cursor/fix', 'Cursor'],
   ['/code/app-amp', 'fix', 'Amp'],
-  // Neither "amp" inside a word nor a folder that anybody may have named so.
+  // "amp" inside a word doesn't count, and neither does a visible folder called "codex".
   ['/code/example', 'fix', null],
   ['/code/codex/app', 'fix', null],
 ])('%s on %s was made by %s', (worktree, branch, agent) => {

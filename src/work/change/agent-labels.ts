@@ -11,14 +11,14 @@ const AGENTS: readonly (readonly [RegExp, string])[] = [
   [/\bamp\b|ampcode/, 'Amp'],
 ]
 
-/** The name people know an agent by; a name we don't know stays as it is. */
+/** Returns the display name of a known agent, and any other name unchanged. */
 export function prettyAgent(name: string): string {
   return labelIn(name) ?? name
 }
 
-/** Who probably works in a worktree: agents give their worktrees away by hidden folders and by names they begin with. */
+/** Guesses which agent created a worktree, from hidden folders in its path and the names of its folder and branch. */
 export function guessAgent(worktree: string, branch = ''): string | null {
-  // The slash behind a folder isn't taken along: it is also the one before the next.
+  // Don't consume the slash after a folder: it is also the one before the next folder.
   const hidden = worktree.match(/\/\.[\w-]+(?=\/)/g) ?? []
   return labelIn([...hidden, branch, basename(worktree)].join(' ')) ?? null
 }

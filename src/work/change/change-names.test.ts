@@ -25,7 +25,7 @@ test.each([
     'other',
   ],
 ])('a change keeps its name when %s: %s', (what, isSame, files, place) => {
-  // Also after a restart of the engine.
+  // The second instance stands for the engine after a restart.
   const [before, now] = [new ChangeNames({ persist: true }), new ChangeNames({ persist: true })]
   const name = before.note(what, 'main', signs(FIRST))
   expect(now.note(what, place, signs(files)) === name).toBe(isSame)
@@ -34,7 +34,7 @@ test.each([
 test("a folder's next task has none of the last one's marks, which are there again when it comes back", () => {
   const names = new ChangeNames({ persist: true })
   const marks = () => [loadViewed().w, loadDismissed().w, loadNotAProblem('w')]
-  // From before changes had names.
+  // As in versions without change names.
   saveViewed('w', { 'a.ts': 'h1' })
   const first = names.note('w', 'main|1', signs(FIRST))
   saveDismissed('w', ['issue'])

@@ -7,28 +7,29 @@ import { readJson, writeJson } from '../../base/state/json-file.ts'
 import { changeTalk } from '../../comments/aside.ts'
 import { changeMarks } from './work-state.ts'
 
-// The next task comes to the same folder, and often to the same files. So a change has a name, and what belongs to it goes by that.
+// Successive tasks often use the same folder, and even the same files. The change name tells them apart, so that marks
+// and comments stay with the right one.
 
-/** Some signs of the changed lines in each file. */
+/** By path, the lowest hashes of the new lines in each file. See `signsOf`. */
 export type ChangeSigns = Readonly<Record<string, readonly number[]>>
 
-/** A change as it was last seen in its folder. */
+/** A change as of its latest analysis. */
 interface NamedChange {
   name: string
-  /** Where it began, such as its branch: the next one of the same folder begins elsewhere. */
+  /** Where the change started, such as its branch. The next change in the same folder starts elsewhere. */
   place: string
   signs: ChangeSigns
 }
 
-/** An agent that goes to another branch for a moment comes back. */
+/** How many changes to remember for each folder. Agents sometimes switch to another branch and return. */
 const MOST_KNOWN = 4
 const MOST_SIGNS = 12
-// So much of a file's change stays, at the least, while it is the same one.
+// A file with fewer of its signs in common belongs to another change.
 const LEAST_SHARED = 1 / 4
 
 /**
- * Names the change that a folder has now; `known` are its last ones, the latest first. The name stays the same while most
- * files do. In another place, as on another branch, these files must have new lines in common, too.
+ * Names the current change of a folder. `known` are its previous ones, latest first. A change keeps its name while most
+ * of its files stay. In another place, or if it isn't the latest one, their lines must be similar, too.
  */
 export function nameChange(known: readonly NamedChange[], place: string, signs: ChangeSigns): NamedChange {
   const [last] = known
@@ -41,36 +42,36 @@ export function nameChange(known: readonly NamedChange[], place: string, signs: 
 const nameOf = (...what: [string, ChangeSigns]) =>
   createHash('sha256').update(JSON.stringify(what)).digest('hex').slice(0, 24)
 
-/** Knows which change each worktree has, also after a restart of the engine. */
+/** Recognizes the change of each worktree, even after a restart of the engine. */
 export class ChangeNames {
   readonly #persist: boolean
-  /** By session id; without `persist` they are kept for this run. */
+  /** By change id. Used only without `persist`. */
   readonly #known = new Map<string, readonly NamedChange[]>()
 
   constructor({ persist }: { persist: boolean }) {
     this.#persist = persist
   }
 
-  /** Names the change that a worktree has now. Where it is another one than before, so are the reviewer's marks. */
+  /** Names the current change of a worktree. When the name changes, swaps the user's marks, too. */
   note(id: string, place: string, signs: ChangeSigns, worktree?: string): string {
     const file = home('changes', `${id}.json`)
     const known = this.#persist ? readJson<readonly NamedChange[]>(file, []) : (this.#known.get(id) ?? [])
     const now = nameChange(known, place, signs)
     const after = [now, ...known.filter(({ name }) => name !== now.name)].slice(0, MOST_KNOWN)
     if (!this.#persist) this.#known.set(id, after)
-    // On a full disk the names hold for as long as they can be found.
+    // Not fatal: the change only gets a new name earlier than necessary.
     else if (!isDeepStrictEqual(after, known)) attempt(() => writeJson(file, after))
     const before = known[0] ?? now
     if (before.name !== now.name) {
       attempt(() => changeMarks(id, before.name, now.name))
-      // In the same place the agent may only have begun anew, as it was told.
+      // Swap comments only in another place. In the same one, the agent may have started over because of them.
       if (worktree && before.place !== place) attempt(() => changeTalk(id, worktree, before.name, now.name))
     }
     return now.name
   }
 }
 
-/** A file's signs are the lowest hashes of its new lines: as long as most of the lines stay, most of the signs do. */
+/** Returns the lowest hashes of the new lines of each file. While most lines stay, so do most of these hashes. */
 export function signsOf(files: readonly AnalysisFile[]): ChangeSigns {
   return Object.fromEntries(
     files.map(({ path, hunks }) => {
@@ -88,7 +89,7 @@ function signOf(text: string): number {
   return sign >>> 0
 }
 
-/** Whether most files of the smaller change are in the other one, too, and are alike there. */
+/** Whether most files of the smaller change are also in the other one, and alike. */
 function sharesMost(before: ChangeSigns, now: ChangeSigns, isLike: typeof isAlike): boolean {
   const [old, present] = [Object.entries(before), Object.keys(now)]
   const still = old.filter(([path, signs]) => now[path] && isLike(signs, now[path]))
@@ -96,7 +97,7 @@ function sharesMost(before: ChangeSigns, now: ChangeSigns, isLike: typeof isAlik
 }
 
 function isAlike(before: readonly number[], now: readonly number[]): boolean {
-  // Lines were only removed, or there are none.
+  // One of them has no new lines, for example because lines were only removed.
   if (before.length === 0 || now.length === 0) return before.length === now.length
   const shared = before.filter((sign) => now.includes(sign)).length
   return shared >= Math.min(before.length, now.length) * LEAST_SHARED

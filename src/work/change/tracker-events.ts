@@ -6,10 +6,9 @@ import type {
 } from '../../../common/records/engine-events.ts'
 import type { WorktreeSession } from './worktree-session.ts'
 
-/** What the work tracker tells, with what each event carries. */
 export interface TrackerEvents {
   log: [text: string]
-  /** The list of changes is another one now. */
+  /** The list of changes has changed. */
   sessions: []
   'new-session': [WorktreeSession]
   analysis: [AnalysisEvent]

@@ -9,13 +9,13 @@ import type { WorktreeSession } from './worktree-session.ts'
 
 type Worktree = Pick<WorktreeSession, 'id' | 'path'>
 
-/** How a file changed since the reviewer viewed it, and when that was, in milliseconds as text. */
+/** Edits of a file since the user viewed it. `at` is the time of viewing, in milliseconds as text. */
 export type SinceViewed = { hunks: DiffHunk[]; at: string } | { hunks: null }
 
-/** A path holds no NUL, so this is no other file's. */
+/** The key for the time of viewing. Paths can't contain NUL, so it can't be another file's. */
 const timeKey = (path: string) => `${path}\0at`
 
-/** Keeps these files as they are now, so that later changes can be shown since the reviewer viewed them. */
+/** Stores the current content of these files, so that later edits can be shown separately. */
 export function keepViewed({ id, path: worktree }: Worktree, paths: readonly string[]): void {
   const known = loadSnapshots()[id] ?? {}
   const seen = paths.flatMap((path) => {
@@ -30,7 +30,7 @@ export function keepViewed({ id, path: worktree }: Worktree, paths: readonly str
   if (seen.length > 0) saveSnapshots(id, { ...known, ...Object.fromEntries(seen) })
 }
 
-/** No hunks when the file was never viewed, or what was seen then is gone. */
+/** Returns null as `hunks` if the file was never viewed or its stored content is gone. */
 export async function sinceViewed({ id, path: worktree }: Worktree, path: string): Promise<SinceViewed> {
   const { [path]: hash, [timeKey(path)]: at = '' } = loadSnapshots()[id] ?? {}
   const before = hash && home('snapshots', hash)

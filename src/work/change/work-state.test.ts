@@ -71,7 +71,7 @@ test('what was marked in changes that are gone is forgotten when nobody has look
   forgetGone(isGone, 50)
   expect(Object.keys(loadState().viewed ?? {})).toEqual(['here', 'recent', 'unknown'])
   expect(loadState()).toMatchObject({ dismissed: { unknown: ['i'] }, snapshots: { here: {}, recent: {} } })
-  // When nothing tells, it counts from the day on which the change was missed.
+  // If the time of the last look is unknown, the period starts when the change was first missed.
   forgetGone(isGone, Date.now() + 1)
   expect(loadState()).toMatchObject({ repos: ['/r'], viewed: { here: { a: 'h' } }, dismissed: {}, missed: {} })
   expect(Object.keys(loadState().viewed ?? {})).toEqual(['here'])

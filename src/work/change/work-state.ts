@@ -5,34 +5,34 @@ import { oncePer } from '../../base/once.ts'
 import { home } from '../../base/state/home.ts'
 import { changeJson, readJson } from '../../base/state/json-file.ts'
 
-/** `workspace.json`: the watched repositories, and the reviewer's own marks by session id. */
+/** `workspace.json`: the watched repositories, and the user's marks by change id. */
 export interface WorkspaceState {
-  /** Main checkouts. */
+  /** Paths of the main checkouts. */
   repos?: string[]
   archived?: Record<string, ArchiveEntry>
-  /** File path to the page's hash of what was viewed. */
+  /** The page's hash of each viewed file, by path. */
   viewed?: Record<string, Record<string, string>>
-  /** File path to the SHA-1 of the copy kept when it was viewed; under the path, a NUL and "at" the time as text. */
+  /** The SHA-1 of the copy of each viewed file, by path. The path with `\0at` appended has the time of viewing. */
   snapshots?: Record<string, Record<string, string>>
   riskMarks?: Record<string, RiskMarks>
   /** Headlines of risks that were no problem, oldest first. */
   notAProblem?: Record<string, string[]>
   /** Keys of issues. */
   dismissed?: Record<string, string[]>
-  /** When a change that has entries here was first missed, in milliseconds. */
+  /** When a deleted change with entries here was first missed, in milliseconds. */
   missed?: Record<string, number>
 }
 
 const file = () => home('workspace.json')
 
-/** What the file keeps for each change, by session id. */
+/** Marks that belong to the current change of a worktree, and are swapped with it. */
 const PER_CHANGE = ['viewed', 'snapshots', 'riskMarks', 'notAProblem', 'dismissed'] as const
 type PerChange = (typeof PER_CHANGE)[number]
 type Entry<K extends PerChange> = NonNullable<WorkspaceState[K]>[string]
 
 const MAX_HEADLINES = 20
 
-/** The whole state as it stands in the file; never change it, nor what the functions below read from it. */
+/** Returns the content of the file. It is shared, so never modify it or the results of the functions below. */
 export const loadState = (): WorkspaceState => soundState(readJson<WorkspaceState>(file(), {}))
 
 const isText = (value: unknown) => typeof value === 'string'
@@ -40,7 +40,6 @@ const isObject = (value: unknown) => asObject(value) === value
 const hasTexts = (value: unknown) => isObject(value) && Object.values(asObject(value)).every(isText)
 const isTexts = (value: unknown) => Array.isArray(value) && value.every(isText)
 
-/** What each change's entry has to be. */
 const ENTRIES: Record<PerChange | 'archived', (entry: unknown) => boolean> = {
   archived: isObject,
   viewed: hasTexts,
@@ -50,7 +49,7 @@ const ENTRIES: Record<PerChange | 'archived', (entry: unknown) => boolean> = {
   dismissed: isTexts,
 }
 
-/** Without what somebody's hand or a broken disk may have left there: one such entry must not take the others along. */
+/** Drops invalid entries, such as from manual edits or a damaged disk, and keeps the others. */
 const soundState = oncePer((stored: WorkspaceState): WorkspaceState => {
   const state: Record<string, unknown> = { ...stored }
   if (stored.repos) state.repos = Array.isArray(stored.repos) ? stored.repos.filter(isText) : []
@@ -63,10 +62,7 @@ const soundState = oncePer((stored: WorkspaceState): WorkspaceState => {
 
 export const loadRepos = (): string[] => loadState().repos ?? []
 
-/**
- * Applies one change to the list as it stands in the file: another engine or `quillmap add` may have changed it since
- * it was last read.
- */
+/** Updates the list as it is in the file now: another engine or `quillmap add` may have changed it. */
 export function changeRepos(change: (repos: string[]) => string[]): string[] {
   const state = changeState((before) => ({ ...before, repos: [...new Set(change(before.repos ?? []))] }))
   return state.repos ?? []
@@ -74,7 +70,6 @@ export function changeRepos(change: (repos: string[]) => string[]): string[] {
 
 export const loadArchived = (): Record<string, ArchiveEntry> => loadState().archived ?? {}
 
-/** Replaces the whole archive. */
 export function saveArchived(archived: Record<string, ArchiveEntry>): void {
   changeState((before) => ({ ...before, archived }))
 }
@@ -93,7 +88,7 @@ export function saveSnapshots(id: string, files: Entry<'snapshots'>): void {
 
 export const loadRiskMarks = (): Record<string, RiskMarks> => loadState().riskMarks ?? {}
 
-/** Marks one risk of a change; without a mark, takes back the one it has. */
+/** Marks a risk; without `mark`, removes its mark. */
 export function saveRiskMark(id: string, risk: string, mark?: RiskMark): void {
   changeEntry('riskMarks', id, (before) => {
     const { [risk]: _, ...others } = before ?? {}
@@ -102,7 +97,6 @@ export function saveRiskMark(id: string, risk: string, mark?: RiskMark): void {
   })
 }
 
-/** The headlines of a change's risks that were no problem, oldest first. */
 export const loadNotAProblem = (id: string): string[] => loadState().notAProblem?.[id] ?? []
 
 export function saveNotAProblem(id: string, headline: string, on: boolean): void {
@@ -120,8 +114,8 @@ export function saveDismissed(id: string, issues: string[]): void {
 }
 
 /**
- * A worktree has another change: what was marked in the one before is put aside under both names, and taken up again should it
- * come back.
+ * Called when a worktree gets another change. Stores the marks of the previous one, and restores those of a change that
+ * comes back.
  */
 export function changeMarks(id: string, before: string, now: string): void {
   const aside = (name: string) => `${id}|${name}`
@@ -140,7 +134,7 @@ export function changeMarks(id: string, before: string, now: string): void {
   })
 }
 
-/** Forgets what was marked in changes that are gone and weren't looked at since `before`. */
+/** Deletes the marks of changes that are gone and that the user hasn't looked at since `before`. */
 export function forgetGone(isGone: (id: string) => boolean, before: number): void {
   changeState((state) => {
     const perChange = Object.keys(ENTRIES) as (keyof typeof ENTRIES)[]
@@ -155,14 +149,14 @@ export function forgetGone(isGone: (id: string) => boolean, before: number): voi
   })
 }
 
-/** When the reviewer last viewed a file of a change, or put it away, as far as that is known. */
+/** Returns when the user last viewed a file of the change or archived it, if known. */
 function lookedAt({ snapshots, archived }: WorkspaceState, id: string): number | undefined {
   const viewed = Object.entries(snapshots?.[id] ?? {}).flatMap(([path, at]) => (path.endsWith('\0at') ? +at : []))
   const times = [...viewed, archived?.[id]?.at ?? 0].filter((at) => at > 0)
   return times.length > 0 ? Math.max(...times) : undefined
 }
 
-/** Gives one change another entry, or none. */
+/** Updates the entry of one change. Removes it if `change` returns undefined. */
 function changeEntry<K extends PerChange>(
   key: K,
   id: string,

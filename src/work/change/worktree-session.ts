@@ -4,12 +4,12 @@ import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import type { PendingEdits } from '../../../common/records/work.ts'
 import { readAnalysis, type WrittenAnalysis } from './written-analysis.ts'
 
-/** What the check sees of a worktree, and keeps in step with it. */
+/** The state of a worktree, updated by the check. */
 interface SeenWork {
-  /** "(detached)" without one; a review's label for a review checkout. */
+  /** "(detached)" without a branch; the review's label in a review checkout. */
   branch: string
   onMain: boolean
-  /** What the change is compared with: a commit id, or "HEAD". */
+  /** The base of the change: a commit id, or "HEAD". */
   base: string
   stackedOn?: string
   target: string
@@ -17,7 +17,7 @@ interface SeenWork {
   changed: number
   ahead: number
   behind: number
-  /** There is work in it: uncommitted changes or commits ahead. */
+  /** Whether there are uncommitted edits or commits ahead. */
   active: boolean
   head: string
   touchedAt?: number
@@ -25,59 +25,60 @@ interface SeenWork {
   workKey: string
   agent: string | null
   review?: ReviewInfo
-  /** Since when it is active. */
+  /** When `active` last became true, in milliseconds. */
   startedAt: number
-  /** Moves with every edit and commit, and with every request for another look. Only the check sets it. */
+  /** Changes with every edit, commit and requested check. If undefined, the next check starts an analysis. */
   fingerprint?: string
-  /** How many such requests there were: `Workspace.lookAgain` counts them. */
+  /** The number of requested checks; see `WorkTracker.requestCheck`. */
   checkRequests: number
-  /** Each changed file's line counts when the fingerprint was taken. */
+  /** The line counts of each changed file, by path. */
   stat?: Map<string, string>
-  /** What `stat` was read for: while it stays, so do the counts. */
+  /** Identifies the state for which `stat` was read. The counts are valid while it stays the same. */
   statKey?: string
-  /** The last full look at it: how git's own files stood, when it began, and the requests until then. */
+  /**
+   * The last complete check: the watcher's signature and the time when it started, and `checkRequests` at that time.
+   */
   checked?: { sig: string; at: number; lookRequests: number }
-  /** Edits that the next analysis brings in: the queue tells how far it is with them. */
+  /** Edits that aren't analyzed yet. The queue updates their state. */
   pending?: PendingEdits
 }
 
-/** What the queue knows of the analyses of a change. */
+/** The analyses of a change, updated by the queue. */
 interface Analyses {
-  /** One more for each that lands. */
+  /** Incremented by each finished analysis; 0 before the first one. */
   version: number
   /** `stat` and the time when the latest analysis started. */
   analyzedStat?: Map<string, string>
   analyzedAt?: number
-  /** The earliest start of its next analysis. */
+  /** When the next analysis may start, in milliseconds. */
   notBefore?: number
-  /** Only while a first analysis runs. */
+  /** Set only during a first analysis. */
   progress?: AnalysisProgress
-  /** The latest analysis as pages get it, and the record in it. Whether there is one is told by `version`. */
+  /** The latest analysis: serialized for pages, and parsed. To test whether there is one, use `version`. */
   written?: WrittenAnalysis
   readonly analysis?: Analysis
-  /** Names the change that it is of: the next one in the same folder has another name. */
+  /** Distinguishes successive changes in the same worktree. */
   changeName?: string
   analysisError?: string
-  /** Failed analyses in a row. */
+  /** The number of consecutive failures. */
   failures: number
-  /** When the latest analysis landed. */
+  /** When the latest analysis finished, in milliseconds. */
   lastChange?: number
 }
 
 /**
- * The engine's state of one worktree: changed on the event loop only, and never sent whole.
- * The page gets a `WorkItem` made from it.
+ * A change, as the engine stores it. Modified only on the main thread, and never sent as a whole: pages get a
+ * `ChangeInfo`.
  */
 export interface WorktreeSession extends SeenWork, Analyses {
   id: string
-  /** The repository's main checkout, and its folder name. */
+  /** The path of the main checkout, and its folder name. */
   repo: string
   repoName: string
-  /** As git lists it. */
+  /** As listed by git. */
   path: string
 }
 
-/** The session of a change that has been analysed. */
 export type AnalyzedSession = WorktreeSession & Required<Pick<WorktreeSession, 'analysis' | 'changeName' | 'written'>>
 
 export const isAnalyzed = (change: WorktreeSession): change is AnalyzedSession => change.version > 0
@@ -111,8 +112,8 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
 }
 
 /**
- * Since when what is said of a worktree can be about the work in it now; undefined once that was read, for then all that is
- * about another change was put aside.
+ * Returns the time from which comments can belong to the current change. Undefined after its first analysis, because
+ * the comments of other changes have then been moved away.
  */
 export function workSince({ active, startedAt, lastChange = 0 }: WorktreeSession): string | undefined {
   if (active && lastChange >= startedAt) return undefined

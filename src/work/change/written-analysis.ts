@@ -3,17 +3,17 @@ import { oncePer } from '../../base/once.ts'
 import { type ChangeSigns, signsOf } from './change-names.ts'
 
 /**
- * A review model as it leaves the worker thread: written out, since that is what pages ask for. Handing over the record itself
- * would take longer, and most records are never looked at here.
+ * An analysis from the worker thread. It stays serialized: pages need JSON, a text is faster to send between threads,
+ * and the engine rarely reads the analysis.
  */
 export interface WrittenAnalysis {
-  /** All that doesn't depend on who asks, in UTF-8. */
+  /** The analysis as JSON in UTF-8, without `agentCommand`, which depends on who requests it. */
   text: Uint8Array<ArrayBuffer>
   summary: AnalysisSummary
-  /** Names this analysis: versions begin anew with a worktree, and when the engine starts. */
+  /** Identifies this analysis. `version` can't, because it starts again with the engine. */
   generatedAt: string
   agentCommand: string | null
-  /** What tells its change from others. */
+  /** Distinguish its change from others in the same worktree. */
   signs: ChangeSigns
 }
 
@@ -23,7 +23,7 @@ export function writeAnalysis({ agentCommand, ...analysis }: Analysis): WrittenA
   return { text, summary, generatedAt, agentCommand, signs: signsOf(files) }
 }
 
-/** The record, which is read from the text when somebody first looks into it. */
+/** Parses the analysis when it is first needed. */
 export const readAnalysis = oncePer(({ text, agentCommand }: WrittenAnalysis): Analysis => {
   return { ...JSON.parse(new TextDecoder().decode(text)), agentCommand }
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CoalescedRuns } from './coalesced-runs.ts'
 
-/** Rounds that the test ends. */
+/** Returns runs that don't end until the test calls `end`. */
 function byHand() {
   const ends: (() => void)[] = []
   const rounds = new CoalescedRuns(() => new Promise((resolve) => ends.push(resolve)))
@@ -29,7 +29,7 @@ test('whoever needs a whole round waits for one that began after the call, and f
   void rounds.nextRun().then(() => done.push('first'))
   await end()
   expect(done).toEqual([])
-  // Agents may keep requesting rounds.
+  // Agents may keep requesting runs.
   void rounds.request()
   await end()
   expect(done).toEqual(['first'])

@@ -71,7 +71,7 @@ export async function checkWorktree(
   const isDue = change?.checked?.sig !== sig || !isQuiet(needs, change)
   if (!isDue) {
     const { checked } = change
-    // Until now, nobody told of edits.
+    // A newly watched worktree may have been edited without an event.
     if (!isFirstWatched && Math.abs(at - checked!.at) < pauseOf(needs, change)) return null
     if (await isUnchanged(worktree, change)) {
       checked!.at = at

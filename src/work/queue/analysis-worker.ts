@@ -14,7 +14,7 @@ import type { AnalyzeJob, WorkerJob, WorkerReply } from './worker-job.ts'
 /** Idle time before the garbage collection. */
 const REST_MS = 1000
 let rest: NodeJS.Timeout | undefined
-/** By worktree, what keeps its latest analysis; nothing once that is done. */
+/** By worktree, a function that stores its latest analysis. Undefined once it is stored. */
 const keeping = new Map<string, (() => void) | undefined>()
 
 const reply = (message: WorkerReply, handedOver: ArrayBuffer[] = []) => parentPort?.postMessage(message, handedOver)
@@ -33,7 +33,7 @@ parentPort?.on('message', ({ id, job }: WorkerJob) => {
   }
 })
 
-/** Only the first analysis of a worktree may be one that was kept: later ones find most of it in memory. */
+/** Uses a stored analysis only for the first one of a worktree. Later ones find most results in memory. */
 function analyzed({ path, base, atlas }: AnalyzeJob, onProgress: AnalyzeOptions['onProgress']): Analysis {
   let keep: ((analysis: Analysis) => void) | undefined
   const known: AnalyzeOptions['known'] = (sign) => {

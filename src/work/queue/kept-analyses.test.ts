@@ -7,7 +7,7 @@ scratchHome()
 
 test('an analysis is found again until something changes that decides it', () => {
   const repo = scratchRepo({ 'src/pay.ts': 'export const pay = () => 1\n', 'logo.png': 'a\0' })
-  /** What was kept, and the analysis that it stands for. */
+  /** Returns the analysis stored for the current files, then stores a new one. */
   const look = () => {
     let kept: unknown
     const analysis = analyze(repo, {

@@ -5,19 +5,19 @@ import { changeIdOf } from '../../base/change-id.ts'
 import { writeWhole } from '../../base/files/whole-file.ts'
 import { home } from '../../base/state/home.ts'
 
-// After a restart, most changes are what they were. Their analyses are found again by a sign of all that decides them.
+// Most changes are the same after a restart. Their analyses are stored with a hash of everything that they depend on.
 
 export const KEPT = 'analyses'
 
 const fileOf = (worktree: string): string => home(KEPT, `${changeIdOf(worktree)}.json`)
 
-/** What was kept of a worktree under this sign. */
+/** Returns the stored analysis of a worktree if it has this hash. */
 export function keptAnalysis(worktree: string, sign: string): Analysis | undefined {
   const text = attempt(() => readFileSync(fileOf(worktree), 'utf8'))
   return text?.startsWith(`${sign}\n`) ? attempt(() => JSON.parse(text.slice(sign.length))) : undefined
 }
 
-/** On a full disk the change is read again. */
+/** Errors are ignored: without the file, the change is analyzed again. */
 export function keepAnalysis(worktree: string, sign: string, analysis: Analysis): void {
   attempt(() => {
     mkdirSync(home(KEPT), { recursive: true })

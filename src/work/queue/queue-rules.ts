@@ -28,7 +28,7 @@ export function pickNext<T extends Queued>(
   )
 }
 
-/** Returns the changes that can wait while the machine is busy: those with an earlier analysis that nobody is looking at. */
+/** Returns the changes that can wait while the machine is busy: those with an earlier analysis that no page shows. */
 export function deferrable<T extends Queued>(ready: readonly T[], { onScreen, urgent, stepDone }: Priorities): T[] {
   return ready.filter(({ id, version }) => version > 0 && !onScreen.has(id) && !urgent.has(id) && !stepDone.has(id))
 }

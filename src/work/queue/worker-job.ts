@@ -6,7 +6,7 @@ export type Job = AnalyzeJob | ScanJob
 
 export interface AnalyzeJob {
   kind: 'analyze'
-  /** The worktree's folder. */
+  /** The path of the worktree. */
   path: string
   base: string
   atlas: Atlas
@@ -22,7 +22,7 @@ export interface WorkerJob {
   job: Job
 }
 
-/** A job is answered with any number of progress reports, then a result or an error. */
+/** Replies to a job: any number of progress reports, then a result or an error. */
 export type WorkerReply = { id: number } & (
   | { progress: AnalysisProgress }
   | { result: WrittenAnalysis | Atlas }

@@ -6,18 +6,21 @@ import { checkOut } from '../../git/worktree/checkout.ts'
 import { hideFromGit } from '../../git/worktree/own-files.ts'
 import { addWorktree } from '../../git/worktree/worktrees.ts'
 
-// A branch may track review files of its own in our folder. They would pass for the reviewer's comments, so none of them
-// stays in a checkout.
+// A branch may contain files in `.quillmap`, which would look like the user's comments. So they are removed from each
+// checkout.
 
 export async function makeCheckout(repo: string, folder: string, commit: string): Promise<void> {
   await addWorktree(repo, folder, commit)
   await removeTracked(folder)
 }
 
-/** Checks another commit out in place. The reviewer's comments stay, also where either commit has a file of that name. */
+/**
+ * Checks out another commit in place. The user's comments stay, even if one of the commits has a file with the same
+ * name.
+ */
 export async function moveCheckout(folder: string, commit: string): Promise<void> {
   const found = await tracked(folder, `--with-tree=${commit}`)
-  // One of the commits may have a link or a submodule in the folder's place.
+  // In one of the commits, `.quillmap` itself may be a symlink or a submodule.
   const whole = found.filter((path) => !path.includes('/'))
   const own = (whole.length > 0 ? whole : found).filter((path) => exists(join(folder, path)))
   for (const path of own) renameSync(join(folder, path), aside(folder, path))
@@ -36,7 +39,7 @@ async function removeTracked(folder: string): Promise<void> {
   for (const path of await tracked(folder)) rmSync(join(folder, path), { recursive: true, force: true })
 }
 
-/** Tracked files in our folder, however its name is written: some file systems make no difference. */
+/** Lists tracked files in `.quillmap`. Ignores case, as some file systems do. */
 async function tracked(folder: string, ...options: string[]): Promise<string[]> {
   return parseListing(await gitOrThrow(folder, ['ls-files', '-z', ...options, '--', ':(icase).quillmap']))
 }

@@ -5,22 +5,22 @@ import { branchRef, deleteRef, originRef, refCommit } from '../../git/history/re
 import { askGh, parseAnswer } from '../bases/gh.ts'
 import { labelOf, type ReviewRef } from './review-ref.ts'
 
-/** What is to be reviewed, and its commit. */
+/** A fetched branch or pull request. `sha` is its commit. */
 export interface Fetched extends Omit<ReviewInfo, 'input'> {
   sha: string
 }
 
-/** Fetches what a reference names. Call `letGo` once a worktree holds the commit. */
+/** Fetches a branch or pull request. Call `letGo` once a worktree has checked out the commit. */
 export function fetchReview(repo: string, ref: ReviewRef): Promise<Fetched> {
   return ref.branch === undefined ? fetchPullRequest(repo, ref.pr) : fetchByName(repo, ref.branch)
 }
 
-/** Deletes the ref that kept a pull request's commit from being cleaned up. */
+/** Deletes the ref that protected a pull request's commit from garbage collection. */
 export async function letGo(repo: string, ref: ReviewRef): Promise<void> {
   if (ref.pr !== undefined) await deleteRef(repo, pullRef(ref.pr))
 }
 
-/** A ref of our own: git's note of the latest fetch belongs to every fetch in the repository. */
+/** Use a separate ref: FETCH_HEAD is overwritten by any other fetch in the repository. */
 const pullRef = (number: number) => `refs/quillmap/pull/${number}`
 
 async function fetchPullRequest(repo: string, number: number): Promise<Fetched> {
@@ -46,7 +46,7 @@ async function fetchPullRequest(repo: string, number: number): Promise<Fetched> 
 
 const isName = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-/** Origin's copy comes first: the reviewer sees what was pushed. */
+/** Prefers the branch on origin to the local one, since the pushed state is under review. */
 async function fetchByName(repo: string, branch: string): Promise<Fetched> {
   await fetchBranch(repo, branch)
   const sha = (await refCommit(repo, originRef(branch))) || (await refCommit(repo, branchRef(branch)))

@@ -1,7 +1,7 @@
-/** What a reviewer may name: a pull request by its number, or a branch. */
+/** A pull request by its number, or a branch by its name. */
 export type ReviewRef = { pr: number; branch?: undefined } | { branch: string; pr?: undefined }
 
-/** Reads a branch name, a pull request's number or its address; throws when it is none of them. */
+/** Parses a branch name, or the number or URL of a pull request. Throws if the input is none of them. */
 export function parseRef(input: string): ReviewRef {
   const text = input.trim()
   const pr = prNumber(text)
@@ -13,10 +13,10 @@ export function parseRef(input: string): ReviewRef {
   return { branch }
 }
 
-/** What people see as the name of a review. */
+/** Returns the display name of a review. */
 export const labelOf = ({ pr, branch }: ReviewRef) => branch ?? `PR #${pr}`
 
-/** Whether two references, each as a reviewer gave it, mean the same pull request or branch. */
+/** Whether two inputs mean the same pull request or branch. */
 export function isSameReview(one: string, other: string): boolean {
   const [first, second] = [one, other].map(nameOf)
   return first !== undefined && first === second
@@ -30,20 +30,20 @@ function nameOf(input: string): string | undefined {
   }
 }
 
-/** The number of the pull request that a reference means; undefined when it means a branch. */
+/** Returns the number of a pull request, or undefined if the input means a branch. */
 export function prNumber(input: string): number | undefined {
   const [, plain, inAddress] = /^#?(\d+)$|\/pull\/(\d+)/.exec(input.trim()) ?? []
   const digits = plain ?? inAddress
   return digits === undefined ? undefined : Number(digits)
 }
 
-/** The "owner/name" in the address of a pull request on GitHub, in lower case. */
+/** Returns the "owner/name" from the URL of a pull request on GitHub, in lower case. */
 export function slugOf(input: string): string | undefined {
   const [, owner, name] = /github\.com\/([\w.-]+)\/([\w.-]+?)(?:\.git)?\/pull\/\d+/i.exec(input) ?? []
   return owner && name && `${owner}/${name}`.toLowerCase()
 }
 
-/** Whether a repository fetched from this address is the one with this "owner/name". */
+/** Whether a remote URL belongs to the repository with this "owner/name". */
 export function isRemoteOf(slug: string, address: string): boolean {
   const text = address
     .trim()
@@ -52,7 +52,6 @@ export function isRemoteOf(slug: string, address: string): boolean {
   return text.endsWith(`/${slug}`) || text.endsWith(`:${slug}`)
 }
 
-/** The folder name for a review with this label. */
 export function folderName(label: string): string {
   return label
     .replace(/[^\w.-]+/g, '-')

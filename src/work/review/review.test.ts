@@ -22,7 +22,7 @@ function commit(repo: string, files: Record<string, string>): string {
   return idOf(repo)
 }
 
-/** A colleague's repository, and the person's own clone of it. */
+/** A colleague's repository, and the user's clone of it. */
 function colleagues(): { colleague: string; own: string } {
   const colleague = scratchRepo({ a: 'a' }, { folder: join(scratchFolder(), 'app') })
   runGit(colleague, 'branch', 'release')
@@ -73,7 +73,7 @@ test('a branch is checked out beside unfinished work, follows what is pushed, an
   expect(readReview(path)).toEqual({ input: 'origin/feature/pay', label: 'feature/pay', branch: 'feature/pay' })
   expect(readReview(own)).toBeUndefined()
 
-  // Rewritten, and back to what it was called before.
+  // The colleague rewrites the branch.
   runGit(colleague, 'reset', '--quiet', '--hard', 'main')
   const next = commit(colleague, { c: 'c' })
   expect(await refreshReview(path)).toEqual({ ...review, sha: next })

@@ -16,15 +16,15 @@ import { makeCheckout, moveCheckout } from './review-checkout.ts'
 import { type Fetched, fetchReview, letGo } from './review-fetch.ts'
 import { folderName, isRemoteOf, parseRef, slugOf } from './review-ref.ts'
 
-/** Someone else's branch or pull request in a worktree of its own, as `reviews.json` keeps it. */
+/** Someone else's branch or pull request in its own worktree, as stored in `reviews.json`. */
 export interface ReviewCheckout extends ReviewInfo {
-  /** The commit checked out. */
+  /** The commit that is checked out. */
   sha: string
-  /** The real path of its folder. */
+  /** The real path of the worktree. */
   path: string
-  /** The main checkout whose worktree it is. */
+  /** The main checkout of the repository. */
   repo: string
-  /** When it was first made, in milliseconds. */
+  /** When it was first created, in milliseconds. */
   createdAt: number
 }
 
@@ -32,10 +32,10 @@ type OnStage = (stage: 'fetching' | 'checking out') => void
 
 const file = () => home('reviews.json')
 
-/** Every review checkout, the one last made or refreshed at the end. */
+/** Returns all review checkouts, the last created or updated one at the end. */
 export const loadReviews = (): readonly ReviewCheckout[] => soundReviews(readJson<unknown[]>(file(), []))
 
-/** Without what somebody's hand or a broken disk may have left there. */
+/** Drops invalid entries, such as from manual edits or a damaged disk. */
 const soundReviews = oncePer((stored: readonly unknown[]) => stored.filter(isReview))
 
 function isReview(stored: unknown): stored is ReviewCheckout {
@@ -43,7 +43,7 @@ function isReview(stored: unknown): stored is ReviewCheckout {
   return typeof path === 'string' && typeof repo === 'string'
 }
 
-/** What a worktree is a review of; nothing when it is no review checkout. */
+/** Returns undefined if the worktree isn't a review checkout. */
 export function readReview(worktree: string): ReviewInfo | undefined {
   const reviews = loadReviews()
   if (reviews.length === 0) return undefined
@@ -53,12 +53,12 @@ export function readReview(worktree: string): ReviewInfo | undefined {
   return { input, label, title, branch, pr, baseRef }
 }
 
-/** Each check asks for every worktree, and what the file holds stays the same list while nobody writes it. */
+/** Memoized, since each check needs it for every worktree. The list stays the same object until the file changes. */
 const byRealPath = oncePer(
   (reviews: readonly ReviewCheckout[]) => new Map(reviews.map((review) => [realPath(review.path), review])),
 )
 
-/** The watched repository that a pull request's address on GitHub belongs to; nothing for any other reference. */
+/** Finds the watched repository of a pull request on GitHub. `slug` is undefined if the input isn't the URL of one. */
 export async function repoForUrl(repos: readonly string[], input: string): Promise<{ repo?: string; slug?: string }> {
   const slug = slugOf(input)
   if (!slug) return {}
@@ -66,14 +66,11 @@ export async function repoForUrl(repos: readonly string[], input: string): Promi
   return { slug }
 }
 
-/**
- * Fetches a branch or pull request and checks it out beside the person's own work, never in it; again, it brings the
- * same checkout up to date.
- */
+/** Fetches a branch or pull request and checks it out in its own worktree, or updates its existing checkout. */
 export async function startReview(folder: string, input: string, onStage: OnStage = () => {}): Promise<ReviewCheckout> {
   const repo = mainCheckout(folder)
   const ref = parseRef(input)
-  // At once: another review of the repository may have to end first.
+  // Report this now, since another review of the same repository may have to finish first.
   onStage('fetching')
   return serialize(repo, async () => {
     try {
@@ -84,7 +81,7 @@ export async function startReview(folder: string, input: string, onStage: OnStag
       changeReviews((others) => [...others, review], path)
       return review
     } catch (error) {
-      // People see what git said, without the command.
+      // Show the user git's message without the command.
       throw error instanceof GitError ? new Error(error.reason, { cause: error }) : error
     } finally {
       await letGo(repo, ref)
@@ -92,13 +89,12 @@ export async function startReview(folder: string, input: string, onStage: OnStag
   })
 }
 
-/** Brings a checkout up to date with what was pushed. */
+/** Updates a checkout to the latest pushed commit. */
 export async function refreshReview(folder: string, onStage?: OnStage): Promise<ReviewCheckout> {
   const { repo, input } = reviewAt(folder)
   return startReview(repo, input, onStage)
 }
 
-/** Removes a checkout and what is known of it. */
 export async function removeReview(folder: string): Promise<void> {
   const { repo, path } = reviewAt(folder)
   await serialize(repo, async () => {
@@ -114,14 +110,14 @@ function reviewAt(folder: string): ReviewCheckout {
   return found
 }
 
-/** Applies a change to the records of all checkouts but the one at this path. */
+/** Updates the stored reviews. `change` gets all of them except the one at `path`. */
 function changeReviews(change: (others: ReviewCheckout[]) => ReviewCheckout[], path: string): void {
   changeJson<unknown[]>(file(), [], (all) => change(all.filter(isReview).filter((review) => review.path !== path)), {
     indent: 2,
   })
 }
 
-/** Checks a review out where it is already, else into a new folder. */
+/** Updates the existing checkout of a review, or creates one. */
 async function checkOutAt(repo: string, { label, sha }: Fetched): Promise<Pick<ReviewCheckout, 'path' | 'createdAt'>> {
   const known = loadReviews().find((review) => review.repo === repo && review.label === label)
   if (known && existsSync(known.path)) {
@@ -137,7 +133,7 @@ async function checkOutAt(repo: string, { label, sha }: Fetched): Promise<Pick<R
   return { path, createdAt: Date.now() }
 }
 
-/** The folder for a new review, which no other review holds. */
+/** Returns a folder that no other review uses. */
 function freePath(repo: string, label: string): string {
   const parent = home('reviews', basename(repo))
   mkdirSync(parent, { recursive: true })
@@ -145,11 +141,11 @@ function freePath(repo: string, label: string): string {
   const path = join(realpathSync(parent), folderName(label))
   const holder = loadReviews().find((review) => review.path === path)
   if (!holder || (holder.repo === repo && holder.label === label)) return path
-  // Another project of the same name, or a branch whose name differs only in what the folder's name leaves out.
+  // The folder belongs to another project with the same name, or to a branch with a similar name.
   return `${path}-${createHash('sha1').update(`${repo} ${label}`).digest('hex').slice(0, 8)}`
 }
 
-/** Nothing outside the folder of the reviews is ever deleted. */
+/** Prevents deleting anything outside of the reviews folder. */
 function isReviewFolder(path: string): boolean {
   const reviews = home('reviews')
   return reallyContains(reviews, path) && realPath(reviews) !== realPath(path)

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { watchTree } from './folder-tree.ts'
 
-/** A watched tree that has told of itself, and what it tells from now on. */
+/** Watches a tree. Once the watch is ready, the returned set collects all reported paths. */
 async function watched(repo: string): Promise<Set<string | null>> {
   const told = new Set<string | null>()
   const watch = watchTree(

@@ -7,17 +7,17 @@ import { readIgnored } from '../../git/changes/status.ts'
 import { gitFolder } from '../../git/worktree/git-folder.ts'
 import { isLeftOut, type WatchFolder } from './watch-folder.ts'
 
-// Linux tells only of what lies in a folder itself, so each folder needs a watch of its own. A person has a number of them
-// for all of their programs, and a development server that gets none doesn't start any more.
+// Linux reports only events directly in a watched folder, so each folder needs its own watch. The number of watches per
+// user is limited, and some development servers fail to start when none are left.
 
-/** How long requests may have to wait while folders are gone through. */
+/** How long to block the event loop while walking through folders. */
 const SLICE_MS = 10
 
-/** The watches that all trees have together, and how many they may have. */
+/** The number of watches of all trees, and their limit. */
 let taken = 0
 let most: number | undefined
 
-/** Watches a worktree's folder with all below it, except for what git ignores and for other worktrees in there. */
+/** Watches a worktree recursively, except for other worktrees in it and what git ignores. */
 export const watchTree: WatchFolder = (...given) => new FolderTree(...given)
 
 class FolderTree {
@@ -26,9 +26,9 @@ class FolderTree {
   readonly #onEvent: (path: string) => void
   readonly #onError: () => void
   readonly #watchers = new Map<string, FSWatcher>()
-  /** Folders that still have to get a watch. */
+  /** Folders that have no watch yet. */
   readonly #left: string[] = []
-  /** What git ignores, by its path from the root on. */
+  /** Paths ignored by git, relative to the root. */
   #ignored: ReadonlySet<string> = new Set()
   #isBusy = false
   #isClosed = false
@@ -53,7 +53,7 @@ class FolderTree {
   async #goThrough(): Promise<void> {
     this.#isBusy = true
     try {
-      // One tree at a time: an engine that starts has dozens of them, and people wait for its list.
+      // One tree at a time: at startup there may be dozens, and the user is waiting for the list.
       this.#ignored = await serialize('ignored', () => readIgnored(this.#root))
       let began = performance.now()
       for (let folder = this.#left.pop(); folder !== undefined && !this.#isClosed; folder = this.#left.pop()) {
@@ -64,7 +64,7 @@ class FolderTree {
       }
       if (this.#isClosed) return
       this.isReady = true
-      // In a new folder something may have happened before it had its watch.
+      // Files in a new folder may have changed before it was watched.
       this.#onEvent('')
     } catch {
       this.close()
@@ -74,7 +74,7 @@ class FolderTree {
     }
   }
 
-  /** Fails when there are no more watches to be had. */
+  /** Throws if no more watches are available. */
   #watch(folder: string): void {
     if (this.#watchers.has(folder) || this.#isIgnored(folder)) return
     most ??= halfOfAll()
@@ -85,13 +85,13 @@ class FolderTree {
       this.#watchers.set(folder, watcher)
       taken++
     } catch (error) {
-      // Gone meanwhile, or closed to us and so to git.
+      // Deleted in the meantime, or unreadable, also for git.
       if (['ENOENT', 'ENOTDIR', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) return
       throw error
     }
-    // Only now: of a folder made from here on we hear.
+    // Read the entries only after the watch has started, or a folder created in between would be missed.
     const entries = entriesIn(folder)
-    // A submodule is part of the worktree around it, and another worktree isn't.
+    // A submodule is part of the worktree that contains it, but a nested worktree isn't.
     const hasGit = folder !== this.#root && entries.some((entry) => entry.name === '.git' && entry.isFile())
     if (hasGit && dirname(gitFolder(folder)).endsWith('worktrees')) this.#drop(folder)
     else for (const entry of entries) if (entry.isDirectory()) this.#left.push(join(folder, entry.name))
@@ -99,9 +99,9 @@ class FolderTree {
 
   #hear(event: string, path: string): void {
     if (this.#isClosed || this.#isIgnored(path)) return
-    // What has this name now may be another folder than before.
+    // The name may now belong to a different folder.
     if (event === 'rename') this.#drop(path)
-    // Another list of what is ignored can bring in folders anywhere.
+    // Changed ignore rules can affect any folder, so start again.
     if (basename(path) === '.gitignore') this.#drop(this.#root)
     if (!this.#watchers.has(this.#root)) this.#add(this.#root)
     else if (event === 'rename' && lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) this.#add(path)
@@ -113,7 +113,7 @@ class FolderTree {
     return isLeftOut(place) || this.#ignored.has(place)
   }
 
-  /** Ends the watches of a folder and all below it. */
+  /** Closes the watches of a folder and of everything in it. */
   #drop(folder: string): void {
     if (!this.#watchers.has(folder)) return
     for (const [path, watcher] of this.#watchers) {

@@ -1,15 +1,14 @@
-/** The watch of a folder. */
 export interface FolderWatch {
-  /** False as long as something may happen that it doesn't tell. */
+  /** False until all folders are watched. Before that, edits may be missed. */
   readonly isReady?: boolean
   close(): void
 }
 
 /**
- * Watches a folder with all below it; throws when it can't. `onEvent` gets the path of what changed, from the folder on, when
- * it is known: '' for the folder as a whole. After `onError` nothing is told any more.
+ * Watches a folder recursively, or throws if that is impossible. `onEvent` gets the changed path relative to the
+ * folder: '' for the whole folder, null if unknown. After `onError`, there are no more events.
  */
 export type WatchFolder = (folder: string, onEvent: (path: string | null) => void, onError: () => void) => FolderWatch
 
-/** Whether nothing below a path is part of anybody's change, whatever git ignores. */
+/** Whether a path is never part of a change, even if git doesn't ignore it. */
 export const isLeftOut = (path: string): boolean => /(^|[\\/])(\.git|node_modules|\.quillmap)([\\/]|$)/.test(path)

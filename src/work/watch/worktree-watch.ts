@@ -11,23 +11,23 @@ export interface WatchOptions {
 }
 
 export interface WorktreeWatchOptions extends WatchOptions {
-  /** Hears of the first event in a worktree since it was last taken up. */
+  /** Called on the first event in a worktree after `takeUp`. */
   onDirty?: (worktree: string) => unknown
 }
 
-/** A worktree that can't be watched is left alone for so long. */
+/** How long not to watch a worktree after a failure. */
 const GIVEN_UP_MS = 60 * 60_000
 
-/** The cheap signs by which a check can leave out a worktree: file events, and git's own files. */
+/** Detects from file events and git's own files whether a worktree may have changed. If not, checks skip it. */
 export class WorktreeWatch {
   readonly #watchFolder: WatchFolder
   readonly #onDirty: (worktree: string) => unknown
   readonly #watches = new Map<string, FolderWatch>()
-  /** Until when those aren't tried again that couldn't be watched. */
+  /** When to try again to watch a worktree, by path. */
   readonly #givenUp = new Map<string, number>()
   readonly #dirty = new Set<string>()
   readonly #gitFolders = new Map<string, string>()
-  /** Whether worktrees are watched at all. */
+  /** While false, no worktree is watched. */
   isOn = false
 
   constructor({ watchFolder = watchWithSystem, onDirty = () => {} }: WorktreeWatchOptions = {}) {
@@ -35,7 +35,7 @@ export class WorktreeWatch {
     this.#onDirty = onDirty
   }
 
-  /** Starts watching a worktree. False when that is done already, or can't be. */
+  /** Starts watching a worktree. Returns false if it is already watched or can't be. */
   watch(worktree: string): boolean {
     const isGivenUp = (this.#givenUp.get(worktree) ?? 0) > performance.now()
     if (!this.isOn || this.#watches.has(worktree) || isGivenUp) return false
@@ -52,37 +52,37 @@ export class WorktreeWatch {
     }
   }
 
-  /** Watches a worktree no more for a while: something happened in it that wasn't told. */
+  /** Stops watching a worktree for an hour, because its events aren't reliable. */
   giveUp(worktree: string): void {
     this.#watches.get(worktree)?.close()
     this.#watches.delete(worktree)
     this.#givenUp.set(worktree, performance.now() + GIVEN_UP_MS)
   }
 
-  /** Whether file events are all that can have changed in it. */
+  /** Whether every edit in the worktree causes an event. */
   isWatched(worktree: string): boolean {
     const watch = this.#watches.get(worktree)
     return watch !== undefined && watch.isReady !== false
   }
 
-  /** Whether something happened in it since it was last taken up. */
+  /** Whether there were events since the last `takeUp`. */
   isDirty(worktree: string): boolean {
     return this.#dirty.has(worktree)
   }
 
-  /** Its files are about to be read: only what happens from now on counts. */
+  /** Resets `isDirty`. Call it just before reading the worktree, so that no later edit is missed. */
   takeUp(worktree: string): void {
     this.#dirty.delete(worktree)
   }
 
-  /** Moves with every commit, switch and staging; costs no git command. */
+  /** Changes with every commit, checkout and staged file. Runs no git command. */
   signature({ path, head, branch }: Worktree): string {
     const folder = this.#gitFolders.get(path) ?? gitFolder(path)
     this.#gitFolders.set(path, folder)
     return `${head}|${branch}|${changedAt(join(folder, 'index'))}`
   }
 
-  /** Forgets all worktrees but these. */
+  /** Forgets all other worktrees. */
   keepOnly(worktrees: ReadonlySet<string>): void {
     for (const [path, watch] of this.#watches) if (!worktrees.has(path)) watch.close()
     for (const known of [this.#watches, this.#givenUp, this.#dirty, this.#gitFolders]) {
@@ -98,7 +98,7 @@ export class WorktreeWatch {
   #note(worktree: string, path: string | null): void {
     if (path === null || isLeftOut(path) || this.#dirty.has(worktree)) return
     const file = join(worktree, path)
-    // Agents make worktrees inside a checkout, and those have watches of their own.
+    // Agents create worktrees inside a checkout. These have their own watches.
     const isInner = (other: string) => other !== worktree && contains(worktree, other) && contains(other, file)
     if ([...this.#watches.keys()].some(isInner)) return
     this.#dirty.add(worktree)
@@ -106,7 +106,7 @@ export class WorktreeWatch {
   }
 }
 
-/** Elsewhere the system itself watches a folder with all below it. */
+/** On systems other than Linux, `fs.watch` can watch a folder recursively. */
 const watchWithSystem: WatchFolder = (folder, onEvent, onError) =>
   process.platform === 'linux'
     ? watchTree(folder, onEvent, onError)
