@@ -18,7 +18,7 @@ function follow(persist = false) {
   return { agents, onChange, states }
 }
 
-test('a conversation is known where it works and where it says it worked before', () => {
+test('lists a conversation where it works and where it worked before', () => {
   const { agents, states } = follow()
   agents.record({ ...talk, event: 'start' }, [A])
   expect(agents.in('a')).toMatchObject([{ key: 'claude:1', name: 'Claude Code', state: 'idle' }])
@@ -28,7 +28,7 @@ test('a conversation is known where it works and where it says it worked before'
   expect(states()).toEqual([[], ['idle']])
 })
 
-test('an ended conversation can be resumed where it was, unless a new one takes its place', () => {
+test('keeps an ended conversation, which can be resumed, unless a new one has replaced it', () => {
   const { agents, states } = follow()
   agents.record({ ...talk, event: 'prompt' }, [B, A])
   agents.record({ ...talk, event: 'end', reason: 'quit' }, [B])
@@ -37,7 +37,7 @@ test('an ended conversation can be resumed where it was, unless a new one takes 
   expect(states()).toEqual([[], []])
 })
 
-test('closing a conversation makes it neither the latest nor known where it never worked', () => {
+test('closing a conversation neither makes it the latest nor adds it to other worktrees', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const { agents } = follow()
@@ -53,7 +53,7 @@ test('closing a conversation makes it neither the latest nor known where it neve
   ])
 })
 
-test('one that a script has write a text has no part in work that others do', () => {
+test('treats a one-off conversation as a stranger where other agents work', () => {
   const { agents } = follow()
   const script = { kind: 'claude', sessionId: '2', isAside: true } as const
   expect(agents.isStranger(script, 'a')).toBe(false)
@@ -63,7 +63,7 @@ test('one that a script has write a text has no part in work that others do', ()
   expect(agents.isStranger({ ...script, sessionId: '1' }, 'a')).toBe(false)
 })
 
-test('a conversation at work has helpers, too, and its program is what ran two hooks in turn', () => {
+test('is working while its helpers run, and takes the parent of two successive hooks for its program', () => {
   const { agents } = follow()
   const after = (parent: number) => {
     const { state, pid } = agents.record({ ...talk, event: 'stop', goesOn: true, parent }, [A])
@@ -78,7 +78,7 @@ test('a conversation at work has helpers, too, and its program is what ran two h
   ])
 })
 
-test('what is found out otherwise is told once', () => {
+test('calls onChange only if something has changed', () => {
   const { agents, onChange, states } = follow()
   agents.record({ ...talk, event: 'prompt' }, [A])
   agents.recall('b', { kind: 'codex', sessionId: '2' })
@@ -88,7 +88,7 @@ test('what is found out otherwise is told once', () => {
   expect(onChange).toHaveBeenCalledTimes(3)
 })
 
-test('a restart keeps them all, and after a day without an event they are shown no more', () => {
+test('keeps all conversations over a restart, but lists only those of the last day', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const first = follow(true)
@@ -103,7 +103,7 @@ test('a restart keeps them all, and after a day without an event they are shown 
   expect(readJson(home('agents.json'), {})).toMatchObject({ a: [{ key: 'claude:1' }, { key: 'claude:2' }] })
 })
 
-test('conversations are let go of after a month, and after a day where the worktree is gone', () => {
+test('deletes conversations after 30 days, or after one day if their worktree is gone', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const { agents } = follow(true)

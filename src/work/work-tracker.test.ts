@@ -28,7 +28,7 @@ function commit(folder: string, files: Record<string, string>, message: string):
   runGit(folder, 'commit', '--quiet', '--message', message)
 }
 
-test('each worktree with work in it is a change, compared with where it left main', async () => {
+test('lists each worktree with work in it, compared with where it left main', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   // Agents often create worktrees inside the checkout. Edits in there don't belong to the checkout.
   const task = addWorktree(repo, '.claude/worktrees/task', 'task')
@@ -53,7 +53,7 @@ test('each worktree with work in it is a change, compared with where it left mai
   expect(tracker.list()).toEqual([])
 })
 
-test('work that is undone leaves the list, and stands on top when it starts again', async () => {
+test('removes a change whose edits are undone, and lists it first when it starts again', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const [one, two] = ['one', 'two'].map((name) => addWorktree(repo, `.wt/${name}`, name)) as [string, string]
   const branches = async () => {
@@ -71,7 +71,7 @@ test('work that is undone leaves the list, and stands on top when it starts agai
   expect(await branches()).toEqual(['one', 'two'])
 })
 
-test('work that was undone before it was read is read when it comes back', async () => {
+test('analyzes a change that comes back after it was undone before its first analysis', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = addWorktree(repo, '.wt/task', 'task')
   const tracker = track({ repos: [repo] })
@@ -94,7 +94,7 @@ test('work that was undone before it was read is read when it comes back', async
   expect(change.analysis?.files.map((file) => file.path)).toEqual(['own.txt'])
 })
 
-test('an edit to an edited file brings a new analysis, and a new repository has one before its first commit', async () => {
+test('analyzes a change again after an edit, even before the first commit of the repository', async () => {
   const repo = scratchFolder()
   runGit(repo, 'init', '--quiet', '--initial-branch', 'trunk')
   writeFiles(repo, { 'a b.txt': 'one\n' })
@@ -119,7 +119,7 @@ test('an edit to an edited file brings a new analysis, and a new repository has 
   expect(waiting).toContainEqual(['a b.txt'])
 })
 
-test('a worktree that is made anew where one was counts its versions on', async () => {
+test('continues the versions of a worktree that is deleted and created again', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const tracker = track({ repos: [repo] })
   for (const [at, branch] of ['first', 'second'].entries()) {
@@ -134,7 +134,7 @@ test('a worktree that is made anew where one was counts its versions on', async 
   }
 })
 
-test('an analysis that fails twice says why, and works once the cause is gone', async () => {
+test('reports why an analysis has failed twice, and succeeds once the cause is gone', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(repo, { 'a.txt': 'b\n' })
   const tracker = track({ repos: [repo] })
@@ -152,7 +152,7 @@ test('an analysis that fails twice says why, and works once the cause is gone', 
   expect(await analysed).toMatchObject([{ version: 1, reason: 'new work detected' }])
 })
 
-test('a base picked while a look is under way counts from the next one on', async () => {
+test('applies a base that was picked during a check with the next check', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = addWorktree(repo, '.wt/task', 'task')
   commit(task, { 'a.txt': 'b' }, 'First')
@@ -176,7 +176,7 @@ test('a base picked while a look is under way counts from the next one on', asyn
   expect(tracker.get(id)).toMatchObject({ ahead: 2, basePicked: false, target: 'main' })
 })
 
-test('where files are watched, a worktree is read again only after an event of its own or a move in git', async () => {
+test('with file events, checks a worktree only after an event or a change in git', async () => {
   const events = new Map<string, Parameters<WatchFolder>[1]>()
   const watchFolder: WatchFolder = (folder, onEvent) => {
     events.set(folder, onEvent)
@@ -211,7 +211,7 @@ test('where files are watched, a worktree is read again only after an event of i
   expect(events.size).toBe(0)
 })
 
-test('while git is missing, the list stays as it was, and says so once', async () => {
+test('keeps the list while git is missing, and logs that once', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const tracker = track({ repos: [repo] })
   writeFiles(repo, { 'a.txt': 'b' })
@@ -244,7 +244,7 @@ test('while git is missing, the list stays as it was, and says so once', async (
     .toBeUndefined()
 })
 
-test('a repository is added from any folder in it, and comes back as it was after it is removed', async () => {
+test('adds a repository by any folder in it, and again after it was removed', async () => {
   const gone = join(scratchFolder(), 'gone')
   const repo = scratchRepo({ 'src/deep/a.txt': 'a' })
   const task = addWorktree(repo, '.wt/task', 'task')
@@ -277,7 +277,7 @@ test('a repository is added from any folder in it, and comes back as it was afte
   expect(existsSync(join(repo, 'src/deep/a.txt'))).toBe(true)
 })
 
-test('an agent that finishes a step names its work, and has it read before the wait is over', async () => {
+test('when an agent finishes a turn, shows its name and analyzes its change without a cooldown', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = addWorktree(repo, '.wt/task', 'task')
   writeFiles(repo, { 'src/a.txt': 'b' })
@@ -303,7 +303,7 @@ test('an agent that finishes a step names its work, and has it read before the w
   expect(tracker.list()).toMatchObject([{ agents: [{ state: 'idle' }] }])
 })
 
-test("a folder belongs to the worktree around it, also in a submodule or under an agent's own folder", async () => {
+test("finds the worktree of a folder, even in a submodule or in an agent's own folder", async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = join(homedir(), '.claude/worktrees/task')
   runGit(repo, 'worktree', 'add', '--quiet', '-b', 'task', task)

@@ -19,7 +19,7 @@ function addWorktree(repo: string, ...args: string[]): string {
 const baseOf = (worktree: string, ...stackable: string[]) =>
   new Bases({ persist: false }).baseOf(worktree, TARGETS, new Set(stackable), true)
 
-test('work is compared with where it left the nearer of the two mains', async () => {
+test('compares a change with the closer one of main and origin/main', async () => {
   const repo = scratchRepo({ a: 'a' })
   const start = idOf(repo, 'HEAD')
   const task = addWorktree(repo, '-b', 'task')
@@ -34,7 +34,7 @@ test('work is compared with where it left the nearer of the two mains', async ()
   expect(await new Bases({ persist: false }).baseOf(task, ['gone'])).toEqual({ base: 'HEAD' })
 })
 
-test('work on another unmerged branch is compared with it until it is rebased off', async () => {
+test('compares a stacked branch with its parent until it is rebased off it', async () => {
   const repo = scratchRepo({ a: 'a' })
   const parent = addWorktree(repo, '-b', 'parent')
   const cut = commit(parent, 'parent')
@@ -52,7 +52,7 @@ test('work on another unmerged branch is compared with it until it is rebased of
   expect(await baseOf(child)).toEqual({ base: idOf(repo, 'main') })
 })
 
-test('a cut point without a branch goes by its commit, and the work an agent named later has none', async () => {
+test('names a parent without a branch by its commit, and finds none for a branch created on a detached HEAD', async () => {
   const repo = scratchRepo({ a: 'a' })
   const start = idOf(repo, 'HEAD')
   const task = addWorktree(repo, '--detach')
@@ -67,7 +67,7 @@ test('a cut point without a branch goes by its commit, and the work an agent nam
   expect(await baseOf(task)).toEqual({ base: first, stackedOn: first.slice(0, 8) })
 })
 
-test('a branch that was fetched, or moved off main, brings its commits along', async () => {
+test('includes the first commits of a branch that was fetched, or that was created to move them off main', async () => {
   const origin = scratchRepo({ a: 'a' })
   const start = idOf(origin, 'HEAD')
   runGit(origin, 'switch', '--quiet', '--create', 'team/feature')
@@ -92,7 +92,7 @@ test('a branch that was fetched, or moved off main, brings its commits along', a
   expect(await baseOf(moved)).toEqual({ base: start })
 })
 
-test('of two branches at one commit the pushed one is the parent, unless both are pushed', async () => {
+test('of two branches at the same commit, only a pushed one can be the parent of an unpushed one', async () => {
   const repo = scratchRepo({ a: 'a' })
   const start = idOf(repo, 'HEAD')
   const task = addWorktree(repo, '-b', 'new')
@@ -106,7 +106,7 @@ test('of two branches at one commit the pushed one is the parent, unless both ar
   expect(await baseOf(task, 'other')).toEqual({ base: start })
 })
 
-test('a base is found anew as soon as a target moves, also where there is no origin', async () => {
+test('finds the base again when a target moves, also without an origin', async () => {
   const repo = scratchRepo({ a: 'a' })
   const task = addWorktree(repo, '-b', 'task')
   commit(task, 'own')
@@ -117,7 +117,7 @@ test('a base is found anew as soon as a target moves, also where there is no ori
   expect(await bases.baseOf(task, TARGETS)).toEqual({ base: moved })
 })
 
-test('offers main first, a branch and its pushed copy once, and keeps what was picked', async () => {
+test("offers a branch and its pushed copy once, and stores the user's choice", async () => {
   const repo = scratchRepo({ a: 'a' })
   const task = addWorktree(repo, '-b', 'task')
   runGit(repo, 'update-ref', 'refs/remotes/origin/main', commit(task, 'pulled'))

@@ -13,7 +13,7 @@ function cloneOf(origin: string): string {
   return clone
 }
 
-test('fetches main, also a rewritten one, and moves the local one forward only where nobody has it checked out', async () => {
+test('fetches main, even if it was rewritten, and fast-forwards the local branch unless it is checked out', async () => {
   const origin = scratchRepo({ a: 'a' })
   const [onMain, elsewhere, ahead] = [cloneOf(origin), cloneOf(origin), cloneOf(origin)] as const
   runGit(elsewhere, 'switch', '--quiet', '--create', 'task')
@@ -43,7 +43,7 @@ test('fetches main, also a rewritten one, and moves the local one forward only w
   expect(await updateMain(elsewhere)).toMatchObject({ error: "couldn't fetch main from origin" })
 })
 
-test('a default branch whose name looks like an option stays a name', async () => {
+test('accepts a default branch whose name looks like an option', async () => {
   const origin = scratchRepo({ a: 'a' })
   const calls = playProgram('chosen-by-origin')
   const name = '--upload-pack=chosen-by-origin'

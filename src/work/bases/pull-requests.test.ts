@@ -15,7 +15,7 @@ const answer = {
 }
 const pr = { number: 7, title: 'Pay later', url: 'https://example.com/7', state: 'OPEN', draft: false, base: 'release' }
 
-test('reads a pull request, and whether the person is to review it', () => {
+test("reads a pull request, and whether the user's review is requested", () => {
   const text = JSON.stringify(answer)
   expect(parsePr(text, 'ada')).toEqual({ ...pr, reviewRequested: true })
   expect([parsePr(text, 'bob'), parsePr(text, '')]).toEqual([pr, pr])
@@ -24,7 +24,7 @@ test('reads a pull request, and whether the person is to review it', () => {
   expect([parsePr('', ''), parsePr('no pull requests found', ''), parsePr('null', '')]).toEqual([null, null, null])
 })
 
-test('asks once for each branch, for four at a time, and tells of news only', async () => {
+test('looks up each branch once, four at a time, and reports only changes', async () => {
   const calls = playProgram(
     'gh',
     `const [, , branch] = process.argv.slice(2)

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { home } from '../../base/state/home.ts'
 import { loadAdded, saveAdded } from './added-work.ts'
 
-test('work is added once, and taken back', () => {
+test('adds each change once, and removes it again', () => {
   saveAdded(['a', 'b'], true)
   const file = home('added-work.json')
   const before = [readFileSync(file, 'utf8'), statSync(file).ino]

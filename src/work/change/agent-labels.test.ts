@@ -9,10 +9,10 @@ test.each([
   // "amp" inside a word doesn't count, and neither does a visible folder called "codex".
   ['/code/example', 'fix', null],
   ['/code/codex/app', 'fix', null],
-])('%s on %s was made by %s', (worktree, branch, agent) => {
+])('%s on %s was created by %s', (worktree, branch, agent) => {
   expect(guessAgent(worktree, branch)).toBe(agent)
 })
 
-test('a ping names an agent in its own way, and one we know goes by the name people know', () => {
+test('returns the display name of a known agent, and any other name unchanged', () => {
   expect(['cursor-agent', 'CODEX', 'My Bot'].map(prettyAgent)).toEqual(['Cursor', 'Codex', 'My Bot'])
 })

@@ -13,25 +13,25 @@ const signs = (files: Record<string, string>) =>
   )
 
 test.each([
-  ['one of its files is written anew', true, { ...FIRST, 'b.ts': '-old b\n+close(a)' }, 'main'],
+  ['one of its files is rewritten', true, { ...FIRST, 'b.ts': '-old b\n+close(a)' }, 'main'],
   ['it grows', true, { ...FIRST, 'c.ts': '+c()', 'd.ts': '+d()', 'e.ts': '+e()' }, 'main'],
-  ['it goes on elsewhere', true, { ...FIRST, 'b.ts': '-old b\n+open(a)\n+close(b)' }, 'other'],
+  ['it continues on another branch', true, { ...FIRST, 'b.ts': '-old b\n+open(a)\n+close(b)' }, 'other'],
   ['other files are changed', false, { 'c.ts': '+c()', 'd.ts': '+d()' }, 'main'],
-  ['most of its files are as they were', false, { 'c.ts': '+c()' }, 'main'],
+  ['most of its files are reverted', false, { 'c.ts': '+c()' }, 'main'],
   [
     'the same files are changed for another task',
     false,
     { 'a.ts': '-old a\n+play()', 'b.ts': '-old b\n+stop()' },
     'other',
   ],
-])('a change keeps its name when %s: %s', (what, isSame, files, place) => {
+])('keeps the name of a change when %s: %s', (what, isSame, files, place) => {
   // The second instance stands for the engine after a restart.
   const [before, now] = [new ChangeNames({ persist: true }), new ChangeNames({ persist: true })]
   const name = before.note(what, 'main', signs(FIRST))
   expect(now.note(what, place, signs(files)) === name).toBe(isSame)
 })
 
-test("a folder's next task has none of the last one's marks, which are there again when it comes back", () => {
+test('starts the next task of a folder without marks, and restores the earlier ones when their change comes back', () => {
   const names = new ChangeNames({ persist: true })
   const marks = () => [loadViewed().w, loadDismissed().w, loadNotAProblem('w')]
   // As in versions without change names.

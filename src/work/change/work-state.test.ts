@@ -14,7 +14,7 @@ import {
   saveViewed,
 } from './work-state.ts'
 
-test('each mark is kept beside the others, and goes with the last of its change', () => {
+test('stores each kind of mark, and removes it with the last one of its change', () => {
   changeRepos(() => ['/r', '/r'])
   writeFileSync(home('workspace.json'), JSON.stringify({ ...loadState(), ofAnotherVersion: 1 }))
   saveArchived({ w: { at: 1, sig: null, branch: 'b' } })
@@ -38,7 +38,7 @@ test('each mark is kept beside the others, and goes with the last of its change'
   })
 })
 
-test('an entry that is none takes no other along, whatever is written next', () => {
+test('ignores invalid entries without losing the others', () => {
   const broken = {
     repos: ['/r', null, 5],
     archived: null,
@@ -52,14 +52,14 @@ test('an entry that is none takes no other along, whatever is written next', () 
   expect(loadState()).toEqual({ ...sound, dismissed: { v: ['i'], w: ['j'] } })
 })
 
-test('of the risks that were no problem the last 20 headlines are kept, each once', () => {
+test('keeps the last 20 headlines of risks that were no problem, each once', () => {
   for (let n = 1; n <= 21; n++) saveNotAProblem('w', `${n}`, true)
   saveNotAProblem('w', '5', true)
   saveNotAProblem('w', '6', false)
   expect(loadNotAProblem('w')).toEqual([...'2 3 4 7 8 9 10 11 12 13 14 15 16 17 18 19 20 21 5'.split(' ')])
 })
 
-test('what was marked in changes that are gone is forgotten when nobody has looked at them for long', () => {
+test("forgets the marks of deleted changes that the user hasn't looked at for long", () => {
   const state = {
     repos: ['/r'],
     viewed: { here: { a: 'h' }, recent: { a: 'h' }, old: { a: 'h' }, unknown: { a: 'h' } },

@@ -16,7 +16,7 @@ const works = (repo = '/r') =>
 const wishes = { archived: {}, added: new Set<string>(), onScreen: new Set<string>() }
 const archived = (key?: string) => ({ at: 1, sig: null, branch: 'b', ...(key && { key }) })
 
-test('the five newest changes of a repository are read, and older ones that somebody wants', () => {
+test('analyzes the five newest changes of a repository, and older ones that are open, added or in progress', () => {
   expect([...olderChanges(works(), wishes)]).toEqual(['w6', 'w7'])
   expect([...olderChanges(works(), { ...wishes, added: new Set(['w6']), onScreen: new Set(['w7']) })]).toEqual([])
 
@@ -33,13 +33,13 @@ test('the five newest changes of a repository are read, and older ones that some
   expect([...olderChanges(busy, wishes)]).toEqual(['w5', 'w6'])
 })
 
-test('an archived change makes room for no other, and is read again once it moves', () => {
+test("an archived change doesn't make another one load, and returns once it is edited", () => {
   expect([...olderChanges(works(), { ...wishes, archived: { w1: archived('k1') } })]).toEqual(['w1', 'w6', 'w7'])
   expect([...olderChanges(works(), { ...wishes, archived: { w1: archived() } })]).toEqual(['w1', 'w6', 'w7'])
   expect([...olderChanges(works(), { ...wishes, archived: { w1: archived('before') } })]).toEqual(['w6', 'w7'])
 })
 
-test('changes wait until the newest are known, and older ones until they are wanted', () => {
+test('postpones all changes until the newest are known, and older ones until they are opened', () => {
   const read: string[] = []
   const loader = new ChangeLoader((id) => read.push(id))
   for (const { id } of works()) loader.load(id)

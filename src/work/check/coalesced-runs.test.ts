@@ -12,7 +12,7 @@ function byHand() {
   return { rounds, end, begun: () => ends.length }
 }
 
-test('however often a round is asked for while one runs, one follows', async () => {
+test('runs exactly once more, however often it was requested during a run', async () => {
   const { rounds, end, begun } = byHand()
   void rounds.request()
   await Promise.all([rounds.request(), rounds.request()])
@@ -22,7 +22,7 @@ test('however often a round is asked for while one runs, one follows', async () 
   expect(begun()).toBe(2)
 })
 
-test('whoever needs a whole round waits for one that began after the call, and for none once all is stopped', async () => {
+test('nextRun waits for a run that started after the call, or not at all after stop', async () => {
   const { rounds, end } = byHand()
   const done: string[] = []
   void rounds.request()

@@ -3,13 +3,13 @@ import { type Edit, filesEditedSince, fingerprintOf, isEditedSince, workKeyOf } 
 
 const edit = (path: string, editedAt = 0, code = ' M'): Edit => ({ path, code, editedAt })
 
-test('the work key is the one that earlier runs stored', () => {
+test('keeps the format of stored work keys', () => {
   const edits = [edit('a b.ts', 1.5), { ...edit('new.ts', 2, 'R '), oldPath: 'old.ts' }, edit('.quillmap/x', 3, '??')]
   // SHA-1 of "abc| M a b.ts\nR  old.ts -> new.ts|1.5,2", cut to 12 digits.
   expect(workKeyOf('abc', edits)).toBe('c9d777c00c85')
 })
 
-test('the next analysis brings in what was counted or edited since the last one began', () => {
+test('lists files that were edited or have other line counts since the last analysis started', () => {
   const before = new Map([
     ['same.ts', '1\t0\tsame.ts'],
     ['undone.ts', '1\t0\tundone.ts'],
@@ -24,7 +24,7 @@ test('the next analysis brings in what was counted or edited since the last one 
   expect(filesEditedSince({ stat: before, at: 10 }, now, edits)).toEqual(['again.ts', 'more.ts', 'undone.ts'])
 })
 
-test('an edited file that is edited again, and a new one that is renamed, bring a new analysis', () => {
+test('the fingerprint changes when a file is edited again or a new one is renamed', () => {
   // Neither edit changes the line counts, and renaming keeps the modification time.
   const marks = [edit('a.ts', 5), edit('a.ts', 6), edit('b.ts', 5)].map((file) =>
     fingerprintOf('h', 'b', new Map(), [file]),
@@ -36,8 +36,8 @@ test.each([
   ['the same files', ['a', 5], ['b', 5], false],
   ['one edited again', ['a', 5], ['b', 6], true],
   ['another one', ['a', 5], ['b', 5], ['c', 1], true],
-  ['none any more, which only the counts tell for sure', false],
-])('edits tell of a change before its lines are counted: %s', (_, ...files) => {
+  ['no files, which only the line counts can confirm', false],
+])('detects edits before the lines are counted: %s', (_, ...files) => {
   const isEdited = files.pop()
   const edits = (files as [string, number][]).map(([path, at]) => edit(path, at))
   const before = fingerprintOf('h', 'b', new Map([['x', '1\t0\tx']]), [edit('a', 5), edit('b', 5)])

@@ -16,7 +16,7 @@ import { throttleProgress } from './throttle-progress.ts'
 const PATIENCE = { interval: 5, timeout: 30_000 }
 const ANALYSIS = { agentCommand: null, summary: { filesChanged: 2 }, files: [] as Analysis['files'] } as Analysis
 
-test('awaited work goes first, then finished steps, then what has no analysis, and of these the one on screen', () => {
+test('picks awaited changes first, then finished turns, then changes without an analysis, preferring open ones', () => {
   const nobody: Priorities = { onScreen: new Set(), urgent: new Set(), stepDone: new Set() }
   const ready = [
     { id: 'old', version: 1 },
@@ -42,11 +42,11 @@ test.each([
   [4000, {}, 180_000],
   [30_000, { onScreen: true }, 2000],
   [30_000, { onScreen: true, stepDone: true }, 0],
-])('after an analysis of %i ms %o the next one waits %i ms', (ms, change, wait) => {
+])('after an analysis of %i ms %o, the cooldown is %i ms', (ms, change, wait) => {
   expect(cooldown(ms, { onScreen: false, stepDone: false, ...change })).toBe(wait)
 })
 
-test('a clock that is set back by an hour holds up no analysis', () => {
+test('ignores a cooldown if the clock was set back by an hour', () => {
   const now = Date.now()
   expect([undefined, 0, now, now + 1, now + 180_000, now + 3_600_000].map((until) => isWaitOver(until, now))).toEqual([
     true,
@@ -58,7 +58,7 @@ test('a clock that is set back by an hour holds up no analysis', () => {
   ])
 })
 
-test('of many reports of progress, the first and the last of each phase get through', () => {
+test('throttles progress reports, but passes on the first and the last one of each step', () => {
   const sent: string[] = []
   let now = 0
   const report = throttleProgress(
@@ -111,7 +111,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   return { repo, changes, queue, told, running, scan, check, end, get: (id: string) => changes.get(id)! }
 }
 
-test('a failure is tried again before anybody hears of it, and only a success or the person forgets it', async () => {
+test('retries before reporting a failure, and keeps the error until a success or a retry by the user', async () => {
   const { queue, told, end, get } = start(['a'])
   queue.enqueue(get('a'))
   await end('a', new Error('first\nmore'))
@@ -133,7 +133,7 @@ test('a failure is tried again before anybody hears of it, and only a success or
   expect(told.at(-1)).toBe('a: It needs more memory than there is.')
 })
 
-test('a change that keeps others waiting is read beside them, one such change at a time', async () => {
+test('moves an analysis that blocks others to the slow lane, one at a time', async () => {
   const { queue, told, running, get } = start(['slow', 'slower', 'a', 'b'], { patienceMs: 30 })
   const reads = async (...names: string[]) =>
     vi.waitFor(() => expect(running.map(({ path }) => path).sort()).toEqual(names.sort()), PATIENCE)
@@ -166,7 +166,7 @@ test('a change that keeps others waiting is read beside them, one such change at
   await reads('slow', 'a')
 })
 
-test('a worktree that is removed while it is read is no failure', async () => {
+test('ignores the failure if the worktree was removed during its analysis', async () => {
   const { queue, told, end, get, repo } = start(['a'])
   Object.assign(get('a'), { fingerprint: 'before' })
   queue.enqueue(get('a'))
@@ -176,7 +176,7 @@ test('a worktree that is removed while it is read is no failure', async () => {
   expect([told, get('a').fingerprint]).toEqual([[], undefined])
 })
 
-test('edits made during an analysis stay listed as waiting, and a change that went is not spoken of', async () => {
+test('keeps edits made during an analysis as pending, and reports nothing about removed changes', async () => {
   const { queue, told, end, get, changes, running } = start(['a', 'b'])
   const a = get('a')
   a.pending = { state: 'queued', since: 1, files: ['x'] }
@@ -195,7 +195,7 @@ test('edits made during an analysis stay listed as waiting, and a change that we
   expect([told, a.pending]).toEqual([['a: new work detected', 'a: 2 files changed'], undefined])
 })
 
-test('a busy machine puts off what nobody needs now, until somebody looks at it', async () => {
+test('on a busy machine, postpones changes with an analysis until a page opens them', async () => {
   const { queue, end, get, told } = start(['known', 'new'], { loadPerProcessor: () => 1.3 })
   get('known').version = 1
   queue.enqueue(get('known'))
@@ -209,7 +209,7 @@ test('a busy machine puts off what nobody needs now, until somebody looks at it'
   expect(told).toEqual(['new: new work detected', 'known: 2 files changed'])
 })
 
-test('each page has its change read before others, until it shows another one or is closed', () => {
+test('prioritizes the change of each page until it shows another one or is closed', () => {
   const { queue, get } = start(['a', 'b', 'c'])
   queue.focus('a', 'left')
   queue.focus('b', 'right')
@@ -225,7 +225,7 @@ test('each page has its change read before others, until it shows another one or
   expect([...queue.onScreen]).toEqual(['b'])
 })
 
-test('a wait for a change ends with its analysis as it stands now, or with the reason why there is none', async () => {
+test('whenAnalyzed resolves with the current analysis, or with the reason why there is none', async () => {
   const { queue, end, get, check } = start(['a', 'same'])
   // Without this, the cooldown would be three minutes.
   const a = Object.assign(get('a'), { version: 1, notBefore: Date.now() + 180_000 })
@@ -247,7 +247,7 @@ test('a wait for a change ends with its analysis as it stands now, or with the r
   expect(queue.urgent).toEqual(new Set())
 })
 
-test('a repository is scanned once for each commit, and again after its configuration changed', async () => {
+test('scans a repository once per commit, and again after a configuration change', async () => {
   const { queue, repo, scan } = start([])
   const [one, same] = await Promise.all([queue.atlasFor(repo), queue.atlasFor(repo)])
   expect([one === same, await queue.atlasFor(repo)]).toEqual([true, one])

@@ -24,7 +24,7 @@ function start(limits: { limitMs?: number; memoryMb?: number } = {}) {
   return { analyzer, scan }
 }
 
-test('a failure fails its own job, a crash also those behind it, and none that comes later', async () => {
+test('an error fails only its own job, and a crash also the jobs behind it', async () => {
   const { scan } = start()
   expect(await scan('fail', 'a')).toEqual(['failed', 'a'])
   // Post the next job before the crash of the thread is reported.
@@ -34,7 +34,7 @@ test('a failure fails its own job, a crash also those behind it, and none that c
   expect(await scan('a')).toEqual(['a'])
 })
 
-test('a job makes room for those behind it', async () => {
+test('stops a job in favor of the waiting ones', async () => {
   const { analyzer, scan } = start()
   const results = scan('hang', 'b')
   expect(analyzer.hasQueue).toBe(true)
@@ -42,7 +42,7 @@ test('a job makes room for those behind it', async () => {
   expect(await results).toEqual(['It took too long while others waited.', 'b'])
 })
 
-test('a job that takes too much is given up, and those behind it are done all the same', async () => {
+test('stops a job that exceeds its time or memory, and runs the others', async () => {
   const late = 'It took longer than 0.01 minutes, so it was stopped.'
   expect(await start({ limitMs: 600 }).scan('a', 'hang', 'b')).toEqual(['a', late, 'b'])
   expect(await start({ memoryMb: 32 }).scan('a', 'eat', 'b')).toEqual(['a', 'It needs more memory than there is.', 'b'])

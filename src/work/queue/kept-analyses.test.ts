@@ -5,7 +5,7 @@ import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
 
 scratchHome()
 
-test('an analysis is found again until something changes that decides it', () => {
+test('reuses a stored analysis until one of its inputs changes', () => {
   const repo = scratchRepo({ 'src/pay.ts': 'export const pay = () => 1\n', 'logo.png': 'a\0' })
   /** Returns the analysis stored for the current files, then stores a new one. */
   const look = () => {

@@ -37,17 +37,17 @@ test.each([
   ['https://code.example.com/a/b/pull/12/files#r1', { pr: 12 }],
   ['origin/feature/x', { branch: 'feature/x' }],
   ['refs/heads/12a', { branch: '12a' }],
-])('%s is read as %o', (input, ref) => expect(parseRef(input)).toEqual(ref))
+])('parses %s as %o', (input, ref) => expect(parseRef(input)).toEqual(ref))
 
-test.each(['', '--upload-pack=x', 'a..b', 'a b', 'ä', 'a'.repeat(201)])('"%s" is refused', (input) => {
+test.each(['', '--upload-pack=x', 'a..b', 'a b', 'ä', 'a'.repeat(201)])('rejects "%s"', (input) => {
   expect(() => parseRef(input)).toThrow(`"${input}" doesn't look like a branch name, PR number or PR URL.`)
 })
 
-test('a folder is named after what it holds', () => {
+test('turns a label into a folder name', () => {
   expect(['PR #7', 'Feature/Pay -- now!'].map(folderName)).toEqual(['pr-7', 'feature-pay----now'])
 })
 
-test('the address of a pull request names its repository, however that was cloned', async () => {
+test('finds the repository of a pull request URL, cloned by HTTPS or SSH', async () => {
   const [https, ssh, none] = [scratchRepo({}), scratchRepo({}), scratchRepo({})] as const
   runGit(https, 'remote', 'add', 'origin', 'https://github.com/Ada/app.git')
   runGit(ssh, 'remote', 'add', 'origin', 'git@github.com:ada/app.js')
@@ -58,7 +58,7 @@ test('the address of a pull request names its repository, however that was clone
   expect([await find('7'), await find('https://github.com/ada/app')]).toEqual([{}, {}])
 })
 
-test('a branch is checked out beside unfinished work, follows what is pushed, and goes without a trace', async () => {
+test('checks out a branch next to unfinished work, updates it, and removes all of it', async () => {
   const { colleague, own } = colleagues()
   runGit(colleague, 'switch', '--quiet', '--create', 'feature/pay')
   const first = commit(colleague, { b: 'b' })
@@ -86,7 +86,7 @@ test('a branch is checked out beside unfinished work, follows what is pushed, an
   await expect(startReview(own, 'gone')).rejects.toThrow('Couldn\'t find a branch called "gone" locally or on origin.')
 })
 
-test('pull requests fetched at once each get their own commit, and leave no ref behind', async () => {
+test('fetches two pull requests at once, each with its own commit, and leaves no ref behind', async () => {
   const { colleague, own } = colleagues()
   runGit(colleague, 'switch', '--quiet', '--detach')
   const ids = [7, 8].map((number) => {
@@ -104,7 +104,7 @@ test('pull requests fetched at once each get their own commit, and leave no ref 
   await expect(startReview(own, '9')).rejects.toThrow("PR #9 isn't in app. Pick the repository it belongs to.")
 })
 
-test('projects of one name, and branches whose names look alike as folders, have checkouts of their own', async () => {
+test('uses separate checkouts for projects with the same name, and for branches with similar names', async () => {
   const { own } = colleagues()
   const other = colleagues().own
   for (const repo of [own, other]) for (const name of ['fix/one', 'fix-one']) runGit(repo, 'branch', name)
@@ -118,7 +118,7 @@ test('projects of one name, and branches whose names look alike as folders, have
   for (const { path, repo } of started) expect((await listWorktrees(path))[0]!.path).toBe(repo)
 })
 
-test('neither the review files nor the hooks of a branch count, and the comments of the reviewer stay', async () => {
+test("ignores comment files and hooks of the branch, and keeps the user's comments", async () => {
   const { colleague, own } = colleagues()
   const calls = playProgram('chosen-by-branch')
   runGit(own, 'config', 'core.hooksPath', 'hooks')
@@ -141,7 +141,7 @@ test('neither the review files nor the hooks of a branch count, and the comments
   expect([existsSync(join(path, 'b')), calls()]).toEqual([true, []])
 })
 
-test('a branch that has a link or a submodule where our folder lies is checked out without it', async () => {
+test('checks out a branch without its ".quillmap" if that is a symlink or a submodule', async () => {
   const { colleague, own } = colleagues()
   const inner = scratchRepo({ 'comments.json': 'theirs' })
   runGit(colleague, 'switch', '--quiet', '--create', 'module')
@@ -163,7 +163,7 @@ test('a branch that has a link or a submodule where our folder lies is checked o
   expect(isFromBranch(path, 'comments.json')).toBe(false)
 })
 
-test('no folder outside the reviews is deleted, and a lost checkout can be made again', async () => {
+test('deletes no folder outside of the reviews, and recreates a lost checkout', async () => {
   const { own } = colleagues()
   const outside = scratchFolder()
   writeFiles(outside, { mine: 'mine' })

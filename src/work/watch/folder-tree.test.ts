@@ -19,7 +19,7 @@ async function watched(repo: string): Promise<Set<string | null>> {
 }
 
 test.runIf(process.platform === 'linux')(
-  'hears of edits in folders that came, or were moved, all at once',
+  'reports edits in folders that were created or moved with all their content',
   async () => {
     const repo = scratchRepo({ 'src/a.txt': 'a' })
     const told = await watched(repo)
@@ -39,7 +39,7 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test.runIf(process.platform === 'linux')('hears nothing of what git ignores, or of another worktree', async () => {
+test.runIf(process.platform === 'linux')('ignores edits in other worktrees and in files that git ignores', async () => {
   const repo = scratchRepo({ '.gitignore': 'dist\n*.log\n', 'src/a.txt': 'a' })
   runGit(repo, 'worktree', 'add', '--quiet', join(repo, '.wt/task'))
   writeFiles(repo, { 'dist/old.js': '', 'run.log': '' })
