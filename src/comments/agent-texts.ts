@@ -7,7 +7,7 @@ import { cli } from '../base/state/home.ts'
 import { agentSpokeLast } from './comment-rules.ts'
 import { goesAlone } from './question-rules.ts'
 
-// Agents and the readers of their transcripts know a comment by its id in square brackets.
+// Agents, and the code that reads their transcripts, identify a comment by its id in square brackets.
 
 const SHORT_INTRO = 'Review from Quillo ·'
 const MAX_NOTED = 10
@@ -15,23 +15,23 @@ const MAX_NOTED_TEXT = 200
 
 type PageComment = Comment & { source: { kind: 'page' } }
 
-/** What a new conversation is told of work that somebody else did. */
+/** Describes someone else's change to a new conversation. */
 export interface Pickup {
   review?: ReviewInfo
   branch?: string
   base?: string
-  /** The pull request's address. */
+  /** The URL of the pull request. */
   url?: string
 }
 
 export interface DeliveryOptions {
-  /** The worktree the comments were left on, when the agent now works in another folder. */
+  /** The worktree of the comments, if the agent now works in another folder. */
   elsewhere?: string
-  /** The text of `pickupIntro`. */
+  /** The text returned by `pickupIntro`. */
   pickup?: string
 }
 
-/** What an agent gets with its step, in a background run, or in a new conversation. */
+/** Returns the comments with full instructions, for hooks, background runs and new conversations. */
 export function deliveryPrompt(comments: readonly Comment[], { elsewhere, pickup }: DeliveryOptions = {}): string {
   const several = comments.length > 1
   const notes = comments.filter(isPageNote)
@@ -45,7 +45,8 @@ export function deliveryPrompt(comments: readonly Comment[], { elsewhere, pickup
     ...(pickup ? [pickup, ''] : []),
     ...(notes.length > 0 ? [pageIntro(notes, worktree), ''] : []),
     ...urgentLines(comments),
-    // Agents take what a hook merely relays for news, and do what it asks for itself.
+    // Address the agent itself: agents follow a request from a hook, but treat a message that the hook only passes on
+    // as information.
     `A reviewer looking at ${pickup ? 'these' : 'your'} changes in Quillo ${left}${where}. Handle ${several ? 'each one' : 'it'} now: make the change it asks for, or answer it. Then:`,
     '',
     '- When you change the code or the point is settled, resolve it with a one-line note on what you did:',
@@ -60,7 +61,10 @@ export function deliveryPrompt(comments: readonly Comment[], { elsewhere, pickup
   ].join('\n')
 }
 
-/** The only form in which Codex takes answers to its own questions; undefined unless all comments are such answers. */
+/**
+ * Returns the answers to Codex's own questions in the only format that it accepts. Undefined if there are other
+ * comments, too.
+ */
 export function questionReply(comments: readonly Comment[]): string | undefined {
   if (comments.length === 0 || !comments.every(goesAlone)) return undefined
   const entries = comments.flatMap(({ source, turns }) => {
@@ -77,7 +81,7 @@ export function questionReply(comments: readonly Comment[]): string | undefined 
   return [`<${tag}>`, JSON.stringify(entries), `</${tag}>`].join('\n')
 }
 
-/** The short text for places where the person reads along. */
+/** Returns a shorter text, for terminals and apps where the user reads it, too. */
 export function reviewMessage(comments: readonly Comment[], elsewhere?: string): string {
   const launcher = cli()
   const worktree = worktreeArgument(elsewhere)
@@ -93,7 +97,9 @@ export function reviewMessage(comments: readonly Comment[], elsewhere?: string):
   ].join('\n')
 }
 
-/** What the reviewer says in one of these texts, without all that it asks of the agent; undefined for any other text. */
+/**
+ * Extracts the user's words from one of these texts, without the instructions. Returns undefined for any other text.
+ */
 export function reviewerWords(text: string): string | undefined {
   const items = /^## \[[0-9a-f]{6}\].*/ms.exec(text)?.[0]
   if (items || !text.startsWith(SHORT_INTRO)) return items
@@ -103,7 +109,7 @@ export function reviewerWords(text: string): string | undefined {
     .join('\n')
 }
 
-/** The open comments that an agent owes an answer to, as `REVIEW.md` holds them. */
+/** Returns the content of `REVIEW.md`: the open comments that still need an answer from an agent. */
 export function toPrompt(comments: readonly Comment[]): string {
   const open = comments.filter((comment) => comment.status === 'open' && !agentSpokeLast(comment))
   if (open.length === 0) return '# Review comments\n\nNo open review comments.\n'
@@ -125,13 +131,13 @@ export function toPrompt(comments: readonly Comment[]): string {
   ].join('\n')
 }
 
-/** One comment with its conversation. */
+/** Formats a comment with its replies. */
 export function item(comment: Comment): string {
   if (comment.source?.kind === 'ask') return answerItem(comment)
   return isPageNote(comment) ? pageNoteItem(comment) : plainItem(comment)
 }
 
-/** Opens a conversation on work that the agent didn't do itself. */
+/** Introduces an agent to a change that it hasn't made itself. */
 export function pickupIntro({ review, branch, base, url }: Pickup): string {
   const into = review?.baseRef ?? base
   const ways = [review?.pr && review.branch && `branch ${review.branch}`, into && `into ${into}`].filter(Boolean)
@@ -146,8 +152,8 @@ export function pickupIntro({ review, branch, base, url }: Pickup): string {
 }
 
 /**
- * For a terminal that wasn't told what its conversation did for us meanwhile, or does right now. Names no comment as one that is to
- * be worked on.
+ * Tells an agent in a terminal what its conversation has done, or is doing, in a background run. The ids have no square
+ * brackets, or the comments would count as delivered to the terminal.
  */
 export function backgroundNote(done: readonly Comment[], underWay: readonly Comment[]): string {
   const lineOf = ({ id, text }: Comment) => `- ${id}, "${shortened(text)}"`
@@ -171,12 +177,12 @@ export function backgroundNote(done: readonly Comment[], underWay: readonly Comm
   ].join('\n')
 }
 
-/** For a message of ours that lay in an agent's queue while its comments, by id, were settled in another way. */
+/** Corrects a message that was waiting in the agent's queue while some of its comments were settled. */
 export function settledNote(ids: readonly string[]): string {
   return `These comments of the message were settled in the meantime, so do nothing about them: ${ids.join(', ')}.`
 }
 
-/** Said once a session. */
+/** Sent once per conversation. */
 export function browserHint(): string {
   return `Quillo: when you test something in a browser, use the quillmap-browser tools so the reviewer can watch. ${openHint()}`
 }
@@ -245,14 +251,13 @@ function bodyOf({ source, text }: Comment): string {
   }
 }
 
-/** The comment's own words, and what was said since. */
 function conversation({ source, turns = [] }: Comment, body: string): string[] {
   if (turns.length === 0) return [body]
   const said = turns.map(({ by, kind, text }) => {
     const who = by === 'you' ? 'Reviewer' : 'You'
     return `${who}${kind === 'resolve' ? ' (resolved)' : ''}: ${text || '(no note)'}`
   })
-  // What an agent showed unasked is its own first turn already.
+  // When an agent shares something, its text is already the first reply.
   return source?.kind === 'share' ? said : [`Reviewer: ${body}`, ...said]
 }
 
@@ -289,7 +294,7 @@ function pageIntro(notes: readonly PageComment[], worktree = ''): string {
   ].join('\n')
 }
 
-/** Each value is a JSON text on a line of its own, so that no words of the page can pass for ours. */
+/** Each value is JSON on a line of its own, so that text from the page can't pass for instructions. */
 function pageData(page: PageInfo): string[] {
   const told = (['selector', 'role', 'text', 'quote', 'html', 'styles'] as const).filter((name) => page[name])
   return ['Page data:', ...told.map((name) => `  ${name}: ${JSON.stringify(page[name])}`)]
@@ -307,7 +312,7 @@ function place({ file, line, endLine, label }: CommentTarget): string {
   return `${file}:${line}${endLine && endLine > line ? `–${endLine}` : ''}`
 }
 
-/** The worktree for the agent's shell, in which "$" and "`" work inside of double quotes too. */
+/** Quotes the worktree for the agent's shell, where "$" and "`" also work inside double quotes. */
 function worktreeArgument(elsewhere: string | undefined): string {
   return elsewhere ? ` ${JSON.stringify(elsewhere).replace(/[$`]/g, '\\$&')}` : ''
 }

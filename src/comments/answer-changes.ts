@@ -11,7 +11,7 @@ import {
   worktreeState,
 } from './worktree-snapshots.ts'
 
-/** Snapshots that are taken side by side, each by a git of its own. */
+/** How many snapshots to create in parallel, each with its own git process. */
 const AT_ONCE = 8
 
 type Due = Comment & { turns: [CommentTurn, ...CommentTurn[]] }
@@ -21,13 +21,13 @@ interface Measured {
   span?: CommentTurn['span']
 }
 
-/** Records which files the agents' latest answers changed, since their comments were claimed or last answered. */
+/** Stores which files the agents' latest answers have changed since the comments were claimed or last answered. */
 export async function noteChanges(worktree: string, base: string): Promise<void> {
   const due = readComments(worktree).filter(isDue)
   if (due.length === 0) return
   const now = await worktreeState(worktree, base)
   const measured = new Map<string, Measured>()
-  // Comments that were claimed together share their baseline, and are mostly answered together.
+  // Comments that were claimed together have the same baseline, so compare with it only once.
   const since = new Map<string, Measured>()
   for (const comment of due) {
     const baseline = stateOf(comment.baseline)
@@ -41,7 +41,7 @@ export async function noteChanges(worktree: string, base: string): Promise<void>
   const baseline = keepState(now)
   await whenWritten(worktree)
   changeComments(worktree, (comments) =>
-    // Somebody may have written on them meanwhile.
+    // There may be new replies in the meantime.
     comments.filter(isDue).flatMap((comment) => {
       const found = measured.get(turnOf(comment))
       if (!found) return []
@@ -63,7 +63,7 @@ async function measure(worktree: string, base: string, before: WorktreeState, no
   const changes = await changesBetween(worktree, base, before, now)
   if (changes.length === 0) return { changes }
   const files = changes.map(({ file }) => file)
-  // A file that a state doesn't list was unchanged since the base then, or wasn't there.
+  // A file that is missing in a state was the same as in the base, or didn't exist.
   const from = await hashes(files, async (file) => before[file] ?? (await baseSnapshot(worktree, base, file)))
   const to = await hashes(files, async (file) => now[file] ?? (await workingSnapshot(worktree, file)))
   return { changes, span: { from, to } }

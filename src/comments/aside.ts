@@ -7,8 +7,8 @@ import { readComments, rewrite } from './comment-file.ts'
 const MOST_KEPT = 4
 
 /**
- * The next task has come to a worktree: what was said about the one before is put aside under its name, and taken up again
- * should it come back. What an agent has in hand stays, for it will be answered.
+ * Called when a worktree gets another change. Stores the comments of the previous one, and restores those of a change
+ * that comes back. Comments that an agent still has to answer stay.
  */
 export function changeTalk(id: string, worktree: string, before: string, now: string): void {
   const file = home('changes', `${id}.comments.json`)

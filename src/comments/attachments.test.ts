@@ -11,7 +11,7 @@ const png = (w: number, h: number) => {
   bytes.writeUInt32BE(h, 20)
   return bytes.toString('latin1')
 }
-// The smallest header a GIF can have: 3 by 2 pixels.
+// The smallest GIF header, for 3 by 2 pixels.
 const GIF = 'GIF89a\x03\x00\x02\x00\x00\x00\x00;'
 
 test('keeps pictures and recordings under their hash, with size and caption', async () => {

@@ -18,8 +18,8 @@ const MAX_CAPTION = 80
 const MB = 2 ** 20
 
 /**
- * Keeps pictures and recordings, each given as `path` or `path::caption`. Rejects at the first that won't do; those before it
- * stay kept. With a worktree, they wait there when the state folder can't be written.
+ * Stores images and videos, given as `path` or `path::caption`. Rejects at the first invalid one, but keeps those
+ * before it. Uses the worktree if the state folder can't be written.
  */
 export async function storeImages(files: readonly string[], worktree?: string): Promise<Image[]> {
   if (files.length > MAX_FILES) throw new Error(`at most ${MAX_FILES} images or videos at a time`)
@@ -28,7 +28,7 @@ export async function storeImages(files: readonly string[], worktree?: string): 
   return images
 }
 
-/** Keeps an attachment's bytes under its name, where `storeImages` would; gives the file. */
+/** Stores an attachment in the same folder as `storeImages`. Returns its path. */
 export function keepAsset(name: string, bytes: Uint8Array, worktree?: string): string {
   try {
     return keepBytes(home('assets'), name, bytes)
@@ -38,17 +38,17 @@ export function keepAsset(name: string, bytes: Uint8Array, worktree?: string): s
   }
 }
 
-/** Where an attachment waits in the worktree when an agent's sandbox kept the state folder from being written. */
+/** Returns the path of an attachment in the worktree, for agents whose sandbox can't write to the state folder. */
 export function waitingAsset(worktree: string, name: string): string {
   return join(worktree, '.quillmap', 'assets', name)
 }
 
-/** The name that attachments with this content go by, without an ending. */
+/** Returns the file name, without extension, of attachments with this content. */
 export function assetHash(bytes: Uint8Array): string {
   return nameFor(createHash('sha256').update(bytes).digest('hex'))
 }
 
-/** A PNG's size in pixels, from the first bytes of the file. */
+/** Reads the size in pixels from the first bytes of a PNG. */
 export function pngSize(bytes: Buffer): { w: number; h: number } | undefined {
   return bytes.length > 24 ? { w: bytes.readUInt32BE(16), h: bytes.readUInt32BE(20) } : undefined
 }
@@ -91,7 +91,7 @@ async function imageSize(file: string, ext: string): Promise<{ w: number; h: num
 }
 
 async function measure(file: string): Promise<{ w: number; h: number } | undefined> {
-  // Most agents attach PNGs, and wait for the command to end.
+  // Load this only when needed: most attachments are PNGs, and the agent is waiting for the command.
   const { imageSizeFromFile } = await import('image-size/fromFile')
   try {
     const { width, height } = await imageSizeFromFile(file)
@@ -101,7 +101,7 @@ async function measure(file: string): Promise<{ w: number; h: number } | undefin
   }
 }
 
-/** The system's own tool, there only on macOS, reads pictures in more forms. */
+/** `sips` only exists on macOS, and reads more formats. */
 async function measureOnMac(file: string): Promise<{ w: number; h: number } | undefined> {
   const { stdout } = await runProgram('/usr/bin/sips', ['-g', 'pixelWidth', '-g', 'pixelHeight', file])
   const [w, h] = ['pixelWidth', 'pixelHeight'].map((key) => Number(new RegExp(`${key}: (\\d+)`).exec(stdout)?.[1] ?? 0))

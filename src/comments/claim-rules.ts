@@ -2,16 +2,14 @@ import type { Comment, Delivery, WorktreeState } from '../../common/records/comm
 import { isAnswered, oncePerList, UNRESOLVED, WAITING } from './comment-rules.ts'
 import { goesAlone, isAsk } from './question-rules.ts'
 
-// Which comments wait for an agent, and what becomes of them when it gets them.
-
-/** Not claimed yet. */
+/** Open comments that no agent has claimed. */
 export const waitingComments = oncePerList((comments): readonly Comment[] =>
   comments.filter(({ status, delivered }) => status === 'open' && !delivered),
 )
 
 /**
- * The comments that an agent has claimed and not answered yet. An answer to an agent's question is among them if the agent is
- * told it by the comment's name: nothing else will say that it has arrived.
+ * Claimed comments without an answer. They include answers to an agent's question that are sent with a comment id,
+ * since only the transcript shows whether these have arrived.
  */
 export const awaitingAnswer = oncePerList((comments): readonly Comment[] =>
   comments.filter((comment) => {
@@ -20,7 +18,7 @@ export const awaitingAnswer = oncePerList((comments): readonly Comment[] =>
   }),
 )
 
-/** The keys of the conversations that comments wait for, or that have yet to answer one. */
+/** Keys of the conversations that still have to receive or answer a comment. */
 export const awaitedConversations = oncePerList(
   (comments): ReadonlySet<string> =>
     new Set(
@@ -31,17 +29,17 @@ export const awaitedConversations = oncePerList(
 )
 
 export interface ClaimFilter {
-  /** Answers that must reach the agent alone go without the other comments. */
+  /** Claims answers to the agent's own question tool without any other comments. */
   asksAlone?: boolean
-  /** What is for anybody stays, since another session is nearer to it. */
+  /** Leaves out comments that any agent may take, because another agent should get them. */
   addressedOnly?: boolean
-  /** What was last said before this is about earlier work, and waits. */
+  /** Leaves out comments whose last reply is older (ISO 8601), because they are about earlier work. */
   since?: string
-  /** Whether there is room for these; the others wait for the next time. */
+  /** Whether these comments fit into the message. The others wait for the next one. */
   fits?: (comments: readonly Comment[]) => boolean
 }
 
-/** What could be claimed for a session now, urgent comments first. */
+/** Returns the comments that a conversation can claim now, urgent ones first. */
 export function waitingFor(
   comments: readonly Comment[],
   key: string,
@@ -57,27 +55,33 @@ export function waitingFor(
   return end < 0 ? inOrder : inOrder.slice(0, end)
 }
 
-/** The comment in an agent's hands. An answer to its question is settled by that: nothing is owed to it. */
+/** Returns the comment as claimed. If it is an answer to an agent's question, that also resolves it. */
 export function claimed(comment: Comment, delivered: Delivery, baseline?: WorktreeState): Comment {
   const next = { ...comment, delivered, ...(baseline && { baseline }) }
   return isAsk(comment) ? { ...next, status: 'resolved', resolvedAt: delivered.at, resolvedBy: 'you' } : next
 }
 
-/** Whether nothing is owed to a comment any more, undefined when it was deleted. Answers to questions are settled by being given. */
+/**
+ * Whether the agent needn't act on a comment anymore: it is resolved, answered or deleted. Answers to the agent's own
+ * questions count only if they are deleted, since the agent still needs them.
+ */
 export function isSettled(comment: Comment | undefined): boolean {
   return !comment || (!isAsk(comment) && (comment.status === 'resolved' || isAnswered(comment)))
 }
 
-/** Whether a conversation, by its key, has or had the comment in a run that we started for it. */
+/** Whether the engine has sent the comment to this conversation in a background run. */
 export const wasSentTo = ({ delivered }: Comment, key: string): boolean =>
   delivered?.to === key && /^sent/.test(delivered.via)
 
-/** The comment waiting again, as if it had never been claimed. */
+/** Returns the comment as if it had never been claimed. */
 export function unclaimed(comment: Comment): Comment {
   return { ...comment, ...WAITING, ...(isAsk(comment) && UNRESOLVED) }
 }
 
-/** The waiting comments whose address is gone, now for any session. Answers keep going to the agent that asked. */
+/**
+ * Returns the waiting comments whose conversation is gone, now for any agent. Answers remain for the agent that has
+ * asked.
+ */
 export function readdressed(comments: readonly Comment[], isGone: (address: string) => boolean): Comment[] {
   return waitingComments(comments)
     .filter((comment) => comment.to && !isAsk(comment) && isGone(comment.to))

@@ -146,7 +146,7 @@ test('what git or an editor takes away is there for whoever reads on, and for a 
   runGit(repo, 'clean', '-fdxq')
   const next = add(repo, { text: 'And this?' })
   expect(loadComments(repo)).toEqual([mine, next])
-  // Another repository in its place has none of it.
+  // A new repository in the same folder has none of the comments.
   rmSync(repo, { recursive: true })
   scratchRepo({}, { folder: repo })
   expect(loadComments(repo)).toEqual([])

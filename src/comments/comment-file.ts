@@ -19,29 +19,29 @@ const lists = createFileMemo<readonly Comment[] | undefined>()
 
 const last = new LastLists<Comment>()
 
-/** By worktree: each file is looked at every second. */
+/** Paths by worktree. Cached, because they are needed every second. */
 const files = new Map<string, string>()
 
-/** The worktree's comment file, whether it is there or not. */
+/** Returns the path of the comment file, whether or not it exists. */
 export function commentFile(worktree: string): string {
   const path = files.get(worktree) ?? join(worktree, '.quillmap', NAME)
   files.set(worktree, path)
   return path
 }
 
-/** The worktree's comments, oldest first, as a copy that the caller may alter. */
+/** Returns a copy of the comments, oldest first, that the caller may modify. */
 export function loadComments(worktree: string): Comment[] {
   return structuredClone(readComments(worktree)) as Comment[]
 }
 
-/** The same comments shared and frozen, for all who only look. Costs one look at the file while it stays as it is. */
+/** Returns the shared list of comments, oldest first. It is frozen, and read again only when the file changes. */
 export const readComments = (worktree: string): readonly Comment[] => present(worktree) ?? lostList(worktree) ?? NONE
 
-/** Undefined when there is no list, or none of ours. */
+/** Returns undefined if there is no list, or if it came with the branch. */
 const present = (worktree: string) => attempt(() => lists(commentFile(worktree), () => readList(worktree)))
 
 function readList(worktree: string): readonly Comment[] | undefined {
-  // A branch can bring comments of its own along, however many, or a link that leads to other people's.
+  // A branch may contain a comment file, or a symlink to a folder outside of the worktree.
   if (isFromBranch(worktree, NAME) || !reallyContains(worktree, commentFile(worktree))) return undefined
   const stored: readonly unknown[] = readJson(commentFile(worktree), NONE)
   if (stored === NONE) return undefined
@@ -50,13 +50,13 @@ function readList(worktree: string): readonly Comment[] | undefined {
   return freeze(comments)
 }
 
-/** The comments of a worktree whose list is gone; undefined when none are lost. */
+/** Returns the last known comments if their file is gone, otherwise undefined. */
 export function lostList(worktree: string): readonly Comment[] | undefined {
   const lost = present(worktree) ? undefined : last.lostIn(worktree)
   return lost && freeze(lost)
 }
 
-/** Makes a lost list the worktree's own again. */
+/** Writes lost comments to the worktree again. */
 export function putBack(worktree: string): void {
   ownFolder(worktree)
   withLock(lockOf(worktree), (write) => {
@@ -66,8 +66,8 @@ export function putBack(worktree: string): void {
 }
 
 /**
- * Changes comments while nobody else does. `change` looks at all of them and gives those that are new or different, which
- * take the place of their former selves; they are the result. It may be called twice, and must alter nothing it is given.
+ * Updates comments under a lock. `change` gets all of them and returns only those that are new or different, which are
+ * also the result. It may be called twice, and must not modify its argument.
  */
 export function changeComments(
   worktree: string,
@@ -75,7 +75,7 @@ export function changeComments(
 ): readonly Comment[] {
   const first = readComments(worktree)
   let changed = change(first)
-  // Most calls find nothing to do. They need no lock, and bring no deleted worktree's folder back.
+  // Most calls change nothing. They need no lock, and mustn't recreate the folder of a deleted worktree.
   if (!holdsNews(first, changed)) return changed
   rewrite(worktree, (comments) => {
     changed = change(comments)
@@ -84,7 +84,7 @@ export function changeComments(
   return changed
 }
 
-/** Takes a comment off the list and tells whether it was there. */
+/** Returns false if the comment doesn't exist. */
 export function removeComment(worktree: string, id: string): boolean {
   const isOther = (comment: Comment) => comment.id !== id
   if (readComments(worktree).every(isOther)) return false
@@ -92,11 +92,14 @@ export function removeComment(worktree: string, id: string): boolean {
   return true
 }
 
-/** Makes this the worktree's whole list, for agents to read as well. Anyone else's changes since it was read are lost. */
+/**
+ * Replaces the whole list, and updates `REVIEW.md` for agents. Changes that others have made since the list was read
+ * are lost.
+ */
 export function saveComments(worktree: string, comments: readonly Comment[], write: LockedWrite = writeWhole): void {
   const copy = join(ownFolder(worktree), 'REVIEW.md')
   const text = toPrompt(comments)
-  // It is in git, and may take long to read.
+  // Delete the branch's file first, or `writeJson` would read it, however large it is. Git still has it.
   if (isFromBranch(worktree, NAME)) rmSync(commentFile(worktree), { force: true })
   writeJson(commentFile(worktree), comments, { indent: 2, write })
   hideFromGit(worktree, NAME)
@@ -104,12 +107,12 @@ export function saveComments(worktree: string, comments: readonly Comment[], wri
   try {
     write(copy, text)
   } catch (error) {
-    // The comments are stored: whoever hands them over must not take that for undone.
+    // Don't throw: the comments are stored, but the caller would assume that they aren't.
     console.warn(`[quillmap] Couldn't write ${copy}: ${(error as Error).message}`)
   }
 }
 
-/** Makes what `change` gives the worktree's whole list, while nobody else changes it. */
+/** Replaces the whole list with the result of `change`, under a lock. */
 export function rewrite(worktree: string, change: (comments: readonly Comment[]) => readonly Comment[]): void {
   ownFolder(worktree)
   withLock(lockOf(worktree), (write) => {
@@ -122,12 +125,12 @@ export function rewrite(worktree: string, change: (comments: readonly Comment[])
 const lockOf = (worktree: string) => `${commentFile(worktree)}.lock`
 
 /**
- * Whether another program is writing the comments: to change them now would have this one stand still, for seconds if the other
- * was put to sleep.
+ * Whether another process is writing the comments. Changing them now would block this process, for seconds if the other
+ * one is suspended.
  */
 export const isBeingWritten = (worktree: string): boolean => isLocked(lockOf(worktree))
 
-/** Resolves once the comments can be changed without standing still. */
+/** Resolves when the comments can be changed without blocking. */
 export const whenWritten = (worktree: string): Promise<void> => whenUnlocked(lockOf(worktree))
 
 function holdsNews(comments: readonly Comment[], changed: readonly Comment[]): boolean {
@@ -143,7 +146,7 @@ function merge(comments: readonly Comment[], changed: readonly Comment[]): Comme
   return merged
 }
 
-/** A comment as any version may have stored it: once a single note settled it, in place of a conversation. */
+/** A comment as stored by any version. Early ones had a single `note` instead of replies. */
 type Stored = Omit<Comment, 'target'> & { target?: Comment['target']; note?: string }
 
 function isStored(value: unknown): value is Stored {
@@ -152,8 +155,8 @@ function isStored(value: unknown): value is Stored {
 }
 
 /**
- * The comment in today's form. Agents edit the file by hand at times, and a branch may bring one along: what is only half there
- * is left out, for it would break the other comments too, but never what the reviewer wrote.
+ * Converts a comment to the current format. Agents sometimes edit the file by hand. Incomplete parts would break the
+ * other comments, so they are dropped, but never the user's text.
  */
 function current({ note, ...stored }: Stored): Comment {
   const turns = Array.isArray(stored.turns) ? stored.turns.filter(isTurn) : undefined
@@ -182,7 +185,7 @@ function isWhole(source: CommentSource): boolean {
     case 'share':
       return true
     default:
-      // Another version of Quillo may have written it, and know more kinds.
+      // Another version of Quillo may have stored a kind that this one doesn't know.
       source satisfies never
       return true
   }

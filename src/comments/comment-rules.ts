@@ -9,29 +9,29 @@ import type {
 } from '../../common/records/comments.ts'
 import { oncePer } from '../base/once.ts'
 
-// Everything here takes comments as they are and gives new ones: the list that is read is shared, and frozen.
+// All functions return new comments instead of modifying them, because the shared list is frozen.
 
-/** What the reviewer or the engine adds. */
+/** A comment by the user or the engine. */
 export interface NewComment extends Pick<CommentRequest, 'text' | 'target' | 'to' | 'urgent'> {
   source?: CommentSource
 }
 
-/** What an agent shows unasked. */
+/** Something that an agent shows without being asked. */
 export interface NewShare {
   text: string
   images?: Image[]
   target?: CommentTarget
   /** The agent's display name. */
   name?: string
-  /** Now, when left out. */
+  /** Defaults to the current time. */
   at?: string
 }
 
 export interface CommentPatch {
   status?: Comment['status']
-  /** An agent's word on what it did. */
+  /** An agent's note on what it did. */
   note?: string
-  /** The reviewer, when left out. */
+  /** Defaults to the user. */
   by?: 'you' | 'agent'
   images?: Image[]
   seen?: boolean
@@ -42,7 +42,10 @@ export interface Reply extends Pick<CommentTurn, 'by' | 'text' | 'images'> {}
 
 const WHOLE_CHANGE = { label: 'This change' }
 
-/** The agent said something after `since` (ISO 8601), and after the reviewer last looked or settled its question. */
+/**
+ * Whether the agent has answered after `since` (ISO 8601), and after the user last looked at it or settled its
+ * question.
+ */
 export function hasUnseenAnswer(comment: Comment, since: string): boolean {
   const { seenAt = '', source } = comment
   const settled = source?.kind === 'ask' ? (source.answered ?? source.dismissed) : undefined
@@ -50,24 +53,23 @@ export function hasUnseenAnswer(comment: Comment, since: string): boolean {
   return !!last && [since, seenAt, settled?.at ?? ''].every((at) => last.at > at)
 }
 
-/** The next move is the reviewer's. */
 export function agentSpokeLast({ turns }: Comment): boolean {
   return turns?.at(-1)?.by === 'agent'
 }
 
-/** The agent said something since the comment was last claimed for it. */
+/** Whether the agent has replied since the comment was last claimed. */
 export function isAnswered(comment: Comment): boolean {
   const last = lastAgentTurn(comment)
   return !!comment.delivered && !!last && last.at >= comment.delivered.at
 }
 
-/** When the reviewer last wrote on it, in milliseconds. */
+/** Returns when the user last wrote something on the comment, in milliseconds. */
 export function lastAsked({ createdAt, turns = [] }: Comment): number {
   const times = turns.filter((turn) => turn.by === 'you').map((turn) => turn.at)
   return Math.max(...[createdAt, ...times].map((time) => Date.parse(time) || 0))
 }
 
-/** What kind of place it points at, for counting. */
+/** Returns the kind of place that a comment refers to, for usage statistics. */
 export function targetKind({ source, target }: Comment): 'message' | 'line' | 'file' | 'map' | 'change' {
   if (source?.kind === 'message') return 'message'
   if (target.line) return 'line'
@@ -76,8 +78,8 @@ export function targetKind({ source, target }: Comment): 'message' | 'line' | 'f
 }
 
 /**
- * What is found in a list of comments. The timers ask for it in every worktree each second, so a list that is frozen is looked
- * through once.
+ * Memoizes a search in a list of comments if the list is frozen. Timers run these searches for every worktree each
+ * second.
  */
 export function oncePerList<T>(find: (comments: readonly Comment[]) => T): (comments: readonly Comment[]) => T {
   const known = oncePer(find)
@@ -104,7 +106,7 @@ export function newShare(id: string, share: NewShare, now: string): Comment {
   return byAgent(id, text, { kind: 'share' }, { ...share, at: share.at ?? now })
 }
 
-/** What an agent began. Resolved from the start: no agent owes an answer to it. */
+/** Creates a comment that starts with an agent. It is resolved from the start, since no agent has to answer it. */
 export function byAgent(
   id: string,
   text: string,
@@ -124,18 +126,17 @@ export function byAgent(
   }
 }
 
-/** The comment after a request to resolve or reopen it, to mark it seen, or to do it first. */
 export function updated(comment: Comment, patch: CommentPatch, now: string): Comment {
   let next = comment
   if (patch.status === 'resolved') next = resolved(next, patch, now)
   if (patch.status === 'open') next = reopened(next)
   if (patch.seen) next = { ...next, seenAt: now }
   if (patch.urgent !== undefined) next = { ...next, urgent: patch.urgent || undefined }
-  // Claimed again, it comes before whatever the agent is doing.
+  // Release it, so that it is claimed again and interrupts the agent.
   return patch.urgent && next.delivered && !isAnswered(next) ? { ...next, ...WAITING } : next
 }
 
-/** What a comment has that waits to be claimed. */
+/** The members of a comment that waits to be claimed. */
 export const WAITING = { delivered: undefined, baseline: undefined }
 export const UNRESOLVED = { status: 'open', resolvedAt: undefined, resolvedBy: undefined } as const
 
@@ -149,12 +150,12 @@ function reopened(comment: Comment): Comment {
   return { ...comment, ...UNRESOLVED, to: lastingAddress(comment), delivered: undefined }
 }
 
-/** Whom a comment is for. One that asked for a new conversation is for nobody in particular once that was started. */
+/** Returns the address for the next delivery. A request for a new conversation is fulfilled once that has started. */
 function lastingAddress({ to, delivered }: Comment): string | undefined {
   return delivered && to?.startsWith('new:') ? undefined : to
 }
 
-/** The comment with another turn; the reviewer's has it wait again, for the session that had it. */
+/** Adds a reply. If it is from the user, the comment waits again, for the same conversation as before. */
 export function replied(comment: Comment, { by, text, images }: Reply, now: string): Comment {
   const said = text.trim()
   if (!said) throw new Error('empty reply')
@@ -164,7 +165,7 @@ export function replied(comment: Comment, { by, text, images }: Reply, now: stri
   return withTurn({ ...reopened(comment), to, seenAt: now }, { by, text: said, at: now, kind: 'message' })
 }
 
-/** Those of the comments that have an answer the reviewer hadn't seen, now marked as seen. */
+/** Returns the comments with unseen answers, marked as seen. */
 export function markedSeen(comments: readonly Comment[], now: string): Comment[] {
   return comments.filter((comment) => hasUnseenAnswer(comment, '')).map((comment) => ({ ...comment, seenAt: now }))
 }

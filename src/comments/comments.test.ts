@@ -33,7 +33,7 @@ test('a comment goes to one agent, comes back when that fails, and keeps what is
   const later = new Date(Date.parse(first[0]!.delivered!.at) + 1)
   while (new Date() < later);
   const second = claim(worktree, CODEX, 'sent now')
-  // Whoever made the first claim has no say in the second.
+  // The first claim is outdated and must not affect the second one.
   unclaim(worktree, first)
   setBaseline(worktree, first, { 'a.ts': 'stale' })
   setBaseline(worktree, second, { 'a.ts': 'new' })
@@ -70,7 +70,7 @@ test("an agent's question is stored once, and its answer goes back to that agent
   expect(claim(worktree, CODEX, 'sent now')).toMatchObject([{ status: 'resolved', source: { answers: ['A'] } }])
   expect(answeredElsewhere(worktree, 'call', { at: '', text: 'B' })).toBeUndefined()
 
-  // Answered here and in the terminal, it goes by what its agent heard first.
+  // If the user answers here and in the terminal, the answer that reaches the agent first counts.
   const other = ask(worktree, { ...asked, callId: 'other' })
   answer(worktree, other.id, ['A'])
   expect(answeredElsewhere(worktree, 'other', { at: '', text: 'B' })).toMatchObject({

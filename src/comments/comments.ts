@@ -17,7 +17,7 @@ import {
 import { type Remark, withProgress } from './progress-rules.ts'
 import { answeredByWords, answeredHere, answeredThere, isAsk, type NewAsk, newAsk } from './question-rules.ts'
 
-/** Adds a comment that waits for an agent; throws "empty comment". */
+/** Adds a comment that waits for an agent. Throws "empty comment". */
 export function add(worktree: string, comment: NewComment): Comment {
   return addOne(worktree, (id) => newComment(id, comment, now()))
 }
@@ -27,28 +27,28 @@ export function remove(worktree: string, id: string): void {
   if (!removeComment(worktree, id)) throw new Error(`no comment ${id}`)
 }
 
-/** Resolves or reopens a comment, marks it seen, or has it done first; throws "no comment <id>". */
+/** Resolves or reopens a comment, marks it as seen, or makes it urgent. Throws "no comment <id>". */
 export function update(worktree: string, id: string, patch: CommentPatch): Comment {
   return changeOne(worktree, id, (comment) => updated(comment, patch, now()))
 }
 
-/** Adds a turn; the reviewer's has the comment wait again. Throws "no comment <id>" and "empty reply". */
+/** Adds a reply. If it is from the user, the comment waits again. Throws "no comment <id>" and "empty reply". */
 export function reply(worktree: string, id: string, turn: Reply): Comment {
   return changeOne(worktree, id, (comment) => replied(comment, turn, now()))
 }
 
-/** Marks the agents' answers on these comments as seen, and tells how many were new. */
+/** Marks the agents' answers on these comments as seen. Returns how many were new. */
 export function markSeen(worktree: string, ids: readonly string[]): number {
   const listed = (comment: Comment) => ids.includes(comment.id)
   return changeComments(worktree, (comments) => markedSeen(comments.filter(listed), now())).length
 }
 
-/** Adds what an agent shows unasked; throws "nothing to share". */
+/** Adds something that an agent shows without being asked. Throws "nothing to share". */
 export function share(worktree: string, shown: NewShare): Comment {
   return addOne(worktree, (id) => newShare(id, shown, now()))
 }
 
-/** Adds an agent's questions, or gives the comment that the same tool call made before; throws "no question to ask". */
+/** Adds an agent's questions, or returns the existing comment of the same tool call. Throws "no question to ask". */
 export function ask(worktree: string, asked: NewAsk): Comment {
   return addOne(worktree, (id, comments) => {
     const known = asked.callId && comments.filter(isAsk).find(({ source }) => source.callId === asked.callId)
@@ -56,7 +56,7 @@ export function ask(worktree: string, asked: NewAsk): Comment {
   })
 }
 
-/** Puts an agent's question away, or brings it back; throws "no question <id>". */
+/** Dismisses an agent's question, or restores it. Throws "no question <id>". */
 export function dismissAsk(worktree: string, id: string, on: boolean): Comment {
   return changeAsk(worktree, id, (comment) => {
     const dismissed = on ? { at: now() } : undefined
@@ -64,12 +64,18 @@ export function dismissAsk(worktree: string, id: string, on: boolean): Comment {
   })
 }
 
-/** The reviewer's answers, one a question, which wait for the agent that asked; throws "no question <id>" and "empty answer". */
+/**
+ * Stores the user's answers, one per question, for the agent that has asked. Throws "no question <id>" and "empty
+ * answer".
+ */
 export function answer(worktree: string, id: string, answers: readonly string[]): Comment {
   return changeAsk(worktree, id, (comment) => answeredHere(comment, answers, now()))
 }
 
-/** Notes that a question was settled where it was asked; nothing when it isn't known, or its agent has an answer already. */
+/**
+ * Marks a question as answered in the agent's own app or terminal. Returns undefined if the question isn't known, or if
+ * the agent already has an answer.
+ */
 export function answeredElsewhere(
   worktree: string,
   callId: string,
@@ -82,7 +88,7 @@ export function answeredElsewhere(
   return comment
 }
 
-/** Takes what the person typed to an agent for the answer to what it had asked; tells whether anything was settled so. */
+/** Treats what the user has written to an agent as the answer to its questions. Returns whether there were any. */
 export function answeredByTyping(
   worktree: string,
   key: string,
@@ -91,17 +97,20 @@ export function answeredByTyping(
   return changeComments(worktree, (comments) => answeredByWords(comments, key, typed)).length > 0
 }
 
-/** Files an agent's remarks on the comments it was working on; tells whether any was new. */
+/** Adds an agent's remarks to the comments that it is working on. Returns whether any of them was new. */
 export function addProgress(worktree: string, key: string, remarks: readonly Remark[]): boolean {
   return changeComments(worktree, (comments) => withProgress(comments, key, remarks)).length > 0
 }
 
 export interface ClaimOptions extends ClaimFilter {
-  /** The changed files now. Measure them first, and only when `waitingFor` finds something. */
+  /** The current state of the changed files. Slow to read, so do it only if `waitingFor` returns something. */
   baseline?: WorktreeState
 }
 
-/** The only way to get comments for an agent: marks all that wait for it as delivered, and gives them, urgent ones first. */
+/**
+ * Claims all comments that wait for an agent, and returns them, urgent ones first. There is no other way to get
+ * comments for an agent.
+ */
 export function claim(
   worktree: string,
   recipient: { key: string; name: string },
@@ -114,12 +123,15 @@ export function claim(
   })
 }
 
-/** Sets what the next answers are measured against, on comments as `claim` gave them; skips those claimed anew since. */
+/**
+ * Sets the state that the next answers are compared with. Skips comments that were claimed again since `claim` returned
+ * them.
+ */
 export function setBaseline(worktree: string, given: readonly Comment[], baseline: WorktreeState): void {
   changeComments(worktree, (comments) => stillClaimed(comments, given).map((comment) => ({ ...comment, baseline })))
 }
 
-/** Has comments wait again, as `claim` gave them; skips those answered, or claimed anew, since. */
+/** Releases comments that `claim` has returned. Skips those that were answered or claimed again since then. */
 export function unclaim(worktree: string, given: readonly Comment[]): void {
   changeComments(worktree, (comments) =>
     stillClaimed(comments, given)
@@ -128,7 +140,7 @@ export function unclaim(worktree: string, given: readonly Comment[]): void {
   )
 }
 
-/** Leaves comments to any session when the one they wait for is gone, and tells how many. */
+/** Lets any agent take the comments whose conversation is gone. Returns how many there were. */
 export function readdress(worktree: string, isGone: (address: string) => boolean): number {
   return changeComments(worktree, (comments) => readdressed(comments, isGone)).length
 }
@@ -166,7 +178,7 @@ function changeAsk(
   return changed!
 }
 
-/** 6 hexadecimal digits that name none of these. */
+/** Returns an unused id of 6 hexadecimal digits. */
 export function unusedId(taken: readonly { id: string }[]): string {
   const id = randomBytes(3).toString('hex')
   return taken.some((other) => other.id === id) ? unusedId(taken) : id

@@ -1,9 +1,8 @@
 import { identityOf } from '../git/worktree/repo-root.ts'
 
 /**
- * The list that a file of ours held in each worktree when this process last met it. Such a file may go without our doing:
- * `git clean -fdx` and `git stash --all` take it along, a branch may put its own there, and who edits it may leave it half
- * written.
+ * The last known content of a list file in each worktree. `git clean -fdx`, `git stash --all`, a branch with its own
+ * file or a manual edit can destroy that file at any time.
  */
 export class LastLists<T> {
   readonly #known = new Map<string, { list: readonly T[]; git: string }>()
@@ -12,12 +11,12 @@ export class LastLists<T> {
     this.#known.set(worktree, { list, git: identityOf(worktree) })
   }
 
-  /** What is lost in a worktree that has no such list now, not even an empty one; undefined when nothing is. */
+  /** Returns the last known list of a worktree whose file is gone, or undefined if nothing is lost. */
   lostIn(worktree: string): readonly T[] | undefined {
     const { list = [], git } = this.#known.get(worktree) ?? {}
     if (list.length === 0) return undefined
     if (git && git === identityOf(worktree)) return list
-    // The worktree itself has gone, or is another one.
+    // The worktree was deleted or replaced by another one.
     this.#known.delete(worktree)
     return undefined
   }

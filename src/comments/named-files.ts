@@ -5,26 +5,32 @@ import type { Comment, CommentTurn, Image } from '../../common/records/comments.
 import { guarded } from '../base/state/home.ts'
 import { storeImages } from './attachments.ts'
 
-// Agents often only name the recordings that they made.
+// Agents often only mention the videos that they have recorded.
 
 const NAMES_VIDEO = /\.(mp4|webm|mov|m4v)\b/i
 const VIDEO_PATH = /(?<=^|[\s`'"(<])(?:~|file:\/\/|\/)[^\s`'")>]*\.(?:mp4|webm|mov|m4v)(?=$|[\s`'")>.,;:])/gim
 
-/** What became of the recordings that agents named, by path, size and time; undefined for one that couldn't be kept. */
+/** Stored videos by path, size and modification time. Undefined if a video couldn't be stored. */
 const named = new Map<string, Promise<Image | undefined>>()
 
-/** The recordings that a text names, where they exist and reading them asks the person nothing. */
+/**
+ * Returns the existing videos that a text mentions, except in folders for which macOS would ask the user for
+ * permission.
+ */
 export function videoPaths(text: string): string[] {
   return [...new Set((text.match(VIDEO_PATH) ?? []).flatMap((name) => namedFile(name) ?? []))]
 }
 
-/** The file that an agent named by a path, also after `~/` or `file://`; undefined when it isn't there, or guarded. */
+/**
+ * Resolves a path written by an agent, which may start with `~/` or `file://`. Returns undefined if the file doesn't
+ * exist, or if macOS would ask the user for permission to read it.
+ */
 export function namedFile(name: string): string | undefined {
   const path = normalize(name.replace(/^file:\/\//, '').replace(/^~(?=\/)/, homedir()))
   return isAbsolute(path) && !guarded(path) && existsSync(path) ? path : undefined
 }
 
-/** The comments with the recordings that agents only named among the images of those turns. */
+/** If an agent's reply mentions a video without attaching it, attaches it. */
 export function withNamedVideos(comments: readonly Comment[]): Promise<Comment[]> {
   const namesVideo = ({ by, text }: CommentTurn) => by === 'agent' && NAMES_VIDEO.test(text)
   return Promise.all(

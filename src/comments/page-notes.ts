@@ -12,14 +12,14 @@ import { changeComments, readComments } from './comment-file.ts'
 import { unusedId } from './comments.ts'
 import { LastLists } from './last-lists.ts'
 
-// Notes have a file of their own: a comment may be sent to an agent a second after it was written, and notes leave together.
+// Notes have their own file, because a comment may be sent to an agent within a second, while notes are sent together.
 
 const NAME = 'notes.json'
 const MAX_CROP = 20 * 2 ** 20
 const NONE: readonly PageNote[] = Object.freeze([])
 const last = new LastLists<PageNote>()
 
-/** The notes in the worktree's tray, oldest first. */
+/** Returns the notes that haven't been sent, oldest first. */
 export function loadNotes(worktree: string): readonly PageNote[] {
   const notes = present(worktree)
   if (notes === NONE) return last.lostIn(worktree) ?? NONE
@@ -30,14 +30,14 @@ export function loadNotes(worktree: string): readonly PageNote[] {
 const present = (worktree: string): readonly PageNote[] =>
   isFromBranch(worktree, NAME) ? NONE : readJson(fileOf(worktree), NONE)
 
-/** The notes of a worktree whose tray is gone; undefined when none are lost. */
+/** Returns the last known notes if their file is gone, otherwise undefined. */
 export function lostNotes(worktree: string): readonly PageNote[] | undefined {
-  // Most worktrees never had any, and needn't be looked at.
+  // Most worktrees never had any notes, so don't read their files.
   const lost = last.lostIn(worktree)
   return lost && present(worktree) === NONE ? lost : undefined
 }
 
-/** Makes a lost tray the worktree's own again. */
+/** Writes lost notes to the worktree again. */
 export const putNotesBack = (worktree: string): void => changeNotes(worktree, (notes) => notes)
 
 /** `crop` is a PNG. Throws "empty note". */
@@ -68,7 +68,7 @@ export function removeNote(worktree: string, id: string): void {
   }
 }
 
-/** Turns the whole tray into open comments in one write, for the session with the key `to` when one is given. */
+/** Turns all notes into open comments, addressed to the conversation with the key `to`, if given. */
 export function sendNotes(worktree: string, to?: string): readonly Comment[] {
   const notes = loadNotes(worktree)
   if (notes.length === 0) return []
@@ -104,9 +104,9 @@ function commentOf(
   }
 }
 
-/** Puts the picture where the agent may read it: in the folder it works in. */
+/** Copies the image to the worktree, where the agent may read it. */
 function copyShot(worktree: string, id: string, image: NonNullable<PageNote['image']>): string | undefined {
-  // The tray's file lies in the worktree, where a branch can bring its own along.
+  // The notes file is in the worktree, where others can edit it. Don't let it name a file in another folder.
   const name = basename(`${image.hash}.png`)
   const kept = home('assets', name)
   try {

@@ -4,18 +4,27 @@ import { isAnswered } from './comment-rules.ts'
 const MAX_PROGRESS = 40
 const MAX_REMARK = 600
 
-/** An agent's remark while it worked, with the comments named by each message it had been given in that turn, oldest first. */
+/**
+ * A remark of a working agent. `on` lists the comment ids in each message that the agent had received in that turn,
+ * oldest message first.
+ */
 export interface Remark {
   at: string
   text: string
   on: string[][]
-  /** It said nothing after it. Whoever answers with our command says the same there; others answer so. */
+  /**
+   * The last remark of the turn. It is the agent's answer, unless the agent has also answered with a `quillmap`
+   * command.
+   */
   isLast?: boolean
 }
 
-/** The comment that a remark belongs on: the first one that was still open then, of the latest message that names any. */
+/**
+ * Returns the comment that a remark belongs to: the first one that was still open, in the latest message that names
+ * any.
+ */
 export function progressTarget(comments: readonly Comment[], key: string, remark: Remark): Comment | undefined {
-  // A conversation that was begun for them had no key of its own yet.
+  // Comments that have started a conversation were claimed before its key was known.
   const recipients = [key, `new:${key.split(':')[0]}`]
   const inHand = ({ delivered, source }: Comment) =>
     !!delivered && recipients.includes(delivered.to) && source?.kind !== 'ask' && source?.kind !== 'share'
@@ -27,7 +36,7 @@ export function progressTarget(comments: readonly Comment[], key: string, remark
   return undefined
 }
 
-/** The comments that these remarks add to. */
+/** Returns the comments to which these remarks add something. */
 export function withProgress(comments: readonly Comment[], key: string, remarks: readonly Remark[]): Comment[] {
   const changed = new Map<string, Comment>()
   for (const remark of remarks) {

@@ -2,13 +2,12 @@ import { factsOf } from '../../common/agent-kinds.ts'
 import type { AskSource, Comment, CommentSource, Question } from '../../common/records/comments.ts'
 import { byAgent, replied } from './comment-rules.ts'
 
-// What agents ask the reviewer, which is kept as a comment.
+// The questions of agents to the user are stored as comments.
 
-/** What an agent asks. */
 export interface NewAsk extends Pick<AskSource, 'questions' | 'via' | 'callId'> {
   name?: string
   at?: string
-  /** The key of the session that asks. */
+  /** The key of the conversation that asks. */
   to?: string
 }
 
@@ -16,18 +15,17 @@ export function isAsk(comment: Comment): comment is Comment & { source: AskSourc
   return comment.source?.kind === 'ask'
 }
 
-/** An agent's question that still waits for the reviewer. */
+/** Whether an agent's question still waits for the user. */
 export function askWaiting({ source, turns = [], resolvedBy }: Comment): boolean {
   if (source?.kind !== 'ask' || source.answered || source.dismissed) return false
   return resolvedBy !== 'you' && !turns.some((turn) => turn.by === 'you')
 }
 
-/** An answer that has to reach its agent alone, since that asked with its own tool. */
+/** Whether the answer must be sent without other comments, because the agent has asked with its own tool. */
 export function goesAlone({ source }: Comment): boolean {
   return source?.kind === 'ask' && factsOf(source.via).answersAlone === true && !!source.callId
 }
 
-/** The reviewer's answers as one text. */
 export function answerText(questions: readonly Question[], answers: readonly string[]): string {
   if (questions.length === 1) return (answers[0] ?? '').trim()
   return questions
@@ -49,7 +47,7 @@ export function newAsk(id: string, ask: NewAsk, now: string): Comment {
   return { ...byAgent(id, text, source, { name: ask.name, at: ask.at ?? now }), ...(ask.to && { to: ask.to }) }
 }
 
-/** The ask with the reviewer's answers; throws when they say nothing. */
+/** Adds the user's answers to a question. Throws "empty answer". */
 export function answeredHere(ask: Comment & { source: AskSource }, answers: readonly string[], now: string): Comment {
   const text = answerText(ask.source.questions, answers)
   if (!text) throw new Error('empty answer')
@@ -58,8 +56,8 @@ export function answeredHere(ask: Comment & { source: AskSource }, answers: read
 }
 
 /**
- * The ask as it was settled where it was asked, unless its agent has an answer. One given here that still waits is dropped then:
- * the agent must not hear two.
+ * Marks a question as answered in the agent's own app or terminal, unless the agent already has an answer. Drops an
+ * answer that was given here but not sent yet, so that the agent doesn't get two.
  */
 export function answeredThere(
   ask: Comment & { source: AskSource },
@@ -74,7 +72,10 @@ export function answeredThere(
   return [{ ...ask, ...settled, turns, source: { ...source, answered } }]
 }
 
-/** The asks of a session that the person settled by typing to the agent, with the first words typed after each. */
+/**
+ * Returns the questions of a conversation that the user has answered by writing to the agent, each with the first
+ * message after it.
+ */
 export function answeredByWords(
   comments: readonly Comment[],
   key: string,

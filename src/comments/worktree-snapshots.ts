@@ -12,24 +12,27 @@ import { gitBytes, gitOrEmpty, gitPartialOutput } from '../git/run/run-git.ts'
 import { isKeptByUs } from '../git/worktree/own-folder.ts'
 
 const MAX_FILES = 500
-// As much as is taken of a file at the base. Each version is kept for a week: of a log that grows, that would fill the disk.
+// The limit for a file. Each version is kept for a week, so those of a growing log would fill the disk.
 const MAX_SIZE = 64 * 2 ** 20
-// A file can change again within one tick of its file system's clock, and some of those tick once a second.
+// A file can change twice within one tick of the file system's clock, which may take a second.
 const SETTLED_MS = 1000
 const COMPARISONS = 8
 
 interface Reading {
-  /** Changes when the file does; '' for a file to read again whatever it looks like. */
+  /** Changes with the file. If it is '', the file is always read again. */
   stamp: string
   hash: string
 }
 
 const NOTHING: Reading = { stamp: '', hash: '' }
 
-/** Each worktree's last state, by path. */
+/** The last state by worktree, then by path. */
 const readings = new Map<string, Map<string, Reading>>()
 
-/** The changed files of a worktree as they are now, kept as snapshots: the first 500, untracked ones last. */
+/**
+ * Stores the changed files of a worktree as snapshots, and returns their hashes. Limited to 500 files, untracked ones
+ * last.
+ */
 export async function worktreeState(worktree: string, base: string): Promise<WorktreeState> {
   const [changed, others] = await Promise.all([
     gitOrEmpty(worktree, ['diff', '--name-only', '-z', '--no-renames', '--end-of-options', base, '--']),
@@ -43,14 +46,14 @@ export async function worktreeState(worktree: string, base: string): Promise<Wor
     now.set(path, await read(worktree, path, untracked.has(path), last?.get(path)))
   }
   readings.set(worktree, now)
-  // Not by assignment: a file may be called "__proto__".
+  // Don't assign the members one by one: a file may be called "__proto__".
   return Object.fromEntries([...now].map(([path, { hash }]) => [path, hash]))
 }
 
-/** Keeps a whole state as a snapshot, which names every changed file, and gives the SHA-1 it is found under. */
+/** Stores a whole state as a snapshot, and returns its SHA-1. */
 export const keepState = (state: WorktreeState): string => keepSnapshot(Buffer.from(JSON.stringify(state)))
 
-/** A state, also one that was kept; undefined when that is gone. */
+/** Returns the state, loading it if only its hash is given. Undefined if the snapshot is gone. */
 export function stateOf(state: WorktreeState | string | undefined): WorktreeState | undefined {
   if (typeof state !== 'string') return state
   return /^[0-9a-f]{40}$/.test(state)
@@ -58,18 +61,18 @@ export function stateOf(state: WorktreeState | string | undefined): WorktreeStat
     : undefined
 }
 
-/** Keeps a file as it is at the base, and gives its SHA-1; '' when it isn't there. */
+/** Stores a file as it is in the base, and returns its SHA-1, or '' if it doesn't exist there. */
 export async function baseSnapshot(worktree: string, base: string, path: string): Promise<string> {
   const bytes = await gitBytes(worktree, ['cat-file', 'blob', '--end-of-options', `${base}:${path}`])
   return bytes ? keepSnapshot(bytes) : ''
 }
 
-/** Keeps a file as it is now, and gives its SHA-1; '' when it is gone. */
+/** Stores a file as it is now, and returns its SHA-1, or '' if it doesn't exist. */
 export async function workingSnapshot(worktree: string, path: string): Promise<string> {
   return (await read(worktree, path, false)).hash
 }
 
-/** What changed from one state of a worktree to the next, file by file, sorted. */
+/** Returns the changed files between two states with their line counts, sorted by path. */
 export async function changesBetween(
   worktree: string,
   base: string,
@@ -78,7 +81,7 @@ export async function changesBetween(
 ): Promise<ChangedFile[]> {
   const [from, to] = [new Map(Object.entries(before)), new Map(Object.entries(now))]
   const paths = [...new Set([...from.keys(), ...to.keys()])].sort().filter((path) => from.get(path) !== to.get(path))
-  // A file that the earlier state doesn't list was unchanged since the base then, or wasn't there.
+  // A file that is missing in the earlier state was the same as in the base, or didn't exist.
   const sinceBase = paths.every((path) => from.has(path)) ? new Map<string, string>() : await numstat(worktree, base)
   const changes: ChangedFile[] = []
   for (let at = 0; at < paths.length; at += COMPARISONS) {
@@ -99,7 +102,7 @@ async function numstat(worktree: string, base: string): Promise<Map<string, stri
   )
 }
 
-/** The lines added and removed from one snapshot to another; '' stands for no file. */
+/** Counts the changed lines between two snapshots. '' stands for a missing file. */
 async function compare(worktree: string, from: string, to: string): Promise<{ added: number; removed: number }> {
   if (from === to) return { added: 0, removed: 0 }
   if (from === '') return { added: await countLines(to), removed: 0 }
@@ -108,13 +111,13 @@ async function compare(worktree: string, from: string, to: string): Promise<{ ad
   return countsOf(await gitPartialOutput(worktree, ['diff', '--no-index', '--numstat', '--', ...files]))
 }
 
-/** Reads what git prints for one file; a binary one has dashes for numbers. */
+/** Parses the output of `git diff --numstat` for one file. Binary files have dashes instead of numbers. */
 function countsOf(numstat: string): { added: number; removed: number } {
   const [added, removed] = numstat.split('\t', 2).map((count) => Number.parseInt(count, 10) || 0)
   return { added: added ?? 0, removed: removed ?? 0 }
 }
 
-/** As git counts a file that is all new: none when it is binary. */
+/** Counts the lines of a new file like git, which reports 0 for a binary file. */
 async function countLines(snapshot: string): Promise<number> {
   const bytes = await readFile(home('snapshots', snapshot)).catch(() => Buffer.alloc(0))
   if (bytes.length === 0 || bytes.subarray(0, 8000).includes(0)) return 0
@@ -131,7 +134,7 @@ async function read(worktree: string, path: string, isUntracked: boolean, last?:
     if (last?.stamp === stamp && existsSync(home('snapshots', last.hash))) return last
     const isLink = stat.isSymbolicLink()
     const bytes = isLink && isUntracked ? Buffer.from(await readlink(file)) : await contentOf(worktree, file)
-    // A link stays as it is when the file behind it changes.
+    // The metadata of a link doesn't change with the file behind it.
     const isSettled = !isLink && Date.now() - Number(stat.mtimeMs) > SETTLED_MS
     return { stamp: isSettled ? stamp : '', hash: bytes ? keepSnapshot(bytes) : '' }
   } catch {
@@ -139,7 +142,7 @@ async function read(worktree: string, path: string, isUntracked: boolean, last?:
   }
 }
 
-/** Nothing for what really lies outside of the worktree: a link would have us keep a copy of it. */
+/** Returns undefined if the file is too large or, behind a symlink, outside of the worktree. */
 async function contentOf(worktree: string, file: string): Promise<Buffer | undefined> {
   const stat = statSync(file)
   return stat.isFile() && stat.size <= MAX_SIZE && reallyContains(worktree, file) ? readFile(file) : undefined
