@@ -41,14 +41,14 @@ const codexAnswer: Comment = {
 }
 
 test.each<[string, Partial<Comment>, string]>([
-  ['a plain one', {}, '## [aaaaaa] the change as a whole\n\nWhy?\n'],
+  ['a plain comment', {}, '## [aaaaaa] the change as a whole\n\nWhy?\n'],
   [
-    'one on lines with code',
+    'a comment on lines with code',
     { target: { file: 'a.ts', line: 12, endLine: 15, label: 'send', code: 'send()' }, urgent: true },
     '## [aaaaaa] ⚡ do this first · a.ts:12–15\nOn: send\n```\nsend()\n```\n\nWhy?\n',
   ],
   [
-    'one with a conversation',
+    'a comment with replies',
     {
       target: { file: 'a.ts', line: 12, endLine: 12 },
       turns: [
@@ -59,12 +59,12 @@ test.each<[string, Partial<Comment>, string]>([
     '## [aaaaaa] a.ts:12\n\nReviewer: Why?\nYou (resolved): (no note)\nReviewer: Really?\n',
   ],
   [
-    'one from an explanation',
+    'a comment from an explanation',
     { source: { kind: 'explain', file: null, checks: ['a', 'b'] } },
     "## [aaaaaa] the change as a whole\n\nQuillo's explanation of this code flagged these as worth checking:\nWhy?\nIs each intended? If it's safe, reply with why; if not, fix it and resolve.\n",
   ],
   [
-    'one on what the agent showed',
+    'a comment on something that the agent has shared',
     {
       source: { kind: 'share' },
       turns: [
@@ -84,7 +84,7 @@ test.each<[string, Partial<Comment>, string]>([
     codexAnswer,
     "## [aaaaaa] Your question, answered in Quillo\n\nYou asked (with request_user_input_async):\nWhy?\n\nThe reviewer's answer:\nA, because\n\nGo on with that; nothing to reply or resolve.\n",
   ],
-])('item: %s', (_case, more, text) => {
+])('formats %s', (_case, more, text) => {
   expect(item({ ...plain, ...more })).toBe(text)
 })
 
@@ -92,12 +92,12 @@ test.each([
   [[true], 'marked this "do this first": pause what you\'re doing, handle it now'],
   [[true, false, false], 'marked the first of these "do this first": pause what you\'re doing, handle it now'],
   [[true, true, false], 'marked 2 of these "do this first": pause what you\'re doing, handle them now'],
-])('says which comments come first: %j', (urgent, text) => {
+])('names the urgent comments: %j', (urgent, text) => {
   const comments = urgent.map((first): Comment => ({ ...plain, ...(first && { urgent: true }) }))
   expect(deliveryPrompt(comments)).toContain(text)
 })
 
-test('a delivery about another worktree names it in the text and in every command', () => {
+test('names the worktree in the text and in every command if the agent works elsewhere', () => {
   const text = deliveryPrompt([plain, note], { elsewhere: '/w/$(a) b' })
   expect(text).toContain(
     "A reviewer looking at your changes in Quillo left 2 comments on your earlier work in /w/$(a) b (not the folder you're in now; make the changes there). Handle each one now: make the change it asks for, or answer it. Then:\n\n",
@@ -112,7 +112,7 @@ test('a delivery about another worktree names it in the text and in every comman
   expect(text.endsWith(`like a comment.\n\n${item(plain)}\n${item(note)}`)).toBe(true)
 })
 
-test('the short message tells what the reviewer just wrote', () => {
+test("the short message includes the user's latest reply", () => {
   const follow: Comment = {
     ...plain,
     urgent: true,
@@ -135,7 +135,7 @@ test('the short message tells what the reviewer just wrote', () => {
   ])
 })
 
-test('Codex gets answers to its own questions in its own form, and only when nothing else goes along', () => {
+test("returns answers to Codex's own questions in its format, but only without other comments", () => {
   const entry = (at: number, question: string, answer: string) => ({
     questionItemId: `["request_user_input_async","call",${at}]`,
     question,
@@ -147,7 +147,7 @@ test('Codex gets answers to its own questions in its own form, and only when not
   expect([questionReply([codexAnswer, plain]), questionReply([])]).toEqual([undefined, undefined])
 })
 
-test('the file for agents leaves out what the agent answered', () => {
+test('leaves answered comments out of REVIEW.md', () => {
   const answered: Comment = { ...plain, turns: [{ by: 'agent', text: 'a', at: '', kind: 'reply' }] }
   expect(toPrompt([answered])).toBe('# Review comments\n\nNo open review comments.\n')
   const text = toPrompt([answered, { ...plain, id: 'dddddd' }])
@@ -170,6 +170,6 @@ test.each([
   ],
   [{ branch: 'fix' }, 'the changes on the branch fix in Quillo'],
   [{}, 'the changes on this folder in Quillo'],
-])('tells a new conversation what it picks up: %#', (pickup, text) => {
+])('introduces a new conversation to the change: %#', (pickup, text) => {
   expect(pickupIntro(pickup).split('\n')[0]).toContain(`The reviewer is reviewing ${text}`)
 })

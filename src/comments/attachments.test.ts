@@ -14,7 +14,7 @@ const png = (w: number, h: number) => {
 // The smallest GIF header, for 3 by 2 pixels.
 const GIF = 'GIF89a\x03\x00\x02\x00\x00\x00\x00;'
 
-test('keeps pictures and recordings under their hash, with size and caption', async () => {
+test('stores images and videos under their hash, with size and caption', async () => {
   const folder = scratchFolder()
   writeFiles(folder, { 'a.png': png(4, 5), 'b.GIF': GIF, 'c.mp4': 'film', 'd.jpg': 'no picture' })
   const files = ['a.png::Before: a::b', 'b.GIF', `c.mp4::${'x'.repeat(90)}`, 'd.jpg'].map((name) => join(folder, name))
@@ -31,7 +31,7 @@ test('keeps pictures and recordings under their hash, with size and caption', as
   expect(readdirSync(home('assets')).sort()).toEqual(kept.sort())
 })
 
-test('says what it does not take', async () => {
+test('rejects too many files, large files and other file types', async () => {
   const folder = scratchFolder()
   writeFiles(folder, { 'a.png': '', 'b.txt': '' })
   truncateSync(join(folder, 'a.png'), 21 * 2 ** 20 + 1)
@@ -42,7 +42,7 @@ test('says what it does not take', async () => {
   )
 })
 
-test('keeps attachments in the worktree when the state folder cannot be written', async () => {
+test("stores attachments in the worktree if the state folder can't be written", async () => {
   const [folder, worktree] = [scratchFolder(), scratchFolder()]
   writeFiles(folder, { 'a.mov': 'film', state: '' })
   const before = process.env.QUILLMAP_HOME

@@ -6,7 +6,7 @@ import { replied } from './comment-rules.ts'
 
 const ids = (comments: readonly Comment[]) => comments.map(({ id }) => id)
 
-test("a session gets what waits for it, urgent first, and answers to Codex's questions alone if asked", () => {
+test("returns the comments for a conversation, urgent ones first, and answers to Codex's questions separately", () => {
   const answer = replied(codexAsk('ask'), { by: 'you', text: 'This' }, at(1))
   const comments = [
     comment('a'),
@@ -26,7 +26,7 @@ test("a session gets what waits for it, urgent first, and answers to Codex's que
   expect(ids(waitingFor([unclaimed(settled)], 'codex:1'))).toEqual(['ask'])
 })
 
-test('an address that is gone is taken off what waits, never off an answer', () => {
+test('removes the address of a deleted conversation from waiting comments, but not from answers', () => {
   const comments = [
     comment('a', { to: 'claude:1' }),
     comment('b', { to: 'claude:2' }),

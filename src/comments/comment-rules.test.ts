@@ -5,18 +5,18 @@ import { hasUnseenAnswer, lastAsked, newComment, newShare, replied, targetKind, 
 import { newAsk } from './question-rules.ts'
 
 test.each<[string, Partial<Comment>, string | undefined]>([
-  ['to the session that had it', { delivered: delivered('claude:1') }, 'claude:1'],
-  ['to the session it was meant for', { to: 'codex:1', delivered: delivered('codex:1') }, 'codex:1'],
-  ['to any after a new conversation', { to: 'new:claude', delivered: delivered('new:claude') }, undefined],
-  ['to any after a new conversation that took it', { delivered: delivered('new:codex') }, undefined],
-  ['to the new conversation it still waits for', { to: 'new:claude' }, 'new:claude'],
-])('a follow-up goes %s', (_case, state, to) => {
+  ['to the conversation that had the comment', { delivered: delivered('claude:1') }, 'claude:1'],
+  ['to the conversation it was addressed to', { to: 'codex:1', delivered: delivered('codex:1') }, 'codex:1'],
+  ['to any agent after a new conversation', { to: 'new:claude', delivered: delivered('new:claude') }, undefined],
+  ['to any agent after a new conversation has taken it', { delivered: delivered('new:codex') }, undefined],
+  ['to the new conversation that it still waits for', { to: 'new:claude' }, 'new:claude'],
+])('sends a follow-up %s', (_case, state, to) => {
   const next = replied(comment('a', { ...state, resolvedAt: at(2) }), { by: 'you', text: ' And? ' }, at(3))
   expect(next).toMatchObject({ status: 'open', seenAt: at(3), turns: [{ by: 'you', text: 'And?', kind: 'message' }] })
   expect([next.to, next.delivered, next.resolvedAt]).toEqual([to, undefined, undefined])
 })
 
-test('reopening keeps the conversation and the address, but not one that asked for a new conversation', () => {
+test('reopening keeps the replies and the address, unless it was addressed to a new conversation', () => {
   const resolved = updated(
     comment('a', { delivered: delivered('claude:1') }),
     { status: 'resolved', by: 'agent' },
@@ -35,7 +35,7 @@ test('reopening keeps the conversation and the address, but not one that asked f
   expect(updated(comment('a'), { status: 'resolved' }, at(3))).toMatchObject({ resolvedBy: 'you' })
 })
 
-test('"do this first" has a comment claimed again, unless the agent answered', () => {
+test('"do this first" releases a claimed comment, unless the agent has answered', () => {
   const inHand = comment('a', { delivered: delivered('claude:1', 5), baseline: {} })
   const early: CommentTurn = { by: 'agent', text: 'a', at: at(4), kind: 'reply' }
   const again = updated({ ...inHand, turns: [early] }, { urgent: true }, at(6))
@@ -45,7 +45,7 @@ test('"do this first" has a comment claimed again, unless the agent answered', (
   expect(updated(again, { urgent: false }, at(7)).urgent).toBeUndefined()
 })
 
-test('only what says something is added', () => {
+test('drops empty questions and options, and rejects empty comments', () => {
   const options = [{ label: ' ' }, { label: 'A' }]
   const questions = [
     { text: ' ', options },
@@ -62,7 +62,7 @@ test('only what says something is added', () => {
   expect(() => replied(comment('a'), { by: 'agent', text: ' ' }, at(0))).toThrow('empty reply')
 })
 
-test("an answer is new until the reviewer looked, and the engine's start is where counting begins", () => {
+test('an answer is unseen until the user looks at it, but not if it is older than the given time', () => {
   const turns: CommentTurn[] = [{ by: 'agent', text: 'a', at: at(5), kind: 'reply' }]
   expect(hasUnseenAnswer(comment('a', { turns }), at(4))).toBe(true)
   expect(hasUnseenAnswer(comment('a', { turns }), at(5))).toBe(false)
@@ -80,6 +80,6 @@ test.each<[ReturnType<typeof targetKind>, Partial<Comment>]>([
   ['file', { target: { file: 'a.ts', nodeId: 'a' } }],
   ['map', { target: { nodeId: 'a' } }],
   ['change', { target: { label: 'This change' } }],
-])('counts the place as "%s"', (place, more) => {
+])('classifies the target as "%s"', (place, more) => {
   expect(targetKind(comment('a', more))).toBe(place)
 })

@@ -21,7 +21,7 @@ const CLAUDE = { key: 'claude:1', name: 'Claude Code' }
 const CODEX = { key: 'codex:1', name: 'Codex' }
 const QUESTIONS = [{ text: 'Which?', options: [{ label: 'A' }] }]
 
-test('a comment goes to one agent, comes back when that fails, and keeps what is said on it', () => {
+test('a comment goes to one agent, is released if that fails, and keeps its replies', () => {
   const worktree = scratchFolder()
   const { id } = add(worktree, { text: 'Why?', target: { file: 'a.ts', line: 1 } })
   const first = claim(worktree, CLAUDE, 'end of step', { baseline: { 'a.ts': 'old' } })
@@ -54,7 +54,7 @@ test('a comment goes to one agent, comes back when that fails, and keeps what is
   expect(() => update(worktree, id, { seen: true })).toThrow(`no comment ${id}`)
 })
 
-test("an agent's question is stored once, and its answer goes back to that agent", () => {
+test("stores an agent's question once, and sends the answer only to that agent", () => {
   const worktree = scratchFolder()
   const asked = { questions: QUESTIONS, via: 'codex', callId: 'call', to: CODEX.key } as const
   const { id } = ask(worktree, { ...asked, questions: QUESTIONS })

@@ -7,7 +7,7 @@ import { scratchFolder, writeFiles } from '../../test/support/scratch.ts'
 import { home } from '../base/state/home.ts'
 import { videoPaths, withNamedVideos } from './named-files.ts'
 
-test('finds the recordings that a text names', () => {
+test('finds the videos that a text mentions, except in protected folders', () => {
   const folder = scratchFolder()
   writeFiles(folder, { 'a.mp4': '', 'b.webm': '' })
   writeFiles(homedir(), { 'c.mov': '', 'Desktop/d.mov': '' })
@@ -16,7 +16,7 @@ test('finds the recordings that a text names', () => {
   expect(videoPaths(text)).toEqual([a, b, join(homedir(), 'c.mov')])
 })
 
-test('shows the recordings that agents only named, once', async () => {
+test('attaches videos that an agent has only mentioned, once', async () => {
   const folder = scratchFolder()
   writeFiles(folder, { 'a.mp4': 'a', 'b.mp4': 'b' })
   const [a, b] = [join(folder, 'a.mp4'), join(folder, 'b.mp4')]

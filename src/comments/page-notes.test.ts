@@ -18,7 +18,7 @@ const page: PageInfo = {
   box: { x: 0, y: 0, w: 0, h: 0 },
 }
 
-test('notes wait in their tray and leave together as comments', () => {
+test('collects notes, and sends them together as comments', () => {
   const worktree = scratchFolder()
   const crop = Buffer.alloc(40)
   crop.writeUInt32BE(7, 16)
@@ -58,6 +58,6 @@ test.each<[string, Partial<PageInfo>]>([
   ['<p>', { component: undefined, tag: 'p' }],
   ['Area around the page', { kind: 'area', component: undefined }],
   [`“${'x'.repeat(60)}”`, { kind: 'text', quote: 'x'.repeat(70) }],
-])('names a place on the page %s', (label, more) => {
+])('labels a place on the page as %s', (label, more) => {
   expect(pageLabel({ ...page, ...more })).toBe(label)
 })

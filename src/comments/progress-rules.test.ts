@@ -3,7 +3,7 @@ import type { Comment } from '../../common/records/comments.ts'
 import { at, comment, delivered } from '../../test/support/comments.ts'
 import { progressTarget, withProgress } from './progress-rules.ts'
 
-test('a remark belongs to the first comment still open of the latest message that names any', () => {
+test('adds a remark to the first open comment in the latest message that names any', () => {
   const inHand = (id: string, more: Partial<Comment> = {}) => comment(id, { delivered: delivered('claude:1'), ...more })
   const comments = [
     inHand('a'),
@@ -22,7 +22,7 @@ test('a remark belongs to the first comment still open of the latest message tha
   expect(target([['f']])).toBe('f')
 })
 
-test('the last words of a turn are kept on a comment that got no answer', () => {
+test('adds the last remark of a turn only to a comment without an answer', () => {
   const turns = [{ by: 'agent', text: 'Yes', at: at(5), kind: 'reply' } as const]
   const [answered, open] = ['a', 'b'].map((id) => comment(id, { delivered: delivered('claude:1') }))
   const comments = [{ ...answered!, turns }, open!]

@@ -23,7 +23,7 @@ test('a question waits until it is answered, dismissed or settled elsewhere', ()
   expect(answeredByWords([ask], 'codex:2', [{ at: at(1), text: 'a' }])).toEqual([])
 })
 
-test('answers to several questions are told apart by their titles', () => {
+test('labels the answers to several questions', () => {
   const one = { text: 'Which?', options: [] }
   expect(answerText([one], [' A '])).toBe('A')
   expect(answerText([one, { ...one, header: 'Colour' }], ['', 'red'])).toBe('Which?: (no answer)\nColour: red')

@@ -8,7 +8,7 @@ import { baseSnapshot, changesBetween, workingSnapshot, worktreeState } from './
 
 const sha1 = (text: string) => createHash('sha1').update(text).digest('hex')
 
-test('a state holds the changed files under their own names, and nothing from outside', async () => {
+test('contains all changed files by name, and nothing from outside the worktree', async () => {
   const outside = scratchFolder()
   writeFiles(outside, { 'secret.txt': 'secret' })
   const repo = scratchRepo({ 'ü b.txt': 'a', 'gone.txt': 'a', 'same.txt': 'a', 'link.txt': 'a' })
@@ -35,7 +35,7 @@ test('a state holds the changed files under their own names, and nothing from ou
   expect(readFileSync(home('snapshots', sha1('new')), 'utf8')).toBe('new')
 })
 
-test('an unchanged file is not read again, unless its snapshot is gone', async () => {
+test('reads a file again only if it has changed or its snapshot is gone', async () => {
   const repo = scratchRepo({})
   const file = join(repo, 'a.txt')
   const write = (text: string, second: number) => {
@@ -53,7 +53,7 @@ test('an unchanged file is not read again, unless its snapshot is gone', async (
   expect(await worktreeState(repo, 'HEAD')).toEqual({ 'a.txt': sha1('2') })
 })
 
-test('counts what an answer changed, file by file', async () => {
+test('counts the lines that an answer has changed in each file', async () => {
   const lines = (...names: string[]) => names.map((name) => `${name}\n`).join('')
   const repo = scratchRepo({
     'at-base.txt': lines('a', 'b'),
@@ -94,7 +94,7 @@ test('counts what an answer changed, file by file', async () => {
   expect(await workingSnapshot(repo, 'removed.txt')).toBe('')
 })
 
-test('keeps a file as it is at the base, byte for byte', async () => {
+test('stores the base version of a file byte for byte', async () => {
   const repo = scratchRepo({})
   const bytes = Buffer.from([0, 255, 10, 200])
   writeFileSync(join(repo, 'a.bin'), bytes)
