@@ -36,7 +36,7 @@ test('a report keeps what is of use in it', () => {
   })
 })
 
-/** Two worktrees with work in them, and an engine that hears of agents there. */
+/** Creates two worktrees with edits, and an engine that receives the events of agents there. */
 async function setUp() {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   const task = scratchWorktree(repo)
@@ -73,7 +73,7 @@ test('an agent that went on to another worktree gets the comments on both in one
 
   await endAnswer(given.slice(0, 1), true)
   expect(readComments(task)[0]).toMatchObject({ delivered: { via: 'end of step' }, baseline: { 'a.txt': /./ } })
-  // The hook was gone before it could read the answer.
+  // The hook ended before it could read the answer.
   await endAnswer(given.slice(1), false)
   expect(readComments(repo)[0]?.delivered).toBeUndefined()
 })
@@ -123,7 +123,7 @@ test('a script gets what it asked an agent for, and nothing after it', async () 
   }
   add(repo, { text: 'Fix it' })
   expect(hear({ ...asked('one'), event: 'stop' }).reply).toEqual({})
-  // The first one may be whose work it is.
+  // The change may belong to the first conversation.
   expect(hear({ ...asked('two'), event: 'prompt' }).reply).toEqual({})
   expect(hear({ ...asked('one'), event: 'edit' }).reply.count).toBe(1)
 })

@@ -29,20 +29,19 @@ import type { WorktreeRuns } from './runs/worktree-runs.ts'
 import type { TranscriptImports } from './transcript-imports.ts'
 import { noteTranscript, transcriptOf } from './transcripts/transcripts.ts'
 
-/** What the agents report, and what they are told in answer. */
+/** Receives the events of agents' hooks, and answers them with comments. */
 export interface AgentEvents {
-  /** Notes what an agent does, and claims what waits for it if it can take that now. */
+  /** Records what an agent does, and claims the waiting comments if the agent can receive them now. */
   takeEvent(report: AgentEvent, isListening: boolean): Answer
   /**
-   * Ends what an answer began, once the connection is closed. Never rejects. The files are measured only now, so that the agent
-   * needn't wait for it; comments that never reached the agent wait again.
+   * Called when the connection is closed. Stores the baseline of the delivered comments only now, so that the agent
+   * needn't wait for it, and releases comments that didn't arrive. Never rejects.
    */
   endAnswer(given: Answer['given'], wasTaken: boolean): Promise<void>
 }
 
-/** Who else hears of an agent's steps. */
 export interface StepListeners extends Pick<AgentHomes, 'noteWorkDir'> {
-  /** An agent has finished a step in a worktree, by its session id. */
+  /** Called with the change id when an agent has finished a turn. */
   stepEnded(id: string): void
 }
 
@@ -54,7 +53,6 @@ export interface EventNeeds extends StepListeners {
   importShown: TranscriptImports['importShown']
 }
 
-/** What an agent is told in answer to its report, and the comments that go along. */
 export interface Answer {
   reply: AgentEventReply
   given: readonly Given[]
@@ -64,13 +62,13 @@ interface Given extends AgentWorktree {
   comments: readonly Comment[]
 }
 
-/** The worktrees of a conversation, the one it works in first. */
+/** An agent with its worktrees, starting with the one it works in. */
 type Tracked = NonNullable<ReturnType<WorkTracker['agentEvent']>>
 
-/** The hook needs a moment to read the answer and print it. */
+/** The hook needs this time to read and print the answer. */
 const HOOK_MARGIN_MS = 300
 
-/** In the middle of a step Claude Code shows its model only the beginning of a longer text. */
+/** During a turn, Claude Code only shows its model the beginning of a longer text. */
 const MAX_ADDED = 9500
 const BETWEEN = '\n\n'
 
@@ -85,12 +83,15 @@ const NOTHING: Answer = { reply: {}, given: [] }
 export function createAgentEvents(needs: EventNeeds): AgentEvents {
   const { host, runs, claims, recipients, importShown, stepEnded, noteWorkDir } = needs
   const { tracker } = host
-  /** Conversations that were told of the agents' browser. */
+  /** Keys of the conversations that were told about the agents' browser. */
   const toldBrowser = new Set<string>()
-  /** By conversation, the folders of other worktrees in which its helpers worked. */
+  /** Folders in other worktrees where subagents have worked, by conversation key. */
   const helped = new Map<string, string[]>()
 
-  /** Where a helper works, the conversation that started it takes the comments: the helper is gone by then. */
+  /**
+   * Lists a conversation on the worktree where its subagent works, so that it receives the comments there. The subagent
+   * itself ends too soon for that.
+   */
   function noteHelper({ kind, sessionId, cwd }: AgentEvent): void {
     const [key, id] = [`${kind}:${sessionId}`, tracker.notify(cwd, AGENT_NAMES[kind])]
     if (!id || tracker.agentsIn(id).some((agent) => agent.key === key)) return
@@ -98,7 +99,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     tracker.lend(id, key)
   }
 
-  /** Notes where the agent works and how it goes on; nothing when it can't be given comments there. */
+  /** Records where the agent works and what it does. Returns null if it can't receive comments there. */
   function track(report: AgentEvent): Tracked | null {
     const { kind, sessionId, event, transcript, home, cwd } = report
     const key = `${kind}:${sessionId}`
@@ -120,14 +121,17 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     return tracked
   }
 
-  /** The worktrees with comments for a conversation: it stays attached to them wherever it goes on. */
+  /** Returns the worktrees with comments for a conversation. It stays listed there even if it moves to another one. */
   function awaiting(key: string): string[] {
     return [...tracker.changes.values()]
       .map(({ path }) => path)
       .filter((path) => awaitedConversations(readComments(path)).has(key))
   }
 
-  /** The Codex app has short helper threads that store nothing: they can take no comments, now or later. */
+  /**
+   * Forgets a short-lived helper thread of the Codex app. These store no conversation, so they can never receive
+   * comments.
+   */
   function dropHelper(key: string): void {
     if (!tracker.forgetAgent(key)) return
     for (const change of tracker.changes.values()) if (change.active) recipients.readdressGone(change)
@@ -139,14 +143,16 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     void importShown(worktree, worktreeId, agent)
   }
 
-  /** Whether the agent is to be told of the browser: it has the tool, and this engine hasn't told it before. */
+  /**
+   * Whether to tell the agent about the browser. True only once per conversation, and only if it has the browser tool.
+   */
   function tellsBrowser({ key, kind }: AgentSession): boolean {
     if (toldBrowser.has(key) || !browserConnected()[kind]) return false
     toldBrowser.add(key)
     return true
   }
 
-  /** What it needs to know before it acts on the message that it was sent. */
+  /** Returns what the agent needs to know before it acts on the user's message. */
   function notesFor(
     { about = [], isOurs }: AgentEvent,
     agent: AgentSession,
@@ -157,12 +163,12 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     return [
       ...(tellsBrowser(agent) ? [browserHint()] : []),
       ...(settled.length > 0 ? [settledNote(settled)] : []),
-      // In a terminal that doesn't show what it did for us, it goes on from where it was.
+      // The terminal doesn't show what its conversation has done in background runs.
       ...(!isOurs && before?.atHome && !showsRuns(agent) ? missed(agent.key, before.atHome) : []),
     ]
   }
 
-  /** What a conversation did for us since a time, or does now, without its own terminal. */
+  /** Describes the comments that background runs of a conversation have answered since a time, or are working on. */
   function missed(key: string, since: number): string[] {
     const sent = [...tracker.changes.values()].map(({ id, path }) => {
       return { id, comments: readComments(path).filter((comment) => wasSentTo(comment, key)) }
@@ -173,12 +179,12 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     return done.length + underWay.length > 0 ? [backgroundNote(done, underWay)] : []
   }
 
-  /** Before anything is handed over: the agent needs no second answer. */
+  /** Call this before claiming comments, or the agent could get a second answer to its question. */
   function settleAnswered({ answered = [] }: AgentEvent, worktrees: readonly AgentWorktree[]): void {
     const at = new Date().toISOString()
     for (const { worktree, worktreeId } of answered.length > 0 ? worktrees : []) {
       if (isBeingWritten(worktree)) continue
-      // What fails here is found in the transcript a moment later.
+      // If this fails, the next import of the transcript finds the answer.
       const settled = answered.filter(({ callId, text }) =>
         attempt(() => answeredElsewhere(worktree, callId, { at, text })),
       )
@@ -186,7 +192,10 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     }
   }
 
-  /** Claims what waits in the conversation's worktrees, as much as can be shown to the agent now, and adds it to its texts. */
+  /**
+   * Claims comments in all worktrees of the conversation, as many as the agent can be shown now, and adds them to
+   * `texts`.
+   */
   function handOver(
     { event, about }: AgentEvent,
     { agent, worktrees }: Tracked,
@@ -195,7 +204,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   ): Given[] {
     return worktrees.flatMap((place, nth) => {
       const promptsFor = (comments: readonly Comment[]) => {
-        // What the message says already needn't be said again.
+        // Don't repeat comments that the message already contains.
         const news = comments.filter(({ id }) => !about?.includes(id))
         return news.length > 0 ? [deliveryPrompt(news, { elsewhere: nth > 0 ? place.worktree : undefined })] : []
       }
@@ -213,7 +222,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     via: Delivery['via'],
     fits: ClaimFilter['fits'],
   ): readonly Comment[] {
-    // The hook waits for the answer, and there is a next step, or a pass that sends what waits.
+    // Don't block the hook. The comments follow with the next event, or are sent automatically.
     if (isBeingWritten(worktree)) return []
     try {
       const change = tracker.changes.get(worktreeId)
@@ -223,13 +232,13 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       if (comments.length > 0) notifyComments(host, worktreeId)
       return comments
     } catch (error) {
-      // What was claimed in the agent's other worktrees must still reach it.
+      // Don't throw: comments claimed in the agent's other worktrees must still reach it.
       tracker.emit('log', `couldn't hand over comments in ${worktree}: ${messageOf(error)}`)
       return []
     }
   }
 
-  /** The agent never got what it was to go on with, so its step has ended after all. */
+  /** Marks an agent as idle if it never received the comments that would have made it continue. */
   function noteNotTaken(delivered: Delivery | undefined): void {
     const isLast = delivered?.via === 'end of step' && tracker.heardAt(delivered.to) <= Date.parse(delivered.at)
     if (isLast) tracker.setIdle(delivered.to)
@@ -252,7 +261,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       const texts = report.event === 'prompt' ? notesFor(report, agent, before) : []
       const given = handOver(report, tracked, via, texts)
       if (texts.length === 0) return { ...NOTHING, given }
-      // It goes on with them, and no hook tells of that before its next tool.
+      // The comments make the agent continue, but no hook reports that before its next tool call.
       if (report.event === 'stop') tracker.setWorking(agent.key)
       const count = given.reduce((sum, { comments }) => sum + comments.length, 0)
       return { reply: { prompt: texts.join(BETWEEN), count }, given }
@@ -277,20 +286,19 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   }
 }
 
-/** How comments reach an agent with this event, if they do. */
+/** Returns how comments can reach the agent with this event, or undefined if they can't. */
 function viaOf({ kind, event, isAside }: AgentEvent): Delivery['via'] | undefined {
-  // What it said last is what its script waits for. Whatever it said about a comment would take its place.
+  // A script is waiting for the agent's last message. A reply about comments would replace it.
   if (event === 'stop' && isAside) return undefined
   return event === 'stop' || receivesWhileWorking(kind) ? VIA[event] : undefined
 }
 
-/** Whether the agent's own terminal tells what the engine had it do. */
 function showsRuns({ kind }: AgentSession): boolean {
   return !canBeWoken(kind) || AGENTS[kind].showsRuns === true
 }
 
-/** One that stores nothing, unlike others of its kind, is a helper, which can't answer. */
+/** Whether the conversation is stored. Otherwise it belongs to a helper, which can't answer. */
 function keepsConversation(agent: AgentSession, { event, transcript }: AgentEvent): boolean {
-  // One that just begins is named before it is written.
+  // A new conversation reports its file before writing it.
   return !canBeWoken(agent.kind) || !!transcript || !!transcriptOf(agent, { fresh: event === 'stop' })
 }

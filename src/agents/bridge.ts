@@ -15,7 +15,7 @@ import type { AgentsHost } from './runs/agents-host.ts'
 import { createWorktreeRuns, type WorktreeRuns } from './runs/worktree-runs.ts'
 import { createTranscriptImports, type TranscriptImports } from './transcript-imports.ts'
 
-/** The engine's part that carries comments to agents, and what they say and show back. */
+/** Delivers comments to agents, and imports what they say and show. */
 export interface AgentBridge
   extends AgentEvents,
     AutoSend,
@@ -25,20 +25,19 @@ export interface AgentBridge
     Pick<Recipients, 'bestRecipient' | 'readdressGone' | 'isListed'>,
     Pick<WorktreeRuns, 'interrupt' | 'isBusy'> {
   wake: Wake
-  /** Runs the person's own agent command on the worktree's open comments. Nothing else may run there. */
+  /** Runs the user's own agent command on the open comments. The worktree must not be busy. */
   runOwnCommand(change: WorktreeSession, command: string): void
-  /** The same comments, those with an answer that is new to the reviewer marked as `unseen`. */
+  /** Returns the comments, with `unseen` set on those with a new answer. */
   withUnseen(comments: readonly Comment[]): Comment[]
 }
 
 export interface BridgeOptions extends StepListeners {
-  /** From when on agents' answers count as new, in ISO 8601. */
+  /** Only later answers count as new (ISO 8601). */
   answersSince: string
-  /** How long Codex has to start on a queued message. */
+  /** How long Codex may take to start on a queued message. */
   pickupMs?: number
 }
 
-/** Puts the part together. Each piece keeps what it knows to itself, in memory alone: a new engine starts afresh. */
 export function createAgentBridge(host: AgentsHost, options: BridgeOptions): AgentBridge {
   const { answersSince, pickupMs, stepEnded, noteWorkDir } = options
   const runs = createWorktreeRuns(host)

@@ -111,7 +111,7 @@ test('one that a script has write a text tells so, until it changes a file', () 
 
 const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')
 
-/** Runs the hook as an agent that never closes its input, and gives what it prints and how it ends. */
+/** Runs the hook like an agent that never closes its input. Returns the output, the errors and the exit code. */
 async function run(kind: AgentKind, event: object, env: Record<string, string> = {}) {
   const child = spawn(process.execPath, [PROGRAM, 'hook', kind], { env: { ...process.env, ...env } })
   child.stdin.write(JSON.stringify(event))

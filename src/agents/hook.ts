@@ -12,9 +12,9 @@ import type { EventName } from './kinds/contract.ts'
 import { commentsIn } from './kinds/lines.ts'
 import { answersToHook } from './transcripts/line-forms.ts'
 
-// Agents run this after every tool they use, and wait for it: it must load little, end soon and never fail.
+// Agents run this after every tool call and wait for it. So it has to load little, end soon and never fail.
 
-/** What each event of an agent is to us, by the agents' names for them, which not all write alike. */
+/** Our event for each event name of the agents, in lower case, since the agents' spelling differs. */
 const EVENTS = new Map(
   Object.values(AGENTS)
     .flatMap(({ hooks }) => Object.entries(hooks.events))
@@ -23,30 +23,30 @@ const EVENTS = new Map(
 
 const INPUT_MS = 1500
 const WAIT_MS = 1500
-/** For the events that may bring comments back. */
+/** For the end of a turn and for a new message. */
 const LONG_WAIT_MS = 4000
 
-/** How a message of ours begins that may lie in an agent's own queue for long. */
+/** The start of our messages that can wait in an agent's own queue for a long time. */
 const QUEUED = /^Review from Quillo ·/
 
-/** The agents' own tools that do nothing else. */
+/** The agents' tools that only change files. */
 const CHANGES_FILES = /^(Edit|MultiEdit|Write|NotebookEdit|apply_patch)$/
 
 const MAX_LOG_LINES = 200
 
-/** Tells the engine what an agent's hook was given on standard input, and prints what the engine has for the agent. */
+/** Reports the hook's input to the engine, and prints the engine's answer for the agent. */
 export async function runHook(kind: AgentKind): Promise<void> {
   const input = objectIn(await readInput())
   const event = EVENTS.get(someText(input.hook_event_name)?.toLowerCase() ?? '')
   if (!event) return
   const report = reportOf(kind, event, input)
   const text = AGENTS[kind].hooks.answer(event, report && (await send(report)))
-  // The agent may have stopped listening.
+  // The agent may have stopped reading.
   process.stdout.on('error', () => {})
   if (text) process.stdout.write(text)
 }
 
-/** What the engine is to hear of an event; undefined when it is no news. */
+/** Returns undefined if the event needn't be reported. */
 export function reportOf(kind: AgentKind, event: EventName, input: Record<string, unknown>): AgentEvent | undefined {
   const sessionId = someText(input.session_id) ?? someText(input.conversation_id)
   if (!sessionId || !isNews(event, input)) return undefined
@@ -70,8 +70,8 @@ export function reportOf(kind: AgentKind, event: EventName, input: Record<string
 }
 
 /**
- * The end of a run that the engine started itself is none, nor is the start after a conversation was compacted: it goes on as
- * before. Of a helper only the work counts.
+ * Whether to report an event. The end of the engine's own runs and a start after compaction don't count, because the
+ * conversation continues. Of a subagent, only edits count.
  */
 function isNews(event: EventName, input: Record<string, unknown>): boolean {
   if (event === 'end' && process.env.QUILLMAP_RESUME) return false
@@ -79,24 +79,30 @@ function isNews(event: EventName, input: Record<string, unknown>): boolean {
   return event === 'edit' || !isHelper(input)
 }
 
-/** Subagents and reviews report under the id of the conversation that started them, some with a transcript of their own. */
+/**
+ * Subagents and reviews report the id of the conversation that has started them, but some have their own transcript.
+ */
 function isHelper({ agent_id: helper, session_id: id, transcript_path: path }: Record<string, unknown>): boolean {
   const transcript = someText(path) ?? ''
   return !!helper || (!!someText(id) && transcript.endsWith('.jsonl') && !transcript.endsWith(`${id}.jsonl`))
 }
 
-/** A script had it write a text, such as a commit's message: it has no part in the work until it changes a file. */
+/**
+ * Whether a script has started the conversation for a single text, such as a commit message. Once it changes a file, it
+ * counts as a normal one.
+ */
 function isAside(kind: AgentKind, { transcript_path: path, tool_name: tool }: Record<string, unknown>): boolean {
   if (process.env.QUILLMAP_RESUME || CHANGES_FILES.test(someText(tool) ?? '')) return false
   return AGENTS[kind].hooks.isSingle?.(someText(path) ?? '') ?? false
 }
 
-/** Claude Code names all that still runs when a step ends. A server does so for ever, and nobody waits for it. */
+/**
+ * Claude Code lists all running tasks at the end of a turn. Ignore servers: they never end, and nothing waits for them.
+ */
 function hasHelpers({ background_tasks: tasks }: Record<string, unknown>): boolean {
   return Array.isArray(tasks) && tasks.some((task) => task?.type === 'subagent' && task.status === 'running')
 }
 
-/** The engine's answer for the agent. */
 async function send(report: AgentEvent): Promise<string | undefined> {
   const engine = findEngine()
   if (!engine) return undefined
@@ -121,13 +127,13 @@ function placeOf(kind: AgentKind, input: Record<string, unknown>): Pick<AgentEve
   const { workdirs, changedIn } = AGENTS[kind].hooks
   const transcript = someText(input.transcript_path) ?? ''
   const [latest, ...earlier] = workdirs?.(transcript) ?? []
-  // An agent's folder may have been removed under it.
+  // The agent's folder may have been deleted.
   const cwd = latest ?? start ?? someText(root) ?? attempt(process.cwd) ?? ''
   const others = (changedIn?.(transcript) ?? []).filter((folder) => !contains(cwd, folder))
   return { cwd, home: start, earlier: [...earlier, ...others] }
 }
 
-/** What stands on standard input by the time it ends; an agent may leave it open. */
+/** Reads standard input until it ends or the time is up, since an agent may leave it open. */
 function readInput(): Promise<string> {
   return new Promise((resolve) => {
     const chunks: Buffer[] = []
@@ -142,7 +148,7 @@ function readInput(): Promise<string> {
   })
 }
 
-/** Keeps a failure for whoever looks for it: the agent must not hear of it. */
+/** Logs a failure to a file, because the agent must not see it. */
 function note(message: string): void {
   const file = home('hook.log')
   try {
@@ -160,5 +166,5 @@ function readLog(file: string): string[] {
 }
 
 const waitFor = (event: EventName) => (event === 'stop' || event === 'prompt' ? LONG_WAIT_MS : WAIT_MS)
-/** The value if it is a text that holds anything. */
+/** Returns undefined for an empty text or any other value. */
 const someText = (value: unknown) => textOrNone(value) || undefined

@@ -4,11 +4,11 @@ import type { AgentEvent } from '../../common/records/agent-events.ts'
 import { object } from './kinds/lines.ts'
 
 const EVENTS: readonly unknown[] = ['start', 'prompt', 'edit', 'stop', 'end'] satisfies AgentEvent['event'][]
-/** Programs would take one that begins with "-" for an option. */
+/** Programs would treat an id that starts with "-" as an option. */
 const SESSION_ID = /^(?!-)[\w.:-]{1,128}$/
 const MAX_EARLIER = 6
 
-/** The report that a request brings; undefined when it is none. */
+/** Validates the body of a request. Returns undefined if it isn't an agent's event. */
 export function readEvent(body: Record<string, unknown>): AgentEvent | undefined {
   const { kind, sessionId, cwd, home, earlier, event, deadline, reason, parent, about, answered, transcript } = body
   if (!isAgentKind(kind) || !EVENTS.includes(event)) return undefined

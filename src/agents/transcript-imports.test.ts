@@ -78,7 +78,7 @@ test('a question that was answered in the terminal is settled although its agent
   noteTranscript(agent, first)
   importQuestions()
   moveTo(paths[1]!, id(4))
-  // Its transcript goes along.
+  // The transcript moves with it.
   const file = storeTranscript('claude', id(4), { worktree: paths[1]! })
   renameSync(first, file)
   noteTranscript(agent, file)

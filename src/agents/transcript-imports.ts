@@ -16,28 +16,28 @@ import { type ShownItem, shownImages } from './transcripts/shown-images.ts'
 import { nearEnd, newLines, type ReadState, wasRewritten } from './transcripts/transcript-lines.ts'
 import { transcriptOf } from './transcripts/transcripts.ts'
 
-/** Brings what agents show, ask and remark in their own transcripts onto the worktrees' comments. */
+/** Imports images, questions and remarks from the agents' transcripts into the comments. */
 export interface TranscriptImports {
-  /** What the agent showed since the last import. Never rejects. */
+  /** Imports what the agent has shown since the last import. Never rejects. */
   importShown(worktree: string, sessionId: string, agent: AgentSession): Promise<void>
   importQuestions(): void
   importNarration(): void
 }
 
-/** A conversation with the worktrees it is attached to. */
+/** A conversation with its changes, starting with the one it works in. */
 interface Followed {
   agent: AgentSession
   kind: WakeableKind
   sessions: [WorktreeSession, ...WorktreeSession[]]
 }
 
-// How much of a conversation is read first, and how old what was shown and asked in it may be.
+// How much of a conversation to read at first, and how old the images and questions in it may be.
 const SHOWN_BYTES = 8 * 2 ** 20
 const FIRST_BYTES = 4 * 2 ** 20
 const HOUR_MS = 60 * 60 * 1000
 const SHOWN_MS = HOUR_MS
 const ASKED_MS = 6 * HOUR_MS
-// It may say its last words on a comment just before it resolves it, and they are read only after that.
+// How long to continue after a comment is resolved, since the agent's last remark on it may still be unread.
 const LAST_WORDS_MS = 30_000
 
 export function createTranscriptImports(
@@ -45,7 +45,7 @@ export function createTranscriptImports(
   { isResumable }: Pick<Recipients, 'isResumable'>,
 ): TranscriptImports {
   const { tracker, persist } = host
-  // How far each conversation was read, by its key.
+  // The read position in each conversation, by its key.
   const shownAt = new Map<string, ReadState & { since: string }>()
   const questionsAt = new Map<string, ReadState>()
   const narrationAt = new Map<string, ReadState & { inbox: string[][] }>()
@@ -72,7 +72,7 @@ export function createTranscriptImports(
     notifyComments(host, sessionId)
   }
 
-  /** The conversations that are wanted in listed worktrees, each with these worktrees: the one that it works in first. */
+  /** Returns the conversations for which `isWanted` is true, with their changes. */
   function follow(isWanted: (agent: AgentSession, change: WorktreeSession) => boolean): Followed[] {
     const found = new Map<string, Followed>()
     for (const change of listed()) {
@@ -84,7 +84,8 @@ export function createTranscriptImports(
         found.set(agent.key, { agent, kind, sessions: isHome ? [change, ...(before ?? [])] : [...before, change] })
       }
     }
-    // What is read once can't be put off for one of them: there is another pass soon.
+    // Each line is read only once, so skip a conversation if one of its comment files is locked. The next import
+    // follows soon.
     return [...found.values()].filter(({ sessions }) => !sessions.some(({ path }) => isBeingWritten(path)))
   }
 
@@ -92,7 +93,10 @@ export function createTranscriptImports(
     for (const followed of follow(isResumable)) for (const { id } of readQuestions(followed)) notifyComments(host, id)
   }
 
-  /** Gives the worktrees whose comments changed: an agent may have moved on before its question is seen to be answered. */
+  /**
+   * Returns the changes whose comments were updated. The agent may have left the worktree of its question by the time
+   * of the answer.
+   */
   function readQuestions({ agent, kind, sessions }: Followed): WorktreeSession[] {
     const isFirst = !questionsAt.has(agent.key)
     const state = stateOf(questionsAt, agent, FIRST_BYTES, {})
@@ -123,7 +127,7 @@ export function createTranscriptImports(
     }
     for (const { agent, sessions } of follow(isAtWork)) {
       const said = readNarration(agent)
-      // The pages hear of it as of every change to a comment file.
+      // The pages are notified when the engine notices the change of the comment file.
       if (said.length > 0) for (const { path } of sessions) addProgress(path, agent.key, said)
     }
   }
@@ -140,7 +144,7 @@ export function createTranscriptImports(
   return { importShown, importQuestions, importNarration }
 }
 
-/** Where reading a conversation stopped, or where it begins; undefined when it isn't stored. */
+/** Returns the read position of a conversation, or undefined if it isn't stored. */
 function stateOf<T extends object>(
   states: Map<string, ReadState & T>,
   agent: AgentSession,
@@ -150,7 +154,7 @@ function stateOf<T extends object>(
   const known = states.get(agent.key)
   const file = transcriptOf(agent)
   if (known) {
-    // Claude Code takes the whole conversation along when it goes to another worktree.
+    // Claude Code moves the transcript when it goes to another worktree.
     if (file) known.file = file
     return known
   }
@@ -161,7 +165,7 @@ function stateOf<T extends object>(
   return state
 }
 
-/** Adds what an agent showed to the worktree's comments, unless it was shown there before; gives how many are new. */
+/** Adds new images to the worktree's comments, and returns their number. */
 async function keepShown(worktree: string, { name }: AgentSession, { text, paths, at }: ShownItem): Promise<number> {
   const images = await storeImages(paths)
   const known = readComments(worktree).flatMap(({ turns = [] }) => turns.flatMap((turn) => turn.images ?? []))
@@ -170,7 +174,7 @@ async function keepShown(worktree: string, { name }: AgentSession, { text, paths
   return fresh.length
 }
 
-/** A question of the time before we looked is only of interest while it is recent, and nobody dealt with it. */
+/** Whether a question found by the first read is too old or already settled. */
 function isPast({ callId, at }: QuestionScan['asked'][number], { answered, typed }: QuestionScan): boolean {
   return (
     at < ago(ASKED_MS) || answered.some((answer) => answer.callId === callId) || typed.some((words) => words.at > at)
@@ -179,7 +183,7 @@ function isPast({ callId, at }: QuestionScan['asked'][number], { answered, typed
 
 const callsIn = oncePerList((comments) => comments.filter(isAsk).flatMap(({ source }) => source.callId ?? []))
 
-/** When each agent resolved the last of the comments that it was handed, by its key; never while one is open. */
+/** When an agent has resolved the last of its comments, by conversation key. Infinity while one is open. */
 const doneAt = oncePerList((comments) => {
   const times = new Map<string, number>()
   for (const { delivered, status, resolvedAt } of comments) {

@@ -10,20 +10,19 @@ import { writeWhole } from '../../base/files/whole-file.ts'
 import { home } from '../../base/state/home.ts'
 import { readJson, writeJson } from '../../base/state/json-file.ts'
 
-// The agents' settings belong to the person: a file that isn't understood is never written, and what stood in it before us
-// comes back to the letter.
+// These files belong to the user. Never write one that can't be parsed, and restore its exact text when disconnecting.
 
 export type Settings = Record<string, unknown>
 
-/** What stood in a settings file before we changed it; null when it wasn't there. */
+/** The text of a settings file before Quillo changed it, or null if there was no file. */
 export interface Backup {
   file: string
   text: string | null
-  /** What we made of it, where that can't be worked out again. */
+  /** The text that Quillo wrote, if it can't be computed again. */
   after?: string
 }
 
-/** The file's text; null when there is none. */
+/** Returns null if the file doesn't exist. */
 export function readText(file: string): string | null {
   try {
     return readFileSync(file, 'utf8')
@@ -33,7 +32,7 @@ export function readText(file: string): string | null {
   }
 }
 
-/** The object that a settings text holds, empty for no text; undefined when it holds none. */
+/** Returns an empty object if there is no text, and undefined if the text isn't a JSON object. */
 export function parseSettings(text: string | null): Settings | undefined {
   if (!text?.trim()) return {}
   try {
@@ -43,7 +42,7 @@ export function parseSettings(text: string | null): Settings | undefined {
   }
 }
 
-/** The same; throws a sentence for the person when it holds none. */
+/** Like `parseSettings`, but throws an error for the user if the text isn't a JSON object. */
 export function settingsIn(file: string, text: string | null): Settings {
   const settings = parseSettings(text)
   if (!settings) throw new Error(`${tilde(file)} isn't valid JSON; fix it first`)
@@ -52,7 +51,10 @@ export function settingsIn(file: string, text: string | null): Settings {
 
 export const settingsText = (settings: Settings): string => JSON.stringify(settings, null, 2)
 
-/** Writes the file where it really lies, for it is often a link into a folder of dotfiles; null takes it away. */
+/**
+ * Writes a settings file, or deletes it if `text` is null. Keeps symlinks, since many users link these files to a
+ * dotfiles folder.
+ */
 export function writeText(file: string, text: string | null): void {
   if (text === null) {
     rmSync(file, { force: true })
@@ -62,7 +64,7 @@ export function writeText(file: string, text: string | null): void {
   }
 }
 
-/** The backup of this name if it is of this file. */
+/** Returns the backup only if it belongs to this file. */
 export function readBackup(name: string, file: string): Backup | undefined {
   const backup = readJson<Partial<Backup>>(backupFile(name), {})
   return backup.file === file && backup.text !== undefined ? (backup as Backup) : undefined
@@ -76,15 +78,15 @@ export function removeBackup(name: string): void {
   rmSync(backupFile(name), { force: true })
 }
 
-/** A path as people write it, with "~" for their home folder. */
+/** Abbreviates the home folder to "~". */
 export function tilde(file: string): string {
   return file.startsWith(homedir() + sep) ? `~${file.slice(homedir().length)}` : file
 }
 
-// Every open page asks all the time, and one of the files grows to many megabytes.
+// Cached, because every open page polls this, and one of the files can grow to many megabytes.
 const held = createFileMemo<boolean>()
 
-/** For each kind of agent, whether its file, there or not, holds a text. */
+/** Returns for each kind of agent whether its file contains a text. */
 export function filesHold(
   files: (kind: AgentKind) => string,
   words: (kind: AgentKind) => string,

@@ -29,7 +29,7 @@ test('Codex gets the browser beside its other tables, and loses nothing else wit
   expect(readFileSync(CONFIG, 'utf8')).toBe(before)
 
   await connectBrowser('codex', 9333)
-  // So Codex notes that the person always allows a tool.
+  // Codex adds this when the user always allows a tool.
   const allowed = '[mcp_servers.quillmap-browser.tools.browser_click]\napproval_mode = "approve"\n'
   write(`${readFileSync(CONFIG, 'utf8')}\n${allowed}\n[later]\na = 1\n`)
   await connectBrowser('codex', 9444)

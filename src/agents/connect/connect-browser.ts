@@ -22,17 +22,19 @@ import {
 import { quote } from './launcher.ts'
 import { shareNpmSettings } from './npm-settings.ts'
 
-// One version, so that the person's machine runs a newer one only when this program is updated.
+// A fixed version, so that the user's machine gets a new one only with an update of Quillo.
 const PLAYWRIGHT_MCP = '@playwright/mcp@0.0.83'
 const NAME = 'quillmap-browser'
 const TABLE = `[mcp_servers.${NAME}]`
 const BELOW_TABLE = `[mcp_servers.${NAME}.`
 const COMMAND_MS = 20_000
 
-/** Which agents have the browser tool. */
+/** Returns for each kind of agent whether it has the browser tool. */
 export const browserConnected = (): Record<AgentKind, boolean> => filesHold(fileOf, () => NAME)
 
-/** What connecting the browser tool would add, and where; `port` is the one at which agents reach the browser. */
+/**
+ * Returns what connecting the browser tool would add, and where. `port` is the debugging port of the agents' browser.
+ */
 export function previewBrowser(kind: AgentKind, port: number): HookPreview {
   const file = tilde(fileOf(kind))
   const { program, browser } = AGENTS[kind]
@@ -44,7 +46,7 @@ export function previewBrowser(kind: AgentKind, port: number): HookPreview {
   return { file, lines: text.split('\n') }
 }
 
-/** Gives an agent the browser tool. Rejects with a sentence for the person. */
+/** Adds the browser tool to an agent. Rejects with an error for the user. */
 export async function connectBrowser(kind: AgentKind, port: number): Promise<{ file: string }> {
   await shareNpmSettings()
   const { program, browser } = AGENTS[kind]
@@ -61,7 +63,7 @@ export async function connectBrowser(kind: AgentKind, port: number): Promise<{ f
   return { file }
 }
 
-/** Leads the agents that have the browser tool to this port, if theirs is another. */
+/** Updates the port for all agents that have the browser tool. */
 export async function leadToBrowser(port: number): Promise<void> {
   for (const kind of AGENT_KINDS) {
     if (!browserConnected()[kind] || readText(fileOf(kind))?.includes(`${endpoint(port)}"`)) continue
@@ -70,7 +72,7 @@ export async function leadToBrowser(port: number): Promise<void> {
   }
 }
 
-/** Takes the browser tool from an agent: as if it had never had it, if nobody changed its file since. */
+/** Removes the browser tool from an agent. Restores the previous file if it hasn't been edited since. */
 export async function disconnectBrowser(kind: AgentKind): Promise<void> {
   const { program, browser } = AGENTS[kind]
   if (browser.written === 'by command') return removeByCommand(program)
@@ -85,13 +87,15 @@ export async function disconnectBrowser(kind: AgentKind): Promise<void> {
   removeBackup(backupOf(kind))
 }
 
-/** The text with our table at its end, in place of an earlier one. All the rest stays as it is. */
+/** Adds our table at the end of the text, and removes an earlier one. */
 export function tomlWith(text: string, port: number): string {
   const others = withoutTables(text, (header) => header === TABLE).trimEnd()
   return `${others}${others && '\n\n'}${tomlTable(port)}`
 }
 
-/** Tables below ours go along: Codex adds some when the person always allows a tool, and won't start with them alone. */
+/**
+ * Also removes subtables: Codex adds them when the user always allows a tool, and doesn't start if only they are left.
+ */
 export function tomlWithout(text: string): string {
   return withoutTables(text, (header) => header === TABLE || header.startsWith(BELOW_TABLE))
 }
@@ -121,7 +125,7 @@ function jsonWithout(settings: Settings): Settings {
   return { ...settings, mcpServers: others }
 }
 
-/** Agents start it in their project, whose own packages and settings `npx` would take without a prefix. */
+/** Agents start this in their project. Without the prefix, `npx` would use the packages and settings of the project. */
 function server(port: number): { command: string; args: string[] } {
   return { command: 'npx', args: ['--prefix', home(), '-y', PLAYWRIGHT_MCP, '--cdp-endpoint', endpoint(port)] }
 }
@@ -133,7 +137,7 @@ function addArguments(port: number): string[] {
   return ['mcp', 'add', '--scope', 'user', NAME, '--', command, ...args]
 }
 
-/** It may well not be there. */
+/** Ignores failures, since the tool may not be there. */
 async function removeByCommand(program: string): Promise<void> {
   await runProgram(program, ['mcp', 'remove', '--scope', 'user', NAME], { timeoutMs: COMMAND_MS })
 }

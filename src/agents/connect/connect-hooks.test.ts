@@ -55,7 +55,7 @@ test("the person's own hooks stay, also in a group with ours, and ours are there
     timeout: 10,
   })
 
-  // Codex trusts a hook at its place.
+  // Codex trusts hooks by their position.
   const later = { hooks: [{ ...OWN, command: 'format' }] }
   settings.hooks.Stop.push(later)
   write('claude', JSON.stringify(settings))

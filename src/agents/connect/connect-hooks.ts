@@ -22,16 +22,15 @@ import { type HookEntries, hookEntries, withHooks, withoutHooks } from './hook-e
 import { selfCommand } from './launcher.ts'
 
 interface HookTarget {
-  /** The agent's settings file. */
   file: string
   hooks: HookEntries
-  /** What the file must hold besides. */
+  /** Other members that the file needs. */
   extra?: Settings
-  /** A note for the person once it is connected. */
+  /** A note for the user after connecting. */
   after?: string
 }
 
-/** What connecting writes, and where; `self` is the command that runs our program. */
+/** Returns what connecting writes, and where. `self` is the command that runs Quillo. */
 export function hookTarget(kind: AgentKind, self = selfCommand()): HookTarget {
   const { name, approval } = AGENT_FACTS[kind]
   const after =
@@ -39,10 +38,10 @@ export function hookTarget(kind: AgentKind, self = selfCommand()): HookTarget {
   return { file: hookFile(kind), hooks: hookEntries(kind, self), extra: AGENTS[kind].hooks.extra, after }
 }
 
-/** Which agents have our hooks in their settings. */
+/** Returns for each kind of agent whether its settings contain our hooks. */
 export const hooksInstalled = (): Record<AgentKind, boolean> => filesHold(hookFile, (kind) => `hook ${kind}`)
 
-/** Which agents are on this machine: a command, settings or, on macOS, an app of theirs. */
+/** Detects installed agents by their command, their settings or, on macOS, their app. */
 export function agentsPresent({
   platform = process.platform as string,
   apps = '/Applications',
@@ -54,7 +53,7 @@ export function agentsPresent({
   })
 }
 
-/** What connecting would add to the agent's settings. */
+/** Returns the lines that connecting would add to the agent's settings. */
 export function previewHooks(kind: AgentKind): HookPreview {
   const { file } = hookTarget(kind)
   const text = readText(file)
@@ -65,18 +64,18 @@ export function previewHooks(kind: AgentKind): HookPreview {
   return { file, lines: lines.filter((line) => !known.has(plain(line))) }
 }
 
-/** Connects an agent. `after` is a note to show the person then. */
+/** Connects an agent. `after` is a note for the user. */
 export function installHooks(kind: AgentKind): { file: string; after?: string } {
   const { file, after } = hookTarget(kind)
   const text = readText(file)
   const next = connected(kind, settingsIn(file, text))
-  // Connecting again keeps what stood there before the first time.
+  // Keep the first backup when connecting again.
   if (!hooksInstalled()[kind]) writeBackup(kind, { file, text })
   writeText(file, next)
   return { file, ...(after && { after }) }
 }
 
-/** Takes our hooks out of the agent's settings: as if they had never been there, if nobody changed the file since. */
+/** Removes our hooks. Restores the previous file if it hasn't been edited since. */
 export function uninstallHooks(kind: AgentKind): { file: string } {
   const file = hookFile(kind)
   const text = readText(file)
@@ -90,7 +89,7 @@ export function uninstallHooks(kind: AgentKind): { file: string } {
   return { file }
 }
 
-/** The settings' text once the agent is connected. */
+/** Returns the text of the settings with our hooks. */
 function connected(kind: AgentKind, settings: Settings): string {
   const { hooks, extra } = hookTarget(kind)
   return settingsText(withHooks(settings, hooks, extra))

@@ -5,23 +5,21 @@ import { settingsText, tilde } from './agent-settings.ts'
 import { previewBrowser } from './connect-browser.ts'
 import { hookTarget } from './connect-hooks.ts'
 
-// What the person pastes into an agent that is to do the connecting by itself.
+// Prompts for users who want an agent to do the connecting.
 
 const SHOW_HOOKS = 'Then show me the final file.'
 const USE_BROWSER =
   'From then on, when you test something in a browser, use the quillmap-browser tools rather than a built-in browser, so the reviewer can watch in Quillo.'
 
-/** Has an agent add our hooks to its own settings. */
 export const hooksPrompt = (kind: AgentKind): string => `${hooksStep(kind)}\n\n${SHOW_HOOKS}`
 
-/** Has an agent add the browser tool to its own settings. */
 export const browserPrompt = (kind: AgentKind, port: number): string => `${browserStep(kind, port)}\n\n${USE_BROWSER}`
 
 const THIS_MACHINE = process.platform === 'darwin' ? 'this Mac' : 'this computer'
 
 /**
- * Has one agent connect several: the hooks of some and the browser tool of others. What is not asked for of those `found`
- * counts as connected.
+ * Tells one agent to add our hooks to the agents in `hooks`, and the browser tool to those in `browser`. Everything
+ * else that the agents in `found` can have is listed as connected.
  */
 export function setupPrompt(
   hooks: readonly AgentKind[],

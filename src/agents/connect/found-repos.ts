@@ -9,13 +9,13 @@ import { parseLine } from '../../git/run/listing.ts'
 import { gitOrEmpty } from '../../git/run/run-git.ts'
 import { mainCheckoutOf } from '../../git/worktree/main-checkout.ts'
 
-/** Where people keep their repositories. Nothing else on the machine is looked through. */
+/** Folders in which developers often keep their repositories. No other ones are searched. */
 const FOLDERS = ['code', 'dev', 'Developer', 'src', 'projects']
 const MOST = 8
 const GIT_MS = 2000
 const AT_ONCE = 8
 
-/** Repositories in the person's usual folders, newest first. Linked worktrees count for their main checkout. */
+/** Returns the repositories in these folders, last used first. Linked worktrees count for their main checkout. */
 export async function foundRepos(): Promise<FoundRepo[]> {
   const lastUsed = new Map<string, number>()
   const places = FOLDERS.flatMap((name) => checkoutsIn(join(homedir(), name)))

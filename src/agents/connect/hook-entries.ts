@@ -2,10 +2,10 @@ import type { AgentKind } from '../../../common/records/agents.ts'
 import { AGENTS } from '../kinds/agents.ts'
 import type { Settings } from './agent-settings.ts'
 
-/** What an agent's settings file lists for its events, by event. */
+/** The hooks in an agent's settings file, by event. */
 export type HookEntries = Record<string, object[]>
 
-/** Our entries for an agent; `self` is the command that runs our program. */
+/** Returns our entries for an agent. `self` is the command that runs Quillo. */
 export function hookEntries(kind: AgentKind, self: string): HookEntries {
   const { events, entry } = AGENTS[kind].hooks
   return Object.fromEntries(
@@ -13,14 +13,14 @@ export function hookEntries(kind: AgentKind, self: string): HookEntries {
   )
 }
 
-/** The settings with these entries in place of any earlier ones of ours; `extra` members come first where they are missing. */
+/** Adds our entries to the settings and replaces earlier ones. Adds the members of `extra` only if they are missing. */
 export function withHooks(settings: Settings, entries: HookEntries, extra: Settings = {}): Settings {
   const hooks = { ...(settings.hooks as Settings | undefined) }
   for (const [event, ours] of Object.entries(entries)) hooks[event] = withOurs(hooks[event], ours)
   return { ...extra, ...settings, hooks }
 }
 
-/** The settings without any entry of ours, nor what is empty for lack of it. */
+/** Removes our entries from the settings, and events that have no others. */
 export function withoutHooks(settings: Settings): Settings {
   const { hooks, ...others } = settings
   if (!hooks) return settings
@@ -30,14 +30,14 @@ export function withoutHooks(settings: Settings): Settings {
   return left.length > 0 ? { ...settings, hooks: Object.fromEntries(left) } : others
 }
 
-/** Ours go where they were: Codex trusts a hook at its place, and the person's own would lose theirs. */
+/** Keeps the position of all entries, because Codex trusts hooks by their position. */
 function withOurs(entries: unknown, ours: readonly object[]): unknown[] {
   const known = [entries ?? []].flat()
   const after = known.findIndex(runsQuillo) + 1 || known.length
   return [...withoutOurs(known.slice(0, after)), ...ours, ...withoutOurs(known.slice(after))]
 }
 
-/** Other people's handlers stay, also where they share a group with ours. */
+/** Keeps other handlers, even in a group with ours. */
 function withoutOurs(entries: unknown): unknown[] {
   return [entries ?? []].flat().flatMap((entry) => {
     if (!runsQuillo(entry)) return [entry]
@@ -47,5 +47,5 @@ function withoutOurs(entries: unknown): unknown[] {
   })
 }
 
-/** The name of our program's file is in every command of ours. */
+/** All our commands contain the name of the program file. */
 const runsQuillo = (entry: unknown) => JSON.stringify(entry).includes('quillmap')

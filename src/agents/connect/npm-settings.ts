@@ -6,8 +6,8 @@ import { home } from '../../base/state/home.ts'
 const LOOK_MS = 10_000
 
 /**
- * With the state folder as its prefix, `npx` takes nothing from an agent's project. It then looks there for the machine's own
- * settings, too, such as a company's certificates: these are linked.
+ * Links the machine's npm settings, such as a company's certificates, to the state folder. `npx` runs with that folder
+ * as its prefix, to ignore the agent's project, and therefore looks for them there.
  */
 export async function shareNpmSettings(): Promise<void> {
   const link = home('etc', 'npmrc')

@@ -19,8 +19,8 @@ export interface AgentActivity {
    */
   hasResumed(agent: AgentSession, since?: number): boolean
   /**
-   * Whether its person has just cut it short, after `since` in milliseconds. They are about to tell it something else, and what
-   * waits goes along.
+   * Whether the user has stopped the agent a moment ago, and after `since` (in milliseconds). They are about to send
+   * new instructions, and waiting comments can go with those.
    */
   wasJustStopped(agent: AgentSession, since: number): boolean
 }
@@ -28,7 +28,7 @@ export interface AgentActivity {
 /** How long a working agent may be silent before its transcript is read, and how often to read it. */
 const SILENT_MS = 15_000
 const LOOK_MS = 10_000
-/** How long somebody who stopped an agent has to write what it is to do instead. */
+/** How long to wait for new instructions after the user has stopped an agent. */
 const STOPPED_MS = 10_000
 
 export function createAgentActivity({ tracker }: Pick<AgentsHost, 'tracker'>): AgentActivity {

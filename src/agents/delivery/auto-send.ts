@@ -79,7 +79,7 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
     readdress(path, (address) => begun.includes(address))
   }
 
-  /** Sends the waiting comments that are due. Returns what was decided, or undefined if nobody can receive them. */
+  /** Sends the waiting comments that are due. Returns what was decided, or undefined if no agent can receive them. */
   function sendDue(change: WorktreeSession): SendStep | undefined {
     const { id, path } = change
     const comments = readComments(path)

@@ -24,8 +24,8 @@ export interface Recipients {
   /** The first of `resumableIn`. */
   bestRecipient(change: WorktreeSession): AgentSession | undefined
   /**
-   * Whether an agent may receive comments that are addressed to nobody. Agents that have moved to another worktree leave
-   * them to the agents that stayed.
+   * Whether an agent may receive comments without an address. Agents that have moved to another worktree leave them to
+   * the agents that stayed.
    */
   takesUnaddressed(id: string, key: string): boolean
   /** Registers the latest stored conversation of the worktree, unless resuming it has failed before. */

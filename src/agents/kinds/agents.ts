@@ -5,14 +5,13 @@ import { codex } from './codex.ts'
 import type { AgentAdapter, WakeableAgentAdapter } from './contract.ts'
 import { cursor } from './cursor.ts'
 
-/** The one place that lists the agents' own modules. */
 export const AGENTS: Record<WakeableKind, WakeableAgentAdapter> & Record<AgentKind, AgentAdapter> = {
   claude,
   codex,
   cursor,
 }
 
-/** The agent of a conversation that is to go on in the background; throws when it can't. */
+/** Returns the adapter of an agent that can be resumed in the background, or throws. */
 export function wakeable({ kind }: { kind: AgentKind }): WakeableAgentAdapter {
   if (!canBeWoken(kind)) throw new Error(`${AGENT_NAMES[kind]} can't be resumed from outside.`)
   return AGENTS[kind]

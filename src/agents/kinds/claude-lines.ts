@@ -5,15 +5,14 @@ import { isText, type Line, object, optionsIn, partsOf, textsIn } from './lines.
 
 const { questionTool } = AGENT_FACTS.claude
 
-// The reasons why its model said no more, the note of a turn that was cut short, and what the person had the program itself
-// do, which it may at any time.
+// The stop reasons that end a turn, the note after an interrupt, and the user's commands to Claude Code itself, which
+// are possible at any time.
 const ENDS: readonly unknown[] = ['end_turn', 'stop_sequence', 'max_tokens', 'refusal']
 const STOPPED = /^\s*\[Request interrupted by user/
 const COMMAND = /^\s*<(command-|local-command-|bash-)/
 
 const REFUSED = /doesn't want to proceed|rejected/i
 
-/** How Claude Code writes its conversations down. */
 export const claudeLines: TranscriptFormat = {
   marks: {
     turn: /"(?:end_turn|stop_sequence|max_tokens|refusal|turn_duration)"/,
@@ -54,13 +53,13 @@ function messageIn(line: Line): Message | undefined {
   return undefined
 }
 
-/** It begins with what the person typed, or was given in their place. */
+/** A turn starts with a message from the user, or one sent on their behalf. Tool results have no text. */
 function opensTurn(line: Line): boolean {
   return line.type === 'user' && !line.isMeta && textsIn(object(line.message).content).length > 0
 }
 
 function turnIn(line: Line): TurnState | undefined {
-  // Its subagents wake it when they are done.
+  // Running subagents will resume the conversation.
   if (line.subtype === 'turn_duration') return line.pendingBackgroundAgentCount ? 'under way' : 'over'
   if (line.isApiErrorMessage) return 'failed'
   if (line.type === 'assistant') return ENDS.includes(object(line.message).stop_reason) ? 'over' : 'under way'

@@ -8,7 +8,6 @@ import { claudeLines } from './claude-lines.ts'
 import type { OpenProgram, WakeableAgentAdapter } from './contract.ts'
 import { stepHooks } from './step-hooks.ts'
 
-/** Where Claude Code keeps its settings and conversations. */
 export function claudeHome(): string {
   return process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 }
@@ -20,10 +19,13 @@ const CHANGED =
 
 const projects = () => join(claudeHome(), 'projects')
 
-// Its own automatic mode, which keeps edits to the worktree. Nothing here ever passes over its permission checks.
+// Allows edits in the worktree without asking. Never bypass the agent's permission checks.
 const mode = (name = 'acceptEdits') => ['--permission-mode', name, '--allowedTools', `Bash(${cli()}:*)`]
 
-/** A "shell" is one that it left running, such as a server: nobody waits for that. */
+/**
+ * Whether Claude Code is idle, by the state it reports. "shell" means that only a background command is running, such
+ * as a server.
+ */
 const IS_IDLE = new Map([
   ['idle', true],
   ['shell', true],
@@ -47,7 +49,7 @@ export const claude: WakeableAgentAdapter = {
   },
   browser: { file: '.claude.json', written: 'by command' },
   resume({ sessionId, elsewhere }, prompt, worktree, isPlanning) {
-    // In any other mode it is told that it has left plan mode and can make edits now.
+    // Any other mode would tell the agent that it has left plan mode and may make edits.
     const allowed = mode(isPlanning ? 'plan' : undefined)
     return ['-p', prompt, '--resume', sessionId, ...allowed, ...(elsewhere ? ['--add-dir', worktree] : [])]
   },
@@ -56,16 +58,19 @@ export const claude: WakeableAgentAdapter = {
     folder: projects,
     depth: 2,
     before: sep,
-    // It has a folder for each folder it works in. Two whose names differ in their signs alone share one.
+    // There is a folder for each working folder. If the names of two differ only in special characters, they share one.
     recent: (worktree) => [join(projects(), worktree.replace(/[^A-Za-z0-9]/g, '-'))],
     byWorktree: true,
     lines: claudeLines,
   },
-  // Older versions keep no such files.
+  // Older versions don't write these files.
   programs: { folder: () => join(claudeHome(), 'sessions'), read: programIn },
 }
 
-/** Asked to make a worktree and work there, it stays in the folder that it was started in. */
+/**
+ * Returns the folders of recently changed files. Claude Code may work in another worktree without leaving its start
+ * folder.
+ */
 export function claudeChangedIn(transcript: string): string[] {
   const text = attempt(() => readEnd(transcript, TAIL).text) ?? ''
   const folders = [...text.matchAll(CHANGED)].map(([, file = '']) => dirname(file))

@@ -16,7 +16,6 @@ const TURNS: Record<string, TurnState> = {
   user_message: 'under way',
 }
 
-/** How Codex writes its conversations down. */
 export const codexLines: TranscriptFormat = {
   marks: {
     turn: /"(?:task|turn)_(?:started|complete|aborted)"/,
@@ -29,7 +28,7 @@ export const codexLines: TranscriptFormat = {
   typed(line) {
     const { message, item } = object(line.payload)
     if (eventIn(line) === 'user_message') return String(message ?? '')
-    // So newer versions tell of all that is said.
+    // Newer versions report all messages in this form.
     const { type, content } = object(item)
     return line.type === 'event_msg' && type === 'UserMessage' ? textsIn(content).join('\n') : ''
   },
@@ -59,7 +58,7 @@ function questionsIn(input: unknown): Question[] {
   })
 }
 
-/** The answers in the form in which Codex gets them, one for each call. */
+/** Parses the answers in the format that Codex receives, and combines those to the same tool call. */
 function answersIn(text: string): Answer[] {
   const texts = new Map<string, string[]>()
   for (const { questionItemId, answer } of partsOf(parse(REPLY.exec(text)?.[1]))) {

@@ -12,10 +12,9 @@ const HEAD = 4096
 const TAIL = 2 ** 20
 const MAX_FOLDERS = 6
 
-// Its own automatic mode, which keeps edits to the worktree. Nothing here ever passes over its permission checks.
+// Allows edits in the worktree without asking. Never bypass the agent's permission checks.
 const MODE = ['-c', 'sandbox_mode="workspace-write"']
 
-/** Where Codex keeps its settings and conversations. */
 export function codexHome(): string {
   return process.env.CODEX_HOME || join(homedir(), '.codex')
 }
@@ -28,7 +27,7 @@ export const codex: WakeableAgentAdapter = {
   hooks: {
     ...stepHooks,
     file: 'hooks.json',
-    // It needs an answer from every Stop hook.
+    // Codex requires an answer from every Stop hook.
     answer: (event, prompt) => stepHooks.answer(event, prompt) || (event === 'stop' ? '{}' : ''),
     isSingle: (transcript) => /"source":"exec"/.test(attempt(() => readPart(transcript, 0, HEAD).toString()) ?? ''),
     workdirs: codexWorkdirs,
@@ -50,19 +49,22 @@ export const codex: WakeableAgentAdapter = {
   },
 }
 
-/** Has Codex's background service, which may have the conversation open, go on with it at once and as it was set there. */
+/**
+ * Resumes a conversation in Codex's background service, which may have it open. The turn starts immediately, with the
+ * settings made there.
+ */
 export function serviceCommand({ sessionId }: AgentSession, message: string): CommandLine {
   return { program: codex.program, args: ['exec', 'resume', '--remote', 'unix://', sessionId, message] }
 }
 
-/** Leaves a message for Codex's background service to run. */
+/** Queues a message for Codex's background service. */
 export function queueCommand({ sessionId }: AgentSession, message: string): CommandLine {
   return { program: codex.program, args: ['queue', '--thread', sessionId, '--message', message] }
 }
 
 /**
- * The folders that a Codex conversation ran its last commands in, latest first. As its working folder it reports the
- * project's, also when it works in another worktree.
+ * Returns the folders of the latest commands, latest first. Codex reports the project as its working folder, even if it
+ * works in another worktree.
  */
 export function codexWorkdirs(transcript: string): string[] {
   try {
@@ -75,7 +77,7 @@ export function codexWorkdirs(transcript: string): string[] {
   }
 }
 
-/** The folders of today and the days before, as Codex names them. */
+/** Returns the folders of today and the days before, as named by Codex. */
 function lastDays(days: number): string[] {
   const now = new Date()
   return Array.from({ length: days + 1 }, (_, ago) => {

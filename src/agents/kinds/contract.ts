@@ -11,117 +11,129 @@ export interface CommandLine {
   args: string[]
 }
 
-/** What only one agent has. Its name and abilities stand in `common/agent-kinds.ts`. */
+/** Everything that is specific to one kind of agent, except for the name and abilities in `common/agent-kinds.ts`. */
 export interface AgentAdapter {
-  /** Its command, by which it is found, too. */
+  /** The agent's command. Also used to detect whether it is installed. */
   program: string
-  /** Its app on macOS. */
+  /** The agent's app on macOS. */
   app: string
   hooks: Hooks
   browser: BrowserSettings
 }
 
 interface Hooks {
-  /** The settings file that lists them, in the agent's folder. */
+  /** The settings file for hooks, in the agent's folder. */
   file: string
-  /** The agent's own events that we listen to, each with what it is to us. */
+  /** The agent's own events, each with our name for it. */
   events: Readonly<Record<string, EventName>>
-  /** What the file lists for one of them; `command` is what the agent is to run then. */
+  /** Returns the entry for an event. `command` is what the agent has to run. */
   entry(command: string, event: EventName): object
-  /** What the file must hold besides. */
+  /** Other members that the file needs. */
   extra?: Record<string, unknown>
-  /** What a hook prints, with what the agent is to be told, if anything; '' for nothing. */
+  /** Returns what the hook prints, or '' for nothing. `prompt` is the text for the agent, if there is any. */
   answer(event: EventName, prompt?: string): string
-  /** Whether the conversation was started for a single message, as scripts do to have a text written. */
+  /** Whether the conversation was started for a single message, as by a script that needs a text. */
   isSingle?(transcript: string): boolean
-  /** The folders that a conversation worked in lately, latest first, for an agent that doesn't report them. */
+  /** Returns the latest working folders, latest first. Only for an agent that doesn't report them. */
   workdirs?(transcript: string): string[]
-  /** The folders of the files that it changed lately, latest first, for one that can do so without going there. */
+  /**
+   * Returns the folders of recently changed files, latest first. Only for an agent that can edit files outside its
+   * working folder.
+   */
   changedIn?(transcript: string): string[]
 }
 
-/** How an agent is given the browser tool. */
 interface BrowserSettings {
-  /** What lists its tools, in the person's home. */
+  /** The settings file for tools, in the user's home folder. */
   file: string
-  /** The file's language, or the agent's own command where that is what changes it. */
+  /** The format of the file, or "by command" if the agent's own command changes it. */
   written: 'json' | 'toml' | 'by command'
 }
 
-/** One that the engine can wake. */
+/** An agent that the engine can resume in the background. */
 export interface WakeableAgentAdapter extends AgentAdapter {
   /**
-   * The arguments that go on with a conversation in the background. One that works elsewhere now may write to this worktree too.
-   * One that `isPlanning` goes on planning: its person hasn't let it change anything yet.
+   * Returns the arguments that resume a conversation in the background. The agent may write to `worktree`, even if it
+   * has moved to another one. With `isPlanning`, it stays in plan mode.
    */
   resume(target: AgentSession, prompt: string, worktree: string, isPlanning?: boolean): string[]
-  /** The arguments that begin a conversation. */
+  /** Returns the arguments that start a conversation. */
   start(prompt: string): string[]
-  /** Its own terminal shows what it does in the background, too. */
+  /** Whether the agent's own terminal shows background runs, too. */
   showsRuns?: true
-  /** What its program says when the Codex app has the conversation open, which can go on with it then. */
+  /**
+   * Matches the program's error if the Codex app has the conversation open. The message can then be sent to the app.
+   */
   heldByApp?: RegExp
   conversations: Conversations
-  /** The folder in which each of its open programs keeps a file on itself, named by its process id, and what that says. */
+  /**
+   * The folder in which each open program of the agent has a status file named after its process id, and a parser for
+   * it.
+   */
   programs?: { folder(): string; read(said: JsonObject): OpenProgram | undefined }
 }
 
-/** What an agent's program says of itself while it is open. */
+/** The status that an open program of an agent reports. */
 export interface OpenProgram {
   sessionId: string
-  /** It waits for the next message: no turn, question or subagent of its conversation is under way. */
+  /** Whether the program waits for the next message: no turn, question or subagent is pending. */
   isIdle: boolean
-  /** Since when, in milliseconds. */
+  /** When this status began, in milliseconds. */
   at: number
 }
 
-/** Where conversations are stored: a file for each, of JSON lines. */
+/** Where conversations are stored. Each has a file of JSON lines. */
 interface Conversations {
   folder(): string
-  /** How many folders deep. */
+  /** The number of folder levels. */
   depth: number
-  /** What stands before the id in a file's path. */
+  /** The text before the id in the path of a file. */
   before: string
-  /** The folders with those that may have worked in a worktree during the last `days`. */
+  /** Returns the folders with conversations that may have worked in a worktree during the last `days`. */
   recent(worktree: string, days: number): string[]
-  /** Those in `recent` belong to the worktree even when they name no folder. */
+  /** Whether conversations in `recent` belong to the worktree even if they name no folder. */
   byWorktree?: true
   lines: TranscriptFormat
 }
 
-/** How an agent writes a conversation down. It is asked about other agents' lines, too, and finds nothing in them. */
+/**
+ * The format of an agent's transcripts. The functions also get lines of other agents, in which they must find nothing.
+ */
 export interface TranscriptFormat {
-  /** What stands in the lines that tell of a turn, of a remark or of a question: few are worth parsing. */
+  /** Patterns for lines with a turn, a remark or a question. Other lines needn't be parsed. */
   marks: Readonly<Record<'turn' | 'remark' | 'question', RegExp>>
-  /** Whether a line may be the person's own words, where no mark tells. */
+  /** Whether a line may contain a message typed by the user. Only needed if no pattern matches these lines. */
   isTyped?(text: string): boolean
-  /** What people, agents and hooks said; undefined in a line that tells of something else. */
+  /** Returns the message of a user, agent or hook. Undefined for any other line. */
   message(line: Line): Message | undefined
-  /** How it stands with the turn; undefined when the line doesn't tell. */
+  /** Returns the state of the turn, or undefined if the line doesn't contain it. */
   turn(line: Line): TurnState | undefined
-  /** Whether a turn begins with the line. */
   opensTurn(line: Line): boolean
-  /** What the person lets the conversation do from this line on: "plan" when it is to change nothing. '' when the line doesn't tell. */
+  /**
+   * Returns the permission mode from this line on, or '' if the line doesn't contain it. In mode "plan", the agent must
+   * not change anything.
+   */
   mode?(line: Line): string
-  /** What the person typed; '' when it is something else. */
+  /** Returns the message typed by the user, or ''. */
   typed(line: Line): string
-  /** What the agent asked with its own question tool, and the answers that it got where it asked. */
+  /**
+   * `asked` returns questions from the agent's own question tool, `answered` the answers given in its terminal or app.
+   */
   asked(line: Line): AskedQuestions[]
   answered(line: Line): Answer[]
-  /** The answers that a hook tells of, in what it was given. */
+  /** Returns the answers in the input of a hook. */
   answeredInHook(input: Line): Answer[]
 }
 
-/** What was said in one line. */
 export interface Message {
   role: unknown
-  /** A text for each part; none when the line holds only pictures or what tools gave. */
+  /** One text for each part. Empty if the line has only images or tool results. */
   texts: string[]
-  /** The agent goes on working after it. Its other messages are answers. */
+  /** Whether the agent continues to work after this message. Otherwise the message is its answer. */
   isRemark?: boolean
 }
 
-/** Its person cuts a turn short, or its service fails. */
+/** A turn is "stopped" by the user, and has "failed" if the agent's service did. */
 export type TurnState = 'under way' | 'over' | 'stopped' | 'failed'
 
 export interface AskedQuestions {
@@ -129,7 +141,7 @@ export interface AskedQuestions {
   questions: Question[]
 }
 
-/** An empty text: closed without an answer. */
+/** An empty text means that the question was closed without an answer. */
 export interface Answer {
   callId: string
   text: string

@@ -1,15 +1,14 @@
 import type { Question } from '../../../common/records/comments.ts'
 
-// What all agents' transcripts have in common: lines of JSON.
+// Helpers for the transcripts of all agents, which consist of JSON lines.
 
-/** A line's object. Nothing in it is certain: the format is the agents' own. */
+/** A parsed line. Check every member: agents can change their format at any time. */
 export type Line = Record<string, unknown>
 
-/** The text of a line that names a comment. */
 export const NAMES_COMMENT = /\[[0-9a-f]{6}\]/
 const COMMENT_IDS = /(?<=\[)[0-9a-f]{6}(?=\])/g
 
-/** The object or list in a JSON text; undefined when the text isn't whole. */
+/** Returns an object or list, or undefined if the text isn't valid JSON. */
 export function parse(text: unknown): Line | undefined {
   try {
     return object(JSON.parse(String(text)))
@@ -18,7 +17,7 @@ export function parse(text: unknown): Line | undefined {
   }
 }
 
-/** Content is a text, or a list of texts and of parts of which some have one. */
+/** Returns the texts in a message's content, which is a text or a list of texts and other parts. */
 export function textsIn(content: unknown): string[] {
   return [content].flat().flatMap((part) => {
     const text = typeof part === 'string' ? part : object(part).text
@@ -26,7 +25,10 @@ export function textsIn(content: unknown): string[] {
   })
 }
 
-/** The comments that a text names, each once. Every message of ours to an agent names those it is about. */
+/**
+ * Returns the ids of the comments that a text names, each once. All messages from Quillo contain the ids of their
+ * comments.
+ */
 export function commentsIn(text: string): string[] {
   return [...new Set(text.match(COMMENT_IDS))]
 }
@@ -35,18 +37,18 @@ export function timeOf({ timestamp }: Line): string | undefined {
   return typeof timestamp === 'string' ? timestamp : undefined
 }
 
-/** The value if it is an object, else an empty one. */
+/** Returns an empty object if the value isn't one. */
 export function object(value: unknown): Line {
   return typeof value === 'object' && value !== null ? (value as Line) : {}
 }
 
-/** The values of a list as objects; empty when it is none. */
+/** Returns the items of a list as objects, or none if the value isn't a list. */
 export const partsOf = (list: unknown): Line[] => (Array.isArray(list) ? list.map(object) : [])
 
-/** Whether the value is a text that says anything. */
+/** Whether the value is a text that isn't blank. */
 export const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
-/** What a question can be answered with. Some are given as mere texts. */
+/** Parses the options of a question. Some are plain texts. */
 export function optionsIn(options: unknown): Question['options'] {
   return [options].flat().flatMap((option) => {
     const { label, description } = isText(option) ? { label: option } : object(option)

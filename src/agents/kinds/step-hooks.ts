@@ -1,15 +1,18 @@
 import type { AgentAdapter, EventName } from './contract.ts'
 
-// Claude Code's form of hooks, which Codex has taken over.
+// The hook format of Claude Code, which Codex has adopted.
 
-// In seconds. The first leaves room for the hook's own waits, the second is the most that Codex permits.
+// In seconds. The first is longer than the hook's own timeouts, the second is the maximum that Codex allows.
 const TIMEOUT = 10
 const END_TIMEOUT = 3
 
-/** While Quillo is built anew, moved or deleted, or Node.js is: each tool call of every session would show an error. */
+/**
+ * Hides errors while Quillo or Node.js is missing or being updated. Otherwise, each tool call of every agent would show
+ * one.
+ */
 const QUIETLY = ' 2>/dev/null || :'
 
-/** The hooks that may add to what the agent knows, by the agents' names for them. */
+/** The events at which a hook can add text for the model, with the agents' names for them. */
 const TAKES_CONTEXT: Partial<Record<EventName, string>> = { prompt: 'UserPromptSubmit', edit: 'PostToolUse' }
 
 export const stepHooks = {

@@ -6,7 +6,7 @@ import { lastAsked } from '../../comments/comment-rules.ts'
 import { AGENTS, wakeable } from '../kinds/agents.ts'
 import type { CommandLine } from '../kinds/contract.ts'
 
-/** Goes on with a conversation in the background. One that works elsewhere now may write to this worktree too. */
+/** Returns the command that resumes a conversation in the background. See `WakeableAgentAdapter.resume`. */
 export function resumeCommand(
   target: AgentSession,
   prompt: string,
@@ -22,12 +22,15 @@ export function newConversationCommand(kind: WakeableKind, prompt: string): Comm
   return { program, args: start(prompt) }
 }
 
-/** Tells the hooks of an agent that we run ourselves that its conversation goes on when the program ends. */
+/** Tells the agent's hooks that the engine has started this run. The conversation continues when the program ends. */
 export function agentEnvironment(): NodeJS.ProcessEnv {
   return { ...process.env, QUILLMAP_RESUME: '1' }
 }
 
-/** Follows from the comments and how they are asked alone, so that the same message sent twice starts one turn. */
+/**
+ * Depends only on the comments and the time of the user's latest replies, so that the same message sent twice starts
+ * one turn.
+ */
 export function messageId(comments: readonly Comment[]): string {
   const asked = comments.map((comment) => `${comment.id}:${lastAsked(comment)}`).join(',')
   return `quillo-${createHash('sha256').update(asked).digest('hex').slice(0, 24)}`

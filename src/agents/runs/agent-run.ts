@@ -8,7 +8,7 @@ import { StringDecoder } from 'node:string_decoder'
 const MAX_TAIL = 4000
 const MAX_REASON = 300
 
-/** How often to look at what a program wrote. */
+/** How often to read a program's output. */
 const LOOK_MS = 200
 const BLOCK = 64 * 1024
 const MOST_BLOCKS = 64
@@ -17,31 +17,32 @@ export interface AgentCommand {
   program: string
   args: readonly string[]
   cwd: string
-  /** The whole environment; the engine's own when left out. */
+  /** The complete environment. Defaults to the engine's own. */
   env?: NodeJS.ProcessEnv
-  /** Written to its input, which is closed otherwise: agents would go on reading after their prompt. */
+  /**
+   * Text for standard input. If there is none, standard input is closed, or agents would continue to read after their
+   * prompt.
+   */
   input?: string
 }
 
 export interface RunEnd {
-  /** The exit code; null when it didn't start or was ended by a signal. */
+  /** The exit code, or null if the program didn't start or was ended by a signal. */
   code: number | null
-  /** How it failed; undefined when it ended well. */
+  /** The reason for the failure. Undefined if the program succeeded. */
   failure?: string
-  /** It never ran. */
   notStarted?: true
 }
 
-/** An agent's program that was started. */
 export interface AgentProgram {
-  /** Undefined when it didn't start. */
+  /** Undefined if the program couldn't be started. */
   pid: number | undefined
-  /** Asks it to stop, as Ctrl+C does; false when it is over. */
+  /** Sends SIGINT, like Ctrl+C. Returns false if the program has already ended. */
   interrupt(): boolean
   ended: Promise<RunEnd>
 }
 
-/** What a run has said so far, or rather the end of it. */
+/** The end of a run's output. */
 export class RunLog {
   tail = ''
 
@@ -54,7 +55,9 @@ export class RunLog {
   }
 }
 
-/** Starts an agent's program, and never throws; `onOutput` gets all it writes. The program goes on when this one ends. */
+/**
+ * Starts an agent's program. `onOutput` gets all its output. Never throws. The program continues if the engine ends.
+ */
 export function startAgent(command: AgentCommand, onOutput: (text: string) => void): AgentProgram {
   const { program, args, cwd, env, input } = command
   let output: Output | undefined
@@ -65,7 +68,7 @@ export function startAgent(command: AgentCommand, onOutput: (text: string) => vo
     child = spawn(program, args, { cwd, env, windowsHide: true, stdio: [stdin, output.file, output.file] })
   } catch (error) {
     output?.end()
-    // So it ends with a prompt that is too long for a command line.
+    // Happens if the prompt is too long for a command line, for example.
     return { pid: undefined, interrupt: () => false, ended: Promise.resolve(notStarted(command, error as Error)) }
   }
   const ended = new Promise<RunEnd>((resolve) => {
@@ -76,20 +79,23 @@ export function startAgent(command: AgentCommand, onOutput: (text: string) => vo
     child.on('error', (error) => child.pid === undefined && end(notStarted(command, error)))
     child.on('exit', (code, signal) => end(exited(code, signal)))
   })
-  // It may end without reading its input; its exit code tells the story.
+  // The program may end without reading its input. Its exit code is enough.
   child.stdin?.on('error', () => {})
   child.stdin?.end(input)
   return { pid: child.pid, interrupt: () => child.kill('SIGINT'), ended }
 }
 
 interface Output {
-  /** What the program writes to, by its descriptor. */
+  /** The file descriptor that the program writes to. */
   file: number
-  /** Reads what is left. */
+  /** Reads the output once more, and closes the file. */
   end(): void
 }
 
-/** A file without a name, which goes by itself. A pipe would break when the engine ends, and Codex stops its work then. */
+/**
+ * Opens a temporary file that is already deleted. A pipe would break when the engine ends, and Codex would then stop
+ * working.
+ */
 function openOutput(onText: (text: string) => void): Output {
   const path = join(tmpdir(), `quillmap-${randomUUID()}`)
   const file = openSync(path, 'wx+', 0o600)
@@ -98,7 +104,7 @@ function openOutput(onText: (text: string) => void): Output {
   const block = Buffer.allocUnsafe(BLOCK)
   let at = 0
   const read = () => {
-    // A program that never stops writing must not keep the engine.
+    // Limit each read, so that a program with endless output can't block the engine.
     for (let nth = 0; nth < MOST_BLOCKS; nth++) {
       const length = readSync(file, block, 0, BLOCK, at)
       if (length === 0) return
@@ -117,7 +123,10 @@ function openOutput(onText: (text: string) => void): Output {
   }
 }
 
-/** Why a run failed, in its own words where it has any: the last line that reads like an error. Undefined if it didn't. */
+/**
+ * Returns why a run failed: if possible, the last line of its output that looks like an error. Undefined if it
+ * succeeded.
+ */
 export function reasonOf({ failure, notStarted }: RunEnd, tail: string): string | undefined {
   const said = failure && !notStarted ? tail.trim().split('\n').findLast(soundsWrong)?.trim() : undefined
   return (said || failure)?.slice(0, MAX_REASON)
@@ -139,7 +148,7 @@ function whyNotStarted(program: string, cwd: string, error: NodeJS.ErrnoExceptio
   if (error.code === 'E2BIG') return `The message is too long to start ${program} with.`
   if (error.code === 'ERR_INVALID_ARG_VALUE') return `The message has a NUL character, which ${program} can't be given.`
   if (error.code !== 'ENOENT') return error.message
-  // The system reports a missing working folder as if the program were missing.
+  // If the working folder is missing, the system reports that the program is.
   if (!existsSync(cwd)) return `The folder ${cwd} doesn't exist.`
   return `${program} isn't on the PATH Quillo runs with.`
 }

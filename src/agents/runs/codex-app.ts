@@ -8,10 +8,10 @@ export interface AppMessage {
   /** Codex's own id of the conversation. */
   threadId: string
   text: string
-  /** The app starts no second turn for an id it has seen. */
+  /** The app doesn't start a second turn for the same id. */
   messageId: string
   socket?: string
-  /** How long to wait for the app to accept us, for the window that holds the thread, and for the turn to start. */
+  /** Timeouts for connecting to the app, for finding the window that has the thread open, and for starting the turn. */
   helloMs?: number
   ownerMs?: number
   turnMs?: number
@@ -19,15 +19,15 @@ export interface AppMessage {
 
 export type AppReply =
   | { ok: true; turnId?: string }
-  /** `owned`: a window of the app holds the thread, and didn't take the message. */
+  /** `owned`: a window has the thread open, but didn't accept the message. */
   | { ok: false; owned: boolean; error: string }
 
-/** The app answers that it ran out of time before we stop waiting for it. */
+/** The app's own timeouts are shorter than ours by this time, so that it can still answer. */
 const OWNER_MARGIN_MS = 1000
 const TURN_MARGIN_MS = 2000
 
 /**
- * Has the window of the Codex app that holds a thread open start a turn with the message, as if it had been typed there.
+ * Starts a turn in the window of the Codex app that has a thread open, as if the user had typed the message there.
  * Never throws.
  */
 export async function sendToCodexApp(message: AppMessage): Promise<AppReply> {

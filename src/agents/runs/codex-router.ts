@@ -2,28 +2,27 @@ import { randomUUID } from 'node:crypto'
 import { createConnection, type Socket } from 'node:net'
 import { objectIn } from '../../../common/json-values.ts'
 
-/** One message, to the app or from it. */
+/** A message to or from the app. */
 export type Frame = Record<string, unknown>
 
 interface Question {
   method: keyof typeof VERSIONS
   params: Frame
   waitMs: number
-  /** Further members of the request. */
   extra?: Frame
 }
 
-/** The app refuses a method asked for in any other version. */
+/** The app rejects other versions of these methods. */
 const VERSIONS = { initialize: 0, 'thread-owner-discovery': 1, 'thread-follower-start-turn': 2 }
 
-/** The app's message router, which its windows talk through. To it we are one window more. */
+/** The message router that connects the windows of the Codex app. Quillo acts like another window. */
 export class Router {
   clientId: string = randomUUID()
   readonly connected: Promise<void>
   readonly #socket: Socket
   readonly #waiting = new Map<string, (answer: Frame) => void>()
   #received: Buffer = Buffer.alloc(0)
-  /** Why the connection ended. */
+  /** The reason why the connection has ended. */
   #end: string | undefined
 
   constructor(path: string) {
@@ -40,7 +39,7 @@ export class Router {
     this.#socket.on('close', () => this.#ended('the Codex app closed the connection'))
   }
 
-  /** The answer, or a failed one that says why there is none. */
+  /** Returns the response, or a frame with an `error` if there is none. */
   ask({ method, params, waitMs, extra }: Question): Promise<Frame> {
     if (this.#end !== undefined) return Promise.resolve({ error: this.#end })
     const requestId = randomUUID()
@@ -63,7 +62,7 @@ export class Router {
   }
 
   #handle({ type, requestId, ...frame }: Frame): void {
-    // Whoever asks all participants must not wait for us.
+    // Reply at once: the sender waits for all participants.
     if (type === 'client-discovery-request') {
       this.#write({ type: 'client-discovery-response', requestId, response: { canHandle: false } })
     } else if (type === 'request') {
@@ -86,7 +85,10 @@ export class Router {
   }
 }
 
-/** The whole frames in what was received, each a length and so many bytes of JSON, and the rest. */
+/**
+ * Splits the received bytes into complete frames and the rest. A frame consists of its length and JSON of that many
+ * bytes.
+ */
 export function takeFrames(received: Buffer): { frames: Frame[]; rest: Buffer } {
   const frames: Frame[] = []
   let rest = received

@@ -3,26 +3,29 @@ import { isStillRunning } from '../../base/programs/processes.ts'
 import { home } from '../../base/state/home.ts'
 import { readJson, writeJson } from '../../base/state/json-file.ts'
 
-/** The agents' programs that run for us, in `runs.json`: they outlive an engine that ends, and the next one finds them there. */
+/**
+ * The running programs of agents, stored in `runs.json`. They continue when the engine ends, and the next engine finds
+ * them there.
+ */
 export interface RunFile {
   began(id: string, pid: number | undefined): void
   ended(id: string): void
-  /** Whether the program that was last noted for a worktree, by its session id, still runs. */
+  /** Whether the last program of a change is still running. */
   isRunning(id: string): boolean
 }
 
 interface Run {
   pid: number
-  /** When it began, in milliseconds. */
+  /** When the program was started, in milliseconds. */
   at: number
 }
 
-/** Without `persist` nothing is stored, nor found. */
+/** Without `persist`, the file is neither read nor written. */
 export function createRunFile(persist: boolean): RunFile {
   const file = home('runs.json')
   const runs = new Map(persist ? Object.entries(readJson<Record<string, Run>>(file, {})) : [])
 
-  // When the disk is full, only the next engine would miss it.
+  // Not fatal: only the next engine needs the file.
   const save = () => persist && attempt(() => writeJson(file, Object.fromEntries(runs)))
 
   const ended = (id: string) => void (runs.delete(id) && save())

@@ -7,24 +7,23 @@ import { createRunFile } from './run-file.ts'
 
 type Outcome<E = AgentRunEvent> = E extends { state: 'running' } ? never : Omit<E, 'session' | 'tail'>
 
-/** How the work in a worktree ended, and what is to follow once it is free. */
+/** The result of the work in a worktree. `next` is called when the worktree is free again. */
 export type RunOutcome = Outcome & { next?: () => unknown }
 
-/** The program's own end, why it failed in its own words, and whether it was asked to stop for an urgent comment. */
+/** `said` is the end of the program's output. `wasInterrupted` means that it was stopped for an urgent comment. */
 export interface WorktreeRunEnd extends RunEnd {
   said: string
   reason: string | undefined
   wasInterrupted: boolean
 }
 
-/** What runs in the worktrees: one send, new conversation or command at a time in each. */
+/** Runs one job at a time in each worktree: a delivery, a new conversation or a command. */
 export interface WorktreeRuns {
-  /** Whether something runs in a worktree, by its session id, or is just about to. */
+  /** Whether a job is running or about to start, by change id. */
   isBusy(id: string): boolean
   /**
-   * Occupies a worktree from this very moment until `work` has ended: nothing else runs there meanwhile. `prepare` says what it
-   * is about, which is the result; nothing, and the worktree is free again. After that, however the work goes, the pages hear
-   * how it ended: the result doesn't wait for it.
+   * Reserves a worktree immediately, and resolves with the result of `prepare`. Unless that is undefined, then runs
+   * `work` and tells the pages how it has ended.
    */
   runExclusively<T>(
     change: WorktreeSession,
@@ -32,19 +31,18 @@ export interface WorktreeRuns {
     prepare: () => T | undefined | Promise<T | undefined>,
     work: (prepared: T) => Promise<RunOutcome>,
   ): Promise<T | undefined>
-  /** Runs a program in a worktree that is occupied for it, and lets the pages follow. */
+  /** Runs a program in a reserved worktree, and sends its output to the pages. */
   run(change: WorktreeSession, log: RunLog, command: Omit<AgentCommand, 'cwd'>): Promise<WorktreeRunEnd>
-  /** Lets the pages follow what the log says so far. */
   sendProgress(change: WorktreeSession, log: RunLog): void
-  /** Interrupts the program in a worktree, by its session id, for an urgent comment. */
+  /** Interrupts the program of a change, given by its id, for an urgent comment. */
   interrupt(id: string): void
 }
 
 export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
   const file = createRunFile(host.persist)
-  /** By session id; null while there is no program to interrupt. */
+  /** By change id. Null while no program is running in a reserved worktree. */
   const programs = new Map<string, AgentProgram | null>()
-  /** Those whose program was asked to stop for an urgent comment. */
+  /** Ids of the changes whose program was stopped for an urgent comment. */
   const interrupted = new Set<string>()
 
   function sendProgress({ id }: WorktreeSession, { tail }: RunLog): void {
@@ -64,7 +62,7 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
     const { next, ...outcome } = ending
     host.send('agent', { session: change.id, tail: log.tail, ...outcome })
     notifyComments(host, change.id)
-    // The agent may have changed the work.
+    // The agent may have edited files.
     host.tracker.requestCheck(change.id)
     void host.tracker.tick()
     try {
@@ -76,7 +74,7 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
 
   return {
     sendProgress,
-    // The run of an earlier engine may go on.
+    // A program started by an earlier engine may still be running.
     isBusy: (id) => programs.has(id) || file.isRunning(id),
     async runExclusively(change, log, prepare, work) {
       programs.set(change.id, null)
@@ -90,7 +88,7 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
       return prepared
     },
     async run(change, log, command) {
-      // Apart from the log: what an earlier program of the same send was told mustn't be held against this one.
+      // Separate from the log, which may contain errors of an earlier program in the same delivery.
       const said = new RunLog()
       const program = startAgent({ ...command, cwd: change.path }, (text) => {
         said.add(text)
@@ -113,7 +111,7 @@ export function createWorktreeRuns(host: AgentsHost): WorktreeRuns {
   }
 }
 
-/** What log lines call a worktree. */
+/** Returns the name of a change for log lines. */
 export function changeLabel({ branch, id }: WorktreeSession): string {
   return branch || id
 }

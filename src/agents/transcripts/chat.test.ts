@@ -19,12 +19,12 @@ test('the end of a conversation, without what was not said in it', () => {
   ]
   expect(chatIn(lines.toReversed())).toBe('Person: Add a page\nAgent: Done')
 
-  // Of what we send, the reviewer's words are what was said.
+  // Of a message sent by Quillo, only the user's words count.
   const plain = newComment('0a1b2c', { text: 'Why?', target: { file: 'a.ts' } }, '')
   const sent = [deliveryPrompt([plain]), reviewMessage([plain])].map((text) => codex('user', text))
   expect(chatIn(sent.toReversed())).toBe('Person: ## [0a1b2c] a.ts\n\nWhy?\nPerson: 1. a.ts — Why?  [0a1b2c]')
 
-  // Of a key that goes over the end of what is kept, the beginning alone would no longer look like one.
+  // If the text were cut first, the rest of a key would no longer be recognized as one.
   const key = `ghp_${'a1B2'.repeat(9)}`
   expect(chatIn([codex('user', `${'x '.repeat(590)}${key}`)])).toMatch(/x \[hidden secret\]$/)
 

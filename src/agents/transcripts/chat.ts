@@ -11,16 +11,16 @@ const MAX_MESSAGE = 1200
 const NAMES: Record<string, string> = { user: 'Person', assistant: 'Agent' }
 const MAY_TELL = /"role":"(user|assistant)"/
 
-// What hooks and the agents' apps add begins like this.
+// The start of texts that hooks and the agents' apps add.
 const INSERTED = /^<|^#\s*AGENTS\.md/
 
-/** The end of what the person and an agent said to each other, secrets hidden; '' when nothing of it is stored. */
+/** Returns the end of the conversation between user and agent, with secrets hidden. '' if it isn't stored. */
 export function chatOf(agent: AgentSession): string {
   const file = transcriptOf(agent)
   return file ? chatIn(latestLines(file)) : ''
 }
 
-/** The same from the conversation's lines, of which the last comes first. Reads no more of them than it needs. */
+/** Does the same for the lines of a conversation, latest first. Reads only as many as necessary. */
 export function chatIn(latest: Iterable<string>): string {
   let chat = ''
   for (const text of latest) {
@@ -35,7 +35,9 @@ export function chatIn(latest: Iterable<string>): string {
   return chat.slice(-MAX_CHAT)
 }
 
-/** What was said in a text of a message: of those that we sent, the reviewer's part; nothing of what programs add. */
+/**
+ * Returns only what the user or the agent has written, without our instructions and without texts added by programs.
+ */
 function wordsIn(text: string): string[] {
   const words = (reviewerWords(text) ?? text).trim()
   return words && !INSERTED.test(words) ? [words] : []

@@ -5,7 +5,7 @@ import { modeIn, turnIn } from './line-forms.ts'
 import { latestLines } from './transcript-lines.ts'
 import { transcriptOf } from './transcripts.ts'
 
-/** How it stands with a conversation's latest turn, and when that was said. */
+/** The state of a conversation's latest turn. `at` is the time of the line that shows it. */
 export interface Turn {
   state: TurnState
   at: string
@@ -13,13 +13,15 @@ export interface Turn {
 
 const LAST_BYTES = 256 * 1024
 
-/** A conversation's latest turn; undefined when nothing of it is stored, or its end tells of none. */
+/** Returns the latest turn, or undefined if the conversation isn't stored or its end shows none. */
 export function turnOf(agent: AgentSession): Turn | undefined {
   const file = transcriptOf(agent)
   return file ? latestTurn(file) : undefined
 }
 
-/** Whether a conversation is to change nothing before its person has agreed to a plan. */
+/**
+ * Whether the conversation is in plan mode: the agent must not change anything until the user has accepted its plan.
+ */
 export function isPlanning(agent: AgentSession): boolean {
   const file = transcriptOf(agent)
   for (const text of file ? latestLines(file, LAST_BYTES) : []) {
@@ -30,7 +32,6 @@ export function isPlanning(agent: AgentSession): boolean {
   return false
 }
 
-/** The latest turn in a transcript. */
 export function latestTurn(file: string): Turn | undefined {
   for (const text of latestLines(file, LAST_BYTES)) {
     const line = parse(text)

@@ -3,11 +3,11 @@ import { AGENTS } from '../kinds/agents.ts'
 import type { Answer, AskedQuestions, Message, TranscriptFormat, TurnState } from '../kinds/contract.ts'
 import type { Line } from '../kinds/lines.ts'
 
-// Each line shows by itself which agent wrote it, so all their forms are asked.
+// Each line shows which agent has written it, so it is safe to try all formats.
 
 const FORMS = AGENT_KINDS.filter(canBeWoken).map((kind) => AGENTS[kind].conversations.lines)
 
-/** Whether a line may be what the person typed, or have one of these marks, or what `others` looks for. */
+/** Returns a filter for lines that may contain a typed message, one of these marks or a match of `others`. */
 export function lineFilter(
   marks: readonly (keyof TranscriptFormat['marks'])[],
   others?: RegExp,
@@ -17,7 +17,7 @@ export function lineFilter(
   return (text) => FORMS.some(({ isTyped }) => isTyped?.(text)) || any.test(text)
 }
 
-/** What the first form finds that finds anything. */
+/** Returns the first result that isn't empty. */
 function first<T>(find: (form: TranscriptFormat) => T | undefined): T | undefined {
   for (const form of FORMS) {
     const found = find(form)
@@ -40,5 +40,4 @@ export const askedIn = (line: Line): AskedQuestions[] => FORMS.flatMap((form) =>
 
 export const answersIn = (line: Line): Answer[] => FORMS.flatMap((form) => form.answered(line))
 
-/** The answers that a hook tells of, in what it was given. */
 export const answersToHook = (input: Line): Answer[] => FORMS.flatMap((form) => form.answeredInHook(input))

@@ -4,14 +4,17 @@ import { lineFilter, messageIn, opensTurn } from './line-forms.ts'
 
 export interface Narration {
   said: Remark[]
-  /** The comments named by each message that reached the agent in its present turn, the oldest message first. */
+  /** The ids of the comments named by each message of the current turn, oldest message first. */
   inbox: string[][]
 }
 
 const MAX_INBOX = 20
 const mayTell = lineFilter(['turn', 'remark'], NAMES_COMMENT)
 
-/** An agent's remarks while it worked, each with what it had been given by then; `inbox` is what the last scan left. */
+/**
+ * Returns an agent's remarks, each with the comments it had received by then. `inbox` is the result of the previous
+ * scan.
+ */
 export function scanNarration(lines: Iterable<string>, inbox: string[][] = []): Narration {
   const said: Remark[] = []
   for (const text of lines) {

@@ -7,7 +7,7 @@ import { readJson } from '../../base/state/json-file.ts'
 import { AGENTS } from '../kinds/agents.ts'
 import type { OpenProgram } from '../kinds/contract.ts'
 
-/** The programs that have a conversation open now, as far as they tell: some keep a file for others to read. */
+/** Returns the running programs that have a conversation open. Only some agents report this, in a file. */
 export function openPrograms({ kind, sessionId }: Pick<AgentSession, 'kind' | 'sessionId'>): OpenProgram[] {
   const programs = canBeWoken(kind) && AGENTS[kind].programs
   if (!programs) return []

@@ -2,18 +2,18 @@ import type { Question } from '../../../common/records/comments.ts'
 import { commentsIn, isText, parse, timeOf } from '../kinds/lines.ts'
 import { answersIn, askedIn, lineFilter, typedIn } from './line-forms.ts'
 
-/** What an agent asked with its own question tool, and what became of it where it was asked. */
+/** Questions from the agent's own question tool, and how they were settled in its terminal or app. */
 export interface QuestionScan {
   asked: { callId: string; at: string; questions: Question[] }[]
-  /** An empty text: closed without an answer. */
+  /** An empty text means that the question was closed without an answer. */
   answered: { callId: string; at: string; text: string }[]
-  /** What the person typed to the agent. */
+  /** Messages that the user has typed. */
   typed: { at: string; text: string }[]
 }
 
 const mayTell = lineFilter(['question'])
 
-// What the agents' apps put into a conversation by themselves.
+// Texts that the agents' apps add to a conversation.
 const INSERTED = [
   /^\[Request interrupted/,
   /^<(command-|local-command|system-reminder|environment_context|user_instructions|user_shell_command|turn_aborted)/,
@@ -22,8 +22,8 @@ const INSERTED = [
 ]
 
 /**
- * Finds questions and their answers. `open` are the calls that asked before these lines and may be answered in them: what all
- * the other tools gave stands there as well, and is long.
+ * Finds questions and their answers. `open` are the ids of earlier tool calls that may be answered in these lines. The
+ * results of all other tools are long, and aren't parsed.
  */
 export function scanQuestions(lines: Iterable<string>, open: Iterable<string> = []): QuestionScan {
   const found: QuestionScan = { asked: [], answered: [], typed: [] }
@@ -48,7 +48,7 @@ export function scanQuestions(lines: Iterable<string>, open: Iterable<string> = 
   return found
 }
 
-/** The text without space around it; '' when a program put it there. */
+/** Returns the trimmed text, or '' if a program has added it. */
 function ownWords(text: string): string {
   const words = text.trim()
   const hasComments = commentsIn(words).length > 0

@@ -3,11 +3,11 @@ import { namedFile } from '../../comments/named-files.ts'
 import { parse, timeOf } from '../kinds/lines.ts'
 import { messageIn } from './line-forms.ts'
 
-/** Pictures and recordings that an agent showed in one message. */
+/** The images and videos in a message of an agent. */
 export interface ShownItem {
-  /** The words around them. */
+  /** The rest of the message. */
   text: string
-  /** Each the path of a file, with its caption behind "::" where it has one. */
+  /** Each is the path of a file, followed by "::" and the caption if there is one. */
   paths: string[]
   at: string
 }
@@ -20,7 +20,7 @@ const LINK = new RegExp(`!?\\[([^\\]]*)\\]\\(<?([^)>\\s]+${ENDING})>?\\)`, 'gi')
 const PATH = new RegExp(`(?<=^|[\\s\`])[~/][^\\s\`)]*${ENDING}(?=$|[\\s\`)])`, 'gi')
 const MAY_SHOW = new RegExp(ENDING, 'i')
 
-/** What an agent showed in these lines after `since` (ISO 8601). */
+/** Returns what an agent has shown after `since` (ISO 8601). */
 export function shownImages(lines: Iterable<string>, since: string): ShownItem[] {
   const shown: ShownItem[] = []
   for (const text of lines) {
@@ -37,7 +37,7 @@ export function shownImages(lines: Iterable<string>, since: string): ShownItem[]
   return shown
 }
 
-/** The files that a text shows, as agents do it: in links, or by their mere path. */
+/** Returns the files that a text shows, as links or plain paths. */
 function pathsIn(text: string): string[] {
   const named = [
     ...[...text.matchAll(LINK)].map(([, caption = '', path = '']) => ({ path, caption })),
@@ -51,7 +51,7 @@ function pathsIn(text: string): string[] {
   return [...captions].slice(0, MAX_PATHS).map(([file, caption]) => (caption ? `${file}::${caption}` : file))
 }
 
-/** The text without what it shows, and without what only held that together. */
+/** Removes the links and paths from a text, and the punctuation that separated them. */
 function wordsOf(text: string): string {
   return text
     .replace(LINK, '')

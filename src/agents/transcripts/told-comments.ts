@@ -3,26 +3,29 @@ import { commentsIn, NAMES_COMMENT, parse, timeOf } from '../kinds/lines.ts'
 import { lineFilter, messageIn, opensTurn, turnIn } from './line-forms.ts'
 import { latestLines } from './transcript-lines.ts'
 
-/** What a conversation was told of comments, and what became of that. */
+/** The comments that a conversation has received, and how its turns have ended. */
 export interface ReceivedComments {
-  /** By the comment's id, when it was last told of it, and how that turn ended: "cut off" when the next one began without an end. */
+  /**
+   * By comment id, when it was last received and how that turn ended. "cut off" means that the next turn started before
+   * it had ended.
+   */
   comments: Map<string, { at: string; end?: Exclude<TurnState, 'under way'> | 'cut off' }>
-  /** When its latest turn that is over ended; '' when none was since. */
+  /** When the latest finished turn ended, or '' if none has ended since the given time. */
   endedAt: string
 }
 
 const mayTell = lineFilter(['turn'], NAMES_COMMENT)
 const TIME = /"timestamp":"([^"]+)"/
-/** Lines aren't always written in their order. */
+/** Lines can be out of order by up to this time. */
 const SLACK_MS = 60_000
 
-/** Reads a transcript back to a time in milliseconds. */
+/** Reads a transcript backwards, up to a time in milliseconds. */
 export function receivedSince(file: string, since: number): ReceivedComments {
   const [start, stop] = [since, since - SLACK_MS].map((ms) => new Date(ms).toISOString()) as [string, string]
   const told: ReceivedComments = { comments: new Map(), endedAt: '' }
   let end: NonNullable<ReturnType<ReceivedComments['comments']['get']>>['end']
   for (const text of latestLines(file)) {
-    // What a tool was given may have a time of its own.
+    // The first timestamp in a line may belong to the input of a tool.
     const isOld = (time?: string) => !!time && time < stop
     if (isOld(TIME.exec(text)?.[1]) && isOld(timeOf(parse(text) ?? {}))) break
     if (!mayTell(text)) continue

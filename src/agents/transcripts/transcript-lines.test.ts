@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { scratchFolder } from '../../../test/support/scratch.ts'
 import { latestLines, nearEnd, newLines, wasRewritten } from './transcript-lines.ts'
 
-// Longer than a block, with letters of several bytes on every border.
+// Longer than a block, with multibyte characters at all boundaries.
 const LONG = 'é€😀'.repeat(400_000)
 
 test('every whole line is read once, however long it is', () => {

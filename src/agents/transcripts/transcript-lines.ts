@@ -2,10 +2,10 @@ import { statSync } from 'node:fs'
 import { attempt } from '../../../common/attempt.ts'
 import { readPart } from '../../base/files/file-part.ts'
 
-// Agents keep a conversation as JSON lines, up to hundreds of megabytes of them, and the engine reads them on its one event
-// loop: a block at a time, and no line twice. All offsets count bytes. A transcript that can't be read has no lines.
+// Transcripts have up to hundreds of megabytes and are read on the main thread: block by block, and each line only
+// once. All offsets are in bytes. A transcript that can't be read has no lines.
 
-/** How far a transcript was read. */
+/** The read position in a transcript. */
 export interface ReadState {
   file: string
   next: number
@@ -15,19 +15,22 @@ const BLOCK = 2 ** 20
 const LINE_FEED = 10
 const NOTHING = Buffer.alloc(0)
 
-/** To read a transcript's last `bytes` and what follows; undefined when it can't be read. The first line may be cut. */
+/**
+ * Returns the position from which to read the last `bytes` of a transcript, or undefined if it can't be read. The first
+ * line may be incomplete.
+ */
 export function nearEnd(file: string, bytes: number): ReadState | undefined {
   const size = sizeOf(file)
   return size === undefined ? undefined : { file, next: Math.max(0, size - bytes) }
 }
 
-/** Whether the transcript became shorter than what was read of it. `newLines` begins at its start then. */
+/** Whether the transcript is shorter than the part that was read. `newLines` then starts at its beginning. */
 export function wasRewritten({ file, next }: ReadState): boolean {
   const size = sizeOf(file)
   return size !== undefined && size < next
 }
 
-/** The whole lines that a transcript got since the last read. `state` moves along with them. */
+/** Returns the complete lines since the last read, and moves `state` forward. */
 export function* newLines(state: ReadState): Generator<string> {
   const size = sizeOf(state.file)
   if (size === undefined) return
@@ -49,7 +52,7 @@ export function* newLines(state: ReadState): Generator<string> {
   }
 }
 
-/** A transcript's lines from the last one back, as many as are whole in its last `bytes`. */
+/** Returns the complete lines in the last `bytes` of a transcript, latest first. */
 export function* latestLines(file: string, bytes = Number.POSITIVE_INFINITY): Generator<string> {
   const size = sizeOf(file) ?? 0
   const start = Math.max(0, size - bytes)
@@ -69,7 +72,6 @@ export function* latestLines(file: string, bytes = Number.POSITIVE_INFINITY): Ge
   }
 }
 
-/** A transcript's first and last bytes as one text. */
 export function headAndTail(file: string, head: number, tail: number): string {
   const start = Math.max(0, (sizeOf(file) ?? 0) - tail)
   return `${readBlock(file, 0, head)}\n${readBlock(file, start, tail)}`
@@ -77,6 +79,6 @@ export function headAndTail(file: string, head: number, tail: number): string {
 
 const sizeOf = (file: string): number | undefined => attempt(() => statSync(file, { throwIfNoEntry: false })?.size)
 
-/** As many of these bytes as there are. */
+/** Returns fewer bytes at the end of the file, and none if it can't be read. */
 const readBlock = (file: string, at: number, length: number): Buffer =>
   attempt(() => readPart(file, at, length)) ?? NOTHING

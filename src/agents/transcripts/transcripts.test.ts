@@ -60,7 +60,7 @@ test('the latest conversation in a worktree is the one that names it, or a folde
   at(claude, 2)
   at(codex, 1)
   expect(latestSession(worktree)).toMatchObject({ kind: 'codex', sessionId: id(2) })
-  // Another worktree may lie inside.
+  // The worktree may contain another one.
   expect(latestSession(worktree, (folder) => folder === worktree)).toMatchObject({ kind: 'claude' })
   expect(transcriptOf(session('codex', id(2)))).toBe(codex)
   at(codex, 3)

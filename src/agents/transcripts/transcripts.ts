@@ -8,7 +8,7 @@ import { changedAt, contains } from '../../base/files/paths.ts'
 import { AGENTS } from '../kinds/agents.ts'
 import { headAndTail } from './transcript-lines.ts'
 
-/** A conversation found on disk, with when it was last written to, in milliseconds. */
+/** A conversation found on disk. `at` is its modification time in milliseconds. */
 export interface StoredConversation {
   kind: WakeableKind
   sessionId: string
@@ -23,7 +23,7 @@ interface StoredFile {
 interface Listing {
   at: number
   files: string[]
-  /** The keys of conversations that were looked for in vain. */
+  /** Keys of conversations that weren't found. */
   missing: Set<string>
 }
 
@@ -37,15 +37,17 @@ const TAIL = 256 * 1024
 const SESSION_ID = /([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/
 const FOLDER = /"cwd":"(?:file:\/\/)?([^"]+)"/g
 
-/** By the conversation's key: where its own hook said that it is stored, and where it was found. */
+/** Paths by conversation key: as reported by the conversation's own hook, and as found on disk. */
 const told = new Map<string, string>()
 const found = new Map<string, string>()
-/** All that an agent has stored. One look serves every conversation that is missing. */
+/** All transcripts of an agent. One listing is enough for all missing conversations. */
 const listings = new Map<WakeableKind, Listing>()
-/** The folders that a transcript names, while it stays as it is. */
+/** The folders that a transcript names, by its path. Valid while its modification time is the same. */
 const folders = new Map<string, { at: number; named: string[] }>()
 
-/** Where a conversation is stored; undefined when it isn't. With `fresh`, a look of a moment ago doesn't count. */
+/**
+ * Returns the path of a transcript, or undefined if the conversation isn't stored. `fresh` ignores the cached listing.
+ */
 export function transcriptOf({ key, kind, sessionId }: AgentSession, { fresh = false } = {}): string | undefined {
   const known = [told.get(key), found.get(key)].find((file) => file && existsSync(file))
   if (known || !canBeWoken(kind)) return known
@@ -58,14 +60,14 @@ export function transcriptOf({ key, kind, sessionId }: AgentSession, { fresh = f
   return file
 }
 
-/** Remembers where a conversation's own hook said that it is stored. */
+/** Stores the path that a conversation's own hook has reported. */
 export function noteTranscript({ key, sessionId }: Pick<AgentSession, 'key' | 'sessionId'>, file: string): void {
   if (isAbsolute(file) && basename(file).endsWith(`${sessionId}.jsonl`)) told.set(key, file)
 }
 
 /**
- * The latest conversation of the last days on disk that worked in the worktree; `isHere` tells which folders belong to it, where
- * another worktree lies inside.
+ * Returns the latest conversation of the last days that has worked in the worktree. If the worktree contains another
+ * one, `isHere` decides which folders belong to it.
  */
 export function latestSession(
   worktree: string,
@@ -74,12 +76,12 @@ export function latestSession(
   const [latest] = newestFirst(AGENT_KINDS.filter(canBeWoken).flatMap((kind) => latestOf(kind, worktree, isHere) ?? []))
   if (!latest) return undefined
   const { file, at, kind, sessionId } = latest
-  // Whoever goes on with it asks for its transcript next, and that may be younger than the listing.
+  // The caller needs the transcript next, which may be newer than the cached listing.
   found.set(`${kind}:${sessionId}`, file)
   return { kind, sessionId, at }
 }
 
-/** An agent may start in the project's folder and work in a worktree, so every folder that a transcript names counts. */
+/** Checks every folder that a transcript names, since an agent may start in the project and work in a worktree. */
 function latestOf(
   kind: WakeableKind,
   worktree: string,
@@ -119,7 +121,7 @@ function listingOf(kind: WakeableKind, fresh: boolean): Listing {
   return listing
 }
 
-/** The transcripts in a folder and below it, the latest days first. */
+/** Returns the transcripts in a folder and its subfolders, latest days first. */
 function filesUnder(folder: string, depth: number): string[] {
   const entries = entriesIn(folder)
   const files = entries.filter((entry) => !entry.isDirectory() && entry.name.endsWith('.jsonl'))
