@@ -3,7 +3,7 @@ import type { Comment } from '../../common/records/comments.ts'
 import type { DiffHunk, DiffLine } from '../../common/records/diff.ts'
 import { HIDDEN, HIDDEN_FILE, hideInPlace, isSecretFile, lineMask } from '../base/secrets.ts'
 
-/** In the place of what changed in a file that can hold secrets. */
+/** Replaces the changes of a file that may contain secrets. */
 const NOTHING_SHOWN: DiffHunk = {
   header: '@@ -1 +1 @@',
   oldStart: 1,
@@ -11,7 +11,7 @@ const NOTHING_SHOWN: DiffHunk = {
   lines: [{ t: ' ', text: HIDDEN_FILE, oldNo: 1, newNo: 1 }],
 }
 
-/** The same data without anything secret in it: a saved page goes to others, as a share link does. */
+/** Removes all secrets from the data of a saved page, since the user may pass it on. */
 export function withoutSecrets<T>(data: T): T {
   return clean(data) as T
 }
@@ -40,7 +40,7 @@ function cleanLines(lines: readonly DiffLine[]): DiffLine[] {
   return lines.map((line) => ({ ...line, text: mask(line.text) }))
 }
 
-/** A comment as others may see it, who have neither the agents' conversations nor the files of this machine. */
+/** Removes references to conversations and local files, which others can't use. */
 export function savedComment({ baseline: _, to: _to, delivered, source, turns, ...comment }: Comment): Comment {
   return {
     ...comment,
@@ -55,7 +55,7 @@ function savedSource(source: NonNullable<Comment['source']>): Comment['source'] 
   return rest as Comment['source']
 }
 
-/** Who worked on a change, without what opens the conversation. */
+/** Removes the id that could be used to resume the conversation. `at` makes the key unique. */
 export function savedAgent({ kind, name, state, lastSeen }: AgentSession, at: number): AgentSession {
   return { key: `${kind}:${at}`, kind, name, sessionId: '', state, lastSeen }
 }

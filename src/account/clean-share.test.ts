@@ -6,7 +6,7 @@ const secret = 'a1B2c3D4e5F6g7H8'
 const step = (lines: unknown[], more: object = {}) => ({ file: 'src/a.ts', text: 'Why', hunks: [{ lines }], ...more })
 const walkOf = async (steps: unknown[], more: object = {}) =>
   (await cleanShare({ title: 'Carts', steps, ...more }))?.walk
-/** The texts of the lines that are shown of the steps. */
+/** Returns the texts of all lines in the shared steps. */
 const shown = async (...steps: unknown[]) =>
   (await walkOf(steps))?.steps.map(({ hunks }) => hunks.flatMap(({ lines }) => lines.map(([, text]) => text)))
 

@@ -5,16 +5,16 @@ import type { AgentKind } from '../../common/records/agents.ts'
 import type { DiffFile, DiffLine } from '../../common/records/diff.ts'
 import { hideSecrets, isSecretFile, lineMask } from '../base/secrets.ts'
 
-/** A walkthrough as its link shows it. Pages that open links read this format. */
+/** A shared walkthrough. The pages that open links read this format. */
 export interface SharedWalk {
   v: 1
   title: string
   intro?: string
   outro?: string
   agent?: AgentKind
-  /** When it was written, in ISO 8601. */
+  /** When it was written (ISO 8601). */
   at: string
-  /** How many files, and lines in them, the steps show; lines left out for length count too. */
+  /** The number of files in the steps, and of their changed lines, including those that were cut. */
   files: number
   added: number
   removed: number
@@ -26,7 +26,7 @@ export interface SharedStep {
   status?: DiffFile['status']
   text: string
   hunks: SharedHunk[]
-  /** How many more lines it had. */
+  /** The number of lines that were cut. */
   cut?: number
 }
 
@@ -47,8 +47,8 @@ const LONGEST_PATH = 500
 const STATUSES: readonly unknown[] = ['added', 'modified', 'deleted', 'renamed'] satisfies DiffFile['status'][]
 
 /**
- * What of a walkthrough may be shared, and how many files were left out because they can hold secrets; null when nothing is
- * left. Other requests are answered between the steps.
+ * Returns the part of a walkthrough that may be shared, and the number of files left out because they may contain
+ * secrets. Null if nothing remains. Lets other requests run between the steps.
  */
 export async function cleanShare(payload: unknown): Promise<{ walk: SharedWalk; hidden: number } | null> {
   const { title: givenTitle, steps: givenSteps, intro, outro, agent, at } = asObject(payload)
@@ -92,7 +92,7 @@ export async function cleanShare(payload: unknown): Promise<{ walk: SharedWalk; 
   return { walk, hidden: hidden.size }
 }
 
-/** The hunks with at least one line to show. Counts every sound line, by its type, in `count`. */
+/** Returns the hunks that have lines to show. Adds all valid lines to `count`, by type. */
 function cleanHunks(given: unknown[], count: Record<DiffLine['t'], number>): Pick<SharedStep, 'hunks' | 'cut'> {
   const hunks: SharedHunk[] = []
   const mask = lineMask()
@@ -118,7 +118,7 @@ function cleanHunks(given: unknown[], count: Record<DiffLine['t'], number>): Pic
 
 const shorten = (line: string) => (line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line)
 
-// Masked before it is cut: half a key no longer looks like one.
+// Hide secrets before cutting the text, since half a key is no longer recognized.
 const words = (value: unknown, length: number) => hideSecrets(trimmed(value)).slice(0, length)
 
 const optional = (name: 'intro' | 'outro', text: string) => (text ? { [name]: text } : {})

@@ -7,7 +7,7 @@ import { diagnosticsReport, redact, saveDiagnostics } from './diagnostics.ts'
 const NOW = new Date('2025-03-09T14:05:59Z')
 const TOKEN = 'Zm9vYmFyYmF6cXV4Zm9vYmFyYmF6cXV4Zm9vYmFy'
 
-/** The bodies of the report's sections by their titles. */
+/** Returns the sections of a report by title. */
 function sections(report: string): Record<string, string | undefined> {
   const parts = report.split(/^===== (.+) =====\n/m).slice(1)
   return Object.fromEntries(parts.flatMap((part, i) => (i % 2 ? [] : [[part, parts[i + 1]?.trim()]])))
@@ -74,7 +74,7 @@ test('reports facts, the ends of the logs and recent crashes', () => {
 test('shows nothing of a line that lost its start', () => {
   const homeFolder = scratchHome()
   const rest = `\n${'x'.repeat(1_999_000)}\nlast`
-  // The 2,000,000 bytes that are read begin inside the token.
+  // Only the last 2,000,000 bytes are read. They start inside the token.
   const token = 'abcdefghij'.repeat(200)
   writeFiles(homeFolder, {
     '.quillmap/server.log': `early\nAuthorization: Bearer ${token}${rest}`,

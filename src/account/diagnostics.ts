@@ -12,7 +12,7 @@ import { home } from '../base/state/home.ts'
 const INTRO =
   'Quillo diagnostics. Contains logs and file paths; no code, diffs or comments. Keys and your home folder name are removed.'
 
-/** The logs in the state folder, in the order of the report, and how many of their last lines it shows. */
+/** The logs in the state folder, in the order of the report. `lines` is how many of the last lines to include. */
 const LOGS = [
   { title: 'App events (crashes, freezes, page errors)', file: 'desktop.log', lines: 400 },
   { title: 'Engine log', file: 'server.log', lines: 1500 },
@@ -21,22 +21,22 @@ const LOGS = [
 ]
 const MAX_LOG_BYTES = 2_000_000
 
-// A copy of the app that keeps the stock name of its runtime crashes under that name.
+// An app that still has the default name of its runtime uses that name for crash reports.
 const CRASH_NAME = /quillmap|electron/i
 const CRASH_DAYS = 7
 const MAX_CRASHES = 3
 const CRASH_LINES = 60
 
-/** What gives a key away in a log, in the order in which it is masked; `hideSecrets` knows the formats of many more. */
+/** Patterns of keys in logs, in the order in which they are masked. `hideSecrets` detects many more. */
 const KEYS: [pattern: RegExp, masked: string][] = [
   [/\b(?:sk|pk|ghp|gho|github_pat)[-_][\w-]{12,}/g, '[key]'],
-  // No word boundary in front: `access_token` and `sessionToken` name keys too.
+  // No word boundary at the start, to match `access_token` and `sessionToken`, too.
   [/((?:bearer|token|authorization)["'\s:=]+)[\w.~+/-]{12,}/gi, '$1[key]'],
-  // The closing quote may be missing: long messages are cut before they are logged.
+  // The closing quote may be missing, since long messages are cut before they are logged.
   [/"apiKey"\s*:\s*"[^"\\\n]*(?:\\.[^"\\\n]*)*"?/g, '"apiKey":"[key]"'],
 ]
 
-/** The text with the home folder as `~` and without keys. Masking a masked text changes nothing. */
+/** Replaces the home folder with `~`, and masks keys. Masking a text twice changes nothing. */
 export function redact(text: string, homeFolder = homedir()): string {
   let masked = text
   for (const spelling of spellings(homeFolder)) masked = masked.replaceAll(spelling, '~')
@@ -44,7 +44,7 @@ export function redact(text: string, homeFolder = homedir()): string {
   return hideSecrets(masked)
 }
 
-/** The report's text, masked. It reads files only and never fails for one that is missing. */
+/** Returns the masked report. Reads only files, and ignores missing ones. */
 export function diagnosticsReport(facts: Record<string, string>, now = new Date(), homeFolder = homedir()): string {
   const sections = [
     section('About', about(facts, now)),
@@ -54,7 +54,7 @@ export function diagnosticsReport(facts: Record<string, string>, now = new Date(
   return redact(`${INTRO}\n\n${sections.join('\n\n')}\n`, homeFolder)
 }
 
-/** Writes the report into the folder, which is made when missing, and gives the file's full path. */
+/** Writes the report to the folder, which is created if necessary. Returns the path of the file. */
 export function saveDiagnostics(folder: string, facts: Record<string, string>, now = new Date()): string {
   const minute = now.toISOString().slice(0, 16).replace(/[T:]/g, '-')
   const file = resolve(folder, `Quillo-diagnostics-${minute}.txt`)
@@ -81,20 +81,20 @@ function about(facts: Record<string, string>, now: Date): string {
     .join('\n')
 }
 
-/** The ways in which logs write the home folder; none when it is the root, which names nobody. */
+/** Returns the forms in which logs contain the home folder. None for the root folder, which identifies no one. */
 function spellings(homeFolder: string): string[] {
   const path = homeFolder.replace(/\/+$/, '')
   if (!path) return []
-  // Stack traces name modules by URL, and crash reports are JSON with escaped slashes.
+  // Stack traces contain URLs, and crash reports are JSON with escaped slashes.
   return [path, pathToFileURL(path).pathname, path.replaceAll('/', '\\/')]
 }
 
 function logEnd(file: string, lines: number, homeFolder: string): string {
   const end = attempt(() => readEnd(file, MAX_LOG_BYTES))
   if (!end) return '(no log yet)'
-  // Masked before lines are cut off, since the word that gives a key away may stand on the line before it.
+  // Mask the text before selecting lines: the word that identifies a key may be on the line before it.
   const masked = redact(end.text, homeFolder)
-  // A line that lost its start may hold the rest of a key or of the home folder, which no pattern would find.
+  // The first line may start with the rest of a key or of the home folder, which no pattern would match.
   const whole = end.isCut ? masked.replace(/^[^\n]*\n?/, '') : masked
   const shown = whole.split('\n').slice(-lines).join('\n').trim()
   return shown || (end.isCut ? '(the last line is too long to show)' : '(empty)')

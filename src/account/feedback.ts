@@ -18,10 +18,10 @@ const upTo =
 
 const word = matches(/^[a-z][a-z\d-]{0,23}$/)
 const version = matches(/^[\w.+-]{1,32}$/)
-// A model's name, never the address of the server it runs on.
+// The name of a model, never the address of its server.
 const model = matches(/^(?!https?:|localhost\b|\d{1,3}\.\d{1,3}\.)[\w.:@-]{1,60}(?:\/[\w.:@-]{1,60})?$/i)
 
-/** All that a note may tell of where the person was. */
+/** The permitted context of a note, with a test for each value. */
 const CONTEXT: Record<keyof FeedbackContext, Test> = {
   appVersion: version,
   osVersion: version,
@@ -42,7 +42,9 @@ const CONTEXT: Record<keyof FeedbackContext, Test> = {
   changeFiles: upTo(1_000_000),
 }
 
-/** What of a note from the page may be sent to the makers; throws an `AccountError` for a note that can't be. */
+/**
+ * Returns the parts of a note that may be sent to Quillo's developers. Throws an `AccountError` if the note is invalid.
+ */
 export function cleanFeedback(note: Record<string, unknown>): FeedbackReport {
   const message = trimmed(note.message)
   if (!message) throw new AccountError('Write something first.')

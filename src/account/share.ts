@@ -7,21 +7,21 @@ import { home } from '../base/state/home.ts'
 import { changeJson, readJson } from '../base/state/json-file.ts'
 import type { SharedWalk } from './clean-share.ts'
 
-/** The links made on this machine, by walk key. */
+/** The links created on this machine, by walk key. */
 export type Shares = Record<string, ShareLink>
 
-// A large walkthrough takes 40% less time than at the usual level, and is hardly longer.
+// For a large walkthrough, this takes 40% less time than the default level, and the result is hardly longer.
 const GZIP = { level: 4, chunkSize: 64 * 1024 }
 
 const file = () => home('shares.json')
 
-/** Whether a value can be the page's name for a walkthrough. */
+/** Whether a value can be the page's key for a walkthrough. */
 export const validWalkKey = (value: unknown): value is string =>
   typeof value === 'string' && value !== '' && value.length <= 400 && !/[\0\n]/.test(value)
 
 /**
- * The walkthrough compressed and encrypted, and the key that opens it, both in base64url. The sealed bytes are the
- * initialisation vector (12), the ciphertext and the tag (16), as browsers' AES-GCM takes them.
+ * Compresses and encrypts a walkthrough. Returns the data and the key in base64url. The data are the IV (12 bytes), the
+ * ciphertext and the tag (16 bytes), as AES-GCM in browsers expects them.
  */
 export async function sealShare(walk: SharedWalk): Promise<{ data: string; key: string }> {
   const key = randomBytes(32)
@@ -35,19 +35,18 @@ export async function sealShare(walk: SharedWalk): Promise<{ data: string; key: 
   return { data: Buffer.concat(sealed).toString('base64url'), key: key.toString('base64url') }
 }
 
-/** The walkthrough's JSON in pieces: made at once, the text of a large one would hold up every other request. */
+/** Returns the JSON in pieces, since serializing a large walkthrough at once would block all other requests. */
 function* jsonOf({ steps, ...walk }: SharedWalk): Generator<string> {
   yield `${JSON.stringify(walk).slice(0, -1)},"steps":[`
   for (const [n, step] of steps.entries()) yield (n ? ',' : '') + JSON.stringify(step)
   yield ']}'
 }
 
-/** The key stands in the fragment, which browsers send to no server. */
+/** The key is in the fragment, which browsers never send to a server. */
 export const shareUrl = (id: string, key: string): string => `${SHARE_SITE}/w/${id}#${key}`
 
 export const loadShares = (): Shares => readJson<Shares>(file(), {})
 
-/** The link made for a walkthrough, if any. */
 export function findShare(walk: string): ShareLink | undefined {
   const shares = loadShares()
   return Object.hasOwn(shares, walk) ? shares[walk] : undefined
@@ -61,7 +60,7 @@ export function forgetShare(walk: string): void {
   change(({ [walk]: _, ...others }) => others)
 }
 
-/** The file holds the keys of all links, so only the person may read it. */
+/** The file contains the keys of all links, so only the user may read it. */
 function change(edit: (shares: Shares) => Shares): void {
   changeJson<Shares>(file(), {}, edit, { mode: 0o600 })
 }

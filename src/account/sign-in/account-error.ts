@@ -1,4 +1,4 @@
-/** A failure of the sign-in or of a call of the account backend: a sentence for the person, and the status to answer. */
+/** A failure of the sign-in or of the account backend. `message` is for the user, `status` for the HTTP response. */
 export class AccountError extends Error {
   readonly status: number
 

@@ -16,7 +16,7 @@ afterEach(() => vi.unstubAllEnvs())
 
 const connect = ({ url, key }: AccountBackend, options: AccountOptions = {}) => new Account({ url, key, ...options })
 
-/** Ada signs up, on a machine of her own. */
+/** Signs Ada up on a new machine. */
 async function signUp(options: AccountOptions = {}) {
   scratchHome()
   const backend = await playAccountBackend()
@@ -148,7 +148,7 @@ test('goes on with the token that another process was given', async () => {
   const stale = await store.get()
   await connect(backend).token()
   const next = (await store.get()) ?? ''
-  // The engine has read the token just before the other process stored the next one.
+  // The engine reads the token just before the other process stores the next one.
   const get = vi.fn(store.get).mockResolvedValueOnce(stale)
   const engine = connect(backend, { store: { ...store, get } })
   expect(await engine.token()).toMatch(/^access-/)

@@ -19,27 +19,27 @@ const MODELS = '/rest/v1/ai_settings?select=feature,ai_model_id'
 export interface AccountOptions {
   url?: string
   key?: string
-  /** Off for an engine that must leave no trace. */
+  /** False for an engine that must leave no trace. */
   required?: boolean
   store?: TokenStore
-  /** Where the last state seen is kept, for when the backend is out of reach. */
+  /** Stores the last known user, for when the backend can't be reached. */
   cacheFile?: string
-  /** How long the backend may take for an answer. */
+  /** The timeout for requests to the backend. */
   waitMs?: number
   now?: () => number
 }
 
 export interface CodeRequest {
   email: string
-  /** `signup` makes the account with its first code; `login` sends codes to existing accounts alone. */
+  /** `signup` creates the account with its first code; `login` sends codes only to existing accounts. */
   mode: 'signup' | 'login'
   firstName: string
   lastName: string
-  /** Where a clicked link lands. */
+  /** The page that a clicked link opens. */
   redirectTo: string
 }
 
-/** The session that a clicked sign-in link brings. */
+/** The session from a clicked sign-in link. */
 export interface LinkSession {
   accessToken: string
   refreshToken: string
@@ -48,8 +48,8 @@ export interface LinkSession {
 }
 
 /**
- * The person's sign-in with the hosted account backend, and what only a signed-in person may ask of it. Where no backend is
- * configured, nobody has to sign in. What fails throws an `AccountError`.
+ * The user's account, and the requests that require a sign-in. If no backend is configured, no sign-in is needed. All
+ * failures throw an `AccountError`.
  */
 export class Account {
   readonly required: boolean
@@ -59,9 +59,9 @@ export class Account {
   readonly #signIn: SignIn
   readonly #models: HostedModels
   readonly #signedOutHandlers: (() => void)[] = []
-  /** Until when a clicked link is taken, by the address it was mailed to. */
+  /** By email address, until when a clicked link is accepted. */
   readonly #asked = new Map<string, number>()
-  /** Undefined until first needed. */
+  /** Undefined until it is first needed. */
   #person: Person | null | undefined
 
   constructor(options: AccountOptions = {}) {
@@ -76,12 +76,12 @@ export class Account {
     this.#models = new HostedModels(() => this.#readModels(), now)
   }
 
-  /** The address under which the hosted AI answers those who are signed in. */
+  /** The URL of the hosted AI, which requires an access token. */
   get aiUrl(): string {
     return `${this.#backend.url}/functions/v1/ai`
   }
 
-  /** Has a sign-in mail sent: with a code, a link, or both. */
+  /** Requests a sign-in email with a code, a link or both. */
   async requestCode(request: CodeRequest): Promise<void> {
     const email = addressOf(request.email)
     const firstName = request.firstName.trim()
@@ -97,7 +97,7 @@ export class Account {
     this.#asked.set(email, this.#now() + LINK_MS)
   }
 
-  /** Signs in with the mailed code, or with the mailed link pasted in its place. */
+  /** Signs in with the code from the email, or with its link if the user has pasted that instead. */
   async verify(email: string, typed: string): Promise<AccountStatus> {
     const code = typed.replace(/\s/g, '')
     const link = linkToken(code)
@@ -109,8 +109,8 @@ export class Account {
   }
 
   /**
-   * Signs in with the session of a clicked link, once, and only for an address that was asked for here: another site must not
-   * sign this machine into somebody else's account.
+   * Signs in with the session of a clicked link. This works once, and only for an address requested here, or another
+   * site could sign this machine in to someone else's account.
    */
   async acceptLink({ accessToken, refreshToken, expiresIn }: LinkSession): Promise<AccountStatus> {
     const answer = await this.#call('/auth/v1/user', { token: accessToken })
@@ -124,22 +124,22 @@ export class Account {
     return this.#begin({ access_token: accessToken, refresh_token: refreshToken, expires_in: expiresIn })
   }
 
-  /** A valid access token; null when nobody is signed in. */
+  /** Returns a valid access token, or null if no one is signed in. */
   token(): Promise<string | null> {
     return this.#signIn.token()
   }
 
-  /** A fresh access token, for when the backend refused the last one. */
+  /** Returns a new access token, for when the backend has rejected the last one. */
   renew(): Promise<string | null> {
     return this.#signIn.renew()
   }
 
-  /** Has this called when the backend says that the person is signed out. */
+  /** Registers a callback for when the backend has ended the session. */
   onSignedOut(tell: () => void): void {
     this.#signedOutHandlers.push(tell)
   }
 
-  /** Who is signed in, as the backend says; as it last said, when it is out of reach. */
+  /** Asks the backend who is signed in. If it can't be reached, returns the last known user. */
   async status(): Promise<AccountStatus> {
     if (!this.required) return { required: false, person: null }
     try {
@@ -151,7 +151,7 @@ export class Account {
     }
   }
 
-  /** The person of the last check, without asking the backend. */
+  /** Returns the last known user without asking the backend. */
   currentPerson(): Person | null {
     if (!this.required) return null
     if (this.#person === undefined) this.#person = this.#lastSeen()
@@ -161,28 +161,27 @@ export class Account {
   async signOut(): Promise<void> {
     const token = await this.#signIn.end()
     this.#forget()
-    // Nobody waits for the backend: here, the person is signed out whatever it says.
+    // Don't wait for the backend: here, the user is signed out in any case.
     if (token) this.#call('/auth/v1/logout?scope=local', { method: 'POST', token }).catch(() => {})
   }
 
-  /** Sends a note to the makers, and gives the backend's answer. */
+  /** Sends a note to Quillo's developers, and returns the backend's response. */
   sendFeedback(report: FeedbackReport): Promise<Record<string, unknown>> {
     return this.#fn('feedback', report)
   }
 
-  /** Has the backend keep a sealed walkthrough, and gives the id it is found by. */
+  /** Uploads an encrypted walkthrough, and returns its id. */
   async share(data: string): Promise<string> {
     const id = asText((await this.#fn('share', { op: 'create', data })).id)
     if (!id) throw new AccountError("Couldn't make the link. Try again.", 502)
     return id
   }
 
-  /** Has the backend delete a sealed walkthrough. */
   async unshare(id: string): Promise<void> {
     await this.#fn('share', { op: 'delete', id })
   }
 
-  /** The hosted AI's models as last heard of, without waiting. */
+  /** Returns the last known models of the hosted AI, without waiting. */
   aiModels(): AiModels {
     return this.#models.current()
   }
@@ -195,7 +194,7 @@ export class Account {
       return { required: true, person: null }
     }
     const [profile, models] = await Promise.all([
-      // Every column, so that one which the backend lacks can't fail the request.
+      // Select every column: naming one that the backend lacks would fail the request.
       this.#call('/rest/v1/profiles?select=*', { token }),
       this.#call(MODELS, { token }),
     ])
@@ -209,7 +208,7 @@ export class Account {
 
   async #begin(session: unknown): Promise<AccountStatus> {
     await this.#signIn.begin(session)
-    // Another person may have been signed in before.
+    // Another user may have been signed in before.
     this.#forget()
     return this.status()
   }
@@ -228,7 +227,7 @@ export class Account {
     try {
       writeJson(this.#cacheFile, { person }, { mode: 0o600 })
     } catch {
-      // It is only needed while the backend is out of reach.
+      // Not fatal: the file is only needed when the backend can't be reached.
     }
   }
 
@@ -242,14 +241,14 @@ export class Account {
     return token && (await this.#call(MODELS, { token })).json
   }
 
-  /** Calls one of the backend's functions for the person who is signed in. */
+  /** Calls a function of the backend for the signed-in user. */
   async #fn(name: string, body: object): Promise<Record<string, unknown>> {
     const path = `/functions/v1/${name}`
     const token = await this.token()
     if (!token) throw new AccountError('Sign in first.', 401)
     let answer = await this.#call(path, { body, token })
     if (answer.status === 401) {
-      // The sign-in may have ended on another device, which the token doesn't show.
+      // The session may have ended on another device, which the token doesn't show.
       const renewed = await this.renew()
       if (!renewed) throw new AccountError('You were signed out of Quillo. Sign in again.', 401)
       answer = await this.#call(path, { body, token: renewed })
@@ -266,7 +265,7 @@ export class Account {
 
 const addressOf = (typed: string) => typed.trim().toLowerCase()
 
-/** The person in the backend's answer. While it holds no profile, there is no id and the texts are empty. */
+/** Parses the user's profile. If there is none yet, the id is missing and the texts are empty. */
 function personOf(profiles: unknown): Person {
   const { id, email, first_name, last_name } = asObject(Array.isArray(profiles) ? profiles[0] : null)
   const person = { email: asText(email), firstName: asText(first_name), lastName: asText(last_name) }

@@ -1,34 +1,32 @@
 import { AccountError } from './account-error.ts'
 
-/** The project that people sign in with. */
 export interface Backend {
-  /** Without a slash at its end. */
+  /** Without a slash at the end. */
   url: string
-  /** Publishable: it only says which project is called. */
+  /** A publishable key, which only identifies the project. */
   key: string
-  /** How long an answer may take. */
+  /** The timeout for a request. */
   waitMs: number
 }
 
 export interface BackendCall {
-  /** POST when there is a body, else GET. */
+  /** Defaults to POST if there is a body, otherwise to GET. */
   method?: 'GET' | 'POST'
   body?: unknown
-  /** The person's access token. */
   token?: string
 }
 
 export interface BackendAnswer {
   ok: boolean
   status: number
-  /** The answer's JSON; null when it is empty, and an object with the text as `message` when it is no JSON. */
+  /** Null if the response is empty. If it isn't JSON, an object with the text as `message`. */
   json: unknown
 }
 
 export const unreachable = () =>
   new AccountError("Couldn't reach Quillo's servers. Check your connection and try again.", 503)
 
-/** Calls the account backend; throws an `AccountError` when it doesn't answer. */
+/** Sends a request to the account backend. Throws an `AccountError` if there is no response. */
 export async function callBackend(backend: Backend, path: string, call: BackendCall = {}): Promise<BackendAnswer> {
   const { body, token, method = body === undefined ? 'GET' : 'POST' } = call
   const headers: Record<string, string> = { apikey: backend.key, 'content-type': 'application/json' }

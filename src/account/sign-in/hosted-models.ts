@@ -9,21 +9,21 @@ export interface AiModels {
   riskModel: string
 }
 
-/** The hosted AI's models as the backend last named them. */
+/** Caches which models the hosted AI uses. */
 export class HostedModels {
-  /** Without a model for risks, the one for stories writes them. */
+  /** If there is no model for risks, the one for stories is used. */
   readonly #models = { story: DEFAULT_MODEL, file: DEFAULT_FILE_MODEL, risks: '' }
   readonly #read: () => Promise<unknown>
   readonly #now: () => number
   #readAt = 0
 
-  /** `read` gives the backend's rows, or nothing when they can't be had. */
+  /** `read` returns the backend's rows, or nothing if they aren't available. */
   constructor(read: () => Promise<unknown>, now: () => number) {
     this.#read = read
     this.#now = now
   }
 
-  /** Never waits: a change on the backend is known here about a minute later. */
+  /** Returns at once. A change on the backend arrives here about a minute later. */
   current(): AiModels {
     if (this.#now() - this.#readAt > FRESH_MS) {
       this.#readAt = this.#now()

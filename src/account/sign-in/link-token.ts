@@ -1,6 +1,6 @@
 const TYPES = ['magiclink', 'signup', 'email']
 
-/** What the backend verifies of a sign-in link that was pasted in place of a code; null for any other text. */
+/** Returns what the backend needs to verify a pasted sign-in link, or null for any other text. */
 export function linkToken(text: string): { type: string; token_hash: string } | null {
   if (!URL.canParse(text)) return null
   const { pathname, searchParams } = new URL(text)

@@ -12,7 +12,7 @@ type Rule = [fits: (refused: Refused) => boolean, message: string, status: numbe
 
 const EMAIL_INVALID = ['email_address_invalid', 'validation_failed']
 
-/** Why no code was sent; the first rule that fits decides. */
+/** The reasons why no code was sent. The first matching rule applies. */
 const NO_CODE: Rule[] = [
   [
     ({ code, message }) => code === 'otp_disabled' || /signups? not allowed/i.test(message),
@@ -28,7 +28,10 @@ const NO_CODE: Rule[] = [
   [({ code }) => EMAIL_INVALID.includes(code), 'Enter a valid email address.', 400],
 ]
 
-/** The code and the sentence of a failed answer, each empty when missing: the backend's services name them differently. */
+/**
+ * Returns the code and message of an error response, or '' if one is missing. The backend's services name them
+ * differently.
+ */
 export function errorText(json: unknown): { code: string; message: string } {
   const { error_code, code, msg, message, error_description, error } = asObject(json)
   return {
@@ -37,7 +40,7 @@ export function errorText(json: unknown): { code: string; message: string } {
   }
 }
 
-/** What to tell a person who asked for a sign-in mail and gets none. */
+/** Returns the error for a user whose sign-in email couldn't be sent. */
 export function codeRefusal({ status, json }: BackendAnswer): AccountError {
   const refused = { status, ...errorText(json) }
   const rule = NO_CODE.find(([fits]) => fits(refused))
@@ -45,7 +48,7 @@ export function codeRefusal({ status, json }: BackendAnswer): AccountError {
   return new AccountError(refused.message || "Couldn't send a code. Try again.", status >= 500 ? 503 : 400)
 }
 
-/** What to tell a person whose code, or pasted link, wasn't taken. */
+/** Returns the error for a user whose code or pasted link was rejected. */
 export function verifyRefusal({ status, json }: BackendAnswer, typed: 'code' | 'link'): AccountError {
   if (status === 429) return new AccountError('Too many tries. Wait a minute, then try again.', 429)
   if (status >= 500) return new AccountError("Couldn't check the code. Try again.", 503)

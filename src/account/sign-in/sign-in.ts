@@ -3,7 +3,7 @@ import { AccountError } from './account-error.ts'
 import { type Backend, type BackendAnswer, callBackend, unreachable } from './backend.ts'
 import type { TokenStore } from './token-store.ts'
 
-// An access token this close to its end might run out on the way.
+// Renew access tokens this long before they expire, or one could expire during a request.
 const SPARE_MS = 60_000
 
 const isRefusal = ({ status }: BackendAnswer) => status >= 400 && status < 500 && status !== 429
@@ -12,28 +12,28 @@ export interface SignInOptions {
   backend: Backend
   store: TokenStore
   now: () => number
-  /** Called when the backend ended the sign-in: it was revoked, ran out, or ended elsewhere. */
+  /** Called when the backend has ended the session: it was revoked, has expired, or was ended elsewhere. */
   onRefused: () => void
 }
 
-/** This machine's sign-in: a refresh token in the store, and in memory the access token it was last exchanged for. */
+/** The session of this machine: a refresh token in the store, and the latest access token in memory. */
 export class SignIn {
   readonly #options: SignInOptions
   #turn = 0
   #access: { token: string; expiresAt: number } | null = null
-  /** Shared by all who need a token meanwhile: the backend takes a refresh token once. */
+  /** Shared by all callers, since the backend accepts a refresh token only once. */
   #refreshing: Promise<string | null> | null = null
 
   constructor(options: SignInOptions) {
     this.#options = options
   }
 
-  /** Grows with every sign-in and sign-out, so that answers still on their way can tell that they come too late. */
+  /** Grows with every sign-in and sign-out, so that callers can detect outdated responses. */
   get turn(): number {
     return this.#turn
   }
 
-  /** A valid access token; null when nobody is signed in. */
+  /** Returns a valid access token, or null if no one is signed in. */
   async token(): Promise<string | null> {
     if (this.#access && this.#access.expiresAt - this.#options.now() > SPARE_MS) return this.#access.token
     this.#refreshing ??= this.#refresh().finally(() => {
@@ -42,20 +42,20 @@ export class SignIn {
     return this.#refreshing
   }
 
-  /** A new access token, for when the backend refused one that still looks valid here. */
+  /** Returns a new access token, for when the backend has rejected one that still looks valid. */
   renew(): Promise<string | null> {
     this.#access = null
     return this.token()
   }
 
-  /** Takes the session of somebody who just signed in. */
+  /** Stores the session after a sign-in. */
   async begin(answer: unknown): Promise<void> {
     const session = sessionOf(answer)
     this.#turn++
     await this.#keep(session)
   }
 
-  /** Forgets the sign-in, and gives the access token that was in use. */
+  /** Deletes the session, and returns the access token that was in use. */
   async end(): Promise<string | undefined> {
     const token = this.#access?.token
     this.#turn++
@@ -70,11 +70,11 @@ export class SignIn {
     const stored = await store.get()
     let answer = stored ? await this.#exchange(stored) : null
     if (answer && isRefusal(answer)) {
-      // Another process may have exchanged the token a moment ago, and stored the next one.
+      // Another process may have just exchanged the token and stored the next one.
       const next = await store.get()
       if (next && next !== stored) answer = await this.#exchange(next)
     }
-    // Signed out meanwhile, or signed in anew: what was exchanged belongs to nobody here.
+    // The user has signed out, or signed in again, in the meantime. Discard the new tokens.
     if (turn !== this.#turn) return this.#access?.token ?? null
     if (!answer) return null
     if (isRefusal(answer)) {
@@ -86,7 +86,7 @@ export class SignIn {
     return this.#keep(sessionOf(answer.json))
   }
 
-  /** A backend out of reach counts like one in trouble: the token stays for a later try. */
+  /** Treats a network failure like a failure of the backend: the token is kept for another try. */
   #exchange(refreshToken: string): Promise<BackendAnswer> {
     const body = { refresh_token: refreshToken }
     return callBackend(this.#options.backend, '/auth/v1/token?grant_type=refresh_token', { body }).catch(() => ({

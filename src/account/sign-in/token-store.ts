@@ -2,14 +2,14 @@ import { rmSync } from 'node:fs'
 import { home } from '../../base/state/home.ts'
 import { readJson, writeJson } from '../../base/state/json-file.ts'
 
-/** Keeps the refresh token between runs. Others may write it too, so it is asked afresh whenever the token is needed. */
+/** Stores the refresh token. Other processes may replace it, so read it again whenever it is needed. */
 export interface TokenStore {
   get(): Promise<string | null>
   set(token: string): Promise<void>
   clear(): Promise<void>
 }
 
-/** The token in a file that only the person may read. */
+/** Stores the token in a file that only the user can read. */
 export const fileTokenStore = (file: string): TokenStore => ({
   async get() {
     const { refreshToken } = readJson<{ refreshToken?: unknown }>(file, {})

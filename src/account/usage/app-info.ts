@@ -4,13 +4,13 @@ import { PKG_ROOT } from '../../base/state/home.ts'
 import { readJson } from '../../base/state/json-file.ts'
 import { isVersion } from './clean-usage.ts'
 
-/** What usage events tell of the program and the machine. */
+/** The facts about the app and the machine in usage events. */
 export interface AppInfo {
   version: string
   build: 'release' | 'source'
   channel: 'beta' | 'stable'
   os: string
-  /** Known on macOS alone. */
+  /** Only known on macOS; otherwise ''. */
   osVersion: string
   arch: string
 }
@@ -22,7 +22,6 @@ interface Manifest {
 
 let known: AppInfo | undefined
 
-/** The facts of this process, worked out once. */
 export function appInfo(): AppInfo {
   known ??= readAppInfo(PKG_ROOT, process.platform)
   return known
@@ -33,7 +32,7 @@ export function readAppInfo(folder: string, platform: string): AppInfo {
   const version = typeof manifest.version === 'string' && isVersion(manifest.version) ? manifest.version : '0.0.0'
   return {
     version,
-    // Only the builds that makers hand out know where their updates come from.
+    // Only released builds have an update feed.
     build: manifest.quillo?.updateFeed ? 'release' : 'source',
     channel: version.includes('-') ? 'beta' : 'stable',
     os: platform === 'darwin' ? 'macOS' : platform,

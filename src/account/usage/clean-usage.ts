@@ -7,10 +7,10 @@ export type UsageProperties = Record<string, string | number>
 const MOST = 10_000_000
 const VERSION = /^\d{1,4}\.\d{1,4}\.\d{1,6}(?:-[a-z]{1,10}\.\d{1,6})?$/
 
-/** Whether a text is a version number as our builds have it. */
+/** Whether a text has the form of our version numbers. */
 export const isVersion = (text: string): boolean => VERSION.test(text)
 
-/** What of an event's properties may be sent; null when the event itself may not. */
+/** Returns the permitted properties of an event, or null if the event itself isn't permitted. */
 export function cleanUsage(event: string, properties: unknown, from: UsageSource): UsageProperties | null {
   const rule = ruleOf(event)
   if (!rule || (from === 'page' && !rule.page)) return null

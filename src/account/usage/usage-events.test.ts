@@ -59,7 +59,7 @@ test('sends events in one batch, with the facts of the app', async () => {
     properties: {
       kind: 'review',
       distinct_id: installId,
-      // The time comes first, in hexadecimal digits.
+      // The id starts with the time in hexadecimal digits.
       $session_id: expect.stringMatching(/^019b76da-a800-7[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/),
       $lib: 'quillo',
       $lib_version: '1.2.3',

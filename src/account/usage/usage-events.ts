@@ -11,27 +11,27 @@ import { uuidv7 } from './uuid7.ts'
 
 export interface UsageOptions {
   enabled?: boolean
-  /** The makers' project with the usage service; nothing is sent without one. */
+  /** The key of the project at the usage service. Nothing is sent without one. */
   key?: string
   host?: string
-  /** Whether the person doesn't want to share; asked at every event. */
+  /** Whether the user has turned usage events off. Called for every event. */
   off?: () => boolean
   who?: () => Person | null
   file?: string
   app?: AppInfo
-  /** How long events wait for others to be sent with. */
+  /** How long to wait for more events before sending them. */
   delayMs?: number
   now?: () => number
   fetch?: typeof fetch
 }
 
-/** What `usage.json` keeps. */
+/** The content of `usage.json`. */
 interface UsageState {
-  /** Names this install. */
+  /** Identifies this installation. */
   installId?: string
-  /** The person that the install was last tied to. */
+  /** The id of the user to whom the installation was last linked. */
   identified?: string
-  /** The version that last ran. */
+  /** The version that ran last. */
   lastVersion?: string
 }
 
@@ -45,18 +45,18 @@ interface QueuedEvent {
 const MOST_WAITING = 100
 const ENOUGH_TO_SEND = 20
 const SEND_MS = 10_000
-// The usage service's own rule.
+// As defined by the usage service.
 const SESSION_MS = 30 * 60 * 1000
 const ID = /^[\da-f-]{36}$/
 
-/** Whether the person turned usage events off, in the environment or in the settings. */
+/** Whether the user has turned usage events off, by an environment variable or in the settings. */
 export function usageIsOff(): boolean {
   return /^(?:off|0|false|no)$/i.test(process.env.QUILLMAP_USAGE ?? '') || readConfig().usageOff === true
 }
 
 /**
- * Tells the makers which parts people use: events from a fixed list, in batches. What can't be sent is dropped, and nobody
- * hears of it but the log.
+ * Sends usage events from a fixed list to Quillo's developers, in batches. Drops events that can't be sent, and only
+ * logs that.
  */
 export class UsageEvents {
   readonly #enabled: boolean
@@ -84,7 +84,9 @@ export class UsageEvents {
     if (this.#enabled) this.#noteVersion()
   }
 
-  /** Queues an event; false when it was not taken. Of what the page sends, only what the list allows counts. */
+  /**
+   * Queues an event. Returns false if it wasn't accepted. The page may only send events that the list permits for it.
+   */
   capture<E extends UsageEvent>(event: E, ...details: EventDetails<E>): boolean
   capture(event: string, properties: unknown, from: 'page'): boolean
   capture(event: string, properties?: unknown, from: UsageSource = 'engine'): boolean {
@@ -102,14 +104,14 @@ export class UsageEvents {
     return true
   }
 
-  /** Has later events count for a fresh install, so that the next person to sign in isn't taken for the last one. */
+  /** Links later events to a new installation id, so that the next user isn't taken for the previous one. */
   reset(): void {
     if (!this.#enabled) return
     this.#save({ installId: randomUUID(), identified: undefined })
     this.#session = undefined
   }
 
-  /** Sends what waits, in one request, and returns when that has ended. */
+  /** Sends all waiting events in one request. Resolves when it has ended, even if it has failed. */
   async flush(): Promise<void> {
     clearTimeout(this.#timer)
     this.#timer = undefined
@@ -185,7 +187,7 @@ export class UsageEvents {
     try {
       writeJson(this.#options.file, { ...this.#state(), ...patch }, { mode: 0o600 })
     } catch {
-      // Then this install counts as another one next time.
+      // Not fatal: without the file, each event only counts for a new installation.
     }
   }
 }

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 
-/** A random UUID that tells its time, given in milliseconds: version 7 of RFC 9562. */
+/** Returns a random UUID that contains a time in milliseconds (version 7 of RFC 9562). */
 export function uuidv7(time: number): string {
   const bytes = randomBytes(16)
   bytes.writeUIntBE(time, 0, 6)
