@@ -73,7 +73,7 @@ test.each([
   expect(await cleanShare(payload)).toBe(null)
 })
 
-test('a long step is cut, and its lines are counted all the same', async () => {
+test('shortens a long step, but counts all its lines', async () => {
   const walk = await walkOf([step(Array(1000).fill(['+', 'a']))], { at: -5, agent: 'other' })
   expect(walk).toMatchObject({ added: 1000, steps: [{ cut: 200 }] })
   expect(walk?.steps[0]?.hunks[0]?.lines).toHaveLength(800)
@@ -81,7 +81,7 @@ test('a long step is cut, and its lines are counted all the same', async () => {
   expect(Date.now() - Date.parse(walk!.at)).toBeLessThan(10_000)
 })
 
-test('secrets are found before lines are cut', async () => {
+test('hides secrets before it cuts lines', async () => {
   const long = 'x'.repeat(1980)
   const [lines] = (await shown(
     step([
@@ -92,7 +92,7 @@ test('secrets are found before lines are cut', async () => {
   expect(lines).toEqual([`${long} ${HIDDEN}`, `${long.repeat(2).slice(0, 2000)}…`])
 })
 
-test('a private key is hidden from its first line to its last, across the hunks of one step', async () => {
+test('hides a private key from its first line to its last, across the hunks of a step', async () => {
   const [begin, end] = ['BEGIN', 'END'].map((word) => `-----${word} EC PRIVATE KEY-----`)
   const other = '-----END RSA PRIVATE KEY-----'
   const key = { file: 'a.ts', hunks: [[begin, 'MHcC'], [other, end, 'after'], [begin]] }

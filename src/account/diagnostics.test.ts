@@ -71,7 +71,7 @@ test('reports facts, the ends of the logs and recent crashes', () => {
   })
 })
 
-test('shows nothing of a line that lost its start', () => {
+test('omits a line whose start is missing', () => {
   const homeFolder = scratchHome()
   const rest = `\n${'x'.repeat(1_999_000)}\nlast`
   // Only the last 2,000,000 bytes are read. They start inside the token.
@@ -85,7 +85,7 @@ test('shows nothing of a line that lost its start', () => {
   expect(found['App events (crashes, freezes, page errors)']).toBe('(the last line is too long to show)')
 })
 
-test('saves one report a minute in a folder it makes', () => {
+test('saves one report per minute, and creates the folder', () => {
   scratchHome()
   const folder = join(scratchFolder(), 'new/folder')
   saveDiagnostics(folder, { app: 'first' }, NOW)

@@ -5,7 +5,7 @@ import { AccountError } from './sign-in/account-error.ts'
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex').toString('base64')
 const GIF = Buffer.from('GIF89a').toString('base64')
 
-test('sends the note, the picture and a few plain words, and nothing else', () => {
+test('keeps only the message, the screenshot and the permitted context', () => {
   const note = {
     message: ' The map is empty. ',
     kind: 'bug',
@@ -31,7 +31,7 @@ test.each([
   ['HTTP://models.example.com', false],
   ['localhost:11434', false],
   ['127.0.0.1:11434', false],
-])('names the model %s: %s', (aiModel, isModel) => {
+])('includes the model %s: %s', (aiModel, isModel) => {
   expect(cleanFeedback({ message: 'a', context: { aiModel } }).context).toEqual(isModel ? { aiModel } : {})
 })
 
@@ -44,6 +44,6 @@ test.each([
     { screenshot: { data: PNG.slice(0, 8).padEnd(6_000_004, 'A') } },
     'The screenshot is too big. Remove it and try again.',
   ],
-])('refuses a note, case %#', (note, reason) => {
+])('rejects an invalid note: case %#', (note, reason) => {
   expect(() => cleanFeedback({ message: 'a', ...note })).toThrow(new AccountError(reason))
 })

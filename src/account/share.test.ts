@@ -6,7 +6,7 @@ import { home } from '../base/state/home.ts'
 import type { SharedWalk } from './clean-share.ts'
 import { findShare, forgetShare, loadShares, rememberShare, sealShare, shareUrl, validWalkKey } from './share.ts'
 
-test('a sealed walkthrough opens with the key of its own link alone', async () => {
+test('opens a walkthrough only with the key of its own link', async () => {
   const step = { file: 'a.ts', text: 'Ünder “way”', hunks: [] }
   const walk: SharedWalk = { v: 1, title: 'Carts', at: '', files: 1, added: 0, removed: 0, steps: [step, step] }
   const [one, two] = [await sealShare(walk), await sealShare(walk)]
@@ -16,7 +16,7 @@ test('a sealed walkthrough opens with the key of its own link alone', async () =
   expect(() => openShare(shareUrl('1', two.key), sealed)).toThrow()
 })
 
-test('links are kept by walk key, for nobody else to read', () => {
+test('stores links by walk key, in a file that only the user can read', () => {
   writeFiles(home(), { 'shares.json': '[1]' })
   expect([loadShares(), findShare('constructor')]).toEqual([{}, undefined])
   const link = { id: '1', url: 'https://example.com/w/1#key', at: 1, steps: 2 }
@@ -35,6 +35,6 @@ test.each([
   ['', false],
   ['a\nb', false],
   [1, false],
-])('takes %j for a walk key: %s', (value, valid) => {
+])('accepts %j as a walk key: %s', (value, valid) => {
   expect(validWalkKey(value)).toBe(valid)
 })

@@ -24,11 +24,11 @@ test.each([
   [{ sessionId: 'a'.repeat(129) }],
   [{ cwd: 'work' }],
   [{ event: 'pause' }],
-])('a report with %o is none', (wrong) => {
+])('ignores an event with %o', (wrong) => {
   expect(readEvent({ ...REPORT, ...wrong })).toBeUndefined()
 })
 
-test('a report keeps what is of use in it', () => {
+test('keeps only the valid members of an event', () => {
   expect(readEvent({ ...REPORT, earlier: ['/a', 'b', 3], deadline: 'soon', home: 'work', transcript: 1 })).toEqual({
     ...REPORT,
     earlier: ['/a'],
@@ -60,7 +60,7 @@ async function setUp() {
   return { repo, task, tracker, occupied, workDir, readdressGone, stepEnded, hear, endAnswer }
 }
 
-test('an agent that went on to another worktree gets the comments on both in one answer', async () => {
+test('answers an agent that has moved to another worktree with the comments on both', async () => {
   const { repo, task, workDir, stepEnded, hear, endAnswer } = await setUp()
   storeTranscript('codex', 'one', { worktree: repo })
   const [here, there] = [add(task, { text: 'Here' }), add(repo, { text: 'There' })]
@@ -78,7 +78,7 @@ test('an agent that went on to another worktree gets the comments on both in one
   expect(readComments(repo)[0]?.delivered).toBeUndefined()
 })
 
-test("an agent that went on leaves what is for anybody to the worktree's own, and takes what is meant for it", async () => {
+test('gives an agent that has left a worktree only the comments addressed to it', async () => {
   const { repo, task, hear } = await setUp()
   for (const id of ['gone', 'here']) storeTranscript('claude', id, { worktree: repo })
   hear({ event: 'edit', sessionId: 'gone' })
@@ -91,7 +91,7 @@ test("an agent that went on leaves what is for anybody to the worktree's own, an
   expect(hear({ sessionId: 'here' }).reply).toMatchObject({ count: 1, prompt: expect.stringContaining(any.id) })
 })
 
-test('comments wait for an agent that can take them, and still listens', async () => {
+test('claims comments only if the agent can receive them with this event and in time', async () => {
   const { repo, hear } = await setUp()
   add(repo, { text: 'Fix it' })
   expect(hear({ kind: 'claude', event: 'stop' }).reply).toEqual({})
@@ -104,7 +104,7 @@ test('comments wait for an agent that can take them, and still listens', async (
   expect(hear({ kind: 'cursor', event: 'stop' }).reply.count).toBe(1)
 })
 
-test('a conversation takes the comments where its helper worked, in a worktree of its own', async () => {
+test('a conversation receives the comments on a worktree where its subagent has worked', async () => {
   const { repo, task, tracker, hear } = await setUp()
   const transcript = storeTranscript('claude', 'one', { worktree: repo })
   hear({ event: 'prompt', transcript })
@@ -116,7 +116,7 @@ test('a conversation takes the comments where its helper worked, in a worktree o
   )
 })
 
-test('a script gets what it asked an agent for, and nothing after it', async () => {
+test('gives a one-off conversation no comments at its end, or where another conversation works', async () => {
   const { repo, hear } = await setUp()
   const asked = (sessionId: string) => {
     return { sessionId, isAside: true, transcript: storeTranscript('claude', sessionId, { worktree: repo }) } as const
@@ -128,7 +128,7 @@ test('a script gets what it asked an agent for, and nothing after it', async () 
   expect(hear({ ...asked('one'), event: 'edit' }).reply.count).toBe(1)
 })
 
-test('an agent that is sent back to work, or whose helpers go on, is at work', async () => {
+test('an agent is working if comments make it continue, or if its subagents are running', async () => {
   const { repo, tracker, hear, endAnswer } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
   const state = () => tracker.agentsIn(changeIdOf(repo))[0]?.state
@@ -144,7 +144,7 @@ test('an agent that is sent back to work, or whose helpers go on, is at work', a
   expect(state()).toBe('idle')
 })
 
-test('a helper at work is told nothing, and changes nothing of what is known of its conversation', async () => {
+test('gives nothing to a subagent, and leaves the state of its conversation unchanged', async () => {
   const { repo, tracker, hear } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
   hear({ event: 'stop' })
@@ -154,7 +154,7 @@ test('a helper at work is told nothing, and changes nothing of what is known of 
   expect(tracker.agentsIn(changeIdOf(repo))).toEqual(known)
 })
 
-test('in the middle of a step an agent gets what it can be shown at once, and the rest later', async () => {
+test('gives a working agent as many comments as it can be shown, and the others later', async () => {
   const { repo, hear } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
   const long = 'please look at this again. '.repeat(60)
@@ -167,7 +167,7 @@ test('in the middle of a step an agent gets what it can be shown at once, and th
   expect(order).toEqual([added.at(-1), ...added.slice(0, -1)].map((comment) => comment?.id))
 })
 
-test('an open terminal is told what its conversation does elsewhere, and once what it did', async () => {
+test('tells a terminal what its conversation is doing in the background, and once what it has done', async () => {
   const { repo, occupied, hear } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
   hear({ event: 'stop' })
@@ -185,7 +185,7 @@ test('an open terminal is told what its conversation does elsewhere, and once wh
   expect(hear({ event: 'prompt' }).reply).toEqual({})
 })
 
-test("a message that lay in an agent's queue has no comment done again, nor said twice", async () => {
+test("when a queued message arrives late, names its settled comments and doesn't repeat the others", async () => {
   const { repo, hear } = await setUp()
   storeTranscript('codex', 'one', { worktree: repo })
   const [done, open] = [add(repo, { text: 'Rename it' }), add(repo, { text: 'Explain it' })]
@@ -195,7 +195,7 @@ test("a message that lay in an agent's queue has no comment done again, nor said
   expect(readComments(repo)[1]?.delivered?.via).toBe('next message')
 })
 
-test('a question that was just answered in the terminal is settled before an answer given here goes out', async () => {
+test('settles a question that was answered in the terminal before it delivers an answer given here', async () => {
   const { repo, hear } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
   const questions = [{ text: 'Which?', options: [] }]
@@ -205,7 +205,7 @@ test('a question that was just answered in the terminal is settled before an ans
   expect(readComments(repo)).toMatchObject([{ source: { answered: { text: 'B' } } }])
 })
 
-test('a helper that stores no conversation is forgotten, and its comments find another agent', async () => {
+test('forgets a helper that stores no conversation, and releases its comments', async () => {
   const { repo, tracker, readdressGone, hear } = await setUp()
   const agents = () => tracker.agentsIn(changeIdOf(repo)).map(({ key }) => key)
   hear({ kind: 'codex', event: 'edit' })
@@ -215,7 +215,7 @@ test('a helper that stores no conversation is forgotten, and its comments find a
   expect(readdressGone).toHaveBeenCalledTimes(2)
 })
 
-test('an agent with the browser tool is told of the browser once', async () => {
+test('tells an agent with the browser tool about the browser once', async () => {
   const { repo, hear } = await setUp()
   await connectBrowser('codex', 9333)
   storeTranscript('codex', 'one', { worktree: repo })

@@ -30,13 +30,13 @@ test.each<[AgentKind, AgentEvent['event'], object | null, object | null]>([
   ['codex', 'prompt', added('UserPromptSubmit'), null],
   ['claude', 'edit', added('PostToolUse'), null],
   ['claude', 'start', null, null],
-])('%s gets at "%s" what it can take there', (kind, event, given, none) => {
+])('answers %s at "%s" in a form that it accepts', (kind, event, given, none) => {
   const { answer } = AGENTS[kind].hooks
   const printed = [answer(event, 'Hi'), answer(event)]
   expect(printed).toEqual([given, none].map((answer) => (answer ? JSON.stringify(answer) : '')))
 })
 
-test('the latest folders of a Codex conversation come from the end of its transcript', () => {
+test('reads the latest folders of a Codex conversation from the end of its transcript', () => {
   const file = join(scratchFolder(), 'rollout.jsonl')
   const lines = ['old', 'a', 'b%20c', 'a'].map((name) => `{"cwd":"file:///work/${name}"}`)
   writeFileSync(file, [lines[0], ' '.repeat(2 ** 20), ...lines.slice(1)].join('\n'))
@@ -44,7 +44,7 @@ test('the latest folders of a Codex conversation come from the end of its transc
   expect(codexWorkdirs('')).toEqual([])
 })
 
-test('Claude Code is known where it changed files, too, not only in the folder it stays in', () => {
+test('reports the folders in which Claude Code has changed files, besides its working folder', () => {
   const transcript = join(scratchFolder(), 'one.jsonl')
   const uses = [
     { name: 'Read', input: { file_path: '/work/read/a.ts' } },
@@ -67,33 +67,33 @@ const queued = { prompt: 'Review from Quillo · 1 comment\n\n1. a.ts:1 — Why? 
 
 test.each<[string, AgentKind, AgentEvent['event'], HookInput, Partial<AgentEvent> | undefined]>([
   ['a subagent', 'claude', 'edit', claudeInput(talk, 'PostToolUse', BY_SUBAGENT), { byHelper: true }],
-  ["Codex' subagent", 'codex', 'edit', codexInput(talk, 'PostToolUse', ofHelper), { byHelper: true }],
-  ['a review that begins', 'codex', 'prompt', codexInput(talk, 'UserPromptSubmit', ofHelper), undefined],
-  ['a talk that was compacted', 'claude', 'start', claudeInput(talk, 'SessionStart', { source: 'compact' }), undefined],
+  ["Codex's subagent", 'codex', 'edit', codexInput(talk, 'PostToolUse', ofHelper), { byHelper: true }],
+  ['the start of a review', 'codex', 'prompt', codexInput(talk, 'UserPromptSubmit', ofHelper), undefined],
+  ['a compacted conversation', 'claude', 'start', claudeInput(talk, 'SessionStart', { source: 'compact' }), undefined],
   [
-    'a step before its subagents',
+    'a turn that leaves subagents running',
     'claude',
     'stop',
     claudeInput(talk, 'Stop', backgroundTask('subagent')),
     { goesOn: true },
   ],
-  ['a step that leaves a server', 'claude', 'stop', claudeInput(talk, 'Stop', backgroundTask('shell')), {}],
+  ['a turn that leaves a server running', 'claude', 'stop', claudeInput(talk, 'Stop', backgroundTask('shell')), {}],
   [
-    'a question answered there',
+    'a question answered in the terminal',
     'claude',
     'edit',
     claudeInput(talk, 'PostToolUse', answers),
     { answered: [{ callId: 'toolu_1', text: 'A\nB' }] },
   ],
-  ['a message of ours', 'codex', 'prompt', codexInput(talk, 'UserPromptSubmit', queued), { about: ['1a2b3c'] }],
-])('%s', (_, kind, event, input, expected) => {
+  ['a message from Quillo', 'codex', 'prompt', codexInput(talk, 'UserPromptSubmit', queued), { about: ['1a2b3c'] }],
+])('handles %s', (_, kind, event, input, expected) => {
   const { deadline, parent, ...report } = reportOf(kind, event, input) ?? {}
   const place = { cwd: talk.cwd, home: talk.cwd, earlier: [] }
   const base = { kind, sessionId: 'one', event, ...place, transcript: input.transcript_path }
   expect(report).toEqual(expected ? { ...base, ...expected } : {})
 })
 
-test('one that a script has write a text tells so, until it changes a file', () => {
+test('marks a one-off conversation until it changes a file', () => {
   vi.stubEnv('CLAUDE_CODE_ENTRYPOINT', 'sdk-cli')
   onTestFinished(() => void vi.unstubAllEnvs())
   const isAside = (tool?: string) =>
@@ -119,7 +119,7 @@ async function run(kind: AgentKind, event: object, env: Record<string, string> =
   return [await text(child.stdout), await text(child.stderr), await ended]
 }
 
-test('an agent never hears of a failure, and only ends of its own are reported', async () => {
+test("hides failures from the agent, and doesn't report the end of a background run", async () => {
   const reports: AgentEvent[] = []
   const server = createServer(async (request, response) => {
     reports.push((await json(request)) as AgentEvent)
@@ -156,7 +156,7 @@ test('an agent never hears of a failure, and only ends of its own are reported',
   expect(log).toMatch(/^\S+Z Quillo on :\d+ answered 403 \(server.json is from another run; restart quillmap up\)\n$/)
 })
 
-test('an agent whose folder was removed is not disturbed either', () => {
+test("works even if the agent's folder was deleted", () => {
   mkdirSync(home(), { recursive: true })
   writeFileSync(home('server.json'), JSON.stringify({ port: 1, token: 'secret' }))
   const script = 'rmdir "$PWD" && exec "$0" "$@"'

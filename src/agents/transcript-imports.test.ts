@@ -47,7 +47,7 @@ async function setUp(count = 1) {
   return { ...imports, path, paths, attach, moveTo, send }
 }
 
-test('questions from a terminal are open here until they are settled there', async () => {
+test('imports questions from a terminal, and settles them when they are answered there', async () => {
   const { path, attach, send, importQuestions } = await setUp()
   const { agent } = attach('claude', id(1))
   const file = storeTranscript('claude', id(1), {
@@ -71,7 +71,7 @@ test('questions from a terminal are open here until they are settled there', asy
   ])
 })
 
-test('a question that was answered in the terminal is settled although its agent has moved on', async () => {
+test('settles a question answered in the terminal even if its agent has moved to another worktree', async () => {
   const { paths, attach, moveTo, importQuestions } = await setUp(2)
   const { agent } = attach('claude', id(4))
   const first = storeTranscript('claude', id(4), { worktree: paths[0]!, lines: [asks('toolu_1', ago(1))] })
@@ -88,7 +88,7 @@ test('a question that was answered in the terminal is settled although its agent
   expect(paths.map(source)).toMatchObject([[{ callId: 'toolu_1', answered: { text: 'B' } }], [{ callId: 'toolu_2' }]])
 })
 
-test("an agent's remarks go to what it has in hand, on every worktree it works for", async () => {
+test("adds an agent's remarks to the comments it has claimed, in all its worktrees", async () => {
   const { paths, attach, importNarration } = await setUp(2)
   const { agent } = attach('claude', id(2))
   const file = storeTranscript('claude', id(2), { worktree: paths[0]! })
@@ -110,7 +110,7 @@ test("an agent's remarks go to what it has in hand, on every worktree it works f
   expect(said()[0]).toHaveLength(2)
 })
 
-test('a picture that an agent shows comes in as its message, once', async () => {
+test('imports an image that an agent shows once, with the text of its message', async () => {
   const { path, attach, send, importShown } = await setUp()
   const { agent, worktrees } = attach('codex', id(3))
   const folder = scratchFolder()

@@ -26,7 +26,7 @@ async function signUp(options: AccountOptions = {}) {
   return { backend, account, calls: (path: string) => backend.calls().filter((call) => call.endsWith(path)).length }
 }
 
-test('someone has to sign in only where there is a backend to sign in with', async () => {
+test('requires a sign-in only if a backend is configured', async () => {
   expect(await new Account().status()).toEqual({ required: false, person: null })
   vi.stubEnv('QUILLMAP_SUPABASE_URL', 'https://accounts.example.com/')
   expect(new Account().required).toBe(false)
@@ -69,7 +69,7 @@ test('signs up with the mailed code, stays signed in, and signs out', async () =
   await vi.waitFor(() => expect(backend.calls()).toContain('POST /auth/v1/logout'), 10_000)
 })
 
-test('takes a mailed link: pasted, or clicked within the hour and once', async () => {
+test('accepts a mailed link if it is pasted, or clicked once within an hour', async () => {
   scratchHome()
   const backend = await playAccountBackend()
   let now = Date.now()
@@ -96,7 +96,7 @@ test('takes a mailed link: pasted, or clicked within the hour and once', async (
   await expect(account.acceptLink({ accessToken: 'x', refreshToken: 'y' })).rejects.toMatchObject({ status: 401 })
 })
 
-test('exchanges the refresh token once for all who wait, shortly before the access token ends', async () => {
+test('exchanges the refresh token once for all callers, shortly before the access token expires', async () => {
   let now = Date.now()
   const { account, calls } = await signUp({ now: () => now })
   const first = await account.token()
@@ -108,7 +108,7 @@ test('exchanges the refresh token once for all who wait, shortly before the acce
   expect([same, calls('/auth/v1/token')]).toEqual([second, 1])
 })
 
-test('is signed out when the backend ends the sign-in, but not when it is in trouble', async () => {
+test('signs out when the backend ends the session, but not when the backend fails', async () => {
   const { backend, account } = await signUp({ waitMs: 200 })
   const { person } = await account.status()
   const told = vi.fn()
@@ -127,7 +127,7 @@ test('is signed out when the backend ends the sign-in, but not when it is in tro
   expect([existsSync(home('account-token.json')), existsSync(home('account.json'))]).toEqual([false, false])
 })
 
-test('signing out holds against answers that are still on their way', async () => {
+test('stays signed out when earlier requests finish later', async () => {
   const { backend, account } = await signUp()
   const store = defaultTokenStore()
   const checking = account.status()
@@ -142,7 +142,7 @@ test('signing out holds against answers that are still on their way', async () =
   expect([await renewing, await store.get()]).toEqual([null, null])
 })
 
-test('goes on with the token that another process was given', async () => {
+test('uses the next token if another process has stored one', async () => {
   const { backend, account } = await signUp()
   const store = defaultTokenStore()
   const stale = await store.get()
@@ -156,7 +156,7 @@ test('goes on with the token that another process was given', async () => {
   expect(await account.status()).toMatchObject({ person: ADA })
 })
 
-test('calls the functions of the backend for the person who is signed in', async () => {
+test('calls the functions of the backend for the signed-in user', async () => {
   const { backend, account, calls } = await signUp()
   const id = await account.share('sealed')
   expect([...backend.shares]).toEqual([[id, 'sealed']])
@@ -175,7 +175,7 @@ test('calls the functions of the backend for the person who is signed in', async
   await expect(account.share('sealed')).rejects.toMatchObject({ message: 'Sign in first.', status: 401 })
 })
 
-test('names the models of the hosted AI at once, and new ones within about a minute', async () => {
+test('returns the models of the hosted AI at once, and new ones after about a minute', async () => {
   let now = Date.now()
   const { backend, account } = await signUp({ now: () => now })
   const known = account.aiModels()

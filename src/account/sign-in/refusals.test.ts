@@ -22,7 +22,7 @@ test.each([
   [400, { code: 'validation_failed', msg: 'No.' }, 400, 'Enter a valid email address.'],
   [418, { msg: '', error_description: 'No tea.' }, 400, 'No tea.'],
   [500, null, 503, "Couldn't send a code. Try again."],
-])('a request for a code refused with %i %j', (answered, json, status, message) => {
+])('explains why no code was sent: %i %j', (answered, json, status, message) => {
   expect(codeRefusal(refused(answered, json))).toMatchObject({ status, message })
 })
 
@@ -32,7 +32,7 @@ test.each([
   [403, { error_code: 'otp_expired', msg: 'No.' }, 'code', 401, 'That code is wrong or has expired.'],
   [403, null, 'link', 401, 'That link is wrong or has expired.'],
   [403, { msg: 'Banned.' }, 'link', 401, 'Banned.'],
-] as const)('a code or link refused with %i %j', (answered, json, typed, status, message) => {
+] as const)('explains why a code or link was rejected: %i %j', (answered, json, typed, status, message) => {
   expect(verifyRefusal(refused(answered, json), typed)).toMatchObject({ status, message })
 })
 
@@ -43,6 +43,6 @@ test.each([
   ['https://a.example.com/auth/v1/verify?token=0123abc', undefined],
   ['https://a.example.com/auth/v1/verified?token=0123abcd', undefined],
   ['012345', undefined],
-])('reads the sign-in link %s', (text, type) => {
+])('parses the sign-in link %s', (text, type) => {
   expect(linkToken(text)).toEqual(type ? { type, token_hash: '0123abcd' } : null)
 })

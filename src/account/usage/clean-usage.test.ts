@@ -17,11 +17,11 @@ test.each([
   ['signed out', null, {}],
   ['app opened', [['surface', 'desktop']], {}],
   ['constructor', {}, null],
-])('lets only listed words, counts and versions through: %s %o', (event, properties, clean) => {
+])('accepts only listed words, counts and versions: %s %o', (event, properties, clean) => {
   expect(cleanUsage(event, properties, 'engine')).toEqual(clean)
 })
 
-test('takes from the page only what the page may send', () => {
+test('accepts only those events from the page that the page may send', () => {
   expect(cleanUsage('signed in', { method: 'code' }, 'page')).toBe(null)
   expect(cleanUsage('app opened', { surface: 'browser' }, 'page')).toEqual({ surface: 'browser' })
 })

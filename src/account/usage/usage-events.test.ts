@@ -72,7 +72,7 @@ test('sends events in one batch, with the facts of the app', async () => {
   })
 })
 
-test('a session ends after half an hour without events', async () => {
+test('starts a new session after half an hour without events', async () => {
   const usage = start()
   for (const minutes of [0, 29, 31]) {
     clock += minutes * MINUTE
@@ -83,7 +83,7 @@ test('a session ends after half an hour without events', async () => {
   expect([second === first, third === first]).toEqual([true, false])
 })
 
-test('events before a sign-in are tied to the person once, and those after a sign-out to nobody', async () => {
+test('links earlier events to the user once after a sign-in, and no events after a sign-out', async () => {
   let person: Person | null = null
   const usage = start({ who: () => person })
   usage.capture('analysis failed')
@@ -112,7 +112,7 @@ test('events before a sign-in are tied to the person once, and those after a sig
   expect(after!.properties.$session_id).not.toBe(before!.properties.$session_id)
 })
 
-test('turning usage events off drops what waits, and nothing more is taken', async () => {
+test('drops waiting events when usage events are turned off, and accepts no others', async () => {
   const usage = start()
   usage.capture('analysis failed')
   updateConfig((config) => ({ ...config, usageOff: true }))
@@ -130,13 +130,13 @@ test('turning usage events off drops what waits, and nothing more is taken', asy
   expect(sent()).toEqual([])
 })
 
-test('twenty events are sent at once, fewer after a while', async () => {
+test('sends twenty events at once, and fewer after a delay', async () => {
   const usage = start({ delayMs: 50 })
   for (let n = 0; n < 21; n++) usage.capture('analysis failed')
   await vi.waitFor(() => expect(batches().map((batch) => batch.length)).toEqual([20, 1]), 10_000)
 })
 
-test('one line in the log tells of a run of failures, whose events are lost', async () => {
+test("drops events that can't be sent, and logs only the first of several failures", async () => {
   const log = vi.spyOn(console, 'log').mockImplementation(() => {})
   const usage = start()
   for (const status of [503, 503, 200, 400]) {
@@ -152,7 +152,7 @@ test('one line in the log tells of a run of failures, whose events are lost', as
   log.mockRestore()
 })
 
-test('tells of a new version, but not of the first one', async () => {
+test('reports a new version, but not the first one', async () => {
   for (const version of ['1.2.3', '1.2.3', '1.3.0-beta.1']) await start({ app: { ...APP, version } }).flush()
   expect(sent()).toMatchObject([{ event: 'app updated', properties: { from: '1.2.3', $app_version: '1.3.0-beta.1' } }])
 })

@@ -19,7 +19,7 @@ function write(text: string): void {
   writeFileSync(CONFIG, text)
 }
 
-test('Codex gets the browser beside its other tables, and loses nothing else with it', async () => {
+test('adds the browser to the tables of Codex, and removes nothing else with it', async () => {
   const before = 'model = "large"  # mine\n\n[mcp_servers.docs]\ncommand = "docs"\n\n\n'
   write(before)
   await connectBrowser('codex', 9333)
@@ -38,7 +38,7 @@ test('Codex gets the browser beside its other tables, and loses nothing else wit
   expect(readFileSync(CONFIG, 'utf8')).toBe(`${before.trimEnd()}\n\n[later]\na = 1\n`)
 })
 
-test("Cursor's file goes again when it wasn't there before", async () => {
+test("deletes Cursor's file again if it didn't exist before", async () => {
   const { file } = await connectBrowser('cursor', 9333)
   expect(JSON.parse(readFileSync(file, 'utf8')).mcpServers['quillmap-browser'].command).toBe('npx')
   await leadToBrowser(9335)
@@ -47,7 +47,7 @@ test("Cursor's file goes again when it wasn't there before", async () => {
   expect(existsSync(file)).toBe(false)
 })
 
-test('Claude Code is asked to add the browser itself, and its refusal is passed on', async () => {
+test("adds the browser with Claude Code's own command, and passes on its error", async () => {
   const path = process.env.PATH
   process.env.PATH = ''
   await expect(connectBrowser('claude', 9333)).rejects.toThrow("claude isn't on the PATH Quillo runs with.")

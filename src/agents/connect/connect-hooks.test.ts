@@ -28,7 +28,7 @@ beforeEach(() => {
 
 const OWN = { type: 'command', command: 'lint' }
 
-test("the person's own hooks stay, also in a group with ours, and ours are there once", () => {
+test("keeps the user's own hooks, even in a group with ours, and adds ours only once", () => {
   write(
     'claude',
     JSON.stringify({ model: 'large', hooks: { Stop: [{ matcher: '*', hooks: [OWN] }], Notification: [OWN] } }),
@@ -71,7 +71,7 @@ test("the person's own hooks stay, also in a group with ours, and ours are there
   })
 })
 
-test.each([['{ "hooks":{},\n\t"a": [1,2] }\n'], [null]])('disconnecting gives back %j to the letter', (before) => {
+test.each([['{ "hooks":{},\n\t"a": [1,2] }\n'], [null]])('disconnecting restores %j exactly', (before) => {
   if (before) write('cursor', before)
   expect(previewHooks('cursor').lines).toContain('  "version": 1,')
   installHooks('cursor')
@@ -80,7 +80,7 @@ test.each([['{ "hooks":{},\n\t"a": [1,2] }\n'], [null]])('disconnecting gives ba
   expect(existsSync(fileOf('cursor')) ? read('cursor') : null).toBe(before)
 })
 
-test('a link to the settings stays one, with the mode of the file behind it', () => {
+test('keeps a symlink to the settings, and the mode of its target', () => {
   const behind = join(scratchFolder(), 'hooks.json')
   writeFileSync(behind, '{}')
   chmodSync(behind, 0o600)
@@ -91,7 +91,7 @@ test('a link to the settings stays one, with the mode of the file behind it', ()
   expect(statSync(behind).mode & 0o777).toBe(0o600)
 })
 
-test("settings that can't be read are left alone, and nobody is told otherwise", () => {
+test("doesn't change invalid settings, and reports them", () => {
   write('claude', '{ "a": 1, }')
   const refusal = "~/.claude/settings.json isn't valid JSON; fix it first"
   expect(() => installHooks('claude')).toThrow(refusal)
@@ -103,7 +103,7 @@ test("settings that can't be read are left alone, and nobody is told otherwise",
   expect(read('claude')).toBe(broken)
 })
 
-test('an agent is there with its settings or its app', () => {
+test('detects an agent by its settings or its app', () => {
   const apps = scratchFolder()
   mkdirSync(join(apps, 'Cursor.app'))
   mkdirSync(join(homedir(), '.codex'), { recursive: true })

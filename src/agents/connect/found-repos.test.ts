@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { runGit, scratchRepo } from '../../../test/support/scratch.ts'
 import { foundRepos } from './found-repos.ts'
 
-test('repositories are found newest first, each with its worktrees', async () => {
+test('finds repositories with their worktrees, newest first', async () => {
   const shop = scratchRepo({}, { folder: join(homedir(), 'code/shop') })
   const blog = scratchRepo({}, { folder: join(homedir(), 'projects/blog') })
   mkdirSync(join(homedir(), 'code/no-repo'))

@@ -65,7 +65,7 @@ async function setUp() {
   return { path, tracker, occupied, held, change: [...tracker.changes.values()][0]!, attach, later }
 }
 
-test('what waits goes to the idle agent, and is left alone once it is old', async () => {
+test('sends waiting comments to an idle agent, but not after 30 minutes', async () => {
   const { path, occupied, held, change, attach, later } = await setUp()
   storeTranscript('claude', id(1), { worktree: path })
   const agent = attach('claude', 1)
@@ -83,7 +83,7 @@ test('what waits goes to the idle agent, and is left alone once it is old', asyn
   expect(held.isSendHeld(change.id)).toBe(false)
 })
 
-test('after a failed send nothing goes by itself until the reviewer writes again', async () => {
+test('after a failed delivery, sends nothing automatically until the user writes again', async () => {
   const { path, held, change, attach, later } = await setUp()
   storeTranscript('claude', id(1), { worktree: path })
   const agent = attach('claude', 1)
@@ -93,7 +93,7 @@ test('after a failed send nothing goes by itself until the reviewer writes again
   expect(later(1000)).toEqual([agent.key])
 })
 
-test('a comment for an idle agent goes there while another one works', async () => {
+test('sends a comment to the idle agent it is for while another one is working', async () => {
   const { path, attach, later } = await setUp()
   for (const nth of [1, 2]) storeTranscript('codex', id(nth), { worktree: path })
   const idle = attach('codex', 1)
@@ -107,7 +107,7 @@ test('a comment for an idle agent goes there while another one works', async () 
   expect(busy.state).toBe('working')
 })
 
-test('an agent that was stopped, or that no hook told of, is found by its transcript', async () => {
+test('detects by the transcript that an agent was stopped, or that it exists without hooks', async () => {
   const { path, tracker, change, attach, later } = await setUp()
   add(path, { text: 'Fix it' })
   expect(later(1000)).toEqual([])
@@ -121,7 +121,7 @@ test('an agent that was stopped, or that no hook told of, is found by its transc
   expect(tracker.agentsIn(change.id)).toMatchObject([{ key, state: 'idle' }])
 })
 
-test('an agent whose program is gone is idle, also when nothing waits for it', async () => {
+test('marks an agent as idle when its program is gone, even if no comments are waiting', async () => {
   const { path, tracker, change, attach, later } = await setUp()
   storeTranscript('claude', id(1), { worktree: path })
   // No process has this id.
@@ -132,7 +132,7 @@ test('an agent whose program is gone is idle, also when nothing waits for it', a
   expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'idle' }])
 })
 
-test('Claude Code says itself whether it is at work', async () => {
+test('uses the state that Claude Code reports', async () => {
   const { path, attach, later } = await setUp()
   storeTranscript('claude', id(4), { worktree: path })
   const { key } = attach('claude', 4)
@@ -145,7 +145,7 @@ test('Claude Code says itself whether it is at work', async () => {
   expect(later(1000)).toEqual([key])
 })
 
-test('what waited as its person stopped an agent leaves them a moment to say what it is to do instead', async () => {
+test('after the user has stopped an agent, waits a moment for their new instructions', async () => {
   const { path, attach, later } = await setUp()
   const { key } = attach('claude', 5)
   add(path, { text: 'Fix it' })
@@ -157,7 +157,7 @@ test('what waited as its person stopped an agent leaves them a moment to say wha
   expect(later(2000)).toEqual([key])
 })
 
-test('no second run begins beside an agent that went on without a word', async () => {
+test("doesn't start a second run if the agent has resumed by itself", async () => {
   const { path, tracker, change, attach, later } = await setUp()
   attach('claude', 3)
   const went = { type: 'user', message: { content: 'Stop hook feedback: the tests fail' }, isMeta: true }
@@ -173,7 +173,7 @@ test('no second run begins beside an agent that went on without a word', async (
   expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'working' }])
 })
 
-test('an agent that was stopped is sent what is meant for it, whoever else works there', async () => {
+test('sends a stopped agent the comments addressed to it, even if another one is working', async () => {
   const { path, attach, later } = await setUp()
   const aborted = { type: 'event_msg', payload: { type: 'turn_aborted' } }
   storeTranscript('codex', id(1), { worktree: path, lines: [aborted] })
@@ -185,7 +185,7 @@ test('an agent that was stopped is sent what is meant for it, whoever else works
   expect(later(1000)).toEqual([stopped.key])
 })
 
-test('what a new conversation left when it ended goes on with it, and not while it runs', async () => {
+test('sends what a new conversation has left to the same agent, but not while it runs', async () => {
   const { path, occupied, change, attach, later } = await setUp()
   storeTranscript('codex', id(5), { worktree: path })
   const { key } = attach('codex', 5)

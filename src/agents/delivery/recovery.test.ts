@@ -60,7 +60,7 @@ const told = (id: string) => ({
 const works = { type: 'assistant', message: { stop_reason: 'tool_use', content: [] } }
 const ends = { type: 'assistant', message: { stop_reason: 'end_turn', content: [] } }
 
-test('what never reached its agent waits again, and what it had in hand when its program ended', async () => {
+test('releases comments that never reached the agent, or that it had claimed when its program ended', async () => {
   const never = await setUp()
   never.said(ends)
   expect(await never.waits()).toBe(true)
@@ -70,7 +70,7 @@ test('what never reached its agent waits again, and what it had in hand when its
   expect(await died.waits()).toBe(true)
 })
 
-test('what an agent was told is its own while it works, and when it ended its turn without a word on it', async () => {
+test('keeps a comment with the agent while it works, and if it ends its turn without an answer', async () => {
   const { id, tracker, agent, said, waits } = await setUp()
   said(works, told(id), works)
   tracker.setWorking(agent.key)
@@ -80,7 +80,7 @@ test('what an agent was told is its own while it works, and when it ended its tu
   expect(await waits()).toBe(false)
 })
 
-test('a run sees to its own comments, and the next engine to those of a run that ended with the last one', async () => {
+test('leaves comments to their run, but releases those of a run that ended with the previous engine', async () => {
   const ours = await setUp({ via: 'sent automatically' })
   expect(await ours.waits()).toBe(false)
   const lost = await setUp({ via: 'sent automatically', isNewEngine: true })
@@ -91,7 +91,7 @@ test('a run sees to its own comments, and the next engine to those of a run that
   expect(await begun.waits()).toBe(true)
 })
 
-test('what an agent was handed that only a newer version knows is left to it', async () => {
+test('keeps a comment with an agent that only a newer version knows', async () => {
   const { waits } = await setUp({ to: 'newcomer:1' })
   expect(await waits()).toBe(false)
 })

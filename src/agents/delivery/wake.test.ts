@@ -97,7 +97,7 @@ const waitingTexts = (path: string) =>
 test.each<[WakeableKind, string[]]>([
   ['claude', ['-p', expect.stringContaining('Rename it'), '--resume', 'one']],
   ['codex', ['exec', 'resume', '-c', 'sandbox_mode="workspace-write"', 'one', expect.stringContaining('Rename it')]],
-])('%s goes on with its conversation, and what its answer changed is noted', async (kind, args) => {
+])('%s resumes its conversation, and the files changed by its answer are stored', async (kind, args) => {
   const { path, change, attach, wake, ended } = await setUp()
   const target = attach(kind, 'one')
   expect(await wake(change, target, 'sent now')).toEqual({ error: 'No comments are waiting for this agent.' })
@@ -127,7 +127,7 @@ test.each<[WakeableKind, string[]]>([
   expect(readComments(path)[0]).toEqual(comment)
 })
 
-test('all that a run was handed waits again when it dies, and goes no more by itself', async () => {
+test('releases all comments of a failed run, and holds them', async () => {
   const { path, tracker, change, isBusy, heldAt, attach, wake, ended } = await setUp()
   const target = attach('claude', 'one')
   agents.plays('claude', [{ interrupt: true }, { print: 'API Error: overloaded\n' }, { exit: 1 }])
@@ -145,7 +145,7 @@ test('all that a run was handed waits again when it dies, and goes no more by it
   expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'idle' }])
 })
 
-test('a run that fails while the disk is full is over all the same, and what it was given waits again later', async () => {
+test('ends a failed run even if the disk is full, and releases its comments later', async () => {
   const { path, change, isBusy, attach, wake, ended, retryUnclaiming } = await setUp()
   agents.plays('claude', [{ interrupt: true }, { exit: 1 }])
   add(path, { text: 'Fix it' })
@@ -162,7 +162,7 @@ test('a run that fails while the disk is full is over all the same, and what it 
   expect(isBusy(change.id)).toBe(false)
 })
 
-test('an agent that its person wrote to just now gets comments there', async () => {
+test('leaves comments to the next hook if the user has just written to the agent', async () => {
   const { path, change, attach, wake, ended } = await setUp()
   const target = attach('claude', 'one')
   add(path, { text: 'Fix it' })
@@ -173,7 +173,7 @@ test('an agent that its person wrote to just now gets comments there', async () 
   expect([agents.calls(), waitingTexts(path)]).toEqual([[], ['Fix it']])
 })
 
-test('a conversation is sent the comments of one worktree after those of another', async () => {
+test('sends a conversation the comments of one worktree at a time', async () => {
   const { path, change, attach, wake, ended } = await setUp()
   const other = { ...change, id: 'other', path: scratchRepo({}) }
   const target = attach('claude', 'one')
@@ -190,7 +190,7 @@ test('a conversation is sent the comments of one worktree after those of another
   await ended(2)
 })
 
-test('an urgent comment interrupts a run once, and goes first then', async () => {
+test('interrupts a run once for an urgent comment, and then sends that first', async () => {
   const { path, change, attach, wake, interrupt, ended } = await setUp()
   agents.plays('claude', [{ interrupt: true }, { exit: 130 }])
   add(path, { text: 'Later' })
@@ -207,7 +207,7 @@ test('an urgent comment interrupts a run once, and goes first then', async () =>
   expect(second?.args[1]).toMatch(/Now.*Later/s)
 })
 
-test('a conversation open in the Codex app gets the message there, and from then on there first', async () => {
+test('sends to the Codex app if it has the conversation open, and tries it first from then on', async () => {
   const { path, change, attach, wake, ended } = await setUp()
   const app = await playCodexApp()
   const target = attach('codex', 'one')
@@ -221,7 +221,7 @@ test('a conversation open in the Codex app gets the message there, and from then
   expect(app.frames.filter(({ method }) => method === 'thread-follower-start-turn')).toHaveLength(2)
 })
 
-test("after a turn that was stopped in Codex's terminal, it goes on there at once", async () => {
+test("after the user has stopped a turn in Codex's terminal, resumes it there immediately", async () => {
   const { path, change, attach, wake, ended } = await setUp()
   const folder = scratchFolder()
   onDisk.transcript = join(folder, 'one.jsonl')
@@ -236,7 +236,7 @@ test("after a turn that was stopped in Codex's terminal, it goes on there at onc
   expect(waitingTexts(path)).toEqual([])
 })
 
-test("a message that Codex's queue never starts on is sent once more, then held", async () => {
+test('retries once if Codex never starts on a queued message, then holds the comments', async () => {
   const { path, change, isSendHeld, attach, wake, ended } = await setUp({ pickupMs: 300 })
   agents.plays('codex exec resume', REFUSALS.codexIsOpen)
   add(path, { text: 'Fix it' })
@@ -251,7 +251,7 @@ test("a message that Codex's queue never starts on is sent once more, then held"
   expect(isSendHeld(change.id)).toBe(true)
 })
 
-test("comments for a conversation that isn't stored go to the worktree's next one", async () => {
+test("sends the comments of a conversation that isn't stored to the next one in the worktree", async () => {
   const { path, tracker, change, attach, wake, ended, bestRecipient } = await setUp()
   agents.plays('claude', REFUSALS.claudeHasNone)
   const other = attach('codex', 'other')
@@ -272,7 +272,7 @@ test("comments for a conversation that isn't stored go to the worktree's next on
   expect(waitingTexts(path)).toEqual(['Another'])
 })
 
-test('a new conversation takes what waits, and what is written for it meanwhile goes on there', async () => {
+test('starts a new conversation with the waiting comments, and then sends those written meanwhile', async () => {
   const { path, tracker, change, sendSoon, startConversation, startedIn, ended } = await setUp()
   expect(await startConversation(change, 'codex')).toEqual({ error: 'Nothing is waiting to send.' })
   agents.plays('codex exec', [{ interrupt: true }])
@@ -292,7 +292,7 @@ test('a new conversation takes what waits, and what is written for it meanwhile 
   expect(startedIn(change.id)).toBeUndefined()
 })
 
-test("the person's own command gets the open comments on its input", async () => {
+test("passes the open comments to the user's own command on its input", async () => {
   const { path, change, runs, ended } = await setUp()
   add(path, { text: 'Fix it' })
   runOwnCommand(runs, change, 'cat; exit 3')
@@ -301,7 +301,7 @@ test("the person's own command gets the open comments on its input", async () =>
   expect(end.tail).toMatch(/^\$ cat; exit 3\n/)
 })
 
-test('only conversations that can take comments are offered, and comments for others lose their address', async () => {
+test('offers only conversations that can receive comments, and releases comments for others', async () => {
   const { path, change, attach, isListed, bestRecipient, readdressGone } = await setUp()
   const helper = attach('codex', 'helper')
   const cursor = attach('cursor', 'one')

@@ -16,7 +16,7 @@ const session = (kind: AgentSession['kind']): AgentSession => ({
 const claudeMode = ['--permission-mode', 'acceptEdits', '--allowedTools', 'Bash(~/.quillmap/bin/quillmap:*)']
 const codexMode = ['-c', 'sandbox_mode="workspace-write"']
 
-test('agents keep their own checks, and may write where the comments were left', () => {
+test('keeps the permission checks of agents, and lets them write to the worktree of the comments', () => {
   const resumed = ['claude', 'codex'] as const
   expect(resumed.map((kind) => resumeCommand(session(kind), 'Do it', '/a "b"').args)).toEqual([
     ['-p', 'Do it', '--resume', '1', ...claudeMode, '--add-dir', '/a "b"'],
@@ -39,7 +39,7 @@ test('agents keep their own checks, and may write where the comments were left',
   expect(queueCommand(session('codex'), 'Do it').args).toEqual(['queue', '--thread', '1', '--message', 'Do it'])
 })
 
-test('a message keeps its id until something is written on its comments', () => {
+test('a message keeps its id until the user replies on its comments', () => {
   const comment: Comment = { id: 'abcdef', text: '', target: {}, status: 'open', createdAt: '2026-01-01T00:00:00.000Z' }
   const turn = { text: '', at: '2026-01-02T00:00:00.000Z', kind: 'message' as const }
   const id = messageId([comment])

@@ -12,7 +12,7 @@ async function follow(command: AgentCommand) {
   return { code: end.code, reason: reasonOf(end, log.tail), tail: log.tail }
 }
 
-test('a run ends well, or with its own words for what went wrong', async () => {
+test('returns the error that a failed run has printed', async () => {
   expect(await follow(node('console.log("ä"); console.error("no error")'))).toEqual({
     code: 0,
     reason: undefined,
@@ -30,14 +30,14 @@ test.each<[string, Partial<AgentCommand>, string]>([
   ['a missing folder', { cwd: join(cwd, 'gone') }, `The folder ${join(cwd, 'gone')} doesn't exist.`],
   ['a prompt that is too long', { args: ['x'.repeat(3_000_000)] }, 'too long'],
   ['a prompt with a NUL character', { args: ['a\0b'] }, 'NUL character'],
-])('%s ends the run, not the engine', async (_, change, reason) => {
+])('%s fails the run, not the engine', async (_, change, reason) => {
   expect(await follow({ ...node(''), ...change })).toMatchObject({
     code: null,
     reason: expect.stringContaining(reason),
   })
 })
 
-test('a run is over although it left a program behind, or never read its input', async () => {
+test('a run ends even if it leaves a program running or never reads its input', async () => {
   const leave = `require('child_process').spawn('sleep', ['5'], { stdio: 'inherit', detached: true }).unref()`
   expect(await follow(node(leave))).toMatchObject({ code: 0 })
   expect(await follow({ ...node('process.exit(0)'), input: 'x'.repeat(1_000_000) })).toMatchObject({ code: 0 })

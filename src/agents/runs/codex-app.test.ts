@@ -4,11 +4,11 @@ import { type AppMessage, sendToCodexApp } from './codex-app.ts'
 
 const MESSAGE: AppMessage = { threadId: 'thread', text: 'Fix “it”', messageId: 'quillo-1' }
 
-test("says so at once when the app isn't running", async () => {
+test("fails immediately if the app isn't running", async () => {
   expect(await sendToCodexApp(MESSAGE)).toEqual({ ok: false, owned: false, error: "the Codex app isn't running" })
 })
 
-test('has the window that holds the thread start a turn, and keeps no other client waiting', async () => {
+test('starts a turn in the window that has the thread open, and answers discovery requests', async () => {
   const app = await playCodexApp({ split: true })
   expect(await sendToCodexApp(MESSAGE)).toEqual({ ok: true, turnId: 'turn-1' })
   const [hello, discovery, refusal, turn] = app.frames

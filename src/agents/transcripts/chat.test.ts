@@ -9,7 +9,7 @@ const codex = (role: string, ...texts: string[]) =>
     payload: { type: 'message', role, content: texts.map((text) => ({ type: 'text', text })) },
   })
 
-test('the end of a conversation, without what was not said in it', () => {
+test('returns the end of a conversation, without texts added by programs', () => {
   const lines = [
     codex('user', '# AGENTS.md instructions', '<environment_context>', 'Add a page'),
     codex('developer', 'Rules'),

@@ -18,7 +18,7 @@ const command = [
   system('local_command'),
 ]
 
-test('a conversation only plans while its person has it so', () => {
+test('is planning only while plan mode is the latest mode', () => {
   const agent = { key: 'claude:1', kind: 'claude', name: '', sessionId: '1', state: 'idle', lastSeen: 0 } as const
   const file = join(scratchFolder(), '1.jsonl')
   noteTranscript(agent, file)
@@ -34,17 +34,21 @@ test('a conversation only plans while its person has it so', () => {
 
 test.each<[string, Turn['state'] | undefined, object[]]>([
   ['Codex, stopped', 'stopped', [event('task_started'), event('turn_aborted'), event('token_count')]],
-  ['Codex, written to again', 'under way', [event('task_complete'), event('task_started'), event('item_completed')]],
+  [
+    'Codex, resumed by a message',
+    'under way',
+    [event('task_complete'), event('task_started'), event('item_completed')],
+  ],
   ['Claude Code, stopped', 'stopped', [user('Go'), user([{ type: 'text', text: '[Request interrupted by user]' }])]],
-  ['Claude Code, at work', 'under way', [user('[Request interrupted by user]'), assistant('tool_use')]],
+  ['Claude Code, working', 'under way', [user('[Request interrupted by user]'), assistant('tool_use')]],
   ['Claude Code, done', 'over', [user('Go'), assistant('end_turn'), system('stop_hook_summary')]],
   [
-    'Claude Code, its service failed',
+    'Claude Code, failed service',
     'failed',
     [user('Go'), { ...assistant('stop_sequence', 'API Error: 529'), isApiErrorMessage: true }],
   ],
   [
-    'Claude Code, sent back to work by a hook',
+    'Claude Code, told by a hook to continue',
     'under way',
     [assistant('end_turn'), user('Stop hook feedback: no', { isMeta: true }), system('stop_hook_summary')],
   ],
@@ -53,15 +57,15 @@ test.each<[string, Turn['state'] | undefined, object[]]>([
     'under way',
     [assistant('end_turn'), system('turn_duration', { pendingBackgroundAgentCount: 1 })],
   ],
-  ['Claude Code, asked for its settings while it works', 'under way', [assistant('tool_use'), ...command]],
+  ['Claude Code, settings opened while it works', 'under way', [assistant('tool_use'), ...command]],
   [
-    'Claude Code, compacted when it was done',
+    'Claude Code, compacted after its turn',
     'over',
     [assistant('end_turn'), user('We spoke of…', { isCompactSummary: true }), ...command],
   ],
-  ['Claude Code, just cleared', undefined, command],
-  ['nothing said', undefined, []],
-])('%s', (_, state, lines) => {
+  ['Claude Code, cleared', undefined, command],
+  ['an empty conversation', undefined, []],
+])('returns the latest turn: %s', (_, state, lines) => {
   const file = join(scratchFolder(), 'a.jsonl')
   writeFileSync(file, lines.map((line) => `${JSON.stringify({ ...line, timestamp: 'now' })}\n`).join(''))
   expect(latestTurn(file)).toEqual(state && { state, at: 'now' })

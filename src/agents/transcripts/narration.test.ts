@@ -17,7 +17,7 @@ const says = (text: string, stop_reason: string) => ({
   message: { stop_reason, content: [{ type: 'text', text }, { type: 'tool_use' }] },
 })
 
-test('a remark goes with all that the agent was given in its turn, and what it says last is marked', () => {
+test('returns remarks with the comments named in their turn, and marks the last one', () => {
   const first = scanNarration(
     lines(
       hears('Do [00000a] and [00000b], [00000a] first'),
@@ -37,7 +37,7 @@ test('a remark goes with all that the agent was given in its turn, and what it s
   expect(next.said.map(({ on }) => on.length)).toEqual([2, 0])
 })
 
-test("Codex's turns begin with an event, and keep their last 20 messages", () => {
+test('starts a turn of Codex at its event, and keeps the last 20 messages', () => {
   const given = Array.from({ length: 25 }, (_, n) => codex(n % 2 ? 'user' : 'developer', `[0000${n + 10}]`))
   const { said, inbox } = scanNarration(
     lines(

@@ -14,7 +14,7 @@ const claudeHears = (content: unknown, more: object = {}) => ({
 })
 const result = (callId: string, content: unknown) => [{ type: 'tool_result', tool_use_id: callId, content }]
 
-test("Codex's questions, and the answers it got in its app", () => {
+test("finds Codex's questions, and the answers given in its app", () => {
   const input = {
     questions: [{ title: 'Which?', options: ['A', { label: 'B', description: 'b' }, {}] }, { question: 'Why?' }, {}],
   }
@@ -54,7 +54,7 @@ test("Codex's questions, and the answers it got in its app", () => {
   })
 })
 
-test("Claude Code's questions, and how they were settled in its terminal", () => {
+test("finds Claude Code's questions, and how they were settled in its terminal", () => {
   const question = { question: 'Which?', header: 'Way', multiSelect: true, options: [{ label: 'A', description: '' }] }
   const content = [
     { type: 'text', text: 'Well' },
@@ -78,7 +78,7 @@ test("Claude Code's questions, and how they were settled in its terminal", () =>
   ])
 })
 
-test('only what a person typed counts as typed', () => {
+test('returns only messages that the user has typed', () => {
   const typed = (...entries: object[]) => scanQuestions(lines(...entries)).typed.map(({ text }) => text)
   expect(
     typed(

@@ -7,7 +7,7 @@ import { shownImages } from './shown-images.ts'
 const says = (text: string, at = '2030-01-01T00:00:01.000Z') =>
   JSON.stringify({ timestamp: at, type: 'assistant', message: { content: [{ type: 'text', text }] } })
 
-test('what an agent shows in links and by path, with its words around them', () => {
+test('finds images in links and by path, with the text around them', () => {
   const folder = scratchFolder()
   writeFiles(folder, { 'a.png': '', 'b.MP4': '' })
   writeFiles(homedir(), { 'shot.png': '', 'Desktop/private.png': '' })

@@ -7,7 +7,7 @@ import { latestLines, nearEnd, newLines, wasRewritten } from './transcript-lines
 // Longer than a block, with multibyte characters at all boundaries.
 const LONG = 'é€😀'.repeat(400_000)
 
-test('every whole line is read once, however long it is', () => {
+test('reads every complete line once, however long it is', () => {
   const file = join(scratchFolder(), 'a.jsonl')
   const state = { file, next: 0 }
   expect([...newLines(state)]).toEqual([])

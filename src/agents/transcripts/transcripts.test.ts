@@ -21,7 +21,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a transcript is found by its name, and a miss is not looked for again at once', () => {
+test('finds a transcript by its name, and repeats a failed search only after a while', () => {
   const [one, two, late] = [session('codex', id(1)), session('claude', id(2)), session('codex', id(3))]
   const files = [
     storeTranscript('codex', id(1), { worktree: '/w' }),
@@ -45,7 +45,7 @@ test('a transcript is found by its name, and a miss is not looked for again at o
   expect(transcriptOf(late)).toBe(moved)
 })
 
-test('the latest conversation in a worktree is the one that names it, or a folder in it', () => {
+test('finds the latest conversation that names the worktree or a folder in it', () => {
   const worktree = '/work/a b.tree'
   expect(latestSession(worktree)).toBeUndefined()
   expect(transcriptOf(session('codex', id(2)))).toBeUndefined()
