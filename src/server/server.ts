@@ -33,7 +33,7 @@ import { startUpkeep } from './upkeep/upkeep.ts'
 
 const KEEP_ALIVE_MS = 60_000
 
-/** Groups that need no change, in the order in which they are asked. */
+/** Route groups that don't need a change, in the order in which they are tried. */
 const OPEN: readonly RouteGroup[] = [
   accountRoutes,
   assetsRoutes,
@@ -49,7 +49,7 @@ const OPEN: readonly RouteGroup[] = [
   aiSourceRoutes,
 ]
 
-/** Groups that need a change with its analysis. */
+/** Route groups that need an analyzed change. */
 const ON_A_CHANGE: readonly ChangeRouteGroup[] = [
   codeRoutes,
   storyRoutes,
@@ -59,7 +59,7 @@ const ON_A_CHANGE: readonly ChangeRouteGroup[] = [
   reviewCheckoutRoutes,
 ]
 
-/** The port asked for is in use, most likely by another engine. */
+/** The port is in use, most likely by another engine. */
 export class PortTaken extends Error {
   readonly port: number
 
@@ -73,31 +73,31 @@ export class PortTaken extends Error {
 
 export interface Engine extends Pick<Host, 'tracker' | 'token' | 'usage'> {
   server: Server
-  /** The port, once the engine can be reached; fails with `PortTaken` when the port is in use. */
+  /** Resolves to the port once the engine is reachable. Rejects with `PortTaken` if the port is in use. */
   ready: Promise<number>
-  /** Ends every stream and all background work. The engine's file stays for the next engine to replace. */
+  /** Ends all streams and background work. The engine file stays until the next engine replaces it. */
   close(): Promise<void>
 }
 
-/** Starts an engine: one server on this machine's own address, behind one door. */
+/** Starts an engine, which listens on the loopback addresses only. */
 export function serve(options: EngineOptions = {}): Engine {
   const context = createContext(options)
   const { tracker, token, usage } = context
   const door = () => {
     const made = createServer((request, response) => void handle(context, request, response))
-    // Whoever asks again after some seconds would else meet a connection that is just being closed.
+    // Keep idle connections longer than clients pause, or a request may hit one that is closing.
     made.keepAliveTimeout = KEEP_ALIVE_MS
     return made
   }
   const server = door()
-  // Where browsers look first for "localhost": another user who listened there would be taken for us.
+  // Browsers try ::1 first for "localhost". Another user who listens there could pass for this engine.
   const server6 = door()
 
   const ready = new Promise<number>((resolve, reject) => {
     const fail = (error: NodeJS.ErrnoException) =>
       reject(error.code === 'EADDRINUSE' ? new PortTaken(context.port) : error)
     server.once('error', fail)
-    // A machine may have no such address.
+    // IPv6 may be unavailable.
     server6.once('error', (error: NodeJS.ErrnoException) => {
       if (error.code !== 'EADDRINUSE') return opened()
       server.close()
@@ -109,7 +109,7 @@ export function serve(options: EngineOptions = {}): Engine {
     const opened = () => {
       const { port } = server.address() as AddressInfo
       if (port !== context.port) context.takePort(port)
-      // Not before: an engine that finds its port taken must not replace the running one's token.
+      // Only now, since an engine that finds its port taken must not replace the running engine's token.
       writeEngineFile(context)
       const repos = `${tracker.repos.length} ${tracker.repos.length === 1 ? 'repo' : 'repos'}`
       console.log(`[quillmap] watching ${repos} → http://localhost:${port}`)
@@ -119,7 +119,7 @@ export function serve(options: EngineOptions = {}): Engine {
       resolve(port)
     }
   })
-  // Whoever doesn't look at it must not hear of it as an unhandled failure.
+  // Prevents an unhandled rejection if the caller ignores `ready`.
   ready.catch(() => {})
 
   const endUpkeep = startUpkeep(context, () => server.listening)
@@ -133,21 +133,21 @@ export function serve(options: EngineOptions = {}): Engine {
       context.endStories()
       context.endStreams()
       server6.close(() => server.close(() => resolve()))
-      // Requests still being answered would keep the servers open.
+      // Requests in progress would keep the servers open.
       for (const each of [server, server6]) each.closeAllConnections()
     })
   return { server, tracker, token, usage, ready, close }
 }
 
 async function handle(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
-  // A page may close while it is written to, and an error that nobody listens to ends the engine.
+  // Writing to a page that has closed emits an error, which would end the engine without a listener.
   response.on('error', () => {})
-  // Another local server's page could otherwise lay ours under its own buttons.
+  // Prevents pages of other local servers from tricking the user into clicking in an invisible frame.
   response.setHeader('x-frame-options', 'DENY')
   try {
     await route(context, request, response)
   } catch (error) {
-    // Half an answer can't become an error any more; cutting it off tells the page that it isn't whole.
+    // The response has started, so it can't become an error. Cutting it off shows the page that it is incomplete.
     if (response.headersSent) return void response.destroy()
     json(response, { error: messageOf(error) }, statusOf(error))
   }
@@ -160,7 +160,10 @@ function statusOf(error: unknown): number {
 
 const known = new WeakMap<Socket, Promise<boolean>>()
 
-/** Browsers hand our cookie to whatever is opened on another port of this machine, which may be another user's. */
+/**
+ * Whether the connection is from the user who runs the engine. The cookie is no proof, since browsers also send it to
+ * other ports, where another user may listen.
+ */
 function isOwners(socket: Socket): Promise<boolean> {
   const isOwn = known.get(socket) ?? isOwner(socket)
   known.set(socket, isOwn)
@@ -184,7 +187,7 @@ async function route(context: EngineContext, request: IncomingMessage, response:
     context.tracker.retryAnalysis(change)
     return json(response, { ok: true })
   }
-  // Even before it has an analysis: being looked at puts it ahead of the others.
+  // Works without an analysis, since opening a change gives its analysis priority.
   if (change && url.pathname === '/api/analysis') {
     context.tracker.focus(change.id, url.searchParams.get('page') ?? undefined)
     if (request.method === 'POST') return json(response, { ok: true })

@@ -1,26 +1,25 @@
 import { timingSafeEqual } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
 
-/** What the access rule needs to know of the running engine. */
+/** The properties of the engine that access checks need. */
 export interface Door {
   port: number
   token: string
   loopback: ReadonlySet<string>
 }
 
-/** The `Host` values that name this engine: any other one is a foreign name that was made to point at this machine. */
+/** Returns the allowed `Host` values. Any other host is a foreign name that resolves to this machine. */
 export const loopbackHosts = (port: number): string[] =>
   ['localhost', '127.0.0.1', '[::1]'].map((name) => `${name}:${port}`)
 
-/** Whether an `Origin` header names the engine's own page. */
 export const isOwnOrigin = (origin: string, { loopback }: Pick<Door, 'loopback'>): boolean =>
   loopback.has(origin.replace(/^https?:\/\//, ''))
 
-/** Whether a request may use `/api/`: it comes from the engine's own page, or brings this run's token. */
+/** Whether a request may use `/api/`: it must bring this run's token and not come from another site's page. */
 export function isAllowed(headers: IncomingHttpHeaders, door: Door): boolean {
   if (!door.loopback.has(headers.host ?? '')) return false
   if (headers.origin !== undefined && !isOwnOrigin(headers.origin, door)) return false
-  // Browsers take all ports of localhost for one site: the page of a development server would bring our cookie along.
+  // Browsers treat all ports of localhost as one site, so a page of a development server would send our cookie too.
   const site = headers['sec-fetch-site']
   if (site === 'same-site' || site === 'cross-site') return false
   const header = headers['x-quillmap-token']
@@ -29,7 +28,7 @@ export function isAllowed(headers: IncomingHttpHeaders, door: Door): boolean {
   return given.length === token.length && timingSafeEqual(given, token)
 }
 
-/** The port in its name keeps the cookies of several engines apart: browsers share them between ports. */
+/** Contains the port, since browsers share cookies between all ports of a host. */
 export const cookieName = (port: number): string => `quillmap-${port}`
 
 function cookieToken(cookies: string, port: number): string {

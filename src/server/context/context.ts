@@ -10,10 +10,9 @@ import { createHost, type EngineOptions, type Host } from './host.ts'
 import { listedChanges } from './listed-changes.ts'
 import { logErrors } from './log-errors.ts'
 
-/** All that the engine's parts share, made once for each engine and handed to every route group. */
+/** Everything that the engine's parts share. Created once per engine and passed to every route group. */
 export type EngineContext = Host & AgentBridge & AiTexts & AgentsBrowser
 
-/** Puts the parts together. Each is made by its own room from what it needs of the others. */
 export function createContext(options: EngineOptions): EngineContext {
   const answersSince = startOfAnswers(options.persist ?? true)
   const host = createHost(options, () => listedChanges(host.tracker.list(), { ...bridge, ...texts, answersSince }))
@@ -28,11 +27,11 @@ export function createContext(options: EngineOptions): EngineContext {
   host.account.onSignedOut(() => host.send('account', {}))
   useHostedAI(hostedAI(host.account))
   connectEvents(host, texts)
-  // Not a copy: the port changes when the system picks one.
+  // Extends `host` instead of copying it: a copy would keep the old port when the system picks one.
   return Object.assign(host, bridge, texts, browser)
 }
 
-/** The AI that those who sign in may ask. */
+/** Returns the hosted AI for signed-in users, or undefined without an account backend. */
 function hostedAI(account: Account): HostedAI | undefined {
   if (!account.required) return undefined
   return {
@@ -42,18 +41,18 @@ function hostedAI(account: Account): HostedAI | undefined {
   }
 }
 
-/** From when on agents' answers count as new: the first start on this machine. */
+/** Returns the time since which agents' answers count as new: the first start on this machine. */
 function startOfAnswers(persist: boolean): string {
   const now = new Date().toISOString()
   const config = updateConfig((before: EngineConfig & { openrouter?: unknown }) => {
-    // Earlier versions kept a key here.
+    // Earlier versions stored an API key here.
     if (persist) delete before.openrouter
     return { ...before, answersSince: typeof before.answersSince === 'string' ? before.answersSince : now }
   })
   return config.answersSince ?? now
 }
 
-/** Turns what the work tracker tells into log lines and events for the pages. */
+/** Logs the tracker's events and forwards them to the pages. */
 function connectEvents({ tracker, send, listed, hasPages, usage }: Host, texts: AiTexts): void {
   tracker.on('log', (text) => console.log(`[quillmap] ${text}`))
   tracker.on('new-session', ({ repoName, branch, agent }) =>
@@ -61,7 +60,7 @@ function connectEvents({ tracker, send, listed, hasPages, usage }: Host, texts: 
   )
   tracker.on('new-session', ({ id }) => texts.onNewWork(id))
   tracker.on('sessions', oncePerTurn(logErrors(() => hasPages() && tracker.isSorted && send('sessions', listed()))))
-  // The tracker would take a failure here for one of the analysis, and run it again.
+  // The tracker would treat an exception here as a failed analysis and retry it.
   tracker.on('analysis', logErrors(texts.onAnalysis))
   tracker.on('analysis', (event) => send('analysis', event))
   tracker.on('progress', (event) => send('progress', event))

@@ -3,23 +3,21 @@ import type { EngineEvents } from '../../../common/records/engine-events.ts'
 
 export type Send = <K extends keyof EngineEvents>(name: K, data: EngineEvents[K]) => void
 
-/** One server-sent event. JSON writes line breaks as escapes, so the data stays on its line. */
+/** Formats a server-sent event. JSON escapes line breaks, so the data stays on one line. */
 export const eventText: (...event: Parameters<Send>) => string = (name, data) =>
   `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`
 
-// In bytes. Browsers put pages to sleep that nobody looks at, and these read nothing for hours.
+// In bytes. Browsers suspend hidden pages, which then read nothing for hours.
 const MAX_UNREAD = 64 * 1024 * 1024
 
-/** The event streams that pages hold open. */
 export interface EventStreams {
   /**
-   * Sends an event to every page. One that has stopped reading is cut off: it connects again when it wakes, and then gets the
-   * whole list.
+   * Sends an event to every page. A page that has stopped reading is disconnected; it reconnects when it resumes, and
+   * then gets the whole list.
    */
   readonly send: Send
-  /** Whether any page is open. */
   hasPages(): boolean
-  /** Has a page get all events from now on, until its response is closed. */
+  /** Sends all further events to this response until it closes. */
   streamTo(response: ServerResponse): void
   endStreams(): void
 }
@@ -42,13 +40,13 @@ export function createEventStreams(): EventStreams {
     },
     endStreams() {
       for (const page of pages) page.end()
-      // An event that is already on its way must not be written to a stream that has ended.
+      // Later events must not be written to a stream that has ended.
       pages.clear()
     },
   }
 }
 
-/** Runs `run` once at the end of this turn of the event loop, however often it is asked for until then. */
+/** Returns a function that runs `run` once at the end of this turn of the event loop, however often it is called. */
 export function oncePerTurn(run: () => unknown): () => void {
   let asked = false
   return () => {

@@ -11,44 +11,42 @@ import { createEventStreams, type EventStreams } from './events.ts'
 import { createReviewRuns, type ReviewRuns } from './review-runs.ts'
 
 export interface EngineOptions extends AiTextsOptions {
-  /** Repositories to watch besides the saved ones. */
+  /** Repositories to watch in addition to the saved ones. */
   repos?: readonly string[]
-  /** 0 lets the system pick one. */
+  /** 0 lets the system pick a free port. */
   port?: number
-  /** The agent command to show in place of the one that a repository names. */
+  /** Overrides the agent command that a repository configures. */
   agent?: string
-  /** Open the page in the person's browser once the engine listens. */
+  /** Opens the page in the user's browser once the engine is listening. */
   open?: boolean
-  /** Off for an engine that must leave no trace. */
+  /** False for an engine that must leave no trace. */
   persist?: boolean
-  /** How long Codex has to start on a queued message before it counts as missed. */
+  /** Time for Codex to start on a queued message before the message counts as missed. */
   pickupMs?: number
   account?: Account
   usage?: UsageEvents
 }
 
-/** The engine's own part of the context: its door, the work tracker and the event streams. */
+/** The engine's own part of the context: access control, the tracker and the event streams. */
 export interface Host extends EventStreams, ReviewRuns {
-  /** The one to show in place of the one that a repository names. */
   readonly agentCommand?: string
   readonly open: boolean
   readonly persist: boolean
   readonly tracker: WorkTracker
   readonly account: Account
   readonly usage: UsageEvents
-  /** The changes as the pages see them. */
+  /** Returns the changes as the pages see them. */
   readonly listed: () => WorkItem[]
-  /** This run's access token. */
   readonly token: string
-  /** The `Host` values that name this engine. */
+  /** The allowed `Host` values. */
   readonly loopback: ReadonlySet<string>
   readonly allowed: (request: IncomingMessage) => boolean
   readonly port: number
-  /** Adopts the port that the system picked. */
+  /** Sets the port that the system picked. */
   takePort(port: number): void
 }
 
-/** `listed` is made where all parts of the engine meet, since each tells something of a change. */
+/** `listed` comes from the caller, since it combines data of all parts of the engine. */
 export function createHost(options: EngineOptions, listed: () => WorkItem[]): Host {
   const { agent: agentCommand, open = false, persist = true } = options
   const streams = createEventStreams()
@@ -69,7 +67,7 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
     persist,
     tracker,
     account,
-    // Where nobody can sign in, there are no makers to tell.
+    // Without an account backend, this is someone's own build, which sends no usage events.
     usage: options.usage ?? new UsageEvents({ enabled: account.required, who: () => account.currentPerson() }),
     ...streams,
     ...createReviewRuns(tracker, streams.send),

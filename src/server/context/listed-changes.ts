@@ -6,15 +6,15 @@ import { readComments } from '../../comments/comment-file.ts'
 import { hasUnseenAnswer } from '../../comments/comment-rules.ts'
 import { askWaiting } from '../../comments/question-rules.ts'
 
-/** What the list tells of a change beyond what the tracker knows. */
+/** Sources of the list's data that the tracker doesn't have. */
 export interface ListNeeds
   extends Pick<AgentBridge, 'isListed' | 'isSendHeld'>,
     Pick<AiTexts, 'riskCounts' | 'storyProgress'> {
-  /** From when on agents' answers count as new, in ISO 8601. */
+  /** Agents' answers since this time count as new. In ISO 8601. */
   answersSince: string
 }
 
-/** The changes as every page sees them, in the tracker's order. */
+/** Returns the changes as the pages see them, in the tracker's order. */
 export function listedChanges(tracked: readonly ChangeInfo[], engine: ListNeeds): WorkItem[] {
   return tracked.map((change) => {
     const comments = readComments(change.path)
@@ -31,7 +31,7 @@ export function listedChanges(tracked: readonly ChangeInfo[], engine: ListNeeds)
 
 type Counts = Pick<WorkItem, 'openComments' | 'openAsks' | 'newAnswers' | 'newAnswersResolved'>
 
-/** By a worktree's comments, which stay the same list for as long as nobody writes any. */
+/** By a worktree's comments, which are the same array until one of them changes. */
 const known = new WeakMap<readonly Comment[], { since: string; counts: Counts }>()
 
 function countsOf(comments: readonly Comment[], since: string): Counts {

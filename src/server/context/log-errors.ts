@@ -1,6 +1,6 @@
 import { messageOf } from '../../base/message-of.ts'
 
-/** Prints how a task failed that nobody waits for. Without it, the failure would end the engine. */
+/** Wraps a task that no caller awaits: logs its errors, which would otherwise end the engine. */
 export function logErrors<Given extends unknown[]>(
   task: (...given: Given) => unknown,
 ): (...given: Given) => Promise<void> {

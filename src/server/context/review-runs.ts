@@ -8,17 +8,15 @@ import { isSameReview } from '../../work/review/review-ref.ts'
 import type { WorkTracker } from '../../work/work-tracker.ts'
 import type { Send } from './events.ts'
 
-/** Review checkouts under way. None of them fails: the pages hear how they go. */
+/** Review checkouts in progress. Errors are sent to the pages instead of being thrown. */
 export interface ReviewRuns {
-  /** Checks out what a reference names and has it analysed. */
+  /** Checks out a branch or pull request and analyzes it. */
   importReview(repo: string, ref: string): Promise<void>
-  /** Whether a checkout of this reference is under way. */
   isImporting(ref: string): boolean
-  /** Ends an import under way, and what it made; false when there is none of this reference. */
+  /** Cancels an import and removes its checkout. Returns false if there is no such import. */
   cancelReview(ref: string): Promise<boolean>
-  /** Brings a review checkout up to date and has it analysed again. */
+  /** Updates a review checkout and analyzes it again. */
   updateReview(path: string, label: string): Promise<void>
-  /** How far each of them is. */
   pendingReviews(): PendingReview[]
 }
 
@@ -26,14 +24,14 @@ interface Import {
   readonly stop: AbortController
   readonly startedAt: number
   readonly repo: string
-  /** The checkout's folder, once it stands. */
+  /** Set once the checkout exists. */
   path?: string
 }
 
 export function createReviewRuns(tracker: WorkTracker, send: Send): ReviewRuns {
   /** By label. */
   const pending = new Map<string, PendingReview>()
-  /** By the reference that started them. */
+  /** By the reference that the user entered. */
   const imports = new Map<string, Import>()
 
   function tell(event: ReviewEvent): void {
@@ -42,7 +40,7 @@ export function createReviewRuns(tracker: WorkTracker, send: Send): ReviewRuns {
     send('review', event)
   }
 
-  /** Has a checkout looked at anew, and waits until it is analysed as it stands now. */
+  /** Checks a checkout again and waits until its current state is analyzed. */
   function analyzeAnew(path: string, signal?: AbortSignal): Promise<WaitResult> {
     const id = changeIdOf(path)
     tracker.requestCheck(id)
@@ -67,7 +65,10 @@ export function createReviewRuns(tracker: WorkTracker, send: Send): ReviewRuns {
     return { state: 'failed', label, error }
   }
 
-  /** Removes the checkout that an import made. An older one has the reviewer's comments; another import may need it too. */
+  /**
+   * Removes the checkout that an import created, unless another import needs it. Older checkouts stay, since they may
+   * contain the user's comments.
+   */
   async function undo(ref: string, run: Import): Promise<void> {
     const made = loadReviews().find(({ path, createdAt }) => path === run.path && createdAt >= run.startedAt)
     const isNeeded = [...imports].some(

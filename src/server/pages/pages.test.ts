@@ -35,7 +35,7 @@ test('the token opens nothing for another user: browsers hand the cookie to what
     (await fetch(`${address}/api/sessions`, { headers: { 'x-quillmap-token': token } })).status
   vi.mocked(callerUser).mockResolvedValueOnce(4_000_000)
   expect(await ask()).toBe(403)
-  // Whoever had this address would be asked first for "localhost".
+  // The engine only listens on ::1 if the machine has this address.
   if (Object.values(networkInterfaces()).some((all) => all?.some(({ address }) => address === '::1')))
     expect(await ask(url.replace(/localhost|127\.0\.0\.1/, '[::1]'))).toBe(200)
 })

@@ -16,7 +16,7 @@ const PAGE = { 'content-type': 'text/html', ...FRESH }
 interface PageFile {
   file: string
   headers: OutgoingHttpHeaders
-  /** Not part of what is installed. */
+  /** Missing from installed packages. */
   optional?: true
 }
 
@@ -25,14 +25,14 @@ const font = (name: string): PageFile => ({
   headers: { 'content-type': 'font/woff2', 'cache-control': 'max-age=31536000, immutable' },
 })
 
-/** The page's files, by their path: a request reads these and nothing else from the disk. */
+/** The page's files by path. No other file can be requested. */
 const FILES: Record<string, PageFile> = {
   '/app.js': { file: uiFile('app.js'), headers: { 'content-type': 'text/javascript', ...FRESH } },
   '/app.js.map': { file: uiFile('app.js.map'), headers: { 'content-type': 'application/json', ...FRESH } },
   '/fonts/inter.woff2': font('inter'),
   '/fonts/jetbrains-mono-400.woff2': font('jetbrains-mono-400'),
   '/fonts/jetbrains-mono-500.woff2': font('jetbrains-mono-500'),
-  // Made-up data for working on the page.
+  // Sample data for developing the page.
   '/fixtures/demo.json': {
     file: uiFile('fixtures/demo.json'),
     headers: { 'content-type': 'application/json', ...FRESH },
@@ -40,7 +40,7 @@ const FILES: Record<string, PageFile> = {
   },
 }
 
-/** Serves the page, which has to load before it holds the token; so it checks the request's host itself. */
+/** Serves the page, which has no token until it has loaded. So the request's host is checked here. */
 export const pagesRoutes: RouteGroup = async ({ context, request, response, url }) => {
   if (!context.loopback.has(request.headers.host ?? '')) {
     response.writeHead(421).end('Quillo only answers on localhost.')
@@ -56,7 +56,7 @@ export const pagesRoutes: RouteGroup = async ({ context, request, response, url 
       return signIn(context, request, response)
   }
   if (url.pathname === '/') {
-    // Whoever has the cookie can start an agent as the person who runs the engine.
+    // The cookie allows its holder to start agents as the user who runs the engine.
     if (!(await isOwner(request.socket))) return answer(strangerPage(), PAGE, 403)
     const cookie = `${cookieName(context.port)}=${context.token}; Path=/; HttpOnly; SameSite=Strict`
     return answer(await page(), { ...PAGE, 'set-cookie': cookie })
@@ -67,8 +67,8 @@ export const pagesRoutes: RouteGroup = async ({ context, request, response, url 
 }
 
 /**
- * Takes the session that a mailed link brought. The link may have opened in a browser without this run's cookie, so the
- * request is known by the page it comes from.
+ * Signs in with the session from a mailed link. The link may have opened in a browser without this run's cookie, so the
+ * request is identified by its origin.
  */
 async function signIn(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const { account, usage } = context

@@ -7,7 +7,7 @@ const STYLE = `<style>
   h1 { font-size: 20px }
 </style>`
 
-/** What everybody sees but the person who runs this engine. */
+/** The page for other users of this machine. */
 export const strangerPage = (): string => `${DOCTYPE}<title>Quillo</title>
 ${STYLE}
 <h1>This Quillo belongs to ${ownName()}</h1>
@@ -18,12 +18,12 @@ function ownName(): string {
   try {
     return userInfo().username.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
   } catch {
-    // In a container the user may have no name.
+    // In a container, the user may have no name.
     return 'somebody else'
   }
 }
 
-/** Where a mailed sign-in link lands: hands the session in the address to the engine, and says how that went. */
+/** The target of mailed sign-in links. Sends the session in the address to the engine and shows the result. */
 export const signedInPage = (): string => `${DOCTYPE}<title>Signing in · Quillo</title>
 ${STYLE}
 <h1>Signing you in…</h1>

@@ -3,7 +3,7 @@ import { AGENT_KINDS } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import { json, oneOf } from './http.ts'
 
-/** Answers with what `result` gives for the agent that a request names. */
+/** Responds with the result for the agent that a request names. */
 export async function forAgent(
   response: ServerResponse,
   value: unknown,

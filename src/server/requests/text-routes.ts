@@ -7,25 +7,25 @@ import type { EngineContext } from '../context/context.ts'
 import { json } from './http.ts'
 import { type ChangeRouteGroup, NEXT } from './route.ts'
 
-/** A request for a text about an analysed change, while there is somebody who can write. */
+/** A request for an AI text about an analyzed change, while AI is on. */
 export interface TextRequest {
   context: EngineContext
   change: WorktreeSession
   url: URL
   settings: ModelSettings
-  /** What every writer is handed. */
+  /** The options that all functions for AI texts share. */
   written: WriteOptions
-  /** Names the change among all: its folder may have another one by the time that a text is written. */
+  /** Unlike the change id, it differs for the next change in the same worktree. */
   changeKey: string
-  /** Whether it may be written, and anew although there is one. */
+  /** `go` allows writing a missing text, `force` replaces an existing one. */
   go: boolean
   force: boolean
 }
 
-/** Gives the data of the answer; a text route answers 200 whatever came of the writing. */
+/** Returns the response data. The status is always 200, even if writing the text failed. */
 type TextRoute = (asked: TextRequest) => object | Promise<object>
 
-/** The routes by their address. Each answers "off" while nobody can write. */
+/** Creates a route group from handlers by path. While AI is off, every route responds with that state. */
 export const textRoutes =
   (routes: Readonly<Record<string, TextRoute>>): ChangeRouteGroup =>
   async ({ context, response, url, change }) => {
@@ -41,7 +41,7 @@ export const textRoutes =
     json(response, answer)
   }
 
-/** The part of the change's plan at this place in its list; nothing when there is no such part. */
+/** Returns a part of the change's walkthrough plan by its index, or undefined if there is no such part. */
 export async function partAt(written: WriteOptions, place: unknown): Promise<WalkPart | undefined> {
   const plan = await walkPlan({ ...written, context: NO_CONTEXT, generate: false })
   return plan && plan !== 'small' && /^\d+$/.test(String(place)) ? plan.parts[Number(place)] : undefined

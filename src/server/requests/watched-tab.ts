@@ -3,7 +3,7 @@ import type { WatchedTab } from '../../browser/view/watched-tab.ts'
 import type { EngineContext } from '../context/context.ts'
 import { json } from './http.ts'
 
-/** The session of a change's tab that somebody watches. Without one, the request is answered why not. */
+/** Returns a change's tab if a page is watching it. Otherwise responds with an error and returns undefined. */
 export function watchedTab(
   { changeOfTab, tabStreams }: EngineContext,
   response: ServerResponse,

@@ -13,7 +13,7 @@ const WALK = {
 }
 const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]).toString('base64')
 
-/** An engine with the played backend; events are noted with the person they belong to. */
+/** Starts an engine with a simulated account backend. Usage events are recorded with the user's first name. */
 async function startWithBackend() {
   const backend = await playAccountBackend()
   const account = new Account(backend)
@@ -55,7 +55,7 @@ test('signs in and out, and tells so while it is known who does', async () => {
   const refusals: [string, object | undefined, number, string][] = [
     ['code', undefined, 405, 'Use POST.'],
     ['other', {}, 404, 'Not found.'],
-    // Anything but "signup" asks for a code of an account that exists.
+    // Any mode but "signup" requests a code for an existing account.
     [
       'code',
       { email: 'bob@example.com', mode: 'Signup' },
@@ -73,7 +73,7 @@ test('signs in and out, and tells so while it is known who does', async () => {
 test('shares a walkthrough by one link until it is withdrawn', async () => {
   const { call, events, backend } = await signedIn()
   const share = () => call('/api/account/share', { walk: 'change|cw|1', walkthrough: WALK })
-  // Each on a connection that the engine knows, or one would be over before the other begins.
+  // Open two connections first, or the first request would end before the second one starts.
   await Promise.all([call('/api/account'), call('/api/account')])
   const [first, second] = await Promise.all([share(), share()])
   const [id] = backend.shares.keys()

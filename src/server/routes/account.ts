@@ -16,7 +16,7 @@ import type { EngineContext } from '../context/context.ts'
 import { type Body, body, json, WITH_PICTURE } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
-/** Sign-in, share links, feedback and usage events: `/api/account` and below, `/api/usage`. */
+/** Sign-in, share links, feedback and usage events: `/api/account`, `/api/account/…` and `/api/usage`. */
 export const accountRoutes: RouteGroup = async ({ context, request, response, url: { pathname } }) => {
   const isPost = request.method === 'POST'
   if (pathname === '/api/usage' && isPost) {
@@ -32,13 +32,13 @@ export const accountRoutes: RouteGroup = async ({ context, request, response, ur
   json(response, await action(context, await body(request, LIMITS[pathname])))
 }
 
-/** In bytes, for what brings more than words: a walkthrough with the lines it shows, a picture of the window. */
+/** In bytes, for requests with more than text: a walkthrough with its code, or a screenshot. */
 const LIMITS: Record<string, number> = {
   '/api/account/share': 100 * 2 ** 20,
   '/api/account/feedback': WITH_PICTURE,
 }
 
-/** What is done for a POST; each gives the answer. */
+/** Handlers of POST requests by path. Each returns the response data. */
 const ACTIONS = new Map<string, (context: EngineContext, body: Body) => Promise<unknown>>([
   ['/api/account/code', sendCode],
   ['/api/account/verify', verify],
@@ -71,7 +71,7 @@ async function verify(context: EngineContext, { email, code }: Body) {
 }
 
 async function signOut({ account, usage }: EngineContext) {
-  // The event still belongs to the person who leaves, and what comes after it to nobody.
+  // Send the event before signing out, so that it still belongs to the user.
   usage.capture('signed out')
   usage.reset()
   await account.signOut()
@@ -80,11 +80,11 @@ async function signOut({ account, usage }: EngineContext) {
 
 interface Shared {
   share: ShareLink
-  /** How many files were left out because they can hold secrets. */
+  /** The number of files left out because they may contain secrets. */
   hidden: number
 }
 
-/** Links being made, by walk key: a second click must not make a second link, which nobody could withdraw. */
+/** Links being created, by walk key. A double click must not create a second link that the user couldn't withdraw. */
 const sharing = new Map<string, Promise<Shared>>()
 
 async function share(context: EngineContext, { walk, walkthrough }: Body): Promise<Shared> {

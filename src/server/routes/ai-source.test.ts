@@ -25,7 +25,7 @@ test('a model is chosen once it has answered, and what else was set meanwhile st
     200,
     { local: { model: 'qwen', fileModel: 'qwen' }, prefs: { usage: false, editor: 'auto' }, aiOn: true, repos: [] },
   ])
-  // No look at the usual ports finds it.
+  // A custom address isn't among the default ports, so it's only found because it was saved.
   const server = { runner: 'custom', baseUrl: models.local.custom, models: ['qwen'] }
   expect(await engine.call('/api/ai/local')).toEqual([200, { servers: expect.arrayContaining([server]) }])
 

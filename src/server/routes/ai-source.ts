@@ -11,7 +11,7 @@ import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
 
-/** Who writes the AI texts: `/api/ai`, and the model servers that could at `/api/ai/local`. */
+/** The source of the AI texts: `/api/ai`, and the model servers to choose from: `/api/ai/local`. */
 export const aiSourceRoutes: RouteGroup = async ({ context, request, response, url }) => {
   if (url.pathname === '/api/ai/local') {
     const custom = url.searchParams.get('custom') ?? ''
@@ -21,14 +21,14 @@ export const aiSourceRoutes: RouteGroup = async ({ context, request, response, u
   return choose(context, response, await body(request))
 }
 
-/** The address of the person's own server, which no look at the usual ports finds. */
+/** Returns the address of the user's own server, which a search of the default ports misses. */
 function savedServer(): string {
   const choice = localChoice()
   return choice?.runner === 'custom' ? choice.baseUrl : ''
 }
 
 async function choose(context: EngineContext, response: ServerResponse, wish: Body): Promise<void> {
-  // The hosted service went by the second name in earlier versions.
+  // Earlier versions used the second name for the hosted service.
   if (wish.provider === 'hosted' || wish.provider === 'openrouter') {
     updateConfig((config) => ({ ...config, ai: { provider: 'hosted' } }))
     context.queueStories()
@@ -36,7 +36,7 @@ async function choose(context: EngineContext, response: ServerResponse, wish: Bo
   }
   const choice = localModel(wish)
   if (!choice) return json(response, { error: 'Pick a server and a model.' }, 400)
-  // It may take minutes, and the person may change other settings meanwhile.
+  // The test may take minutes, so the other settings are only read after it.
   const answer = await testLocal(choice)
   if (!answer.ok) return json(response, { error: answer.error }, 502)
   updateConfig((config) => ({ ...config, ai: { provider: 'local', ...choice } }))

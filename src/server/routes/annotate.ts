@@ -19,10 +19,10 @@ interface Asked {
   sources: Sources
 }
 
-/** An answer, or why there is none. */
+/** The response data, or an error message. */
 type Reply = object | string
 
-/** A page that hangs answers nothing. */
+/** The time limit for pages that don't respond. */
 const PATIENCE_MS = 5000
 
 const OPS = new Map<unknown, (asked: Asked) => Promise<Reply>>([
@@ -39,7 +39,7 @@ const OPS = new Map<unknown, (asked: Asked) => Promise<Reply>>([
   ['quote', (asked) => note(asked, { kind: 'text', ...endsOf(asked.given) }, 'No text there')],
 ])
 
-/** What lies under a point of a watched tab's page: `/api/browser/annotate`. */
+/** Finds the element or text that the user points at in a watched tab: `/api/browser/annotate`. */
 export const annotateRoutes: RouteGroup = async ({ context, request, response, url, change }) => {
   if (url.pathname !== '/api/browser/annotate' || request.method !== 'POST') return NEXT
   const given = await body(request)

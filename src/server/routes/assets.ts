@@ -14,7 +14,7 @@ import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const FOLDER = '/api/assets/'
 
-/** The content types of what agents may attach, by the ending of its name. */
+/** The content types of attachments by file extension. */
 const TYPES: Record<string, string> = {
   png: 'image/png',
   jpg: 'image/jpeg',
@@ -27,7 +27,7 @@ const TYPES: Record<string, string> = {
   mov: 'video/quicktime',
 }
 
-/** Pictures and recordings that agents attached: `/api/assets/<name>`. */
+/** Images and recordings that agents attached: `/api/assets/<name>`. */
 export const assetsRoutes: RouteGroup = async ({ context, request, response, url }) => {
   if (url.pathname === '/api/assets/open' && request.method === 'POST') {
     const name = asText((await body(request)).name)
@@ -45,14 +45,14 @@ export const assetsRoutes: RouteGroup = async ({ context, request, response, url
   response.writeHead(404).end()
 }
 
-/** In parts when asked so: a player seeks with them. */
+/** Supports range requests, which video players need for seeking. */
 async function sendFile(request: IncomingMessage, response: ServerResponse, file: string, type: string): Promise<void> {
   const { size } = await stat(file)
   const range = byteRange(request.headers.range, size)
   const headers = {
     'content-type': type,
     'accept-ranges': 'bytes',
-    // Its name is its content.
+    // The name is a hash of the content.
     'cache-control': 'private, max-age=31536000, immutable',
   }
   if (range === 'none') {
@@ -69,25 +69,25 @@ async function sendFile(request: IncomingMessage, response: ServerResponse, file
   await pipeline(createReadStream(file, range), response)
 }
 
-/** The content type that an attachment's name stands for; undefined when it isn't the name of one. */
+/** Returns the content type of an attachment, or undefined if the name isn't a valid one. */
 export function assetType(name: string): string | undefined {
   const [, ending = ''] = /^[0-9a-f]{16,64}\.([a-z0-9]+)$/.exec(name) ?? []
   return Object.hasOwn(TYPES, ending) ? TYPES[ending] : undefined
 }
 
-/** An attachment's file. One that an agent could only leave in its worktree is taken into the state folder first. */
+/** Returns the path of an attachment, and first copies it to the state folder if it is only in a worktree. */
 async function assetFile({ tracker }: { tracker: WorkTracker }, name: string): Promise<string | undefined> {
   const file = home('assets', name)
   if (existsSync(file)) return file
   for (const { path } of tracker.list()) {
     const waiting = waitingAsset(path, name)
-    // A branch can bring a link along that leads to somebody's private file.
+    // A branch may contain a symbolic link to a private file.
     if (reallyContains(path, waiting)) return keepFile(home('assets'), waiting, () => name)
   }
   return undefined
 }
 
-/** The bytes that a `Range` header asks for; "none" when the file has none of them, undefined for the whole file. */
+/** Returns the bytes that a `Range` header requests, "none" if there are none, or undefined for the whole file. */
 export function byteRange(
   header: string | undefined,
   size: number,

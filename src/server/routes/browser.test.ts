@@ -15,7 +15,7 @@ const port = await vi.hoisted(async () =>
   (await import('../../../test/support/browser/browser-ports.ts')).takeBrowserPorts(),
 )
 
-/** An engine with a change in each of two worktrees. */
+/** Starts an engine with a change in each of two worktrees. */
 async function startWithChanges() {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const other = scratchWorktree(repo, 'other')
@@ -30,7 +30,7 @@ async function infoOf({ call }: TestEngine, s?: string): Promise<BrowserInfo> {
   return (await call(`/api/browser${s ? `?s=${s}` : ''}`))[1] as BrowserInfo
 }
 
-/** Opens a page as an agent's tool does that runs in this folder. */
+/** Opens a page like a tool of an agent that runs in this folder. */
 async function openAsAgent(folder: string, url: string): Promise<string> {
   const script = `fetch('http://127.0.0.1:${port}/json/new?${url}', { method: 'PUT' })
     .then((answer) => answer.json()).then(({ id }) => console.log(id))
@@ -72,7 +72,7 @@ test('a change sees its own tabs alone, and can fetch others', async () => {
 
   const url = 'http://localhost:1/search?a=1&b=100%25&c=ä%20b#part'
   const [, { id: opened }] = (await call(`/api/browser/new?s=${here}`, { url })) as [number, { id: string }]
-  // The page's own server tells more than who opened it.
+  // The page's server determines the change, even if an agent of another one opened the page.
   const served = await openAsAgent(repo, await startSite(other))
   const elsewhere = await openAsAgent(repo, 'about:blank')
 

@@ -19,7 +19,7 @@ import { forAgent } from '../requests/for-agent.ts'
 import { type Body, body, json } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
-/** The agents' browser and its tabs, and which agents have the tool for it: `/api/browser`. */
+/** The agents' browser, its tabs, and the agents that are connected to it: `/api/browser` and `/api/browser/…`. */
 export const browserRoutes: RouteGroup = async ({ context, request, response, url, changeId, change }) => {
   const kind = url.searchParams.get('kind')
   switch (url.pathname) {
@@ -96,7 +96,7 @@ async function connect(
   }
 }
 
-/** Brings a tab here that another change, or none, shows. */
+/** Moves a tab to this change, whether or not it belonged to another one. */
 async function move(
   { allTabs, setTabOwner }: EngineContext,
   response: ServerResponse,

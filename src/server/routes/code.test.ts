@@ -6,7 +6,7 @@ import { playProgram } from '../../../test/support/programs.ts'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { changeIdOf } from '../../base/change-id.ts'
 
-/** An engine that has analysed a repository with uncommitted changes. */
+/** Starts an engine and waits until it has analyzed a repository with uncommitted changes. */
 async function start(files: Record<string, string>, changes: Record<string, string>) {
   const repo = scratchRepo(files)
   writeFiles(repo, changes)
@@ -53,7 +53,7 @@ test('shows any file that git lists, and nothing from outside the worktree', asy
     { paths: { [paths[0]!]: 'rest.txt', [paths[1]!]: 'a.txt', 'none.txt': null } },
   ])
 
-  // What an agent says it has just made is there as soon as the analysis has it.
+  // A file that an agent has just created is found as soon as the analysis contains it.
   writeFiles(repo, { 'none.txt': 'new' })
   await expect.poll(async () => JSON.stringify(await call('/api/analysis'))).toContain('none.txt')
   expect(await call('/api/refs', { paths: ['none.txt'] })).toEqual([200, { paths: { 'none.txt': 'none.txt' } }])
@@ -61,7 +61,7 @@ test('shows any file that git lists, and nothing from outside the worktree', asy
 
 test('shows what changed in a file since it was viewed', async () => {
   const { repo, call, engine } = await start({ 'a.txt': 'one\n', 'b.txt': 'b\n' }, { 'a.txt': 'two\n', 'b.txt': 'c\n' })
-  // A person's own diff program would print something else.
+  // A diff program that the user configured would print something else.
   runGit(repo, 'config', 'diff.external', 'true')
   const since = () => call('/api/since?path=a.txt')
   const view = (hash: string) => engine.call('/api/viewed', { session: changeIdOf(repo), files: { 'a.txt': hash } })

@@ -19,7 +19,7 @@ import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 /** In characters. */
 const MAX_SOURCE = 2_000_000
 
-/** A change's review model, and the worktree's code around it. */
+/** A change's analysis, and the code of its worktree. */
 export const codeRoutes: ChangeRouteGroup = async ({ context, request, response, url, change }) => {
   const query = (name: string) => url.searchParams.get(name) || undefined
   const path = query('path') ?? ''
@@ -58,7 +58,7 @@ export const codeRoutes: ChangeRouteGroup = async ({ context, request, response,
   }
 }
 
-/** The text of a review model is sent as the worker wrote it, behind what only the engine knows. */
+/** Inserts the members that only the engine knows into the worker's JSON, without parsing it. */
 function sendAnalysis(
   response: ServerResponse,
   { version, written: { text, agentCommand } }: AnalyzedSession,
@@ -78,14 +78,14 @@ function sendLines(
   path: string,
   most = Number.POSITIVE_INFINITY,
 ): void {
-  // A character takes three bytes at most, so a larger file needn't be read to know.
+  // A character takes at most three bytes, so larger files are refused without reading them.
   const size = statSync(resolve(worktree, path), { throwIfNoEntry: false })?.size ?? 0
   const text = size > 3 * most ? undefined : readWorking(worktree, path)
   if (text === undefined || text.length > most) json(response, { error: 'File too large to show.' }, 413)
   else json(response, { path, lines: text.split('\n') })
 }
 
-/** Without a ref the base is chosen automatically again. */
+/** Sets the base of a change. Without a ref, the base is chosen automatically again. */
 async function pickBase(
   { tracker }: EngineContext,
   response: ServerResponse,
@@ -108,7 +108,7 @@ function open(response: ServerResponse, { path }: WorktreeSession, { file, line 
 
 const isLineNumber = (value: unknown): value is number => Number.isInteger(value) && (value as number) > 0
 
-/** The worktree's file behind each path that an agent wrote. */
+/** Maps paths as agents write them to files of the worktree, or to null. */
 async function meantFiles(
   change: WorktreeSession,
   written: readonly unknown[],

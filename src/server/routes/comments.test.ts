@@ -12,7 +12,7 @@ beforeAll(() => {
   agents = playAgents()
 })
 
-/** An engine that sends nothing by itself, with a change of its own. */
+/** Starts an engine that sends no comments by itself, with an analyzed change. */
 async function start(options: Parameters<typeof startEngine>[0] = {}) {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(repo, { 'a.txt': 'b\n' })
@@ -89,7 +89,7 @@ test('waiting comments go to the agent that is asked for, or why not', async () 
   attach('claude', 'edit')
   expect((await send('claude:one'))[0]).toBe(409)
   attach('claude', 'stop')
-  // A conversation that nobody knows any more: the worktree's best one takes its place.
+  // For an unknown conversation, the best one in the worktree is used.
   expect(await send('claude:gone')).toEqual([200, { ok: true, count: 1 }])
   expect(await list()).toMatchObject([{ delivered: { to: 'claude:one', via: 'sent now' } }])
   const nothing = [400, { error: 'No comments are waiting for this agent.' }]

@@ -14,11 +14,10 @@ import type { AnalyzedSession } from '../../work/change/worktree-session.ts'
 import { type Body, body, json, oneOf } from '../requests/http.ts'
 import { type ChangeCall, type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 
-/** The answer's data with its status. */
 type Reply = readonly [data: unknown, status?: number]
 
 const MAX_CHECKS = 20
-/** Those that a conversation can be started with. */
+/** The agents that Quillo can start a conversation with. */
 const WAKEABLE = AGENT_KINDS.filter(canBeWoken)
 
 const ROUTES = new Map<string, (call: ChangeCall, body: Body) => Reply | Promise<Reply>>([
@@ -29,14 +28,14 @@ const ROUTES = new Map<string, (call: ChangeCall, body: Body) => Reply | Promise
   ['/api/dispatch', dispatch],
 ])
 
-/** What is done to one comment, by the end of its address. */
+/** Actions on a single comment, by the last part of the path. */
 const ON_A_COMMENT: Record<string, (call: ChangeCall, id: string, body: Body) => Reply> = {
   dismiss,
   answer,
   reply,
 }
 
-/** Review comments, and the agents that get them: `/api/comments`, `/api/agent/start`, `/api/prompt`, `/api/dispatch`. */
+/** Comments, and the agents that get them: `/api/comments`, `/api/agent/start`, `/api/prompt`, `/api/dispatch`. */
 export const commentsRoutes: ChangeRouteGroup = async (call) => {
   const { request, response, url, change } = call
   const { pathname } = url
@@ -97,7 +96,7 @@ async function add(call: ChangeCall, wish: Body): Promise<Reply> {
   return [comment]
 }
 
-/** Where a comment came from; undefined for a plain one, and for what the page wouldn't send. */
+/** Returns the valid members of a comment's source, or undefined for a plain comment or an invalid source. */
 export function sourceOf(value: unknown): CommentRequest['source'] {
   const { kind, file, checks, key, headline, about } = asObject(value)
   if (kind === 'message') return { kind }
@@ -119,7 +118,7 @@ function markSeen({ context, change }: ChangeCall, { ids }: Body): Reply {
   return [{ seen }]
 }
 
-/** For what waits already. */
+/** Starts a conversation with the comments that are waiting. */
 async function start({ context, change }: ChangeCall, wish: Body): Promise<Reply> {
   const kind = oneOf(WAKEABLE, wish.kind)
   if (!kind) return refuse(`Expected { kind: ${WAKEABLE.map((known) => `"${known}"`).join(' | ')} }.`)
@@ -145,7 +144,7 @@ async function sendNow(call: ChangeCall): Promise<Reply> {
   return [{ ...OK, ...sent }]
 }
 
-/** The conversation asked for, or the worktree's best one in place of one that is no longer offered. */
+/** Returns the requested agent or, if it's no longer listed, the best one in the worktree. */
 function recipientOf({ context, change, url }: ChangeCall): AgentSession | undefined {
   const asked = context.tracker.agentsIn(change.id).find(({ key }) => key === url.searchParams.get('to'))
   if (asked && context.isListed(asked)) return asked
@@ -153,7 +152,7 @@ function recipientOf({ context, change, url }: ChangeCall): AgentSession | undef
   return context.bestRecipient(change) ?? asked
 }
 
-/** Runs the person's own agent command, for agents without hooks. */
+/** Runs the user's own agent command, for agents without hooks. */
 function dispatch({ context, change }: ChangeCall): Reply {
   const command = context.agentCommand ?? change.written.agentCommand
   if (!command) {
@@ -164,7 +163,7 @@ function dispatch({ context, change }: ChangeCall): Reply {
   return [OK]
 }
 
-/** Puts a question away, or back: it may be answered where that can't be seen from here. */
+/** Dismisses or restores a question. The user may have answered it in the agent, which Quillo can't detect. */
 function dismiss(call: ChangeCall, id: string, { on }: Body): Reply {
   const { context, change } = call
   if (!findAsk(change, id)) return refuse('No such question.', 404)
@@ -212,7 +211,7 @@ function update(call: ChangeCall, id: string, { status, seen, urgent }: Body): R
 
 const marked = (call: ChangeCall, comment: Comment): Reply => [forPage(call, [comment])[0]]
 
-/** Without the state of all files when they were claimed, which can be megabytes. */
+/** Omits `baseline`, which can be megabytes large. */
 const forPage = ({ context }: ChangeCall, comments: readonly Comment[]): Comment[] =>
   context.withUnseen(comments).map((comment) => ({ ...comment, baseline: undefined }))
 

@@ -14,7 +14,6 @@ const MOST_MODELS = 6
 const MODEL_ID = /^[\w.-]+\/[\w.:-]+$/
 const PRICES_MS = 15_000
 
-/** What a model took for a change's story, and what it wrote. */
 interface CompareResult extends Pick<Story, 'summary' | 'why'> {
   model: string
   seconds: number
@@ -23,7 +22,7 @@ interface CompareResult extends Pick<Story, 'summary' | 'why'> {
   input: number
   output: number
   thinking: number
-  /** In dollars; null without a price. */
+  /** In dollars; null if the price is unknown. */
   cost: number | null
   error: string
   bullets: string[]
@@ -32,7 +31,7 @@ interface CompareResult extends Pick<Story, 'summary' | 'why'> {
 
 type Prices = ReadonlyMap<string, { input: number; output: number }>
 
-/** Has several models write the story of a change, one after the other, for whoever chooses the models. */
+/** Writes a change's story with several models in turn, to compare their quality, time and cost. */
 export const compareModels: ChangeRouteGroup = async ({ context, request, response, change }) => {
   const { models } = await body(request)
   const ids = (Array.isArray(models) ? models : []).filter((id) => typeof id === 'string' && MODEL_ID.test(id))
@@ -68,7 +67,7 @@ async function tryModel(
     story = await writeStory({
       ...written,
       settings: { ...settings, model, fileModel: model },
-      // Its last part names the folder of what is kept: the change's own texts stay as they are.
+      // The cache folder is named after the last part, so the change's own texts aren't overwritten.
       repo: `compare/${basename(written.repo)}-${model.replace(/\W/g, '_')}`,
       summarize: true,
       force: true,
@@ -111,7 +110,7 @@ async function tryModel(
   }
 }
 
-/** What each model takes for a token, in dollars; nothing when the list can't be read. */
+/** Returns the prices per token in dollars by model, or an empty map if the list can't be read. */
 async function readPrices(api: string): Promise<Prices> {
   try {
     const answer = await fetch(`${api}/models`, { signal: AbortSignal.timeout(PRICES_MS) })

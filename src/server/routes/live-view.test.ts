@@ -38,7 +38,7 @@ test('a tab is streamed to all who watch it, and does what they do', async () =>
   expect(await call('/api/browser/input', { tab })).toEqual([403, { error: 'Not this review’s tab.' }])
 
   const first = await watch('w=500&h=400&dpr=1')
-  // Who only looks on leaves the page as the agent has it.
+  // A viewer without control doesn't resize the page.
   await expect.poll(first.told).toEqual(expect.arrayContaining([url, '1280x800']))
   const second = await watch('w=600&h=300&control=true')
   await expect.poll(second.told).toEqual(expect.arrayContaining([url, '600x300']))
@@ -57,7 +57,7 @@ test('a tab is streamed to all who watch it, and does what they do', async () =>
   second.leave()
   await expect.poll(() => input({ type: 'copy' })).toEqual(unwatched)
 
-  // Leaves before the tab is found.
+  // Disconnects before the tab is found.
   const leaving = AbortSignal.timeout(1)
   await ask(`/api/browser/stream?s=${s}&tab=${tab}`, { signal: leaving }).catch(() => {})
   const last = await watch('')

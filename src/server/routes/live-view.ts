@@ -11,7 +11,7 @@ const STREAM = {
   connection: 'keep-alive',
 }
 
-/** Watching a tab of the agents' browser, and taking its mouse and keys: `/api/browser/stream` and `/api/browser/input`. */
+/** The live view of a tab, and the user's input for it: `/api/browser/stream` and `/api/browser/input`. */
 export const liveViewRoutes: RouteGroup = async ({ context, request, response, url, changeId }) => {
   if (url.pathname === '/api/browser/stream') {
     const asked = Object.fromEntries(url.searchParams)

@@ -9,12 +9,11 @@ import type { EngineContext } from '../context/context.ts'
 import { type Body, body, json, WITH_PICTURE } from '../requests/http.ts'
 import { NEXT, type RouteGroup } from '../requests/route.ts'
 
-/** What was done, or why not. */
 type Reply = PageNote | { ok: true; count?: number } | { error: string }
 
 const NO_TEXT: Reply = { error: 'Write a note first.' }
 
-/** The notes on pages that wait to be sent: `/api/notes`. */
+/** Notes on pages that haven't been sent yet: `/api/notes`. */
 export const pageNotesRoutes: RouteGroup = async ({ context, request, response, url, change: tracked }) => {
   const [known, id] = /^\/api\/notes(?:\/(\w+))?$/.exec(url.pathname) ?? []
   if (!known) return NEXT
@@ -43,7 +42,7 @@ async function change(
   return page ? addNote(tracked.path, { text, page, crop: pngOf(given.crop) }) : NO_TEXT
 }
 
-/** Turns all notes into comments, which reach the agent in one message. */
+/** Turns all notes into comments, which the agent gets in one message. */
 async function send(context: EngineContext, tracked: WorktreeSession, to: string | undefined): Promise<Reply> {
   await whenWritten(tracked.path)
   const { length: count } = sendNotes(tracked.path, to)

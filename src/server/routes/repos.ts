@@ -22,7 +22,7 @@ const MAX_SOURCE = 2_000_000
 export const reposRoutes: RouteGroup = async ({ context, request, response, url, change }) => {
   const { tracker } = context
   const query = (name: string) => url.searchParams.get(name) ?? undefined
-  /** Code is read and opened only where the person watches it. */
+  /** Only code of watched repositories may be read or opened. */
   const watched = (repo: string | undefined) => (repo !== undefined && tracker.repos.includes(repo) ? repo : undefined)
   const refuse = (error: string, status: number) => json(response, { error }, status)
 
@@ -71,7 +71,7 @@ export const reposRoutes: RouteGroup = async ({ context, request, response, url,
   }
 }
 
-/** Makes the profile that the atlas suggests the repository's own. */
+/** Saves the profile that the atlas suggests, and applies it. */
 async function saveProfile(context: EngineContext, response: ServerResponse, repo: string): Promise<void> {
   const { profileSource, suggestedProfile } = await context.tracker.atlasFor(repo)
   if (profileSource) return json(response, { error: `This repo already has a profile (${profileSource}).` }, 409)
@@ -82,7 +82,7 @@ async function saveProfile(context: EngineContext, response: ServerResponse, rep
   json(response, { ok: true, file })
 }
 
-/** Has the repository and its changes read with its configuration as it is now. */
+/** Reloads the configuration of a repository, and makes the pages reload its atlas. */
 function readAnew({ tracker, send }: EngineContext, repo: string): void {
   tracker.forgetConfig(repo)
   send('atlas', { repo })
@@ -101,7 +101,7 @@ async function addRepo({ tracker, usage, send }: EngineContext, response: Server
   const worktrees = tracker.list().filter((change) => change.repoPath === repo).length
   if (!already) {
     usage.capture('project added', { worktrees })
-    // Where it has no changes yet, nothing else tells the open pages of it.
+    // If the repository has no changes yet, no other event reaches the open pages.
     send('atlas', { repo })
   }
   json(response, { repo, name: basename(repo), already })

@@ -10,7 +10,7 @@ import { commitAll, runGit, scratchFolder, scratchRepo, writeFiles } from '../..
 import { home } from '../../base/state/home.ts'
 import { listWorktrees } from '../../git/worktree/worktrees.ts'
 
-/** An engine on a clone of a colleague's repository, with what it tells of reviews. */
+/** Starts an engine that watches a clone of a colleague's repository, and records its review events. */
 async function start() {
   playProgram('gh', 'process.exit(1)')
   const colleague = scratchRepo({ 'a.txt': 'a\n' })
@@ -36,7 +36,7 @@ async function start() {
   return { colleague, repo, push, post, review, list, files, told: await listen(engine.ask) }
 }
 
-/** The review events of an engine, each as its state and what it adds. */
+/** Returns a list that grows with each review event, as "label state: details". */
 async function listen(ask: (path: string, init?: RequestInit) => Promise<Response>): Promise<string[]> {
   const stop = new AbortController()
   onTestFinished(() => stop.abort())

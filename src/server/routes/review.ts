@@ -6,7 +6,7 @@ import type { EngineContext } from '../context/context.ts'
 import { body, json } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT, type RouteGroup } from '../requests/route.ts'
 
-/** Checking out someone else's branch or pull request: `/api/review` and `/api/review/cancel`. */
+/** Reviews of a colleague's branch or pull request: `/api/review` and `/api/review/cancel`. */
 export const reviewRoutes: RouteGroup = async ({ context, request, response, url }) => {
   if (request.method !== 'POST') return NEXT
   switch (url.pathname) {
@@ -24,7 +24,7 @@ export const reviewRoutes: RouteGroup = async ({ context, request, response, url
   }
 }
 
-/** Refreshing and removing such a checkout: `/api/review/refresh` and `/api/review/remove`. */
+/** Updates or removes a review checkout: `/api/review/refresh` and `/api/review/remove`. */
 export const reviewCheckoutRoutes: ChangeRouteGroup = async ({ context, request, response, url, change }) => {
   const { pathname } = url
   if (request.method !== 'POST' || !['/api/review/refresh', '/api/review/remove'].includes(pathname)) return NEXT

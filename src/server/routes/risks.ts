@@ -7,7 +7,7 @@ import { partAt, textRoutes } from '../requests/text-routes.ts'
 const MARKS = ['checked', 'wrong'] as const
 const KEY_LENGTH = 64
 
-/** What to check before merging: `/api/risks` and others. */
+/** The risks of a change, and the user's marks on them: `/api/risks`, `/api/walk-risks` and `/api/risk-mark`. */
 export const risksRoutes: ChangeRouteGroup = async (call) => {
   const { context, request, response, url, change } = call
   if (url.pathname !== '/api/risk-mark') return readTexts(call)

@@ -27,7 +27,7 @@ test('the setup names the models of the hosted service where people sign in, els
   const hosted = async () => ((await engine.call('/api/setup'))[1] as SetupInfo).hosted
   let engine = await startEngine({ account: new Account(await playAccountBackend()) })
   expect(await hosted()).toEqual({ model: DEFAULT_MODEL, fileModel: DEFAULT_FILE_MODEL })
-  // An engine without an account in the same process takes the service back.
+  // Starting an engine without an account turns the hosted service off for the whole process.
   engine = await startEngine()
   expect(await hosted()).toBeNull()
   useKey(await playModels())

@@ -24,7 +24,7 @@ import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const EDITOR_CHOICES = [...OFFERED_EDITORS.map(({ command }) => command), 'system'] as const
 
-/** Setup and settings: what is connected, and what the person prefers: `/api/setup`, `/api/hooks` and `/api/settings`. */
+/** Setup, agents' hooks and settings: `/api/setup`, `/api/hooks` and `/api/settings`. */
 export const setupRoutes: RouteGroup = async ({ context, request, response, url }) => {
   const query = (name: string) => url.searchParams.get(name) ?? ''
   const kinds = (name: string) => oneOfEach(AGENT_KINDS, query(name).split(','))
@@ -100,7 +100,7 @@ function savePreferences(context: EngineContext, wishes: Body): void {
   context.queueStories()
 }
 
-/** The settings with what the page sent; a member of another kind than it should be changes nothing. */
+/** Returns the settings with the page's changes. Values of a wrong type are ignored. */
 export function withPreferences(config: EngineConfig, wishes: Body): EngineConfig {
   const { notifications, badge, ai, usage, editor } = wishes
   return {
@@ -110,7 +110,7 @@ export function withPreferences(config: EngineConfig, wishes: Body): EngineConfi
       ...(typeof notifications === 'boolean' && { notifications }),
       ...(typeof badge === 'boolean' && { badge }),
     },
-    // Only what differs from the default is written.
+    // Only values that differ from the default are stored.
     aiOff: typeof ai === 'boolean' ? offUnless(ai) : config.aiOff,
     usageOff: typeof usage === 'boolean' ? offUnless(usage) : config.usageOff,
     editor: editor === 'auto' ? undefined : (oneOf(EDITOR_CHOICES, editor) ?? config.editor),

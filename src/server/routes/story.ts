@@ -15,7 +15,7 @@ import { compareModels } from './compare-models.ts'
 
 const MOST_LINES = 401
 
-/** The story of a change, explanations and Why?: `/api/story`, `/api/explain` and others. */
+/** The story of a change, and explanations of files and lines: `/api/story`, `/api/explain` and others. */
 export const storyRoutes: ChangeRouteGroup = (call) => {
   const { request, response, url } = call
   const { pathname } = url
@@ -70,7 +70,7 @@ function linesAsked({ searchParams }: URL): { file: string; from: number; to: nu
   return file && isRange ? { file, from: Number(from), to: Number(to) } : undefined
 }
 
-/** The reply with the text once it is there; "none" without one. */
+/** Waits for a text and returns the reply with it, or "none" if there is no text. */
 async function answerWith<T, R>(
   asked: Promise<T | null>,
   reply: (text: T) => R,

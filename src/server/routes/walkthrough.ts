@@ -16,7 +16,7 @@ import { body, json } from '../requests/http.ts'
 import { type ChangeRouteGroup, NEXT } from '../requests/route.ts'
 import { partAt, type TextRequest, textRoutes } from '../requests/text-routes.ts'
 
-/** Walkthroughs of a change and of a comment's answer: `/api/walkthrough` and others. */
+/** Walkthroughs of a change and of an agent's answer to a comment: `/api/walkthrough` and others. */
 export const walkthroughRoutes: ChangeRouteGroup = async (call) => {
   const { context, request, response, url, change } = call
   const { pathname, searchParams } = url
@@ -101,7 +101,7 @@ const readWalks = textRoutes({
   },
 })
 
-/** The reply with its walkthrough under its name. */
+/** Renames the reply's text to `walkthrough`. */
 function withWalk<T>(reply: WriteReply<T>) {
   if (reply.state === 'ready') return { state: reply.state, walkthrough: reply.text }
   if (reply.state !== 'working') return reply

@@ -18,7 +18,7 @@ test("the reviewer's marks are kept by change, and come back with the list", asy
   await engine.call('/api/viewed', { session: 'a', files: { 'x.ts': 'h1', 'y.ts': 5 } })
   expect(await engine.call('/api/dismissed', { session: 'a', keys: ['k', null] })).toEqual([200, { ok: true }])
   expect(await marks()).toEqual({ archived: { a: entry }, viewed: { a: { 'x.ts': 'h1' } }, dismissed: { a: ['k'] } })
-  // Putting work away takes back that it was added.
+  // Archiving a change undoes that it was added.
   expect([...loadAdded()]).toEqual(['b'])
 
   await engine.call('/api/viewed', { session: 'a', files: {} })

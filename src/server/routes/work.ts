@@ -20,7 +20,7 @@ import { NEXT, type RouteGroup } from '../requests/route.ts'
 
 const CHECK_MS = 20_000
 
-/** The list of changes with the reviewer's own marks, and the event stream. */
+/** The list of changes with the user's marks, and the event stream: `/api/sessions`, `/api/events` and others. */
 export const workRoutes: RouteGroup = async ({ context, request, response, url }) => {
   switch (url.pathname) {
     case '/api/sessions':
@@ -44,7 +44,7 @@ export const workRoutes: RouteGroup = async ({ context, request, response, url }
   }
 }
 
-/** Changes of the reviewer's marks. Each gives what it expected when the body is something else. */
+/** Updates of the user's marks, by path. Each returns the expected format if the body is invalid. */
 const CHANGES = new Map<string, (context: EngineContext, body: Body) => string | void>([
   ['/api/archive', archive],
   ['/api/added-work', addWork],
@@ -62,7 +62,7 @@ function archive({ tracker, send }: EngineContext, body: Body): string | void {
   if (!archived) return '{ archived: { [sessionId]: info } }'
   saveArchived(archived)
   send('marks', { page: textOrNone(body.page), archived })
-  // What is put away now was perhaps added before.
+  // The user may have added a change before archiving it.
   saveAdded(Object.keys(archived), false)
   tracker.sortWork()
 }
@@ -121,8 +121,8 @@ function sessionsReply({ tracker, listed, pendingReviews }: EngineContext): Chan
 }
 
 /**
- * Opens with the whole list, for this page alone, so that a page that reconnects has missed nothing. While the engine
- * still looks for work the list comes when it is whole: the change that the person has open may be missing in it.
+ * Starts with the whole list, so that a page that reconnects has missed nothing. While the engine is still searching
+ * for changes, the list is sent later: the open change may be missing from it.
  */
 function openStream({ streamTo, listed, tracker }: EngineContext, response: ServerResponse, page: string | null): void {
   if (page) response.once('close', () => tracker.leave(page))

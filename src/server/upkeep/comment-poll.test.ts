@@ -9,7 +9,7 @@ import { createCommentPoll } from './comment-poll.ts'
 test('every change of a comment file is told once, and what answers changed before the first look is noted', async () => {
   const path = scratchFolder()
   const changes = new Map([
-    // A branch may have a file in the place of our folder.
+    // A branch may contain a file where our folder should be.
     ['odd', { id: 'odd', path: fileURLToPath(import.meta.url), base: 'HEAD', active: true }],
     ['a', { id: 'a', path, base: 'HEAD', active: true }],
   ])

@@ -5,15 +5,15 @@ import { commentFile } from '../../comments/comment-file.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 
 /**
- * Notices comments that anybody changed, agents' commands in other processes above all. Gives the look at all comment
- * files, which is to be repeated; the pages aren't told of what it finds at first.
+ * Returns a function that checks all comment files for changes, such as those by agents' commands. Pages aren't
+ * notified when a file is checked for the first time.
  */
 export function createCommentPoll(host: AgentsHost, noteAnswers: typeof noteChanges): () => Promise<void> {
   const stamps = new Map<string, string>()
 
   const look = ({ id, path, base }: WorktreeSession) => {
     const before = stamps.get(id)
-    // Every write makes a new file, so two within one tick of the clock differ as well.
+    // Every write creates a new file, so the stamps differ even within one clock tick.
     const now = fileStamp(commentFile(path))
     if (before === now) return []
     stamps.set(id, now)
@@ -22,7 +22,7 @@ export function createCommentPoll(host: AgentsHost, noteAnswers: typeof noteChan
 
   const note = async (id: string, path: string, base: string, isNews: boolean) => {
     try {
-      // At first sight too: an agent may have answered while no engine ran.
+      // Also the first time, since an agent may have answered while no engine was running.
       await noteAnswers(path, base)
     } finally {
       if (isNews) notifyComments(host, id)

@@ -6,13 +6,13 @@ import type { Host } from '../context/host.ts'
 
 type ThisEngine = Pick<Host, 'port' | 'token'>
 
-/** Points the engine's file at this one. It holds the token, so only the person may read it. */
+/** Makes the engine file point to this engine. Only the user may read it, since it contains the token. */
 export function writeEngineFile({ port, token }: ThisEngine): void {
   keepPrivate(home())
   writeJson(engineFile(), { port, token, pid: process.pid } satisfies RunningEngine, { mode: 0o600 })
 }
 
-/** Closes the state folder to everybody else: it holds copies of source. */
+/** Denies other users access to the state folder, which contains copies of source code. */
 function keepPrivate(folder: string): void {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -22,7 +22,7 @@ function keepPrivate(folder: string): void {
   }
 }
 
-/** Writes it again when it is gone or names an engine that is, so that hooks are never stranded. */
+/** Restores the engine file if it is missing or names an engine that has ended. Hooks find the engine by it. */
 export function keepEngineFile(engine: ThisEngine): void {
   const found: Partial<RunningEngine> = findEngine() ?? {}
   if (!needsUpkeep(found, engine.port, isAlive)) return
@@ -31,7 +31,7 @@ export function keepEngineFile(engine: ThisEngine): void {
   console.log(`[quillmap] server.json pointed at ${before}; pointed it back here so hooks reach this server`)
 }
 
-/** Whether the file names neither this engine nor another live one. */
+/** Whether the file names neither this engine nor another running one. */
 export function needsUpkeep(found: Partial<RunningEngine>, port: number, isAlive: (pid: number) => boolean): boolean {
   if (found.pid === process.pid) return found.port !== port
   return found.pid === undefined || !isAlive(found.pid)
@@ -41,7 +41,7 @@ function isAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0)
   } catch {
-    // A process that we may not signal is somebody else's, and only has the id of an engine that is gone.
+    // Another user's process has reused the id, so the engine has ended.
     return false
   }
 }

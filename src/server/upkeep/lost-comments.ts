@@ -3,12 +3,12 @@ import { lostNotes, putNotesBack } from '../../comments/page-notes.ts'
 import { lacksFiles } from '../../git/files/missing-files.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 
-/** A worktree that is being removed has gone by then. */
+/** Removing a worktree takes less time than this. */
 const REMOVAL_MS = 60_000
 
 /**
- * Gives a look at all worktrees, which is to be repeated: comments and notes that were lost are put back at the second one, since somebody
- * may be writing the file at the first.
+ * Returns a function that restores lost comments and notes. It does so when they are missing for the second time in a
+ * row, since a file may be being written the first time.
  */
 export function createCommentRescue(changes: ReadonlyMap<string, WorktreeSession>): () => Promise<void> {
   const lostSince = new Map<string, number>()
@@ -18,7 +18,7 @@ export function createCommentRescue(changes: ReadonlyMap<string, WorktreeSession
     const [comments, notes] = [lostList(path), lostNotes(path)]
     if (!comments && !notes) lostSince.delete(path)
     else if (since === undefined) lostSince.set(path, performance.now())
-    // Who removes the worktree would be left with a folder that isn't empty.
+    // git couldn't remove the worktree if we wrote to its folder in the meantime.
     else if (performance.now() - since > REMOVAL_MS || !(await lacksFiles(path))) {
       if (comments) putBack(path)
       if (notes) putNotesBack(path)

@@ -15,15 +15,15 @@ import type { WorkTracker } from '../../work/work-tracker.ts'
 const DAY_MS = 24 * 60 * 60 * 1000
 const AT_ONCE = 100
 
-/** Keeps the state folder from only growing: removes what nothing has needed for long. */
+/** Removes files from the state folder that haven't been needed for a long time. */
 export async function prune(tracker: WorkTracker): Promise<void> {
   for (const folder of namesIn(home('stories'))) await removeOld(home('stories', folder), 30)
   for (const folder of [home(), ...[...tracker.changes.values()].map(({ path }) => dirname(commentFile(path)))]) {
-    // What writers left behind that were killed.
+    // Temporary files of processes that were killed while writing.
     await removeOld(folder, 1, (name) => name.endsWith('.tmp'))
   }
 
-  // What is in use isn't known before every worktree was seen.
+  // Which files are in use is only known once every worktree has been checked.
   await tracker.whenChecked()
   if (!tracker.isSorted) return
   tracker.forgetGone()
@@ -31,14 +31,15 @@ export async function prune(tracker: WorkTracker): Promise<void> {
     await removeOld(home(folder), 30, (name) => !tracker.get(basename(name, '.json')))
   const used = usedSnapshots(tracker)
   await removeOld(home('snapshots'), 7, (name) => !used.has(name))
-  // Others may be named in a project that isn't watched today.
+  // Renew the attachments in use. Others may belong to a project that isn't watched today, so they are only removed by
+  // age.
   for (const name of shownFiles(tracker)) attempt(() => utimesSync(home('assets', name), new Date(), new Date()))
   await removeOld(home('assets'), 30)
   const gone = [...loadAdded()].filter((id) => !tracker.get(id))
   if (gone.length > 0) saveAdded(gone, false)
 }
 
-/** What the reviewer viewed, and what agents' answers are or will be measured against. */
+/** Returns the snapshots of viewed files, and those that agents' answers are compared with. */
 function usedSnapshots(tracker: WorkTracker): Set<string> {
   const comments = [...tracker.changes.values()].flatMap(({ path }) => readComments(path))
   const spans = comments.flatMap(({ turns = [] }) => turns.flatMap(({ span }) => (span ? [span.from, span.to] : [])))
@@ -48,7 +49,7 @@ function usedSnapshots(tracker: WorkTracker): Set<string> {
   return new Set([...kept, ...states.flatMap((state) => Object.values(state))])
 }
 
-/** The pictures and recordings in comments, and in page notes that weren't sent yet. */
+/** Returns the images and recordings in comments and in unsent notes. */
 function shownFiles(tracker: WorkTracker): string[] {
   const images = [...tracker.changes.values()].flatMap(({ path }) => [
     ...readComments(path).flatMap(({ images = [], turns = [] }) => [
@@ -60,7 +61,10 @@ function shownFiles(tracker: WorkTracker): string[] {
   return images.map(({ hash, ext }) => basename(`${hash}.${ext}`))
 }
 
-/** Removes the files of a folder that are so old, and that nobody keeps, a few at a time: there may be a hundred thousand. */
+/**
+ * Removes unused files that are older than `days`. Pauses regularly, since a folder may contain a hundred thousand
+ * files.
+ */
 async function removeOld(
   folder: string,
   days: number,
@@ -70,7 +74,7 @@ async function removeOld(
   for (const [at, name] of namesIn(folder).entries()) {
     if (at % AT_ONCE === AT_ONCE - 1) await turn()
     const file = join(folder, name)
-    // What can't be removed is tried again tomorrow.
+    // Errors are ignored, since the next run tries again.
     if (isUnused(name)) attempt(() => statSync(file).mtimeMs < before && rmSync(file))
   }
 }

@@ -14,14 +14,14 @@ const MINUTE = 60
 const DAY = 24 * 60 * MINUTE
 
 /**
- * Starts what the engine does by itself, time and again; gives what ends it. None of it keeps the process alive. The
- * engine's file is left alone for as long as `isListening` says that nobody can reach this engine.
+ * Starts the recurring background tasks and returns a function that stops them. They don't keep the process alive. The
+ * engine file isn't restored while `isListening` returns false.
  */
 export function startUpkeep(context: EngineContext, isListening: () => boolean): () => void {
   const { tracker, persist, importQuestions, importNarration, autoSend } = context
   const tasks: { seconds: number; run: () => unknown }[] = []
   let beat = 0
-  // One rhythm for all: to be woken costs a resting machine more than what there is to do then.
+  // A single timer for all tasks, since waking an idle machine costs more than the tasks themselves.
   const rhythm = setInterval(() => {
     beat++
     for (const { seconds, run } of tasks) if (beat % seconds === 0) run()
@@ -54,7 +54,10 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
   return () => timers.forEach(clearTimeout)
 }
 
-/** Agents know the usual port, which another user of the machine may have taken. */
+/**
+ * Installs the browser for agents. They are configured with the default port, so they are updated if another user has
+ * taken it.
+ */
 async function provideBrowser({ provideBrowser, agentsPort }: EngineContext): Promise<void> {
   await provideBrowser()
   const port = await agentsPort()
@@ -69,7 +72,7 @@ function writeLauncher(): void {
   }
 }
 
-/** What agents showed while no engine ran. */
+/** Imports images that agents showed while no engine was running. */
 function importAllShown({ tracker, importShown }: EngineContext): void {
   for (const { id, path, agents } of tracker.list()) for (const agent of agents) importShown(path, id, agent)
 }
