@@ -2,14 +2,12 @@ import { AGENT_KINDS } from '../../common/agent-kinds.ts'
 import type { Args } from './arguments/args.ts'
 
 interface Command {
-  /** The words that choose this command. */
   words: readonly string[]
-  /** How to call it, and what it does; absent for what only agents' hooks run, and for what people know anyway. */
+  /** Commands without a synopsis aren't listed: those that only agents' hooks run, and `version`. */
   synopsis?: string
   description?: string
-  /** More lines of the usage text. */
   notes?: readonly string[]
-  /** Imports the command's module only when it is chosen: agents wait for this program after every step they take. */
+  /** Imports the command's module only when needed, since agents wait for this program after every step. */
   run(args: Args): Promise<void>
 }
 
@@ -143,7 +141,6 @@ const COMMANDS: readonly Command[] = [
   },
 ]
 
-/** The command that a word chooses, if any. */
 export function findCommand(word: string): Command | undefined {
   return COMMANDS.find((command) => command.words.includes(word))
 }
@@ -155,7 +152,7 @@ export function usageText(): string {
 function usageLines({ synopsis, description, notes = [] }: Command): string[] {
   if (!synopsis) return []
   const line = `  ${synopsis}`
-  // The longest ones leave no room beside them.
+  // After a long synopsis, the description starts on a new line.
   const first = line.length > 60 ? `${line}\n${' '.repeat(52)}${description}` : `${line.padEnd(50)}   ${description}`
   return [first, ...notes.map((note) => `      ${note}`)]
 }

@@ -5,11 +5,10 @@ import { readArgs } from './arguments/args.ts'
 import { createDemo } from './commands/demo.ts'
 
 /**
- * The arguments with which `quillmap` opens from a fresh checkout. Someone who neither names a repository nor watches
- * one that is still there gets a sample repository, made inside `folder`; it is watched until they name their own.
+ * Returns the arguments to start `quillmap` with from a fresh checkout. Users without a repository get a sample one in
+ * `folder`, which is watched until they name their own.
  */
 export function firstStart(args: readonly string[], folder: string): string[] {
-  // `--open` goes last and only there: in front of a folder it would take the folder as its value.
   const own = args.filter((arg) => arg !== '--open')
   const repos: string[] = []
   const sample = sampleFolder(join(folder, 'quillmap-demo'))
@@ -25,7 +24,7 @@ export function firstStart(args: readonly string[], folder: string): string[] {
   return ['up', ...repos, ...own, '--open']
 }
 
-/** Where the sample lies, or can be made when something else has its name. */
+/** Returns the sample's folder, with a number appended if something else has its name. */
 function sampleFolder(wanted: string): string {
   let folder = wanted
   for (let n = 2; existsSync(folder) && !existsSync(join(folder, '.git')); n++) folder = `${wanted}-${n}`

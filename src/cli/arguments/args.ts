@@ -1,28 +1,25 @@
 import { DEFAULT_PORT } from '../../../common/engine-port.ts'
 import type { Question } from '../../../common/records/comments.ts'
 
-/** What one run of `quillmap` was asked to do. */
 export interface Args {
   command: string
-  /** Option name to value; true for an option given without one. */
+  /** Values by option name; true for an option without a value. */
   flags: ReadonlyMap<string, string | true>
   /** The positional arguments, without the command. */
   rest: readonly string[]
   /** Every `--image`: a path, optionally followed by `::` and a caption. */
   images: readonly string[]
   questions: readonly Question[]
-  /** The port to serve on. */
   port: number
-  /** The port named by `--port`, else by the environment. */
+  /** The port from `--port` or the environment. */
   askedPort?: number
-  /** The option's value; undefined when the option is absent or was given without one. */
+  /** Returns the option's value, or undefined if the option is missing or has no value. */
   flag(name: string): string | undefined
 }
 
-/** Options that are on or off: the word after one is an argument of its own, mostly a repository. */
+/** Options without a value: the next word is a positional argument, usually a repository. */
 const SWITCHES = new Set(['open', 'save', 'json', 'force', 'workspace', 'fragment', 'help', 'version'])
 
-/** Reads the arguments after the program's own name. */
 export function readArgs(argv: readonly string[], env: Readonly<Record<string, string | undefined>>): Args {
   const left = [...argv]
   const command = left[0] === undefined || left[0].startsWith('-') ? 'up' : left.shift()!
@@ -68,7 +65,7 @@ export function readArgs(argv: readonly string[], env: Readonly<Record<string, s
     const value = flags.get(name)
     return value === true ? undefined : value
   }
-  // Wherever they stand, they ask for no work to begin.
+  // These two take precedence wherever they are in the line, so that no command runs.
   const question = ['help', 'version'].find((name) => flags.has(name) || argv[0] === `-${name[0]}`)
   const asked = flag('port') || env.QUILLMAP_PORT
   const askedPort = asked ? Number(asked) : undefined

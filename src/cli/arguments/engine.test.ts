@@ -13,7 +13,7 @@ beforeEach(() => void scratchHome())
 
 const args = (...words: string[]) => readArgs(['command', ...words], {})
 
-/** A server that plays the running engine. */
+/** Starts a mock engine that records its requests. */
 async function playEngine(): Promise<Services> {
   const engine = await startServices()
   writeJson(home('server.json'), { port: Number(new URL(engine.url).port), token: 'key', pid: 1 })

@@ -4,12 +4,12 @@ import type { GitError } from '../../git/run/run-git.ts'
 import { repoRoot } from '../../git/worktree/repo-root.ts'
 import type { Args } from './args.ts'
 
-/** The worktree that the positional argument at `index` lies in; without one, that of the current folder. */
+/** Returns the worktree that contains the positional argument at `index`, or else the current folder. */
 export function repoArg({ rest }: Pick<Args, 'rest'>, index = 0): string {
   return worktreeAround(rest[index] ?? '.')
 }
 
-/** The worktree that a folder lies in; refuses one that lies in none. */
+/** Returns the worktree that contains a folder. Throws `Refusal` if there is none. */
 export function worktreeAround(folder: string): string {
   const path = resolve(folder)
   try {

@@ -1,8 +1,8 @@
 import { Refusal } from '../../base/refusal.ts'
 
 /**
- * Refuses a command that failed where Codex runs its own: there it can write to the agent's working folder alone, and reach nothing
- * over the network, not even this machine.
+ * Explains a failure in Codex's sandbox. Commands there can only write to the agent's working folder, and have no
+ * network access, not even to this machine.
  */
 export function refuseInSandbox(whatFailed: string): void {
   if (!process.env.CODEX_SANDBOX_NETWORK_DISABLED) return

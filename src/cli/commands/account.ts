@@ -2,7 +2,6 @@ import { Account } from '../../account/sign-in/account.ts'
 import { AccountError } from '../../account/sign-in/account-error.ts'
 import { Refusal } from '../../base/refusal.ts'
 
-/** Says who is signed in on this machine. */
 export async function account(): Promise<void> {
   const { person, offline } = await status()
   if (!person) return console.log('Not signed in. Open Quillo to sign in.')

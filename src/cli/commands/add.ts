@@ -6,12 +6,12 @@ import { repoArg } from '../arguments/repo-arg.ts'
 
 const WAIT_MS = 5000
 
-/** Has a repository watched too: by the engine that runs, and by every later one. */
+/** Adds a repository to the saved list and to the running engine. */
 export async function add(args: Args): Promise<void> {
   const repo = mainCheckout(repoArg(args))
   changeRepos((saved) => [...saved, repo])
   const engine = findEngine()
-  // One that doesn't answer is gone, and the next one reads the list.
+  // An engine that doesn't respond has ended. The next one reads the saved list.
   if (engine) await postToEngine(engine, '/api/repos', { path: repo }, WAIT_MS).catch(() => {})
   console.log(`watching ${repo}`)
 }

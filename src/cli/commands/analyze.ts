@@ -9,7 +9,7 @@ export async function printAnalysis(args: Args): Promise<void> {
   console.log(JSON.stringify(await analysisOf(repoArg(args), args.flag('base')), null, 2))
 }
 
-/** What a worktree's change is, compared with a base that somebody typed. */
+/** Analyzes a worktree. Refuses a base that isn't a commit. */
 export async function analysisOf(worktree: string, base?: string): Promise<Analysis> {
   if (base && !(await refCommit(worktree, base))) throw new Refusal(`"${base}" doesn't name a commit.`)
   return analyze(worktree, { base })

@@ -11,7 +11,7 @@ import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
 import { refuseInSandbox } from '../arguments/sandbox.ts'
 
-// The commands with which agents answer the reviewer. They change the worktree's comments alone, and the engine notices.
+// Commands with which agents answer comments. The engine detects the changes in the worktree's comment file.
 
 export async function printComments(args: Args): Promise<void> {
   process.stdout.write(toPrompt(readComments(repoArg(args))))
@@ -59,8 +59,8 @@ export async function ask(args: Args): Promise<void> {
 }
 
 /**
- * The worktree that has the comment: the one that is named, or else another of its repository. Agents run commands in the
- * project's folder, too, while they work in one of its worktrees.
+ * Returns the worktree that has the comment: the given one or, without an argument, any of the repository. Agents also
+ * run commands in the main folder while they work in another worktree.
  */
 async function worktreeOf(id: string, args: Args): Promise<string> {
   const here = repoArg(args, 1)
@@ -70,7 +70,7 @@ async function worktreeOf(id: string, args: Args): Promise<string> {
   return others.find(({ path }) => hasIt(path))?.path ?? here
 }
 
-/** Changes the worktree's comments. */
+/** Changes comments, and explains errors that a sandbox causes. */
 function write<T>(worktree: string, change: () => T): Promise<T> {
   return refusing(() => {
     try {
@@ -83,7 +83,7 @@ function write<T>(worktree: string, change: () => T): Promise<T> {
   })
 }
 
-/** What stands after `--note`. A text that looks like an option can't be told from one, and must not get lost unseen. */
+/** Returns the text of `--note`. Refuses other options, since they are probably a part of the text. */
 function noteOf({ flags, flag }: Args): string | undefined {
   if (flags.get('note') === true) throw new Refusal('--note needs a text that doesn\'t begin with "--".')
   const odd = [...flags.keys()].find((name) => !['note', 'file'].includes(name))
@@ -91,7 +91,7 @@ function noteOf({ flags, flag }: Args): string | undefined {
   return flag('note')
 }
 
-/** Keeps what `--image` names, and the recordings that the note names. */
+/** Stores the files named by `--image`, and the recordings mentioned in the note. */
 async function attached(args: Args, worktree: string): Promise<Image[]> {
   const named = args.images.map((image) => image.split('::')[0])
   const videos = videoPaths(args.flag('note') ?? '').filter((path) => !named.includes(path))

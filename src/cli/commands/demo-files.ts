@@ -116,7 +116,7 @@ export async function resolve(_parent: unknown, _args: { cartId: string }, ctx: 
 `,
 }
 
-/** The files that the feature branch adds, or replaces whole. */
+/** The files that the feature branch adds or replaces, by path. */
 export const DEMO_BRANCH: Files = {
   'schema.graphql': `type Order {
   id: ID!

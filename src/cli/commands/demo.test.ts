@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { runGit, scratchFolder, scratchHome, writeFiles } from '../../../test/support/scratch.ts'
 import { createDemo } from './demo.ts'
 
-// Everything here stops or changes a plain commit.
+// Each of these settings prevents or changes an ordinary commit.
 const GLOBAL_SETTINGS = `
 [user]
   useConfigOnly = true

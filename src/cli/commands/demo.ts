@@ -6,7 +6,7 @@ import { gitSync } from '../../git/run/run-git.ts'
 import type { Args } from '../arguments/args.ts'
 import { DEMO_BASE, DEMO_BRANCH } from './demo-files.ts'
 
-/** The repository's own settings, so that nothing in the person's global ones can change or stop the two commits. */
+/** Local settings, so that the user's global ones can't change or prevent the two commits. */
 const SETTINGS = {
   'user.name': 'Robin Vale',
   'user.email': 'robin@acme-shop.example',
@@ -22,7 +22,7 @@ export async function demo({ rest: [dir = 'quillmap-demo'] }: Args): Promise<voi
   console.log(`  quillmap up ${quote(relative(process.cwd(), folder) || '.')} --open\n`)
 }
 
-/** Makes the sample repository in a new or empty folder and returns the folder's absolute path. */
+/** Creates the sample repository in a new or empty folder. Returns the folder's absolute path. */
 export function createDemo(dir: string): string {
   const folder = resolve(dir)
   if (existsSync(folder) && readdirSync(folder).length > 0) {
@@ -43,7 +43,7 @@ function commit(folder: string, files: Readonly<Record<string, string>>, message
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(file, text)
   }
-  // Forced, because some people ignore files such as AGENTS.md in all their repositories.
+  // Some users ignore files such as AGENTS.md globally.
   gitSync(folder, ['add', '--force', '.'])
   gitSync(folder, ['commit', '-q', '-m', message])
 }

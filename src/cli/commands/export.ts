@@ -11,7 +11,7 @@ import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
 import { analysisOf } from './analyze.ts'
 
-/** Saves a change, or all changes of a repository, as a page that needs no engine. */
+/** Saves a change, or all changes of a repository, as a page that works without an engine. */
 export async function exportPage(args: Args): Promise<void> {
   const folder = repoArg(args)
   const file = args.flag('out') ?? 'quillmap-review.html'
@@ -25,7 +25,7 @@ export async function exportPage(args: Args): Promise<void> {
     throw new Refusal(`Couldn't write ${file}: ${(error as Error).message}`)
   }
   console.log(`wrote ${file}${'sessions' in data ? ` (${data.sessions.length} sessions)` : ''}`)
-  // Lookups of pull requests may still be under way, and nobody needs their answers any more.
+  // Don't wait for requests about pull requests that may still be running.
   process.exit()
 }
 
@@ -37,7 +37,7 @@ async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string
   const repo = mainCheckout(folder)
   const tracker = new WorkTracker({ repos: [repo], persist: false })
   await tracker.tick()
-  // Whoever opens the page can't ask for more.
+  // The exported page can't request an analysis later, so every change needs one now.
   for (const { id, older } of tracker.list()) if (older) tracker.retryAnalysis(tracker.get(id)!)
   await tracker.idle()
   const sessions = tracker.list().flatMap((change) => savedWork(tracker, change, agents) ?? [])
@@ -46,7 +46,7 @@ async function savedWorkspace(folder: string, agents: ReadonlyMap<string, string
   return { workspace: true, sessions, atlas }
 }
 
-/** A change without the folders of this machine; undefined when it has no analysis. */
+/** Returns a change without paths of this machine, or undefined if it has no analysis. */
 function savedWork(
   tracker: WorkTracker,
   change: ChangeInfo,
@@ -64,7 +64,7 @@ function savedWork(
   return { ...item, agent, agents, analysis: read, comments: readComments(path).map(savedComment) }
 }
 
-/** Reads `<branch>=<agent>,…`: how to call who worked on a branch. */
+/** Parses `<branch>=<agent>,…`: the names to show for the agents of these branches. */
 export function agentNames(list = ''): Map<string, string> {
   const pairs = list.split(',').map((pair) => pair.split('=') as [string, string | undefined])
   return new Map(pairs.flatMap(([branch, name]) => (branch && name ? [[branch, name]] : [])))

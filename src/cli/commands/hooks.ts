@@ -4,7 +4,6 @@ import { hookTarget, installHooks } from '../../agents/connect/connect-hooks.ts'
 import { Refusal, refusing } from '../../base/refusal.ts'
 import type { Args } from '../arguments/args.ts'
 
-/** Connects an agent, or explains how to. */
 export async function hooks(args: Args): Promise<void> {
   const kind = args.flag('install')
   if (kind === undefined) return console.log(explanation())

@@ -4,24 +4,24 @@ import { engineFor } from '../arguments/engine.ts'
 
 const WAIT_MS = 800
 
-/** Tells a running engine that work happened in a folder. An agent waits for this: it ends soon, and never fails. */
+/** Reports an agent's working folder to the running engine. Agents wait for it, so it's quick and never fails. */
 export async function notify(args: Args): Promise<void> {
   try {
     const data = { cwd: folderIn(args.rest) ?? process.cwd(), agent: args.flag('agent') ?? null }
     await postToEngine(engineFor(args), '/api/notify', data, WAIT_MS)
   } catch {
-    // No engine runs, or it is busy.
+    // No engine is running, or it is busy.
   }
 }
 
-/** The folder that an agent names in the JSON it adds to its command. */
+/** Returns the working folder from the JSON that an agent appends to the command. */
 export function folderIn(words: readonly string[]): string | undefined {
   for (const word of words.filter((each) => each.startsWith('{'))) {
     try {
       const { cwd } = JSON.parse(word) as { cwd?: unknown }
       if (typeof cwd === 'string' && cwd) return cwd
     } catch {
-      // Cut off, perhaps; the current folder does as well.
+      // The JSON may be cut off. The current folder is used instead.
     }
   }
   return undefined

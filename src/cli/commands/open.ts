@@ -8,18 +8,18 @@ import { engineFor } from '../arguments/engine.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
 import { refuseInSandbox } from '../arguments/sandbox.ts'
 
-/** Starting a browser takes its time. */
+/** Long enough to start a browser. */
 const ANSWER_MS = 60_000
 const TRIES = 10
 
 interface Answer {
   ok: boolean
   error?: string
-  /** Of the browser, when it was asked to start. */
+  /** The browser's status, in responses to `/api/browser/start`. */
   status?: BrowserStatus
 }
 
-/** Opens a page in the agents' browser, shown on this worktree. */
+/** Opens a page in the agents' browser, as a tab of this worktree. */
 export async function open(args: Args, tryAgainMs = 500): Promise<void> {
   const [url] = args.rest
   if (!url || !/^https?:\/\//.test(url)) throw new Refusal('usage: quillmap open <http(s) url> [repo]')
@@ -54,7 +54,7 @@ async function openTab(
   if (status && 'error' in status) return { ok: false, error: `The browser isn’t running. ${status.error}` }
   let opened = await tryOnce()
   if (opened.ok) return opened
-  // The engine may not have seen this worktree yet.
+  // The engine may not know this worktree yet.
   await call('/api/notify', { cwd: worktree })
   for (let n = 0; n < TRIES && !opened.ok; n++) {
     await wait(tryAgainMs)

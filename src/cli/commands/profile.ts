@@ -9,7 +9,7 @@ export function profile(args: Args): void {
   console.log(propose(repoArg(args), args.flags.has('save')))
 }
 
-/** Saves the profile that the code suggests, when asked to, and says what it is. */
+/** Returns a description of the suggested profile, and saves the profile if requested. */
 function propose(repo: string, save: boolean): string {
   const source = profileSource(repo)
   if (source) return `This repo already has a profile: ${source}`

@@ -6,7 +6,7 @@ import { repoArg } from '../arguments/repo-arg.ts'
 
 const WAIT_MS = 800
 
-/** Checks out someone else's branch or pull request, and has a running engine show it at once. */
+/** Checks out a colleague's branch or pull request, and adds it to the running engine. */
 export async function review(args: Args): Promise<void> {
   const [reference] = args.rest
   if (!reference) throw new Refusal('usage: quillmap review <branch|#PR|PR URL> [repo]')
@@ -16,7 +16,7 @@ export async function review(args: Args): Promise<void> {
   console.log(`Ready: ${label}${title ? ` — ${title}` : ''} (${sha.slice(0, 8)})\n  checked out in ${path}`)
 
   const engine = findEngine() ?? { port: args.port, token: '' }
-  // One that refuses us serves another state folder, and shows nothing of this.
+  // An engine that refuses the request uses another state folder, so it doesn't show this checkout.
   const shown = await postToEngine(engine, '/api/notify', { cwd: path, agent: null }, WAIT_MS).then(
     ({ status }) => status === 200,
     () => false,

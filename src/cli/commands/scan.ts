@@ -8,7 +8,6 @@ export function printAtlas(args: Args): void {
   console.log(args.flags.has('json') ? JSON.stringify(atlas, null, 2) : atlasText(atlas))
 }
 
-/** What a person wants to see of an atlas at a glance. */
 export function atlasText({ repo, head, files, ms, stack, tables, dataAccess, graphql, conventions }: Atlas): string {
   const names = (list: readonly { name: string }[]) => list.map(({ name }) => name).join(', ')
   const ways = dataAccess?.variants.map(({ label }) => label).join(' / ')

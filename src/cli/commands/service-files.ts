@@ -1,14 +1,11 @@
-/** What a service manager is told of the background service. */
 export interface ServiceDefinition {
   /** The program and its arguments. */
   command: readonly string[]
   env: Readonly<Record<string, string>>
-  /** The person's home folder. */
   folder: string
   log: string
 }
 
-/** The property list of a launchd agent. */
 export function launchdPlist(label: string, { command, env, folder, log }: ServiceDefinition): string {
   const entries = {
     Label: string(label),
@@ -18,7 +15,7 @@ export function launchdPlist(label: string, { command, env, folder, log }: Servi
     RunAtLoad: '<true/>',
     KeepAlive: dict([`${key('SuccessfulExit')}<false/>`]),
     ThrottleInterval: '<integer>10</integer>',
-    // What agents have begun for us they also finish without us.
+    // Agents that the engine has started may continue after it ends.
     AbandonProcessGroup: '<true/>',
     StandardOutPath: string(log),
     StandardErrorPath: string(log),
@@ -35,7 +32,6 @@ ${Object.entries(entries)
 `
 }
 
-/** The unit file of a systemd user service. */
 export function systemdUnit({ command, env, folder, log }: ServiceDefinition): string {
   return `[Unit]
 Description=Quillo
@@ -58,11 +54,11 @@ WantedBy=default.target
 `
 }
 
-/** A percent sign stands for something in every value of a unit file. */
+/** `%` starts a placeholder in every value of a unit file. */
 const plainInUnit = (text: string) => text.replaceAll('%', '%%')
 const quotedInUnit = (text: string) => plainInUnit(text).replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')
 
-/** One word of a command. In its arguments, and only there, a dollar sign names a variable. */
+/** Escapes a word of a command. `$` starts a variable only in arguments, not in the program's path. */
 function unitWord(word: string, nth: number): string {
   const text = quotedInUnit(nth === 0 ? word : word.replaceAll('$', '$$$$'))
   return /[\s"'\\;]/.test(word) ? `"${text}"` : text

@@ -17,7 +17,6 @@ beforeEach(() => {
   folder = scratchHome()
 })
 
-/** A process of its own, which ends with the test. */
 function start(...args: string[]) {
   const child = spawn(process.execPath, args, { stdio: 'ignore', cwd: folder })
   onTestFinished(() => void child.kill('SIGKILL'))

@@ -14,20 +14,18 @@ import { home } from '../../base/state/home.ts'
 import type { Args } from '../arguments/args.ts'
 import { launchdPlist, type ServiceDefinition, systemdUnit } from './service-files.ts'
 
-/** The program of the system that keeps services running. */
+/** The system's program for background services. */
 interface ServiceManager {
-  /** Where it looks for the definition. */
   file(): string
   text(definition: ServiceDefinition): string
-  /** Gets ready for a definition that is new or has changed; throws when it can't. */
+  /** Prepares for a new or changed definition. May throw if the service manager refuses. */
   prepare(): Promise<void>
-  /** Starts the service, now and at every login; throws when it refuses. */
+  /** Starts the service now and at every login. Throws if the service manager refuses. */
   start(): Promise<void>
-  /** Stops the service, if there is one. */
   unload(): Promise<void>
-  /** Takes note that the definition is gone. */
+  /** Called after the definition was removed. */
   forget(): Promise<void>
-  /** How an installed service is doing, in a sentence. */
+  /** Returns the state of an installed service as a sentence. */
   state(): Promise<string>
 }
 
@@ -35,7 +33,7 @@ const UNIT = 'quillmap.service'
 const SEE_LOG = 'Check ~/.quillmap/server.log.'
 const USUAL_PATH = '/usr/local/bin:/opt/homebrew/bin:/usr/bin:/bin'
 const ANSWER_MS = 5000
-/** An engine takes two seconds to send its last events. */
+/** An engine may take two seconds to send its last usage events. */
 const END_MS = 5000
 const LOOK_AGAIN_MS = 50
 
@@ -80,7 +78,6 @@ const systemd: ServiceManager = {
 
 const MANAGERS: Partial<Record<NodeJS.Platform, ServiceManager>> = { darwin: launchd, linux: systemd }
 
-/** Keeps Quillo running in the background, no longer does, or says whether it does. */
 export async function service({ rest: [action], port }: Args): Promise<void> {
   await refusing(async () => {
     if (action === 'install') for (const line of await installService(port)) console.log(line)
@@ -89,7 +86,7 @@ export async function service({ rest: [action], port }: Args): Promise<void> {
   })
 }
 
-/** Installs and starts the service in place of an engine that runs already, and gives the lines to print. */
+/** Installs and starts the service, which replaces a running engine. Returns the lines to print. */
 export async function installService(port: number, platform = process.platform): Promise<string[]> {
   const manager = MANAGERS[platform]
   if (!manager) {
@@ -107,11 +104,11 @@ export async function installService(port: number, platform = process.platform):
   let stopped: string[]
   try {
     await manager.prepare()
-    // Not before: without the service manager, the engine that runs is the only one there will be.
+    // Only after `prepare`, which may fail: then the running engine must continue.
     stopped = await stopEngine(findEngine())
     await manager.start()
   } catch (error) {
-    // What was refused isn't installed.
+    // Undo the installation, or the status would report the service as installed.
     if (earlier) writeWhole(file, earlier)
     else rmSync(file)
     await manager.forget()
@@ -141,7 +138,7 @@ export async function serviceStatus(platform = process.platform): Promise<string
   return 'Not installed. Run `quillmap service install` to keep Quillo running in the background.'
 }
 
-/** The service runs outside of the person's shell, yet has to find git and the agents' programs. */
+/** The service runs outside the user's shell, but must find git and the agents' programs. */
 function environment(port: number): Record<string, string> {
   const { PATH, QUILLMAP_HOME, QUILLMAP_BROWSER_PORT } = process.env
   return {
@@ -154,7 +151,7 @@ function environment(port: number): Record<string, string> {
   }
 }
 
-/** Ends an engine that somebody started by hand: it holds the port that the service needs. */
+/** Stops an engine that the user has started, so that the service can use its port. */
 async function stopEngine(engine: RunningEngine | undefined): Promise<string[]> {
   if (!engine?.pid || engine.pid === process.pid || !(await isAnswering(engine, ANSWER_MS))) return []
   const { pid } = engine

@@ -15,7 +15,7 @@ import { worktreeAround } from '../arguments/repo-arg.ts'
 const LAST_EVENTS_MS = 2000
 const HAND_OVER_MS = 5000
 
-/** Starts the engine, which then keeps the process running until a signal stops it. */
+/** Starts the engine, which keeps the process running until a signal stops it. */
 export async function up(args: Args): Promise<void> {
   keepLog()
   if (!(args.port >= 0 && args.port < 65536)) throw new Refusal('The port must be a number from 0 to 65535.')
@@ -40,14 +40,14 @@ export async function up(args: Args): Promise<void> {
     if (!(error instanceof PortTaken)) throw error
     if (await handOver(args)) process.exit(0)
     console.error(`[quillmap] ${error.message}`)
-    // A failing status would have the service manager start it into the same clash every few seconds.
+    // With an error status, the service manager would restart the engine every few seconds.
     process.exit(process.env.QUILLMAP_SERVICE ? 0 : 1)
   }
-  // From here on, work that fails beside the requests must not end the engine for every worktree.
+  // From now on, a failed background task must not end the engine.
   process.on('unhandledRejection', (error) => console.error('[quillmap]', error))
 }
 
-/** Has the Quillo that runs at this port watch the folders named; tells whether there are any, and it does. */
+/** Adds the given folders to the engine that runs at this port. Returns false if there are none or it fails. */
 async function handOver({ rest, port }: Args): Promise<boolean> {
   const engine = findEngine()
   if (rest.length === 0 || engine?.port !== port) return false
@@ -61,7 +61,7 @@ async function handOver({ rest, port }: Args): Promise<boolean> {
   return isDone
 }
 
-/** The folders named, or on a first start without any the repository around the current folder. */
+/** Returns the worktrees of the given folders. On a first start without any, returns that of the current folder. */
 function reposToAdd(named: readonly string[]): string[] {
   if (named.length > 0) return named.map(worktreeAround)
   if (loadRepos().length > 0) return []
@@ -73,8 +73,8 @@ function reposToAdd(named: readonly string[]): string[] {
 }
 
 /**
- * Writes every message to the log as well, which people send when something went wrong, unless the background service or
- * the desktop app puts all that we print there. Outside a terminal each message says when it came.
+ * Copies the console's output to the log for problem reports, unless the background service or the desktop app already
+ * does. Outside a terminal, adds the time to each message.
  */
 function keepLog(): void {
   const file = home('server.log')
@@ -98,7 +98,7 @@ function keepLog(): void {
   process.on('uncaughtExceptionMonitor', (error) => keep(`${new Date().toISOString()} ${error.stack}`))
 }
 
-/** Whether what we print goes to this very file. */
+/** Whether our output is redirected to this file. */
 function isOutput(file: string): boolean {
   const kept = attempt(() => statSync(file))
   const output = attempt(() => fstatSync(process.stdout.fd))
