@@ -11,11 +11,11 @@ try {
   else throw new Refusal(`Quillo has no command "${args.command}". \`quillmap help\` lists them.`)
 } catch (error) {
   console.error(describe(error))
-  // A command that failed half-way may have left timers or servers that would keep the process alive.
+  // A failed command may have left timers or servers that would keep the process alive.
   process.exit(1)
 }
 
-/** The message first, for the person; then where it happened, for whoever mends it. */
+/** Returns the message for the user. Unexpected errors are followed by their stack trace. */
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
   if (error instanceof Refusal || isOfSystem(error) || isOfSystem(error.cause)) return error.message
@@ -23,7 +23,7 @@ function describe(error: unknown): string {
   return trace ? `${error.message}\n${trace}` : error.message
 }
 
-/** Whether the system refused something, such as writing to a full disk: nothing in our code needs mending then. */
+/** Whether the system refused something, such as writing to a full disk, which isn't a bug. */
 function isOfSystem(error: unknown): boolean {
   return error instanceof Error && 'syscall' in error
 }
