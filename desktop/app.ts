@@ -19,7 +19,6 @@ import { createWindowKeeper, originOf } from './window.ts'
 
 const SETUP = '#setup'
 
-/** The whole app, on the shell that it is given. */
 export async function runDesktop(shell: Shell): Promise<void> {
   process.on('uncaughtException', (error) => noteEvent(`main process error: ${describe(error)}`))
   process.on('unhandledRejection', (error) => noteEvent(`main process rejection: ${describe(error)}`))
@@ -50,7 +49,7 @@ export async function runDesktop(shell: Shell): Promise<void> {
   shell.onQuit(() => {
     app.quitting = true
     const ended = app.engine.stop()
-    // The installer doesn't wait.
+    // The installer doesn't wait until the engine has ended.
     return app.updating ? undefined : ended
   })
 
@@ -63,7 +62,7 @@ export async function runDesktop(shell: Shell): Promise<void> {
     shell.errorBox(NAME, `${NAME} can't make its folder ${home()}: ${(error as Error).message}`)
     return app.quit()
   }
-  // Older versions kept a key there; opening it would ask for the person's password.
+  // Earlier versions stored a key here. Reading it would make the system ask for the user's password.
   rmSync(home('openrouter-key.bin'), { force: true })
   const updater = createUpdater(app)
   app.updater = updater

@@ -1,7 +1,7 @@
 import { contextBridge, ipcRenderer, webUtils } from 'electron'
 import { BRIDGE } from '../common/records/desktop.ts'
 
-// Runs before the page's own script, apart from it: this object is all that the page can reach of the app.
+// Runs before the page's own script and isolated from it. The page can only access this object of the app.
 const members = Object.entries(BRIDGE).map(([member, { channel, kind }]) => {
   if (kind === 'request') return [member, (argument: unknown) => ipcRenderer.invoke(channel, argument)]
   if (kind === 'message') return [member, (argument: unknown) => ipcRenderer.send(channel, argument)]

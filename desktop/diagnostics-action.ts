@@ -8,13 +8,13 @@ import { noteEvent } from './shell/prefs.ts'
 
 type Diagnostics = typeof import('../src/account/diagnostics.ts')
 
-/** Saves a report of what files tell, and shows it. Neither page nor engine has to answer for it. */
+/** Saves a problem report and shows it. Works without the page and the engine. */
 export async function saveDiagnostics(app: App): Promise<void> {
   const { shell } = app
   try {
     const facts = await appFacts(app)
     const module = pathToFileURL(join(PKG_ROOT, 'dist/src/diagnostics.js')).href
-    // In the state folder, since the system would ask for permission before another one.
+    // Other folders may require the user's permission.
     const file = ((await import(module)) as Diagnostics).saveDiagnostics(home('diagnostics'), facts)
     const name = basename(file)
     const chosen = await shell.ask(app.window.current(), {
@@ -45,7 +45,7 @@ export async function saveDiagnostics(app: App): Promise<void> {
 async function appFacts(app: App): Promise<Record<string, string>> {
   const { version, system, shell } = app.shell.facts
   const window = app.window.current()
-  // The request's own time-out can come late on a machine in trouble.
+  // The request's own timeout may be late on an overloaded machine.
   const answering = await Promise.race([engineAnswers(app, 1500), wait(1600, false)])
   const whose = app.engine.own() ? 'started by the app' : 'shared with a background service'
   return {

@@ -5,7 +5,7 @@ import { updateItem } from './update-dialogs.ts'
 
 const SEPARATOR: Row = { separator: true }
 
-/** The application menu. A row for the page fires the window event that the page's own button leads to. */
+/** Returns the application menu. Items for the page dispatch a window event in it. */
 export function menuRows(app: App): Row[] {
   const { window, shell, packaged } = app
   const command = (label: string, name: string, keys?: string): Row => ({
@@ -51,7 +51,7 @@ export function menuRows(app: App): Row[] {
         },
         ...(packaged
           ? []
-          : // The page refreshes the open change with the plain key.
+          : // Without Shift, the shortcut refreshes the open change.
             [SEPARATOR, { role: 'reload', keys: 'Shift+CommandOrControl+R' }, { role: 'toggleDevTools' }]),
       ],
     },

@@ -10,7 +10,7 @@ import { openDownload } from './update-dialogs.ts'
 
 type Member = keyof typeof BRIDGE
 
-/** Answers what the engine's page asks of the app; to any other page it is deaf. */
+/** Handles the requests and messages of the engine's page. Those of any other page are ignored. */
 export function answerPage(app: App): void {
   const { shell, window } = app
 

@@ -11,13 +11,13 @@ const REFRESH_MS = 15_000
 const MAX_ROWS = 5
 const MAX_TITLE = 40
 
-/** Changes that someone works on, newest work first: what waits for the person, and what an agent still changes. */
+/** Changes with an agent or new answers, in the engine's order: those that wait for the user, and those in progress. */
 export interface TrayLists {
   waiting: WorkItem[]
   working: WorkItem[]
 }
 
-/** Puts the icon into the menu bar, with a dot while a change waits. Gives what brings the dot up to date. */
+/** Creates the tray icon, with a dot while changes wait for the user. Returns a function that updates the dot. */
 export function installTray(app: App): () => void {
   const { shell } = app
   const tray = shell.makeTray(join(PKG_ROOT, 'desktop/assets/trayTemplate.png'), NAME, async () => {
@@ -33,7 +33,7 @@ export function installTray(app: App): () => void {
   return () => void refreshDot()
 }
 
-/** Asks the engine that runs now, which need not be the window's. Without an answer nothing waits. */
+/** Gets the changes from the running engine, which may not be the window's. Returns empty lists on failure. */
 async function trayState(): Promise<TrayLists> {
   try {
     const engine = findEngine()
@@ -56,7 +56,6 @@ export function sortChanges({ sessions: changes, archived }: Pick<ChangesReply, 
 
 const isWorking = ({ state }: { state: string }): boolean => state === 'working'
 
-/** The menu under the icon. */
 export function trayRows(app: App, { waiting, working }: TrayLists): Row[] {
   const { shell, window } = app
   const changeRow = (mark: string, change: WorkItem): Row => ({

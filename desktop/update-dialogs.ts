@@ -2,7 +2,7 @@ import type { UpdateState } from '../common/records/updates.ts'
 import { type App, NAME } from './context.ts'
 import type { MenuItem, Question } from './shell/shell.ts'
 
-/** The menu's row that tells how the updater stands, and does the next thing. */
+/** Returns a menu item that shows the updater's state and starts the next step. */
 export function updateItem(app: App): MenuItem {
   const { updater } = app
   const { phase, version, progress = 0 } = updater?.state() ?? {}
@@ -23,13 +23,13 @@ export function updateItem(app: App): MenuItem {
   }
 }
 
-/** Opens the disk image of a version that has to be installed by hand. */
+/** Opens the disk image of a version that must be installed manually. */
 export function openDownload({ updater, shell }: App): void {
   const url = updater?.manualDownloadUrl()
   if (url) shell.openOutside(url)
 }
 
-/** Looks for a new version because the person asks, and tells what came of it. */
+/** Checks for a new version, and shows the result in a dialog. */
 async function checkForUpdatesByHand(app: App): Promise<void> {
   const { updater, shell, window } = app
   if (!updater) return
@@ -68,7 +68,10 @@ async function checkForUpdatesByHand(app: App): Promise<void> {
   }
 }
 
-/** Tells of a version that is ready, once, and not while the page's own banner is in sight. */
+/**
+ * Returns a function that announces each version once when it is ready. It shows no notification if the window has the
+ * focus, since the page has a banner for it.
+ */
 export function createReadyNotice(app: App): (state: UpdateState) => void {
   const announced = new Set<string>()
   return ({ phase, version = '' }) => {

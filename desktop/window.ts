@@ -6,11 +6,11 @@ import type { ShellWindow, WindowEvents } from './shell/shell.ts'
 
 const ICON = join(PKG_ROOT, 'desktop/assets/icon.png')
 
-/** `theApp` gives the app that this becomes a part of. */
+/** `theApp` returns the app, which doesn't exist yet when this is called. */
 export function createWindowKeeper(theApp: () => App): WindowKeeper {
   let window: ShellWindow | undefined
   let shownHash = ''
-  // What was asked for before the engine's address was known.
+  // Requests from before the engine's address was known.
   let wishedHash = ''
   let waiting: [event: string, detail: string][] = []
   let recovering = false
@@ -53,7 +53,7 @@ export function createWindowKeeper(theApp: () => App): WindowKeeper {
     void recover()
   }
 
-  /** The window must not stay on an engine that is gone for good: finds or starts another, and shows the same page of it. */
+  /** If the engine no longer responds, finds or starts another one and loads the same page from it. */
   async function recover(): Promise<void> {
     const app = theApp()
     if (recovering || app.quitting) return
@@ -69,7 +69,7 @@ export function createWindowKeeper(theApp: () => App): WindowKeeper {
     }
   }
 
-  /** An address outside of the engine's page opens in the person's browser; anything else opens nowhere. */
+  /** Opens web addresses outside the engine's page in the user's browser. Ignores all others. */
   function openOutside(url: string): void {
     if (/^https?:$/.test(protocolOf(url)) && !isOurPage(theApp(), url)) theApp().shell.openOutside(url)
   }
@@ -118,7 +118,7 @@ export function createWindowKeeper(theApp: () => App): WindowKeeper {
       default: 0,
       cancel: 1,
     })
-    // The end of its process is what loads the page afresh.
+    // This triggers `pageGone`, which reloads the page.
     if (chosen === 0) window?.killPage()
     if (chosen === 2) void theApp().saveDiagnostics()
   }

@@ -5,7 +5,7 @@ import { engineFile } from '../../src/base/state/engine-client.ts'
 import type { Shell } from '../shell/shell.ts'
 import { createEngineChild } from './engine-child.ts'
 
-// Other tests may have an engine on the usual port.
+// Other tests may use the default port.
 vi.mock('../../common/engine-port.ts', () => ({ DEFAULT_PORT: -1 }))
 
 test('an engine whose port was taken just before it is found on the next one', async () => {
@@ -15,7 +15,7 @@ test('an engine whose port was taken just before it is found on the next one', a
     ports.push(port)
     let exited = (_code: number) => {}
     const server = createServer((_, response) => response.end('{}')).listen(port, '127.0.0.1', () => {
-      // The first port has another program on it now.
+      // Simulates that another program has taken the first port.
       if (ports.length === 1) exited(1)
       else writeFileSync(engineFile(), JSON.stringify({ port, token: 'token' }))
     })

@@ -13,19 +13,19 @@ const ENGINE = join(PKG_ROOT, 'dist/bin/quillmap.js')
 const TRIES = 200
 const ANSWER_MS = 2000
 
-/** The engine that the app shows: one that was running, or a child of its own that it keeps alive. */
+/** The engine that the app shows: one that was already running, or a child process that is restarted when it exits. */
 export interface EngineChild {
-  /** The port of an engine that answers; starts one when there is none. */
+  /** Returns the port of an engine that responds, and starts one if there is none. */
   start(): Promise<number>
-  /** The same, as a part of a start that is under way. */
+  /** Like `start`, but joins a start that is in progress. */
   join(): Promise<number>
-  /** Whether the engine is the app's own. */
+  /** Whether the app has started the engine itself. */
   own(): boolean
-  /** Ends the app's own engine, if there is one; resolves when it has ended, or has had its time to. */
+  /** Stops the app's own engine, if there is one. Resolves when it has ended, or after a timeout. */
   stop(): Promise<void> | undefined
 }
 
-/** `quitting` tells whether an engine that ends may stay ended. */
+/** An engine that exits is restarted unless `quitting` returns true. */
 export function createEngineChild(shell: Shell, quitting: () => boolean): EngineChild {
   let own: { child: Child; port: number } | undefined
   let underWay: Promise<number> | undefined
@@ -35,11 +35,11 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
     if (found && (await isAnswering(found, ANSWER_MS))) return found.port
     const { port: saved } = readPrefs()
     const chosen = saved && (await free(saved)) ? saved : (await free(DEFAULT_PORT)) ? DEFAULT_PORT : await anyPort()
-    // A restart and a window that lost its engine can come at once: the first one's engine is everybody's.
+    // A restart and a window that lost its engine may call this at the same time. Both use the first one's engine.
     own ??= { child: run(chosen), port: chosen }
     for (let tried = 0; tried < TRIES; tried++) {
       const engine = findEngine()
-      // Another program may have taken its port just before it: then it was started again, on another one.
+      // `own` may have changed: if another program takes the port first, the engine is restarted on another one.
       if (engine && engine.port === own?.port && (await isAnswering(engine, ANSWER_MS))) return engine.port
       await wait(150)
     }
@@ -52,9 +52,9 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
     output.on('error', () => {})
     const child = shell.startChild(ENGINE, ['up', '--port', String(port)], {
       name: 'Quillo engine',
-      // It watches the repository it is started in, when it knows none yet.
+      // Without saved repositories, the engine watches the one that contains its working folder.
       cwd: homedir(),
-      // What it prints goes to its log below.
+      // The output is written to the log already.
       env: { ...process.env, QUILLMAP_LOGGED: '1' },
       output,
     })
@@ -97,7 +97,7 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
   }
 }
 
-/** Whether a server can listen there. */
+/** Whether a server can listen on the port. */
 const free = (port: number): Promise<boolean> =>
   listen(port).then(
     () => true,

@@ -17,16 +17,16 @@ const EXTRA_AT_HOME = [
   '.asdf/shims',
 ]
 
-/** The search path of a person's terminal: an app that was not started from one knows only the system's folders. */
+/** Returns the PATH of the user's terminal. Apps started without one only get the system's folders. */
 export function shellPath(env: NodeJS.ProcessEnv): string {
   const extras = [...EXTRA, ...EXTRA_AT_HOME.map((folder) => join(homedir(), folder)), nvmBin(env) ?? '']
   const folders = [...(askLoginShell(env) || (env.PATH ?? '')).split(':'), ...extras.filter(existsSync)]
   return [...new Set(folders.filter(Boolean))].join(':')
 }
 
-/** A login shell only: what an interactive one runs might ask for permissions in the app's name. */
+/** Not an interactive shell, since its startup files may request permissions in the app's name. */
 function askLoginShell(env: NodeJS.ProcessEnv): string {
-  // In quotes, since one shell would print a list with the mark before each folder.
+  // Quoted, since fish would otherwise print the mark before each folder.
   const print = `printf '%s' "${MARK}$PATH"`
   const { status, stdout } = spawnSync(env.SHELL || '/bin/zsh', ['-lc', print], {
     encoding: 'utf8',
@@ -37,7 +37,10 @@ function askLoginShell(env: NodeJS.ProcessEnv): string {
   return status === 0 && stdout.includes(MARK) ? (stdout.split(MARK).at(-1)?.trim() ?? '') : ''
 }
 
-/** Where nvm keeps the programs of the Node.js version that the person chose; undefined without one. */
+/**
+ * Returns the `bin` folder of nvm's default Node.js version, or else of the latest one installed. Undefined without
+ * nvm.
+ */
 export function nvmBin(env: NodeJS.ProcessEnv): string | undefined {
   const nvm = env.NVM_DIR || join(homedir(), '.nvm')
   const versions = join(nvm, 'versions/node')

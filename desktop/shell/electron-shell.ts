@@ -19,12 +19,12 @@ import { PKG_ROOT } from '../../src/base/state/home.ts'
 import { readJson } from '../../src/base/state/json-file.ts'
 import type { Row, Shell, ShellWindow, UpdateConfig, WindowEvents, WindowOptions } from './shell.ts'
 
-/** The real desktop, without a decision of its own. */
+/** The implementation with Electron. It contains no logic of its own, since tests replace it. */
 export function createElectronShell(): Shell {
   const windows = new WeakMap<ShellWindow, BrowserWindow>()
   const attachedTo = (over: ShellWindow | undefined) => over && windows.get(over)
   app.on('window-all-closed', () => {
-    // The app stays in the menu bar.
+    // Without this listener, Electron would quit. The app stays in the menu bar.
   })
 
   return {
@@ -171,7 +171,7 @@ function openWindow(how: WindowOptions, on: WindowEvents): [ShellWindow, Browser
   })
   page.setWindowOpenHandler(({ url }) => ({ action: on.newWindow(url) ? 'allow' : 'deny' }))
   page.on('did-fail-load', (_event, code, _text, _url, isMainFrame) => {
-    // A load that another one takes the place of has not failed.
+    // The load was aborted, since another one has replaced it.
     const REPLACED = -3
     if (isMainFrame && code !== REPLACED) on.loadFailed()
   })
@@ -189,7 +189,7 @@ function openWindow(how: WindowOptions, on: WindowEvents): [ShellWindow, Browser
     get crashed() {
       return page.isCrashed()
     },
-    // What fails is told by its event.
+    // `did-fail-load` reports errors.
     load: (url) => void own.loadURL(url).catch(() => {}),
     reload: () => page.reload(),
     show: () => own.show(),
@@ -203,7 +203,7 @@ function openWindow(how: WindowOptions, on: WindowEvents): [ShellWindow, Browser
     },
     dispatch(event, detail) {
       const [name, value] = [event, detail].map((text) => JSON.stringify(text))
-      // Waits by itself until the page has loaded.
+      // Waits until the page has loaded.
       void page.executeJavaScript(`void dispatchEvent(new CustomEvent(${name}, { detail: ${value} }))`)
     },
     push: (channel, value) => page.send(channel, value),

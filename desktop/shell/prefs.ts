@@ -3,35 +3,37 @@ import type { UpdateChannel } from '../../common/records/updates.ts'
 import { home } from '../../src/base/state/home.ts'
 import { changeJson, readJson } from '../../src/base/state/json-file.ts'
 
-/** What the app remembers from start to start. */
+/** The app's own settings, in `desktop.json`. */
 export interface DesktopPrefs {
-  /** Where the engine that this app started last listens: the page keeps its settings by that address. */
+  /**
+   * The port of the last engine that the app started. Reusing it keeps the page's settings, which belong to the
+   * address.
+   */
   port?: number
-  /** Unless false, closing the window leaves the app in the menu bar. */
+  /** Unless false, the app stays in the menu bar when its window is closed. */
   keepRunning?: boolean
   toldAboutMenuBar?: boolean
   updateChannel?: UpdateChannel
-  /** Tells this install from others while a new version goes out to some. */
+  /** A random id that decides when this copy gets a gradual release. */
   installId?: string
 }
 
 export const readPrefs = (): DesktopPrefs => readJson<DesktopPrefs>(home('desktop.json'), {})
 
-/** Lays the given fields over what is there. */
+/** Changes the given settings and keeps the others. */
 export function writePrefs(change: DesktopPrefs): void {
   changeJson<DesktopPrefs>(home('desktop.json'), {}, (old) => ({ ...old, ...change }), { indent: 2 })
 }
 
-/** Adds a line to the log of the app's own trouble. */
+/** Adds a line to the app's own log. */
 export function noteEvent(text: string): void {
   try {
     appendFileSync(home('desktop.log'), `${new Date().toISOString()} ${text}\n`)
   } catch {
-    // Trouble with the log must not become trouble of the app.
+    // A logging error must not affect the app.
   }
 }
 
-/** What is known of an error: the way to it, else its message. */
 export function describe(error: unknown): string {
   return error instanceof Error ? (error.stack ?? error.message) : String(error)
 }

@@ -1,72 +1,72 @@
 import type { Writable } from 'node:stream'
 
-/** What the machine's desktop does for the app. All rules of the app are given one, so that they run without a desktop too. */
+/** Functions of the desktop. They are passed to all modules, so that tests can run without a desktop. */
 export interface Shell {
   facts: ShellFacts
-  /** Whether this is the only app of this person; the first one hears the arguments of each later one. */
+  /**
+   * Resolves to whether no other copy of the app is running. The first copy's `onSecond` gets the arguments of later
+   * ones.
+   */
   lockInstance(onSecond: (args: string[]) => void): Promise<boolean>
   setNames(internal: string, shown: string): void
   showAbout(): void
   ready(): Promise<void>
-  /** Runs when the person comes back to the app, by its icon for example. */
+  /** Calls `run` when the user returns to the app, for example by its icon. */
   onActivate(run: () => void): void
-  /** Runs at every quit, whoever wants it. A promise holds the quit; once it settles, the app quits again. */
+  /** Calls `run` before every quit. If it returns a promise, the app quits once the promise has settled. */
   onQuit(run: () => Promise<void> | undefined): void
   quit(): void
-  /** Starts a program written for Node.js. */
+  /** Starts a Node.js program. */
   startChild(program: string, args: string[], how: ChildOptions): Child
   openWindow(how: WindowOptions, on: WindowEvents): ShellWindow
-  /** The place of the chosen button in the question's list. */
+  /** Resolves to the index of the chosen button. */
   ask(over: ShellWindow | undefined, question: Question): Promise<number>
   errorBox(title: string, text: string): void
   pickFolder(over: ShellWindow | undefined, title: string, message: string): Promise<string | null>
-  /** False when the system shows no notifications. */
+  /** Returns false if the system doesn't support notifications. */
   notify(notice: ShellNotice, on: { click(): void; action?(): void }): boolean
   setMenu(rows: Row[]): void
   makeTray(icon: string, tip: string, onClick: () => void): Tray
-  /** Without a dock this does nothing, like the next. */
+  /** Does nothing without a dock, like `setDockIcon`. */
   setBadge(text: string): void
   setDockIcon(file: string): void
   openAtLogin(): boolean
   setOpenAtLogin(on: boolean): void
   inApplications(): boolean
-  /** Starts the app again from there. */
+  /** Restarts the app from there. */
   moveToApplications(): void
   openOutside(url: string): void
   reveal(path: string): void
-  /** Answers what the page asks through a channel; `from` is the address of the frame that asks. */
+  /** Handles requests of the page on a channel. `from` is the URL of the requesting frame. */
   answer(channel: string, run: (from: string, argument: unknown) => unknown): void
-  /** Hears what the page says through a channel. */
+  /** Handles messages of the page on a channel. */
   hear(channel: string, run: (from: string, argument: unknown) => void): void
   fetch: typeof fetch
   installer: Installer
-  /** Runs one of the system's own tools. */
   tool(path: string, args: string[]): Promise<{ status: number; out: string; err: string }>
 }
 
 export interface ShellFacts {
   platform: string
   arch: string
-  /** The system's version. */
+  /** The operating system's version. */
   system: string
-  /** The app's version. */
   version: string
-  /** Whether the shell takes the app for a built one. */
+  /** Whether Electron recognizes a built app. Use `App.packaged` instead. */
   packaged: boolean
-  /** What the app runs in. */
+  /** The runtime, such as Electron. */
   shell: { name: string; version: string }
-  /** The folder of the app's code, and the one it lies in when it is built. */
+  /** The folder of the app's code, and the resources folder of the runtime. */
   code: string
   resources: string
-  /** The app's own executable. */
+  /** The path of the app's executable. */
   program: string
   args: string[]
   updates: UpdateConfig
-  /** Milliseconds in place of the updater's own, by the names it gives them. */
+  /** Overrides the updater's constants of the same names in tests. In milliseconds. */
   delays: Record<string, number>
 }
 
-/** What the build says of updates. */
 export interface UpdateConfig {
   updateFeed?: string
   updateTeams?: string[]
@@ -76,13 +76,12 @@ export interface ChildOptions {
   name: string
   cwd: string
   env: NodeJS.ProcessEnv
-  /** Gets all that the program prints. */
+  /** Receives everything that the program prints. */
   output: Writable
 }
 
 export interface Child {
   onExit(run: (code: number) => void): void
-  /** Asks it to end. */
   stop(): void
 }
 
@@ -94,15 +93,15 @@ export interface WindowOptions {
   minWidth: number
   minHeight: number
   background: string
-  /** Where the window's own buttons lie over the page. */
+  /** The position of the window's buttons. */
   buttons: { x: number; y: number }
 }
 
 export interface WindowEvents {
-  /** Answers whether the window may close. */
+  /** Returns whether the window may close. */
   close(): boolean
   closed(): void
-  /** Answer whether the page may go to an address, or open it in a window of its own. */
+  /** Return whether the page may open a URL, in its own window or a new one. */
   navigate(url: string): boolean
   newWindow(url: string): boolean
   loadFailed(): void
@@ -114,7 +113,7 @@ export interface WindowEvents {
 export interface ShellWindow {
   readonly minimised: boolean
   readonly focused: boolean
-  /** Whether the page's process is gone. */
+  /** Whether the page's process has ended. */
   readonly crashed: boolean
   load(url: string): void
   reload(): void
@@ -122,11 +121,10 @@ export interface ShellWindow {
   focus(): void
   restore(): void
   close(): void
-  /** Ends the page's process by force. */
   killPage(): void
-  /** The page as a PNG data URL; null when there is nothing to be seen. */
+  /** Returns the page as a PNG data URL, or null if it isn't visible. */
   capture(): Promise<string | null>
-  /** Fires a window event in the page, as soon as it has loaded. */
+  /** Dispatches a window event in the page once it has loaded. */
   dispatch(event: string, detail: string): void
   push(channel: string, value: unknown): void
 }
@@ -136,7 +134,7 @@ export interface Question {
   message: string
   detail?: string
   buttons: string[]
-  /** Places in the list of buttons. */
+  /** Indexes of the buttons. */
   default?: number
   cancel?: number
 }
@@ -144,19 +142,18 @@ export interface Question {
 export interface ShellNotice {
   title: string
   body: string
-  /** Labels of its buttons. */
+  /** Button labels. */
   action?: string
   close?: string
 }
 
-/** A row of a menu. */
 export type Row = MenuItem | { separator: true }
 
 export interface MenuItem {
   label?: string
-  /** As the shell writes them: "Shift+CommandOrControl+N". */
+  /** In Electron's format, such as "Shift+CommandOrControl+N". */
   keys?: string
-  /** What the system does for the row by itself: "hideOthers". */
+  /** A standard item of the system, such as "hideOthers". */
   role?: string
   disabled?: true
   checked?: boolean
@@ -169,13 +166,12 @@ export interface Tray {
   popUp(rows: Row[]): void
 }
 
-/** What the system puts a new version in place with. */
 export interface Installer {
   feed(url: string): void
   check(): void
-  /** Quits the app, installs and starts the new version. */
+  /** Quits the app, installs the new version and starts it. */
   restart(): void
-  /** Listens until the answer is called. */
+  /** Adds listeners, and returns a function that removes them. */
   on(events: InstallerEvents): () => void
 }
 

@@ -10,7 +10,7 @@ import { downloadVerified } from './update-download.ts'
 const BYTES = Buffer.from('0123456789'.repeat(10))
 const sha256 = createHash('sha256').update(BYTES).digest('hex')
 
-/** Serves the file from where it is asked for, as `how` says, and keeps the ranges that were asked for. */
+/** Serves the file with the faults that `how` describes, and records the requested ranges. */
 async function serveFile(how: { status?: number; length?: number; extra?: string; cut?: boolean } = {}) {
   const ranges: (string | undefined)[] = []
   const server = createServer(({ headers }, response) => {

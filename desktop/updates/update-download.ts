@@ -5,9 +5,8 @@ import { dirname } from 'node:path'
 import { finished } from 'node:stream/promises'
 import type { UpdateFile } from './update-policy.ts'
 
-/** What went wrong with a file of an update. */
 export class UpdateFileError extends Error {
-  /** Whether a later attempt may succeed: not when the file itself is wrong. */
+  /** Whether a later attempt may succeed. False if the file itself is wrong. */
   readonly retry: boolean
 
   constructor(message: string, retry: boolean) {
@@ -20,7 +19,7 @@ export class UpdateFileError extends Error {
 export interface DownloadOptions {
   fetch: typeof fetch
   signal?: AbortSignal
-  /** Gets how much is there, from 0 to 1. */
+  /** Called with the downloaded fraction, from 0 to 1. */
   onProgress?(fraction: number): void
 }
 
@@ -32,7 +31,7 @@ export async function sha256Of(file: string): Promise<string> {
   return hash.digest('hex')
 }
 
-/** Fetches a file, from where an earlier attempt stopped. Only one of the right size and hash ever stands at `path`. */
+/** Downloads a file, and resumes an earlier attempt. Only a file of the right size and hash is moved to `path`. */
 export async function downloadVerified(wanted: UpdateFile, path: string, options: DownloadOptions): Promise<string> {
   mkdirSync(dirname(path), { recursive: true })
   if (sizeOf(path) === wanted.size && (await sha256Of(path)) === wanted.sha256) return path
@@ -64,11 +63,11 @@ async function fetchRest({ url, size }: UpdateFile, part: string, options: Downl
   if (!answer.ok || !answer.body) {
     throw new UpdateFileError(`download failed: HTTP ${answer.status}`, answer.status >= 500 || answer.status === 429)
   }
-  // Whatever else was asked for, the whole file is coming.
+  // The server sends the whole file, whatever range was requested.
   if (answer.status !== 206) there = 0
 
   const file = createWriteStream(part, { flags: there > 0 ? 'a' : 'w' })
-  // Heard here, since a full disk is told between two writes as well.
+  // Listen for errors from the start, since a full disk may also be reported between two writes.
   const written = finished(file)
   written.catch(() => {})
   try {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { asObject } from '../../common/json-values.ts'
 import type { UpdateChannel } from '../../common/records/updates.ts'
 
-// What decides whether a copy of the app gets a release: plain values in, plain values out.
+// Pure functions that decide which releases a copy of the app gets.
 
 const SEMVER = /^v?(0|[1-9]\d*)\.(0|[1-9]\d*)\.(0|[1-9]\d*)(?:-([\dA-Za-z-]+(?:\.[\dA-Za-z-]+)*))?(?:\+[\dA-Za-z.-]+)?$/
 const MAX_NOTES = 2000
@@ -14,14 +14,13 @@ export interface Version {
   prerelease: (number | string)[]
 }
 
-/** A file of a release, as the feed describes it. */
 export interface UpdateFile {
   url: string
   sha256: string
   size: number
 }
 
-/** What the feed says of one channel's release. */
+/** The latest release of a channel, as the feed describes it. */
 export interface UpdateManifest {
   schema: 1
   channel: UpdateChannel
@@ -29,16 +28,16 @@ export interface UpdateManifest {
   version: string
   releasedAt: string
   notes: string
-  /** Installed in place. */
+  /** For automatic updates. */
   zip: UpdateFile
-  /** Installed by hand. */
+  /** For manual installation. */
   dmg: UpdateFile
   teamId: string
-  /** The percentage of installs that are offered this release. */
+  /** The percentage of installs that get this release. */
   rollout: number
-  /** Holds it back from everyone. */
+  /** Whether the release is withheld from all installs. */
   paused: boolean
-  /** Older versions must install it by hand. */
+  /** Versions before this one must be updated manually. */
   manualBelow?: string
 }
 
@@ -59,7 +58,10 @@ export function parseVersion(text: string): Version | undefined {
   }
 }
 
-/** Below 0 when the first is older, above 0 when it is newer. Throws for a text that is no version. */
+/**
+ * Returns a negative number if the first version is older, and a positive one if it is newer. Throws if a text isn't a
+ * version.
+ */
 export function compareVersions(one: string, other: string): number {
   const [a, b] = [one, other].map((text) => {
     const version = parseVersion(text)
@@ -68,7 +70,7 @@ export function compareVersions(one: string, other: string): number {
   }) as [Version, Version]
   const numbers = a.major - b.major || a.minor - b.minor || a.patch - b.patch
   if (numbers) return numbers
-  // A release is newer than all that led to it.
+  // A release is newer than its prereleases.
   if (!a.prerelease.length || !b.prerelease.length) return b.prerelease.length - a.prerelease.length
   for (const [place, part] of a.prerelease.entries()) {
     const against = b.prerelease[place]
@@ -81,20 +83,22 @@ export function compareVersions(one: string, other: string): number {
   return a.prerelease.length - b.prerelease.length
 }
 
-/** The channel that a version comes from. */
 export const channelOf = (version: string): UpdateChannel =>
   parseVersion(version)?.prerelease.length ? 'beta' : 'stable'
 
-/** The channels a copy reads, in this order: a finished release reaches everyone. */
+/** Returns the channels that a copy reads. Finished releases reach beta users too. */
 export const channelsFor = (channel: UpdateChannel): UpdateChannel[] =>
   channel === 'beta' ? ['beta', 'stable'] : ['stable']
 
-/** An install's place among a hundred for one release: it stays the same while the release goes out to more. */
+/**
+ * Returns a number from 0 to 99 that stays the same for an install and a version, so that a growing rollout never
+ * excludes an install again.
+ */
 export function rolloutBucket(installId: string, version: string): number {
   return createHash('sha256').update(`${installId}:${version}`).digest().readUInt32BE() % 100
 }
 
-/** What the feed said, with only the fields we know; or why it is refused. */
+/** Returns the known fields of a manifest, or the reason why it is invalid. */
 export function parseManifest(value: unknown, channel: UpdateChannel, arch: string): UpdateManifest | string {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return 'not an object'
   const told = value as Record<string, unknown>
@@ -128,7 +132,7 @@ function parseFile(value: unknown): UpdateFile | undefined {
   return Number.isInteger(size) && (size as number) > 0 ? { url, sha256, size: size as number } : undefined
 }
 
-/** Which of the releases, given in the order they were read, this copy gets, and how. */
+/** Selects the newest release that this copy may install, and how. Of equal versions, the first one is used. */
 export function decide(
   running: string,
   installId: string,
@@ -161,13 +165,13 @@ export function decide(
   return { kind: 'update', manifest }
 }
 
-/** A release in the form in which the system's installer reads it. */
+/** Returns a release in the format of the system's installer. */
 export function squirrelFeed(version: string, url: string, notes: string, releasedAt: string) {
   const updateTo = { version, name: version, notes, pub_date: releasedAt, url }
   return { currentRelease: version, releases: [{ version, updateTo }] }
 }
 
-/** Whether the app's code lies where a built app has it. */
+/** Whether the app's code is in the folder where a built app has it. */
 export function isBuiltApp(code: string, resources: string): boolean {
   const [own, built] = [code, resources].map((folder) => folder.replace(/[\\/]+$/, ''))
   return Boolean(own && built) && own === `${built}/app`

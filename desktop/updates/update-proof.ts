@@ -8,16 +8,16 @@ import { compareVersions, parseVersion, type UpdateManifest } from './update-pol
 
 const CODESIGN = '/usr/bin/codesign'
 
-/** Who signed an app, and what it calls itself. */
+/** The bundle id of an app and the team that signed it. */
 interface Signature {
   identifier: string
   team: string | undefined
 }
 
-/** The team that signed the running app; undefined when it has none. */
+/** Returns the team that signed the running app, or undefined if it isn't signed by one. */
 export async function runningTeam(shell: Shell): Promise<string | undefined> {
   try {
-    // The executable lies two folders below its bundle's.
+    // The executable is in `Contents/MacOS` of the bundle.
     return (await readSignature(shell, dirname(dirname(dirname(shell.facts.program))))).team
   } catch {
     return undefined
@@ -25,8 +25,8 @@ export async function runningTeam(shell: Shell): Promise<string | undefined> {
 }
 
 /**
- * Rejects unless the archive holds this very app in the release's version, signed by a team that both this build and the
- * release name.
+ * Rejects unless the archive contains this app in the manifest's version, signed by a team that both this build and the
+ * manifest name.
  */
 export async function verifyApp(
   shell: Shell,
@@ -48,7 +48,7 @@ export async function verifyApp(
     if (!team || !trusted.includes(team) || team !== teamId) {
       refuse(`the update is signed by team ${team ?? 'none'}, which Quillo doesn't trust`)
     }
-    // An older app is signed as well as a new one.
+    // The signature of an older version is valid too.
     const own = versionIn(readFileSync(join(bundle, 'Contents/Info.plist'), 'utf8'))
     if (!parseVersion(own) || compareVersions(own, version) !== 0)
       refuse(`the update is version ${own || 'unknown'}, not ${version}`)
@@ -59,7 +59,6 @@ export async function verifyApp(
   }
 }
 
-/** The version that an app's property list tells. */
 const versionIn = (list: string) => /<key>CFBundleShortVersionString<\/key>\s*<string>([^<]*)</.exec(list)?.[1] ?? ''
 
 async function readSignature(shell: Shell, bundle: string): Promise<Signature> {

@@ -21,32 +21,33 @@ const MAX_MANIFEST_BYTES = 1_000_000
 const UNREACHED =
   /fetch failed|ENOTFOUND|ECONNREFUSED|ETIMEDOUT|ERR_INTERNET_DISCONNECTED|ERR_NAME_NOT_RESOLVED|timeout|interrupted|aborted/i
 
-/** What the updater needs of the app around it. */
 export interface UpdateHost {
   shell: Shell
   /** The state folder. */
   home: string
-  /** Whether this is a built app. */
   packaged: boolean
   prefs(): DesktopPrefs
   savePrefs(change: DesktopPrefs): void
-  /** Runs after every change of the state. */
+  /** Called after every change of the state. */
   changed(state: UpdateState): void
-  /** Runs just before the app quits to install. */
+  /** Called just before the app quits to install an update. */
   quitting(): void
 }
 
-/** Finds new versions, proves them, and has the system install them when the app quits. It never quits the app unasked. */
+/**
+ * Finds, downloads and verifies new versions, which the system installs when the app quits. Never quits the app on its
+ * own.
+ */
 export class Updater {
   readonly #host: UpdateHost
   #state: UpdateState
   #config: UpdateConfig = {}
   #begin = () => {}
-  /** Done when it is known where new versions are. */
+  /** Resolves when `start` has read the configuration. */
   readonly #begun = new Promise<void>((resolve) => (this.#begin = resolve))
   #busy = false
   #failures = 0
-  /** The release that is ready, or offered for installing by hand. */
+  /** The release that is ready, or must be installed manually. */
   #manifest: UpdateManifest | undefined
 
   constructor(host: UpdateHost) {
@@ -59,7 +60,7 @@ export class Updater {
     return this.#state
   }
 
-  /** Begins to look for new versions, now and then; or says why it never will. */
+  /** Starts the regular checks for new versions, or disables updates and sets the reason. */
   async start(): Promise<void> {
     const { shell, quitting } = this.#host
     const { updateFeed, updateTeams } = shell.facts.updates
@@ -96,9 +97,12 @@ export class Updater {
     return undefined
   }
 
-  /** Looks for a new version and gets it ready. Gives the state in which that ends; `asked` when a person wants to know. */
+  /**
+   * Checks for a new version and prepares it. Returns the resulting state. `asked` is whether the user requested the
+   * check.
+   */
   async check(asked: boolean): Promise<UpdateState> {
-    // Who asks while the app starts waits for that.
+    // The user may request a check while the app is starting.
     await this.#begun
     if (this.#busy || this.#state.phase === 'disabled' || this.#state.phase === 'ready') return this.#state
     this.#busy = true
@@ -194,7 +198,7 @@ export class Updater {
 
   #fail(error: Error): void {
     const retry = !(error instanceof UpdateFileError) || error.retry
-    // What was refused is of no use, and large.
+    // A rejected download is useless and large.
     if (!retry) rmSync(join(this.#host.home, 'updates'), { recursive: true, force: true })
     this.#failures++
     this.#log('error', { message: error.message, retry, failures: this.#failures })
@@ -212,7 +216,7 @@ export class Updater {
     void this.check(false)
   }
 
-  /** Quits the app, which then starts in its new version. Does nothing unless one is ready. */
+  /** Restarts the app in the new version. Does nothing unless one is ready. */
   restart(): void {
     if (this.#state.phase !== 'ready') return
     this.#log('restart', { to: this.#state.version })
@@ -220,12 +224,12 @@ export class Updater {
     this.#host.shell.installer.restart()
   }
 
-  /** The disk image of a version that must be installed by hand. */
+  /** Returns the disk image of a version that must be installed manually. */
   manualDownloadUrl(): string | undefined {
     return this.#state.phase === 'manual' ? this.#manifest?.dmg.url : undefined
   }
 
-  /** A copy that was built for Intel processors stays on those builds. */
+  /** The architecture of this build, which may differ from the machine's. Intel builds are updated to Intel builds. */
   #arch(): string {
     return this.#host.shell.facts.arch === 'arm64' ? 'arm64' : 'x64'
   }
@@ -248,12 +252,12 @@ export class Updater {
       rotate(file)
       appendFileSync(file, `${JSON.stringify({ ...line, ...fields })}\n`)
     } catch {
-      // An update must not fail over its log.
+      // A logging error must not make the update fail.
     }
   }
 }
 
-/** A feed whose answer never ends would take all memory. */
+/** Reads a response with a size limit, since an endless one would fill the memory. */
 async function textOf(answer: Response): Promise<string> {
   const chunks: Uint8Array[] = []
   let size = 0
@@ -265,7 +269,7 @@ async function textOf(answer: Response): Promise<string> {
   return Buffer.concat(chunks).toString()
 }
 
-/** What the person reads of a failed check. */
+/** Returns the error message for the user. */
 function friendly(error: Error): string {
   if (UNREACHED.test(error.message)) return 'Couldn’t reach the update server. Quillo tries again later.'
   if (error instanceof UpdateFileError && !error.retry) {
@@ -274,7 +278,7 @@ function friendly(error: Error): string {
   return `Couldn’t update: ${error.message}`
 }
 
-/** Puts a long log aside, in place of the one before. */
+/** Renames a long log, which replaces the previous one. */
 function rotate(log: string): void {
   const { size = 0 } = statSync(log, { throwIfNoEntry: false }) ?? {}
   if (size > MAX_LOG_BYTES) renameSync(log, `${log}.1`)
