@@ -26,7 +26,6 @@ const PAGE = `<title>Shop</title>
   <input type="file" onchange="said.textContent = this.files[0].name + ' ' + this.files[0].size">
   <p id="said"></p>`
 
-/** Starts an engine from the built program. */
 async function startBuilt(repo: string) {
   const engine = spawn(process.execPath, [SELF_PATH, 'up', repo, '--port', '0'], { stdio: 'ignore' })
   onTestFinished(() => void engine.kill('SIGKILL'))
@@ -43,7 +42,7 @@ test("an agent's tool does the same through us as on the browser, and its tabs s
   const { call, tracker } = await startEngine({ repos: [repo], persist: false })
   await expect.poll(() => tracker.list()).toHaveLength(2)
   await call('/api/browser/start', {})
-  // Its folder is no change, so that only who opened a tab can tell where it belongs.
+  // The site runs outside all changes, so its tabs can only be assigned by the agent that opened them.
   const site = await startSite(scratchFolder(), PAGE)
 
   const steps = async (folder: string, at: number) => {
@@ -58,7 +57,7 @@ test("an agent's tool does the same through us as on the browser, and its tabs s
       await tool('file_upload', { paths: [join(folder, 'photo.txt')] }),
       await tool('evaluate', { function: '() => said.textContent' }),
     ]
-    // On the browser itself, a tool sees everybody's tabs.
+    // Connected to the browser directly, a tool sees the tabs of all agents.
     const tabs = /(?:### Open tabs\n)?(?:- \d+: .*\n?)+/g
     return { tool, answers: answers.flat().map((text) => text.replaceAll(folder, '').replaceAll(tabs, '')) }
   }
@@ -109,7 +108,7 @@ test('the browser is installed, opens a page, and outlives an engine that is kil
   const url = 'http://localhost:1/search?a=1&b=2%20%25&c=%C3%A4#part'
   const { stdout } = await runProgram(process.execPath, [SELF_PATH, 'open', url], { cwd: repo })
   expect(stdout).toMatch(/^Opened /)
-  // The engine may look at the new file a little later.
+  // The engine may detect the new file a little later.
   await expect.poll(async () => (await info()).tabs).toMatchObject([{ url }])
   const { tabs } = await info()
 
@@ -138,17 +137,17 @@ test('what runs in a watched page also does so when it comes from the built prog
       getSelection().selectAllChildren(document.querySelector('button'))
     </script>
     //${'#'} sourceMappingURL=data:application/json;base64,${map} `
-  // The site answers with the same text for the script.
+  // The site serves this text for every path, so also as the script.
   const { id: tab } = await call<{ id: string }>('new', { url: await startSite(scratchFolder(), page) })
   const leaving = new AbortController()
   const { body } = await ask(`stream?${s}&tab=${tab}`, { signal: leaving.signal })
-  // Node.js hangs up by itself on an answer that nobody reads.
+  // Node.js closes the connection if the response isn't read.
   body!.pipeTo(new WritableStream()).catch(() => {})
 
   const point = { x: 12, y: 12 }
   const written = { component: 'Greeting', file: 'greeting.tsx' }
   const hit = { tag: 'button', ...written }
-  // A page that is slow to answer may be given up, and asked again.
+  // Repeat the request, since the engine gives up on a page that responds too slowly.
   const tells = async <T>(asked: object, told: object) => {
     let answer: unknown
     const ask = async () => (answer = await call('annotate', { tab, ...asked }))

@@ -27,7 +27,7 @@ const AFTER = {
 // biome-ignore lint/suspicious/noExplicitAny: answers of many shapes, of which each test names what it looks at.
 type Reply = Record<string, any>
 
-/** An engine on a change, with the routes of it. */
+/** Starts an engine with an analyzed change, and returns functions that call the change's routes. */
 async function openChange(options: Parameters<typeof startEngine>[0] = {}) {
   const repo = scratchRepo(BEFORE)
   runGit(repo, 'switch', '--quiet', '--create', 'credit')
@@ -40,7 +40,7 @@ async function openChange(options: Parameters<typeof startEngine>[0] = {}) {
     return answer as Reply
   }
   const post = (path: string, data: object) => engine.call(`${path}?s=${id}`, data)
-  /** Asks until it isn't being written any more. */
+  /** Waits until the text at this path is no longer being written. */
   const settled = async (path: string) => {
     await expect.poll(async () => (await get(path)).state).not.toBe('working')
     return get(path.replace(/&?go=1/, ''))
@@ -55,7 +55,7 @@ test('writes what a change does, and keeps it when the models fail', async () =>
   const models = await playModels()
   useKey(models)
   const { repo, engine, get, settled } = await openChange()
-  // Somebody looks at it before the code has been quiet for long enough.
+  // Request the story before the code has been unchanged for long enough.
   await expect.poll(async () => (await listed(engine)).storyWaiting?.reason).toBe('quiet')
   const held = models.hold()
   expect(await get('/api/story')).toMatchObject({ state: 'working', model: 'played/summary' })
@@ -75,7 +75,7 @@ test('writes what a change does, and keeps it when the models fail', async () =>
   const sent = models.asked.map(({ prompt }) => prompt).join('\n')
   expect([sent.includes('order.length - credit'), sent.includes('What it is.')]).toEqual([true, false])
 
-  // Asked for anew while nobody answers: the texts stay, and one sentence says why there are no new ones.
+  // After a failed retry, the old texts stay, with an error that says why there are no new ones.
   models.always(() => ({ status: 402 }))
   writeFiles(repo, { 'src/pay.ts': `${AFTER['src/pay.ts']}export const more = 1\n` })
   await expect.poll(async () => (await listed(engine))?.version).toBe(2)
@@ -179,7 +179,7 @@ test('no text of a task is seen on the next one in its folder, whatever way that
   scratchHome()
   const models = await playModels()
   useKey(models)
-  // The same files each time, with other lines. The check that goes away is a risk.
+  // The same files for each task, with different lines. The removed check is a risk.
   const filesOf = (task: string) => ({
     'src/pay.ts': `export function pay(order) {\n  if (!can${task}(order)) return 0\n}\n`,
     'src/cart.ts': `export const cart = open${task}Cart()\n`,
@@ -219,7 +219,7 @@ test('no text of a task is seen on the next one in its folder, whatever way that
   runGit(repo, 'stash', '--quiet')
   runGit(repo, 'switch', '--quiet', '--create', 'third')
   await doTask(repo, 'Third')
-  // Merged, and the same branch goes on.
+  // The branch continues after it was merged.
   runGit(repo, 'commit', '--quiet', '--all', '--message', 'Third')
   runGit(repo, 'branch', '--force', 'main')
   await doTask(repo, 'Fourth')

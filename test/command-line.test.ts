@@ -11,13 +11,13 @@ import { playProgram } from './support/programs.ts'
 import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
 import { playAccountBackend } from './support/services/account-backend.ts'
 
-/** Runs the built program and gives what it prints. */
+/** Runs the built program and returns its output. */
 async function quillmap(cwd: string, ...args: string[]): Promise<string> {
   const { stdout, stderr } = await runProgram(process.execPath, [SELF_PATH, ...args], { cwd })
   return stdout + stderr
 }
 
-/** What a saved page holds in place of an engine. */
+/** Returns the data in an exported page. */
 function dataOf<T>(file: string): T {
   const [, data = ''] = /window\.__QUILLMAP__ = (.*);<\/script>/.exec(readFileSync(file, 'utf8')) ?? []
   return JSON.parse(data) as T
@@ -38,7 +38,7 @@ test('saves one change, or all of a repository without a word of this machine, a
   expect(dataOf<SavedAnalysis>(one)).toMatchObject({ repoPath: repo, comments: [{ text: 'Why two?' }] })
   expect(dataOf<SavedAnalysis>(one).files.map(({ path }) => path)).toContain('.env')
 
-  // More than the engine would read by itself.
+  // More changes than the engine analyzes without a request.
   for (const name of ['b', 'c', 'd', 'e', 'f']) {
     const worktree = join(repo, '.wt', name)
     runGit(repo, 'worktree', 'add', '--quiet', worktree)

@@ -18,7 +18,7 @@ const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')
 const quillmap = (cwd: string, ...args: string[]) =>
   execFileSync(process.execPath, [PROGRAM, ...args], { cwd, encoding: 'utf8' })
 
-/** Fires an agent's hook, and gives what it prints for the agent. */
+/** Runs an agent's hook and returns its output, which the agent reads. */
 async function hook(kind: string, event: object): Promise<string> {
   const program = spawn(process.execPath, [PROGRAM, 'hook', kind], { stdio: ['pipe', 'pipe', 'inherit'] })
   program.stdin.end(JSON.stringify(event))

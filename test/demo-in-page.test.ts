@@ -23,7 +23,7 @@ test('the page names the change, lists its files, and follows edits and a restar
   await expect.poll(names).toHaveLength(9)
   expect(await names()).toContain('src/lib/café menu.ts')
 
-  // The new engine has another token, so the page's cookie is of no use to it.
+  // The new engine has another token, so the page's cookie is invalid.
   await engine.close()
   await page.getByText('Reconnecting to Quillo…').waitFor()
   writeFileSync(join(demo, 'notes.md'), 'While nobody looked\n')

@@ -21,7 +21,7 @@ test('starts an engine of its own, keeps it alive, and takes it along when it qu
   const { port } = prefs()
   expect(url).toBe(`http://127.0.0.1:${port}/#setup`)
 
-  // Somebody ends the engine: another one takes its place, so that the page keeps its settings.
+  // The engine must restart on the same port, since the page's settings belong to the address.
   const first = findEngine()?.pid ?? 0
   process.kill(first, 'SIGKILL')
   await expect.poll(() => findEngine()?.pid).not.toBe(first)
@@ -96,7 +96,7 @@ test('shows an engine that runs already, and what it says in the menu bar; other
   const { path } = await app.next('reveal')
   expect(readFileSync(String(path), 'utf8')).toContain('engine: shared with a background service, answering')
 
-  // The engine that was found ends for good: the window finds its way to one of the app's own.
+  // If the other engine has ended, the window switches to one of the app's own.
   await engine.close()
   rmSync(home('server.json'), { force: true })
   await app.act('activate')

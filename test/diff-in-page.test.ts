@@ -23,13 +23,13 @@ test('hidden lines open and stay open, and a file shows what is new since it was
   const row = (line: number) => diff.locator(`[data-ck="l:${line}"]`)
 
   await page.locator('#pane .stop', { hasText: 'values.ts' }).click()
-  // Once the whole file is there, the comment that began above is coloured as one.
+  // The comment begins in hidden lines, so it is only highlighted once the whole file has loaded.
   await diff.locator('.ln.a .tk-c', { hasText: 'still the comment' }).waitFor()
   await diff.getByRole('button', { name: '↓ Next 20' }).last().click()
   await row(83).waitFor()
   expect(await row(84).count()).toBe(0)
 
-  // From the keyboard: up to the bar, and on from the lines that take its place.
+  // With the keyboard, `k` moves up to the bar, and Enter continues from the lines that replace it.
   await diff.focus()
   for (let step = 0; step < 4; step++) await page.keyboard.press('k')
   for (const line of [37, 17, 1]) {
@@ -40,14 +40,14 @@ test('hidden lines open and stay open, and a file shows what is new since it was
   await page.keyboard.press('j')
   expect(await diff.locator('.cur').getAttribute('data-ck')).toBe('l:2')
 
-  // While it is read, a new analysis leaves all as it is.
+  // A new analysis doesn't change the diff while the user reads it.
   save(70, 'edited again')
   const whole = page.getByRole('tab', { name: 'Whole change', selected: true })
   await whole.waitFor()
   expect(await diff.locator('.ln.a').count()).toBe(2)
   expect(await row(1).count()).toBe(1)
 
-  // Whoever comes back to it sees what is new.
+  // When the user returns to the file, the diff shows what is new.
   await page.getByRole('button', { name: 'Step back' }).click()
   await page.locator('#pane .stop', { hasText: 'values.ts' }).click()
   await whole.waitFor({ state: 'hidden' })
@@ -83,7 +83,7 @@ test('what is marked on two pages is kept together', async () => {
     for (const page of [one, other]) await page.locator('#viewedCount').getByText(count, { exact: true }).waitFor()
   }
   await show('0 of 2 viewed')
-  // Once they show this, both hear the engine.
+  // Both pages receive events as soon as they show the new file.
   writeFileSync(join(repo, 'c.ts'), 'export {}\n')
   await show('0 of 3 viewed')
   await one.locator('#ftree').getByText('a.ts').click()

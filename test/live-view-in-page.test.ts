@@ -9,10 +9,10 @@ import { scratchFolder, scratchRepo, writeFiles } from './support/scratch.ts'
 
 const port = await vi.hoisted(async () => (await import('./support/browser/browser-ports.ts')).takeBrowserPorts())
 
-// The field fills the page: a click meets it in whatever size the first picture comes.
+// The field fills the page, so a click hits it whatever the size of the first frame.
 const SITE = `<title>Shop</title><input id="q" style="position: fixed; inset: 0; width: 100%; height: 100%" oninput="document.title = 'Typed ' + this.value">`
 
-/** A page on which a tab of the change's agents is watched; `settings` are those that Cursor has. */
+/** Opens a page that shows a tab of the agents' browser. `settings` is the content of Cursor's `mcp.json`. */
 async function watchTab(settings: string) {
   await layHeadlessShell()
   writeFiles(homedir(), { '.cursor/mcp.json': settings })

@@ -7,12 +7,12 @@ import { scan } from '../src/analysis/atlas/scan.ts'
 import { applicationText, filesOf } from './support/applications.ts'
 import { commitAll, runGit, scratchRepo, scratchWorktree, writeFiles } from './support/scratch.ts'
 
-// What was read once is remembered wherever it should still hold. Whether it does shows when two worktrees change at random:
-// an engine that saw it all has to say the same as one that has just begun.
+// Tests that caches are invalidated correctly: after random changes in two worktrees, an engine with filled caches must
+// return the same as a fresh one.
 const ROUNDS = 8
 const CHANGES_EACH = 3
 
-/** For the application in TypeScript, whose own imports are all relative. */
+/** Adds import aliases to the TypeScript application, whose own imports are all relative. */
 const ALIASES = {
   'package.json': '{ "name": "shop", "imports": { "#shop": "./src/orders/index.ts" } }\n',
   'tsconfig.json': '{ "extends": "./tsconfig.base.json", "compilerOptions": { "paths": { "@/*": ["./src/*"] } } }\n',
@@ -70,7 +70,7 @@ test.each([
 
 type Any = <T>(choices: readonly T[]) => T
 
-/** Picks at random, and the same for the same seed. */
+/** Returns a function that picks pseudo-randomly, with the same choices for the same seed. */
 function pickingFrom(seed: number): Any {
   let state = seed
   return (choices) => {
@@ -81,7 +81,7 @@ function pickingFrom(seed: number): Any {
 
 const SETTINGS = /(?:package|tsconfig.*)\.json$|go\.mod$|__init__\.py$/
 
-/** Does one of the things that people and agents do in a worktree, and says which. */
+/** Makes a random change that is typical for worktrees, and returns its description. */
 function changeSomething(repo: string, any: Any): string {
   const listed = runGit(repo, 'ls-files', '--cached', '--others', '--exclude-standard', '-z').split('\0')
   const paths = [...new Set(listed)].filter((path) => path && existsSync(join(repo, path)))

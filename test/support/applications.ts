@@ -2,10 +2,10 @@ import { readFileSync } from 'node:fs'
 
 const folder = new URL('../applications/', import.meta.url)
 
-/** A text of `applications/`. */
+/** Returns a file of `test/applications/`. */
 export const applicationText = (name: string): string => readFileSync(new URL(name, folder), 'utf8')
 
-/** The files of such an application, before its change ("-") or after it ("+"). */
+/** Returns the files of such an application by path, before its change ("-") or after it ("+"). */
 export function filesOf(text: string, side: '-' | '+'): Record<string, string> {
   const files = text.split(/^=== /m).slice(1)
   return Object.fromEntries(

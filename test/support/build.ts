@@ -5,7 +5,7 @@ import type { TestProject } from 'vitest/node'
 import { buildIfStale } from '../../scripts/build.mjs'
 import { serveChromium } from '../../scripts/chromium.ts'
 
-/** One build for all tests, and one Chromium, which starts when the first of them asks for it. */
+/** Builds the program once for all tests, and shares one Chromium, which starts when it is first needed. */
 export async function setup(project: TestProject): Promise<() => Promise<void>> {
   await buildIfStale()
   let chromium: Promise<BrowserServer> | undefined

@@ -2,7 +2,7 @@ import type { Comment, Delivery } from '../../common/records/comments.ts'
 import { newComment } from '../../src/comments/comment-rules.ts'
 import { newAsk } from '../../src/comments/question-rules.ts'
 
-/** So many seconds after the comments were written. */
+/** Returns the time this many seconds after the comments were written. */
 export const at = (second: number) => new Date(Date.UTC(2024, 0, 1, 0, 0, second)).toISOString()
 export const delivered = (to: string, second = 1): Delivery => ({
   to,
@@ -15,6 +15,6 @@ export const comment = (id: string, more: Partial<Comment> = {}): Comment => ({
   ...more,
 })
 
-/** A question that Codex asked with its own tool. */
+/** Creates a question that Codex asked with its own tool. */
 export const codexAsk = (id: string) =>
   newAsk(id, { questions: [{ text: 'Which?', options: [] }], via: 'codex', callId: `call-${id}`, to: 'codex:1' }, at(0))

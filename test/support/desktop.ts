@@ -7,21 +7,20 @@ import { PKG_ROOT } from '../../src/base/state/home.ts'
 import { scratchFolder } from './scratch.ts'
 import type { StandInFacts } from './stand-in/facts.ts'
 
-/** A line that the app's stand-in said. */
+/** A line that the stand-in wrote. */
 export type Said = Record<string, unknown> & { call: string }
 
 export interface TestDesktop {
-  /** The next line of that kind, counted from the last one that was asked for; `like` picks among them. */
+  /** Resolves to the next line of this kind after the one returned last. `like` filters the lines. */
   next(call: string, like?: (said: Said) => boolean): Promise<Said>
-  /** Says a line to the stand-in, and gives what came of it. */
+  /** Sends a command to the stand-in and returns its result. */
   act(what: string, members?: Record<string, unknown>): Promise<unknown>
-  /** All that was said so far. */
   said: Said[]
-  /** Resolves when the app has ended. */
+  /** Resolves to the exit code. */
   ended: Promise<number>
 }
 
-/** Starts the desktop app without a desktop, and ends it with the test. It uses the test's own state folder. */
+/** Starts the desktop app without a desktop, with the test's state folder. It ends with the test. */
 export function startDesktop(
   facts: Partial<StandInFacts> = {},
   { args = [], env = {} }: { args?: string[]; env?: NodeJS.ProcessEnv } = {},
@@ -29,7 +28,7 @@ export function startDesktop(
   const told = join(scratchFolder(), 'facts.json')
   writeFileSync(told, JSON.stringify({ window: 'none', ...facts }))
   const child = spawn(process.execPath, [join(PKG_ROOT, 'desktop/dist/stand-in.js'), ...args], {
-    // The login shell of whoever runs the tests would bring its own search path.
+    // The developer's login shell would set another `PATH`.
     env: { ...process.env, SHELL: '/bin/sh', QUILLO_STANDIN: told, ...env },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
@@ -60,7 +59,7 @@ export function startDesktop(
       waiting.add(look)
       look()
       void ended.then(() => {
-        // Whatever was said last is read by then.
+        // All output has been read by then.
         if (waiting.has(look)) reject(new Error(`The app ended. It said: ${JSON.stringify(said)}`))
       })
     })

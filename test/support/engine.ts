@@ -3,20 +3,19 @@ import { type Engine, serve } from '../../src/server/server.ts'
 import { changeRepos } from '../../src/work/change/work-state.ts'
 
 export interface TestEngine extends Engine {
-  /** The address of its page. */
   url: string
-  /** Asks one of its addresses with the run's token. */
+  /** Sends a request with the engine's token. */
   ask(path: string, init?: RequestInit): Promise<Response>
-  /** Asks, or posts the data, and gives the status with the answer's JSON. */
+  /** Sends a GET request, or a POST request if there is data. Returns the status and the parsed response. */
   call(path: string, data?: object): Promise<[status: number, answer: unknown]>
 }
 
-/** Starts an engine on a free port (or the one given), in this process; it stops when the test is over. */
+/** Starts an engine in this process, on a free port by default. It stops when the test ends. */
 export async function startEngine(options: Parameters<typeof serve>[0] = {}): Promise<TestEngine> {
   const engine = serve({ port: 0, ...options })
   onTestFinished(async () => {
     await engine.close()
-    // The next test's engine would otherwise watch and read this one's repositories, too.
+    // Otherwise the next test's engine would watch this one's repositories too.
     changeRepos(() => [])
   })
   const url = `http://localhost:${await engine.ready}`

@@ -36,7 +36,7 @@ export const SHOP: ExampleSpec = {
   ],
 }
 
-/** Stacks in which every library that has a sample takes part. */
+/** Combinations of libraries in which each one with a sample occurs. */
 export const STACKS = LANGUAGES.flatMap((language) => {
   const packs = PACKS.filter(({ id }) => id.startsWith(`${language.id}/`))
   const apis = PACKS.flatMap((pack) =>
@@ -54,7 +54,7 @@ export const STACKS = LANGUAGES.flatMap((language) => {
 })
 export type Stack = (typeof STACKS)[number]
 
-/** The shop in one stack, committed to a repository of its own. */
+/** Creates a repository with the shop written for one stack. */
 export function exampleRepo({ language, ...writers }: Stack): { root: string; files: ExampleFiles } {
   const files = language.example.write(SHOP, writers)
   return { root: scratchRepo(Object.fromEntries(files)), files }

@@ -10,8 +10,8 @@ export interface Call {
 let folder: string | undefined
 
 /**
- * Puts a program of this name first on the `PATH` for the rest of the test file: it plays `gh`, an agent or an editor.
- * `script` is what it does then, in JavaScript for Node. Gives a function that tells how it was called.
+ * Puts a mock program with this name first on the `PATH` for the rest of the test file. `script` is the JavaScript that
+ * it runs in Node.js. Returns a function that lists its calls.
  */
 export function playProgram(name: string, script = ''): () => Call[] {
   if (!folder) {
@@ -21,7 +21,7 @@ export function playProgram(name: string, script = ''): () => Call[] {
   const log = join(folder, `${name}.log`)
   const note = `JSON.stringify({ args: process.argv.slice(2), cwd: process.cwd() }) + '\\n'`
   const file = join(folder, name)
-  // Without an ending and outside any package, Node reads it as CommonJS.
+  // Node.js runs a file without an extension as CommonJS, unless a `package.json` says otherwise.
   writeFileSync(
     file,
     `#!${process.execPath}\nrequire('node:fs').appendFileSync(${JSON.stringify(log)}, ${note})\n${script}\n`,

@@ -7,13 +7,13 @@ import { afterAll } from 'vitest'
 
 const folders: string[] = []
 
-// Registered once, on import: `afterAll` can't be called from inside a test, where most folders are made.
+// Registered on import, since `afterAll` can't be called in a test, where most folders are created.
 afterAll(async () => {
-  // Unlike its twin that waits, this one begins again where a program that is just ending has left another file.
+  // Unlike `rmSync`, this retries if a process that is ending has created another file.
   for (const folder of folders) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** A fresh folder, given by its real path, that is removed after the test file. */
+/** Creates a folder that is removed after the test file, and returns its real path. */
 export function scratchFolder(): string {
   const folder = realpathSync(mkdtempSync(join(realpathSync(tmpdir()), 'quillmap-test-')))
   folders.push(folder)
@@ -21,8 +21,8 @@ export function scratchFolder(): string {
 }
 
 /**
- * Gives the rest of the test file a home folder of its own, with a git identity and the state folder `.quillmap` in it,
- * so that neither the machine's git configuration nor the person's own state, or that of their agents, is read or written.
+ * Creates a home folder for the rest of the test file, with a git identity and the state folder `.quillmap`. Keeps
+ * tests from reading or changing the developer's own configuration of git, Quillo and agents.
  */
 export function scratchHome(): string {
   const folder = scratchFolder()
@@ -32,13 +32,13 @@ export function scratchHome(): string {
   process.env.HOME = folder
   process.env.USERPROFILE = folder
   process.env.QUILLMAP_HOME = join(folder, '.quillmap')
-  // Background upkeep would still write into a repository while it is being removed.
+  // Background maintenance would write to a repository while it is being removed.
   const config = '[user]\n\tname = Test\n\temail = test@example.com\n[gc]\n\tauto = 0\n[maintenance]\n\tauto = false\n'
   writeFileSync(join(folder, '.gitconfig'), config)
   return folder
 }
 
-/** Writes each text under its path in the folder, and makes the parent folders. */
+/** Writes texts by path, and creates the parent folders. */
 export function writeFiles(folder: string, files: Record<string, string>): void {
   for (const [path, text] of Object.entries(files)) {
     const file = join(folder, path)
@@ -47,7 +47,7 @@ export function writeFiles(folder: string, files: Record<string, string>): void 
   }
 }
 
-/** A repository on `main` (or the branch named) whose one commit holds these files. */
+/** Creates a repository with one commit that contains these files, on `main` by default. */
 export function scratchRepo(files: Record<string, string>, options: { folder?: string; branch?: string } = {}): string {
   const folder = options.folder ?? scratchFolder()
   mkdirSync(folder, { recursive: true })
@@ -58,14 +58,14 @@ export function scratchRepo(files: Record<string, string>, options: { folder?: s
   return folder
 }
 
-/** A worktree of the repository in a folder of this name, on a new branch that is called the same. */
+/** Adds a worktree to the repository. Its folder and its new branch have this name. */
 export function scratchWorktree(repo: string, name = 'task'): string {
   const folder = join(scratchFolder(), name)
   runGit(repo, 'worktree', 'add', '--quiet', '-b', name, folder)
   return folder
 }
 
-/** Writes these files and commits them, with all else that changed. Gives the commit's id. */
+/** Writes these files, commits all changes and returns the commit's id. */
 export function commitAll(repo: string, files: Record<string, string> = {}, message = 'Next'): string {
   writeFiles(repo, files)
   runGit(repo, 'add', '--all')
@@ -73,12 +73,10 @@ export function commitAll(repo: string, files: Record<string, string> = {}, mess
   return idOf(repo)
 }
 
-/** The id of a commit, or of whatever else git knows by such a name. */
 export function idOf(repo: string, revision = 'HEAD'): string {
   return runGit(repo, 'rev-parse', revision).trim()
 }
 
-/** Runs plain git to build a fixture and gives its output. */
 export function runGit(folder: string, ...args: string[]): string {
   return execFileSync('git', args, { cwd: folder, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] })
 }

@@ -33,7 +33,7 @@ test('the services answer as told and remember what was asked', async () => {
   expect((await fetch(`${services.url}/other`)).status).toBe(404)
   expect(services.asked[0]).toMatchObject({ path: '/auth/v1/otp?a=1', body: { email: 'ada@example.com' } })
 
-  // An answer that breaks off ends the connection, and nothing else.
+  // A response that breaks off closes the connection but doesn't stop the server.
   const broken = async function* () {
     yield Buffer.from('half')
     throw new Error('It breaks off.')

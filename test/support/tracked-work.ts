@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest'
 import { WorkTracker } from '../../src/work/work-tracker.ts'
 
-/** Tracks the work that these repositories have now. It looks again only when it is told to, and ends with the test. */
+/** Starts a tracker and waits for its first check. It only checks again on request, and stops when the test ends. */
 export async function trackWork(...repos: string[]): Promise<WorkTracker> {
   const tracker = new WorkTracker({ persist: false, repos })
   onTestFinished(() => tracker.stop())

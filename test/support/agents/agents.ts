@@ -5,22 +5,22 @@ import { fileURLToPath } from 'node:url'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
 import { scratchFolder } from '../scratch.ts'
 
-/** One thing that a played agent does; it ends with 0 after the last one. */
+/** A single action of a mock agent. After the last one, it exits with 0. */
 export type Step =
   | { print: string }
-  /** Waits for Ctrl+C. At any other time that ends the agent with 130. */
+  /** Waits for Ctrl+C, which at any other time makes the agent exit with 130. */
   | { interrupt: true }
-  /** Adds lines to its transcript. */
+  /** Appends lines to the transcript. */
   | { append: { file: string; lines: readonly object[] } }
-  /** Runs our own command as an agent or its hooks do: `['resolve', id, '--note', '…']`, `['hook', 'claude']`. */
+  /** Runs `quillmap` like an agent or its hooks: `['resolve', id, '--note', '…']`, `['hook', 'claude']`. */
   | { quillmap: readonly string[]; input?: string }
   | { exit: number }
 
 const ID = '01a2d357-1de5-70c3-a67d-4895ed5c5452'
 
-/** How the agents refuse to go on with a conversation, to the letter. */
+/** The agents' exact errors when they can't resume a conversation. */
 export const REFUSALS = {
-  /** A terminal or the app has it open. */
+  /** The conversation is open in a terminal or in the app. */
   codexIsOpen: [
     { print: `Error: thread/resume: thread/resume failed: thread ${ID} already has an active writer (code -32600)\n` },
     { exit: 1 },
@@ -32,22 +32,25 @@ export interface AgentCall {
   agent: 'claude' | 'codex'
   args: string[]
   cwd: string
-  /** What `QUILLMAP_RESUME` was set to. */
+  /** The value of `QUILLMAP_RESUME`. */
   resume?: string
   inputEnded: boolean
   signals: string[]
 }
 
 export interface PlayedAgents {
-  /** What the agent does from now on when its command line begins so: `codex exec resume`. The latest that fits counts. */
+  /**
+   * Sets what the agent does when its command line starts with `when`, such as `codex exec resume`. The last match
+   * wins.
+   */
   plays(when: string, steps: readonly Step[]): void
-  /** Every call, `claude mcp` and `codex queue` among them, the earliest first. */
+  /** Returns every call, the oldest first. Includes `claude mcp` and `codex queue`. */
   calls(): AgentCall[]
-  /** Presses Ctrl+C for the agent that was called last. */
+  /** Sends Ctrl+C to the agent that was called last. */
   interrupt(): void
 }
 
-/** Puts a `claude` and a `codex` of our own first on the `PATH` for the rest of the test file. */
+/** Puts mock `claude` and `codex` commands first on the `PATH` for the rest of the test file. */
 export function playAgents(): PlayedAgents {
   const folder = scratchFolder()
   const scenes: { when: string; steps: readonly Step[] }[] = []
@@ -89,7 +92,7 @@ export function playAgents(): PlayedAgents {
   }
 }
 
-/** Stores a conversation where its agent would, and gives the transcript's path. */
+/** Stores a conversation where its agent would, and returns the transcript's path. */
 export function storeTranscript(
   kind: 'claude' | 'codex',
   sessionId: string,
@@ -102,7 +105,7 @@ export function storeTranscript(
   return file
 }
 
-/** Has Claude Code say how it stands with a conversation that is open in it; this process stands in for its program. */
+/** Sets the status of a conversation that is open in Claude Code. The test's own process counts as its program. */
 export function openInClaude(sessionId: string, status: 'idle' | 'shell' | 'busy' | 'waiting'): void {
   const folder = join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'sessions')
   mkdirSync(folder, { recursive: true })

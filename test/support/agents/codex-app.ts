@@ -6,14 +6,13 @@ import { onTestFinished } from 'vitest'
 
 export type Frame = Record<string, unknown>
 
-/** How a method is answered: with these members, not at all, or by hanging up. */
+/** The response to a method: these members, none, or a closed connection. */
 export type AppAnswer = Frame | 'silent' | 'close'
 
 export interface PlayedCodexApp {
   socket: string
-  /** Every frame it was sent, in order. */
   frames: Frame[]
-  /** Answers a method this way from now on. Until then a window owns every thread and starts every turn. */
+  /** Sets the response to a method. By default, a window owns every thread and starts every turn. */
   answers(method: string, answer: AppAnswer): void
 }
 
@@ -24,8 +23,8 @@ const OWNED: Record<string, AppAnswer> = {
 }
 
 /**
- * Plays the Codex app's message router where `CODEX_HOME` says, until the test is over. Before it answers who owns a
- * thread, it asks something itself; with `split` its frames arrive in pieces.
+ * Runs a mock of the Codex app's message router in `CODEX_HOME` until the test ends. It sends a request of its own
+ * before it responds to `thread-owner-discovery`. With `split`, frames arrive in pieces.
  */
 export async function playCodexApp({ split = false } = {}): Promise<PlayedCodexApp> {
   const folder = join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'ipc')

@@ -1,4 +1,4 @@
-/** The events that both agents tell their hooks, by their own names. */
+/** The hook events that Claude Code and Codex have in common. */
 type HookName =
   'SessionStart' | 'UserPromptSubmit' | 'PostToolUse' | 'Stop' | 'SubagentStart' | 'SubagentStop' | 'SessionEnd'
 
@@ -24,13 +24,13 @@ const OF_EVENT: Partial<Record<HookName, object>> = {
   SessionEnd: { reason: 'other' },
 }
 
-/** What Claude Code gives a hook on its standard input. */
+/** Returns what Claude Code passes to a hook on standard input. */
 export function claudeInput(talk: Talk, name: HookName, more: object = {}): HookInput {
   const atEnd = name === 'Stop' && { background_tasks: [], session_crons: [] }
   return inputOf(talk, name, { permission_mode: 'acceptEdits', ...atEnd, ...more })
 }
 
-/** The same from Codex. */
+/** Returns what Codex passes to a hook on standard input. */
 export function codexInput(talk: Talk, name: HookName, more: object = {}): HookInput {
   return inputOf(talk, name, { model: 'gpt-6.1-sol', permission_mode: 'default', ...more })
 }
@@ -40,10 +40,10 @@ function inputOf({ sessionId, cwd, transcript }: Talk, name: HookName, more: obj
   return { ...talk, hook_event_name: name, ...OF_EVENT[name], ...more }
 }
 
-/** What only a subagent of Claude Code has: it reports under the id, and with the transcript, of the conversation. */
+/** Added by subagents of Claude Code. They report the session id and transcript of the main conversation. */
 export const BY_SUBAGENT = { agent_id: 'a5dfa5f0ada7ee1c0', agent_type: 'general-purpose' }
 
-/** What runs on when a step of Claude Code ends: a subagent, or a server. */
+/** A background task that is still running when a turn of Claude Code ends. */
 export const backgroundTask = (type: 'subagent' | 'shell') => ({
   background_tasks: [{ id: 'a5dfa5f0ada7ee1c0', type, status: 'running', description: 'Look' }],
 })

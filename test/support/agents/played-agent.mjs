@@ -3,10 +3,10 @@ import { appendFileSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /**
- * What `claude` and `codex` do while a test plays them; see `playAgents`.
+ * Plays `claude` or `codex` in a test, see `playAgents`.
  * @param {string} agent
- * @param {string} folder where the scenes and the log lie
- * @param {string} quillmap our own program
+ * @param {string} folder with the scenes and the log
+ * @param {string} quillmap path of our own program
  */
 export async function play(agent, folder, quillmap) {
   /** @param {object} entry */
@@ -47,7 +47,7 @@ export async function play(agent, folder, quillmap) {
     }
     if (step.interrupt) {
       isWaiting = true
-      // A promise alone keeps no process alive.
+      // A pending promise alone doesn't keep the process alive.
       const alive = setInterval(() => {}, 1000)
       await interrupted
       clearInterval(alive)

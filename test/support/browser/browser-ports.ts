@@ -2,11 +2,11 @@ import { once } from 'node:events'
 import { createServer } from 'node:net'
 
 /**
- * Gives the agents' browser of this test file ports of its own. They are read on import, so it must come before:
- * `await vi.hoisted(async () => (await import('…/browser-ports.ts')).takeBrowserPorts())`.
+ * Reserves ports for the agents' browser of this test file. The ports are read on import, so call this first: `await
+ * vi.hoisted(async () => (await import('…/browser-ports.ts')).takeBrowserPorts())`.
  */
 export async function takeBrowserPorts(): Promise<number> {
-  // Below the ports that the system hands out to everybody else.
+  // Below the range from which the system assigns ports.
   const port = 10_000 + 2 * Math.floor(Math.random() * 10_000)
   if (!(await isFree(port)) || !(await isFree(port + 1))) return takeBrowserPorts()
   process.env.QUILLMAP_BROWSER_PORT = String(port)

@@ -10,10 +10,10 @@ interface ToolAnswer {
   content: { type: string; text?: string; data?: string }[]
 }
 
-/** Calls one of the browser tool's functions, and gives its texts and pictures, without the times in file names. */
+/** Calls a function of the browser tool. Returns its texts and images, with timestamps removed. */
 export type BrowserTool = (name: string, given?: object) => Promise<string[]>
 
-/** Starts the browser tool that agents use, in the folder of an agent, on the browser at this port. */
+/** Starts the browser tool that agents use, in an agent's folder and connected to the browser at this port. */
 export async function startBrowserTool(folder: string, port: number): Promise<BrowserTool> {
   const program = join(dirname(require.resolve('@playwright/mcp/package.json')), 'cli.js')
   const args = [program, '--cdp-endpoint', `http://127.0.0.1:${port}`]

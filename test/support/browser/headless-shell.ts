@@ -9,19 +9,19 @@ import { home } from '../../../src/base/state/home.ts'
 import { isProfileUsed, killProfile } from '../../../src/browser/program/profile-processes.ts'
 import { scratchFolder } from '../scratch.ts'
 
-/** Debian's package. Its command on the `PATH` would stay as a second process. */
+/** From Debian's package. The command on the `PATH` is a wrapper, which would remain as a second process. */
 const SHELL = '/usr/lib/chromium/chromium-headless-shell'
 
 let isLaid = false
 
-// An engine's browser outlives it.
+// An engine's browser continues after the engine has ended.
 afterAll(async () => {
   if (!isLaid) return
   await killProfile()
   while (await isProfileUsed()) await wait(100)
 })
 
-/** Lays a browser where the engine looks for the one it installs, in this test file's own state folder. */
+/** Creates a browser in this test file's state folder, where the engine expects the one that it installs. */
 export async function layHeadlessShell(): Promise<string> {
   isLaid = true
   const program = existsSync(SHELL) ? SHELL : await findChromium()
@@ -30,20 +30,19 @@ export async function layHeadlessShell(): Promise<string> {
   const file = join(revision, 'chrome-linux', 'headless_shell')
   mkdirSync(join(revision, 'chrome-linux'), { recursive: true })
   writeFileSync(join(revision, 'INSTALLATION_COMPLETE'), '')
-  // Tests may run as root, for whom Chromium starts in no other way.
+  // Tests may run as root, and Chromium then requires `--no-sandbox`.
   writeFileSync(file, `#!/bin/sh\nexec '${program}' --headless --no-sandbox "$@"\n`)
   chmodSync(file, 0o755)
   return file
 }
 
 export interface TestShell {
-  /** Its debugging port. */
+  /** The debugging port. */
   port: number
-  /** Opens a page in a tab of its own. */
   open(url: string): Promise<BrowserTab>
 }
 
-/** Starts a browser without an engine, for tests of a single tab; it ends with the test. */
+/** Starts a browser without an engine, for tests of a single tab. It ends with the test. */
 export async function startHeadlessShell(): Promise<TestShell> {
   const args = ['--remote-debugging-port=0', `--user-data-dir=${scratchFolder()}`, 'about:blank']
   const shell = spawn(await layHeadlessShell(), args, { stdio: ['ignore', 'ignore', 'pipe'] })

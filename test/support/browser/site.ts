@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { onTestFinished } from 'vitest'
 
-/** Starts a development server as a program of its own that works in this folder; gives its address. It ends with the test. */
+/** Starts a development server as a separate process in this folder, and returns its URL. It ends with the test. */
 export async function startSite(folder: string, page = '<title>Shop</title>', host = '::1'): Promise<string> {
   const script = `
     const page = ${JSON.stringify(page)}

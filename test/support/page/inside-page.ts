@@ -6,8 +6,8 @@ import { playEngine } from './page.ts'
 import type { PlayedEngine, PlayOptions } from './played-engine.ts'
 
 /**
- * Opens our page on a played engine, with all that its modules export in `inside`: a test reads it, calls it, and sets a
- * function to have another one called in its place.
+ * Opens the page on a mock engine, with the exports of all its modules in `inside`. Tests can read and call them, and
+ * assign functions to replace them.
  */
 export async function playInside(
   changes: WorkItem[],
@@ -24,7 +24,7 @@ export async function playInside(
   return playEngine(changes, { ...options, script: outputFiles[0]!.text })
 }
 
-/** Only a module itself can put another function in the place of one that it exports. */
+/** Adds setters to each module, since an exported function can only be replaced from inside its module. */
 const exposed: Plugin = {
   name: 'exposed',
   setup({ onLoad }) {

@@ -9,7 +9,7 @@ import { type PlayedEngine, type PlayOptions, playEngineIn } from './played-engi
 
 declare module 'vitest' {
   interface ProvidedContext {
-    /** Answers with the address of the run's Chromium. */
+    /** The address that returns the endpoint of the shared Chromium. */
     chromium: string
   }
 }
@@ -18,14 +18,14 @@ let browser: Promise<Browser> | undefined
 
 afterAll(async () => (await browser)?.close())
 
-/** Opens an address in a Chromium page of its own. The test fails when the page reports an error of its script. */
+/** Opens an address in a new Chromium page. The test fails if a script of the page throws an error. */
 export async function openPage(url: string): Promise<Page> {
   const page = await emptyPage()
   await page.goto(url)
   return page
 }
 
-/** To the Chromium that all test files share; the pages of each are its own. */
+/** All test files share one Chromium, but no pages. */
 async function connect(): Promise<Browser> {
   const answer = await fetch(inject('chromium'))
   const text = await answer.text()
@@ -33,7 +33,7 @@ async function connect(): Promise<Browser> {
   return chromium.connect(text)
 }
 
-/** Opens our page on an engine that the test plays. */
+/** Opens the page on a mock engine. */
 export async function playEngine(changes: WorkItem[], options?: PlayOptions): Promise<PlayedEngine> {
   return playEngineIn(await emptyPage(), changes, options)
 }
@@ -51,7 +51,7 @@ async function emptyPage(): Promise<Page> {
   return page
 }
 
-/** Opens the built page as one that was saved with these data. The test fails when it asks an engine: it has none. */
+/** Opens an exported page with this data. The test fails if the page sends a request to an engine. */
 export async function openSavedPage(data: SavedPage): Promise<Page> {
   const page = await emptyPage()
   const asked: string[] = []
@@ -67,8 +67,8 @@ export async function openSavedPage(data: SavedPage): Promise<Page> {
 }
 
 /**
- * Opens a page with nothing but this markup, for modules that need one without the rest of ours. `modules` are the
- * exports of these files (from `ui/`) as they run there: `modules.evaluate(({ draw }) => …)`.
+ * Opens an empty page with this markup, for modules that don't need the rest of the page. `files` are relative to
+ * `ui/`; call their exports with `modules.evaluate(({ draw }) => …)`.
  */
 export async function openModules<Exports>(files: string[], markup = ''): Promise<[Page, JSHandle<Exports>]> {
   const page = await emptyPage()

@@ -8,35 +8,35 @@ import { sampleChange } from './sample-change.ts'
 import { listReply } from './work-item.ts'
 
 /**
- * What the engine answers, by the path of the address; a function gets the whole address and, for all but a GET, what
- * was sent. A `Response` is taken as it is, also with a status that refuses. Other addresses get a 404.
+ * The mock engine's responses by path. A function gets the URL and the body, if any. A `Response` is sent as it is,
+ * with its status. Other paths return 404.
  */
 type Answers = Record<string, unknown>
 
 export interface PlayedEngine {
   page: Page
-  /** The addresses that the page asked for, with their method where it isn't GET. */
+  /** The requests of the page, with their method unless it's GET. */
   asked: string[]
-  /** Takes the place of answers given before. */
+  /** Can be changed during the test. */
   answers: Answers
   tell<K extends keyof EngineEvents>(event: K, data: EngineEvents[K]): Promise<void>
-  /** Breaks the connection; the page makes a new one. */
+  /** Breaks the connection and waits until the page has reconnected. */
   restart(): Promise<void>
-  /** What the page told the desktop app, each call with its first argument. */
+  /** Returns the page's calls to the desktop app, each with its first argument. */
   told(): Promise<[keyof DesktopBridge, unknown][]>
 }
 
 export interface PlayOptions {
   answers?: Answers
-  /** The desktop app is played too. */
+  /** Adds a mock of the desktop app. */
   desktop?: boolean
-  /** The page's time can be stopped and moved on. */
+  /** Lets the test control the page's clock. */
   clock?: boolean
-  /** Runs in place of the page's own script. */
+  /** Replaces the page's own script. */
   script?: string
 }
 
-/** Opens the built page in an empty one, on an engine that is only played. */
+/** Opens the built page on a mock engine in an empty Chromium page. */
 export async function playEngineIn(page: Page, changes: WorkItem[], options: PlayOptions = {}): Promise<PlayedEngine> {
   if (options.clock) await page.clock.install({ time: '2026-01-05T10:00:00Z' })
   const asked: string[] = []
@@ -60,7 +60,7 @@ export async function playEngineIn(page: Page, changes: WorkItem[], options: Pla
       })
     }
     const method = route.request().method()
-    // Each page has another one.
+    // This id differs for every page.
     if (url.searchParams.has('page')) url.searchParams.delete('page')
     asked.push((method === 'GET' ? '' : `${method} `) + url.pathname + url.search)
     const known = answers[url.pathname]

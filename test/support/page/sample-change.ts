@@ -5,7 +5,7 @@ import type { EffectOp } from '../../../common/records/findings.ts'
 import type { EntryNode, FileNode, MapEdge, SinkNode } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 
-/** A hunk from its text as `git diff` shows it: a line each, after its marker. */
+/** Parses a hunk in the format of `git diff`, without its header. */
 export function hunk(oldStart: number, newStart: number, text: string): DiffHunk {
   let oldNo = oldStart
   let newNo = newStart
@@ -31,7 +31,7 @@ function file(
   return { path, status, layer, added: count('+'), removed: count('-'), hunks }
 }
 
-/** The columns in which changed files of these layers stand. */
+/** The columns of changed files by layer. */
 export const COLUMNS: Partial<Record<Layer, number>> = {
   ui: COLUMN.ui,
   entry: COLUMN.handlers,
@@ -96,7 +96,7 @@ const ORDERS = ` export async function totalOf(orderId: string) {
 +  return Math.max(0, sum - order.credit)
  }`
 
-/** A change whose mutation ends in two tables, an outside call and an event; one unchanged file may break. */
+/** Returns a change whose mutation affects two tables, a service and an event. An unchanged file may break. */
 export function sampleChange(): Analysis {
   const files = [
     file(

@@ -17,12 +17,12 @@ export function listReply(changes: WorkItem[], more: Partial<ChangesReply> = {})
   }
 }
 
-/** A session of Codex that does nothing at the moment. */
+/** Creates an idle Codex agent. */
 export function codexSession(more: Partial<AgentSession> = {}): AgentSession {
   return { key: 'codex:1', kind: 'codex', name: 'Codex', sessionId: '1', state: 'idle', lastSeen: 0, ...more }
 }
 
-/** An analysed change that waits for nobody. */
+/** Creates an analyzed change without agents or comments. */
 export function workItem(id: string, more: Partial<WorkItem> = {}): WorkItem {
   return {
     id,

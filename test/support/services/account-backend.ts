@@ -12,32 +12,32 @@ export interface PlayedProfile {
 }
 
 export interface AccountBackend {
-  /** What `QUILLMAP_SUPABASE_URL` and `QUILLMAP_SUPABASE_KEY` are to say. */
+  /** Values for `QUILLMAP_SUPABASE_URL` and `QUILLMAP_SUPABASE_KEY`. */
   url: string
   key: string
   services: Services
-  /** The last sign-in mail. Its link lands where the request wanted it to, with a session in the fragment. */
+  /** The last sign-in email. Its link redirects to the requested address, with a session in the fragment. */
   mail: { to: string; code: string; link: string }
-  /** Everybody who has an account, by address. */
+  /** All accounts, by email address. */
   profiles: Map<string, PlayedProfile>
-  /** The hosted AI's models by feature, and those who answer for it to everybody who is signed in. */
+  /** The hosted AI's models by feature, and the mock models that respond to signed-in users. */
   models: Record<string, string>
   ai: PlayedModels
-  /** The sealed texts that are kept, by id. */
+  /** The encrypted walkthroughs, by id. */
   shares: Map<string, string>
-  /** The notes received. */
+  /** The feedback received. */
   notes: unknown[]
-  /** Takes the place of the answer to every call whose path begins so; null lets the backend answer again. */
+  /** Overrides the response to all paths that start with this one. `null` removes the override. */
   trouble(path: string, answer: Trouble | null): void
-  /** Signs a person in without a mail, and gives the access token. */
+  /** Signs a user in without an email, and returns the access token. */
   signIn(email: string): string
-  /** Ends all sign-ins, as another device may. */
+  /** Ends all sessions, as another device can. */
   endSessions(): void
-  /** Every call so far as "POST /auth/v1/otp", the oldest first. */
+  /** Returns every call so far in the form "POST /auth/v1/otp", the oldest first. */
   calls(): string[]
 }
 
-/** A refusal or failure, or silence. */
+/** An error response, or none at all. */
 type Trouble = { status: number; json?: object } | 'silence'
 
 interface SignIn {
@@ -46,7 +46,7 @@ interface SignIn {
   refresh: string
 }
 
-/** Plays the hosted account backend on the shared server. */
+/** Starts a mock of the hosted account backend. */
 export async function playAccountBackend(): Promise<AccountBackend> {
   const services = await startServices()
   const troubles = new Map<string, Trouble>()
@@ -78,7 +78,7 @@ export async function playAccountBackend(): Promise<AccountBackend> {
   const expired = () => refuse(403, { error_code: 'otp_expired', msg: 'Token has expired or is invalid' })
   const signInOf = ({ headers }: Asked) =>
     signIns.find(({ access }) => access.some((token) => headers.authorization === `Bearer ${token}`))
-  /** Earlier access tokens stay good; a refresh token can be exchanged once. */
+  /** Earlier access tokens stay valid, but a refresh token can only be used once. */
   const session = (signIn: SignIn) => {
     const access = `access-${randomUUID()}`
     signIn.access.push(access)
@@ -99,7 +99,7 @@ export async function playAccountBackend(): Promise<AccountBackend> {
       if (trouble === 'silence') return new Promise(() => {})
       if (trouble) return refuse(trouble.status, trouble.json)
       const { pathname, searchParams } = new URL(asked.path, services.url)
-      // A clicked link comes from a browser, which knows no key.
+      // A clicked link is opened by a browser, which doesn't send the key.
       const isClick = asked.method === 'GET' && pathname === '/auth/v1/verify'
       return isClick || asked.headers.apikey === KEY ? answer(asked, searchParams) : refuse(401)
     })

@@ -14,10 +14,13 @@ import {
   wordsOfPeople,
 } from './prompt-parts.ts'
 
-// What a model might answer to the prompts of the AI texts, made from nothing but the prompt: its paths, its marks, its numbered
-// rows and the words of people in it. So a text that was not sent can't come back.
+// Creates plausible responses of a model from nothing but the prompt: its paths, marks, numbered lines and quotes. So
+// text that wasn't sent can't appear in a response.
 
-/** The members that tell an answer's shape. The first is the one it begins with; a shape of one member has no other. */
+/**
+ * The members that identify the shape of a response. The first one is also the first in the response. A shape with one
+ * member has no others.
+ */
 const SHAPES = {
   test: ['ok'],
   why: ['text'],
@@ -33,7 +36,7 @@ const SHAPES = {
 
 export type AnswerShape = keyof typeof SHAPES
 
-/** The shape that a prompt asks for, told by its members alone; undefined when it is none that we know. */
+/** Returns the shape that a prompt requests, identified by its members alone, or undefined if it is unknown. */
 export function shapeIn(prompt: string): AnswerShape | undefined {
   let best: AnswerShape | undefined
   for (const text of objectsIn(prompt)) {
@@ -41,14 +44,14 @@ export function shapeIn(prompt: string): AnswerShape | undefined {
     for (const [shape, wanted] of Object.entries(SHAPES) as [AnswerShape, readonly string[]][]) {
       const fits = members[0] === wanted[0] && wanted.every((name) => members.includes(name))
       if (!fits || (wanted.length === 1 && members.length > 1)) continue
-      // A diff in the prompt may hold objects, too; those of the shapes have more members.
+      // A diff in the prompt may contain JSON objects too, but those with fewer members.
       if (!best || wanted.length > SHAPES[best].length) best = shape
     }
   }
   return best
 }
 
-/** The answer to a prompt of this shape, before it is written as JSON. */
+/** Returns the response to a prompt of this shape, before it is converted to JSON. */
 export const answerTo = (prompt: string, shape: AnswerShape): object => ANSWERS[shape](prompt)
 
 const ANSWERS: Record<AnswerShape, (prompt: string) => object> = {
@@ -130,7 +133,10 @@ const ANSWERS: Record<AnswerShape, (prompt: string) => object> = {
     }
   },
 
-  /** A guard that is gone is a hole, a caller of what changed fails, and a condition that reads otherwise is worth a look. */
+  /**
+   * Reports a removed permission check as a security risk, a removed condition as worth a check, and a caller of
+   * changed code as broken.
+   */
   risks(prompt) {
     const areas = areasOf(prompt)
     const risks = areas.flatMap(({ id, file, lines }) => {
@@ -149,7 +155,8 @@ const ANSWERS: Record<AnswerShape, (prompt: string) => object> = {
         cite: [`${file}:${/\(\d+\)/.exec(line)![0]}`],
       }
     })
-    // The first line of such a place says what it uses and how that changed; the numbered one that holds it proves it.
+    // The first line of a caller says what it uses and how that has changed. The numbered line that contains the name
+    // is the evidence.
     for (const [, name, file, body] of prompt.matchAll(
       /^\[C\d+\] (?:still )?uses `([^`]+)`.* · (.+):\d+-\d+\n((?: *\d+ {2}.*\n?)+)/gm,
     )) {
@@ -211,7 +218,7 @@ function fileLine(path: string, batch: readonly string[], sections: readonly Sec
     role: clip(folder ? `Part of ${folder}` : 'Part of the project', 40),
     change: changeOf(lines, path),
   }
-  // Its heading names the commits that changed it.
+  // The section's title contains the commits that changed the file.
   const commit = wordsOfPeople(prompt).find(({ ref }) => ref && own.title.replace(path, '').includes(ref))
   if (commit) return { ...line, link: '', ...reasonFrom(commit) }
   const name = nameIn(added(own.text))

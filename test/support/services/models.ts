@@ -11,61 +11,60 @@ export interface ModelRequest {
   service: Service
   model: string
   prompt: string
-  /** What kind of answer the prompt asks for. */
+  /** The type of response that the prompt requests. */
   shape: AnswerShape
-  /** All that was sent. */
   asked: Asked
 }
 
-/** What a model does in place of its stock answer. */
+/** Replaces a model's default response. */
 export type Scene =
-  /** Answers this: a text as it stands, anything else as JSON. */
+  /** Sends this text, or any other value as JSON. */
   | { says: unknown }
-  /** Refuses, or breaks down. */
+  /** Responds with an error status. */
   | { status: number; message?: string }
-  /** Tells of an error inside a successful answer. */
+  /** Reports an error in a response with status 200. */
   | { fails: string; provider?: string }
-  /** Spends the whole answer on thinking. */
+  /** Uses all tokens for thinking. */
   | { thinks: true; provider?: string }
-  /** Shows a page for people. */
+  /** Sends a page for people instead of JSON. */
   | { page: string; status?: number }
-  /** Ends the connection after so many bytes of its answer. */
+  /** Closes the connection after this many bytes. */
   | { breaksOff: number }
   | 'silence'
 
-/** Requests that wait to be let go. */
+/** Requests whose responses are held back. */
 export interface Held {
   waiting: ModelRequest[]
-  /** Lets the first ones go on; without a number all of them, and nothing is held any more. */
+  /** Releases the first requests. Without a number, releases all and holds back no more. */
   letGo(count?: number): void
 }
 
 export interface PlayedModels {
   services: Services
-  /** What the `OPENROUTER_` variables are to say. */
+  /** Values for the `OPENROUTER_` variables. */
   env: Record<string, string>
-  /** Where the model servers of the person's own answer, and what they offer. */
+  /** The addresses of the local model servers, and the models that they list. */
   local: Record<Runner, string>
   offered: string[]
-  /** Every request that got to a model, the oldest first. */
+  /** Every valid request to a model, the oldest first. */
   asked: ModelRequest[]
-  /** Texts that must not arrive, whoever is asked. */
+  /** Texts that no model may receive. */
   secrets: string[]
-  /** What was asked as no real service takes it, or for an answer of a shape that no text has. */
+  /** Invalid requests: those that a real service would refuse, or whose requested response has an unknown shape. */
   faults: string[]
-  /** So many bytes of an answer arrive together. */
+  /** The size of a response's chunks, in bytes. */
   piece: number
-  /** Plays one scene for each of the next requests, in this order. */
+  /** Sets the scenes of the next requests, in this order. */
   next(...scenes: Scene[]): void
-  /** Decides for every other request: a scene, or nothing for the stock answer. */
+  /** Sets the scene of every other request. Without a scene, the model sends its default response. */
   always(choose: (request: ModelRequest) => Scene | undefined): void
-  /** Has requests wait from now on: before their answer, or in a streamed one after so many characters. */
+  /** Holds back requests from now on: before the response or, if it is streamed, after this many characters. */
   hold(after?: number): Held
 }
 
 const KEY = 'played-key'
 
-/** Plays the model services for one test, which fails when they were asked wrongly. */
+/** Starts mock model services for one test, which fails if they receive an invalid request. */
 export async function playModels(): Promise<PlayedModels> {
   return failingOnFaults(playModelsOn(await startServices()))
 }
@@ -77,20 +76,20 @@ export function failingOnFaults(models: PlayedModels): PlayedModels {
   return models
 }
 
-/** Has a developer's key write the texts of this test, with a model of its own for each kind of text. */
+/** Configures a developer's key for this test, with a separate model for each kind of text. */
 export function useKey({ env }: PlayedModels): void {
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
   onTestFinished(() => void vi.unstubAllEnvs())
 }
 
-/** Chooses a model on this machine, as the settings do. */
+/** Selects a local model, like the settings do. */
 export function useLocal({ local }: PlayedModels, runner: Runner, model = 'qwen'): void {
   updateConfig((config) => ({ ...config, ai: { provider: 'local', runner, baseUrl: local[runner], model } }))
 }
 
 /**
- * Plays OpenRouter and the model servers of a person's own, and the hosted service for those who are signed in. Works outside of
- * tests, too.
+ * Adds mocks of OpenRouter, the local model servers and the hosted service for signed-in users. Also works outside
+ * tests.
  */
 export function playModelsOn(services: Services, isSignedIn?: (asked: Asked) => boolean): PlayedModels {
   const { url } = services
@@ -226,7 +225,7 @@ export function playModelsOn(services: Services, isSignedIn?: (asked: Asked) => 
   return models
 }
 
-/** What no real service takes from us. */
+/** Returns the reasons for which a real service would refuse the request. */
 function faultsOf(service: Service, { headers, body }: Asked): string[] {
   const { response_format, max_tokens, format, stream, options } = body as {
     response_format?: { type?: string }
@@ -240,7 +239,7 @@ function faultsOf(service: Service, { headers, body }: Asked): string[] {
     [headers['content-type'] === 'application/json', 'it was not sent as JSON'],
     [!isLocal || !headers.authorization, 'it brought an authorization'],
     [service === 'ollama' || max_tokens === (isLocal ? 8000 : 4000), `max_tokens was ${max_tokens}`],
-    // A server of the person's own may have refused it.
+    // A custom server may have refused this parameter before.
     [service === 'ollama' || service === 'custom' || response_format?.type === 'json_object', 'it didn’t ask for JSON'],
     [service !== 'ollama' || (format === 'json' && stream === false), 'it asked for a stream, or not for JSON'],
     [service !== 'ollama' || options?.num_ctx === 32_768, 'its context would be cut off'],
@@ -256,7 +255,7 @@ const DELTA = 16
 
 const eventOf = (data: object) => `data: ${JSON.stringify(data)}\n\n`
 
-/** A streamed answer: comments that keep the connection alive, the text bit by bit, what it took, and the end. */
+/** A streamed response: keep-alive comments, the text in pieces, the token usage and the end. */
 function* events(text: string, { usage, provider }: { usage: object; provider?: string }): Generator<string> {
   for (let at = 0; at < text.length; at += DELTA) {
     const delta = { content: text.slice(at, at + DELTA) }

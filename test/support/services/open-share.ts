@@ -1,7 +1,10 @@
 import { createDecipheriv } from 'node:crypto'
 import { gunzipSync } from 'node:zlib'
 
-/** Does what the web page behind a shared link does: finds the sealed text by its id, and opens it with the link's key. */
+/**
+ * Does the same as the web page behind a shared link: finds the encrypted text by its id and decrypts it with the
+ * link's key.
+ */
 export function openShare(url: string, sealed: ReadonlyMap<string, string>): unknown {
   const { pathname, hash } = new URL(url)
   const bytes = Buffer.from(sealed.get(pathname.replace('/w/', '')) ?? '', 'base64url')

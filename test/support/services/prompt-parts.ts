@@ -1,11 +1,11 @@
-// What stands in the prompts of the AI texts, told by their form alone.
+// Parses the prompts for AI texts by their format alone.
 
 export interface Section {
   title: string
   text: string
 }
 
-/** The parts of a prompt below its headings. Diffs hold none: their lines begin with a sign. */
+/** Returns the sections of a prompt by their headings. Diffs contain none, since their lines start with a sign. */
 export function sectionsOf(prompt: string): Section[] {
   return prompt
     .split(/^#+ /m)
@@ -16,13 +16,13 @@ export function sectionsOf(prompt: string): Section[] {
     })
 }
 
-/** The changed files, with the lines of each one's diff. */
+/** Returns the changed files with the lines of their diffs. */
 export const diffsOf = (prompt: string) =>
   sectionsOf(prompt)
     .filter(({ text }) => /^(?:\[H\d+\] ?\n?)?@@ /m.test(text))
     .map(({ title, text }) => ({ path: title.split(' ')[0]!, lines: text.split('\n') }))
 
-/** The areas marked [H<n>], each with its rows. */
+/** Returns the areas that are marked [H<n>], with their lines. */
 export function areasOf(prompt: string): { id: string; file: string; lines: string[] }[] {
   return sectionsOf(prompt).flatMap(({ title, text }) =>
     text
@@ -39,11 +39,11 @@ export function areasOf(prompt: string): { id: string; file: string; lines: stri
   )
 }
 
-/** The paths of a numbered list of files. */
+/** Returns the paths in a numbered list of files. */
 export const numbered = (prompt: string): string[] =>
   [...prompt.matchAll(/^ *\d+[.):]? +([^\s`]*\w\.\w+|[^\s`]+\/[^\s`]+)(?=$|[\s:,])/gm)].map((match) => match[1]!)
 
-/** The lines that a diff adds. */
+/** Returns the lines that a diff adds. */
 export const added = (text: string) =>
   text
     .split('\n')
@@ -53,13 +53,13 @@ export const added = (text: string) =>
 const KEYWORDS =
   /^(?:async|await|case|class|const|default|else|export|from|func|function|import|interface|package|return|this|type|void|while)$/
 
-/** The first word in some code that reads like the name of something. */
+/** Returns the first word of some code that looks like an identifier. */
 export function nameIn(code: string): string | undefined {
   const words = code.replace(/^- \(\d+\)\||^[+\- ] *\d+ \|/gm, '').match(/(?<![\w$])[A-Za-z_$][\w$]{3,}/g) ?? []
   return words.find((word) => !KEYWORDS.test(word))
 }
 
-/** The new number of a diff's first added line. */
+/** Returns the new line number of the first line that a diff adds. */
 export function firstLine(lines: readonly string[]): number | undefined {
   const head = lines.findIndex((line) => line.startsWith('@@'))
   const start = Number(/\+(\d+)/.exec(lines[head] ?? '')?.[1])
@@ -74,7 +74,10 @@ export interface Quoted {
   quote: string
 }
 
-/** What the commits, the pull request and the conversation in the prompt say: the last line of each, which is rarely its title. */
+/**
+ * Returns quotes from the commits, the pull request and the conversation in a prompt: the last line of each, which is
+ * rarely its title.
+ */
 export function wordsOfPeople(prompt: string): Quoted[] {
   const commits = [...prompt.matchAll(/^- ([0-9a-f]{4,40}) (.+(?:\n(?!- |#|\n#).*)*)/gm)].map(
     ([, ref, message]): Quoted => ({ kind: 'commit', ref, quote: lastLine(message!) }),
@@ -90,7 +93,7 @@ export function wordsOfPeople(prompt: string): Quoted[] {
 
 const lastLine = (text: string) => text.trim().split('\n').at(-1)!.trim()
 
-/** What was answered before and is shown again, to be made shorter. */
+/** Returns an earlier response that the prompt contains, to be shortened. */
 export function sentBack(prompt: string, member: string): Record<string, unknown> | undefined {
   for (const text of objectsIn(prompt)) {
     const value = parsed(text) as Record<string, unknown> | undefined
@@ -100,13 +103,13 @@ export function sentBack(prompt: string, member: string): Record<string, unknown
   return undefined
 }
 
-/** The lists of texts that it holds as JSON. */
+/** Returns the JSON lists of strings in a prompt. */
 export const listsIn = (prompt: string): string[][] =>
   (prompt.match(/\[\s*"(?:[^"\\\n]|\\.)*"(?:\s*,\s*"(?:[^"\\\n]|\\.)*")*\s*\]/g) ?? []).map(
     (text) => (parsed(text) as string[] | undefined) ?? [],
   )
 
-/** The stretches of a text that read like a JSON object. */
+/** Yields the parts of a text that look like a JSON object. */
 export function* objectsIn(text: string): Generator<string> {
   for (const { index } of text.matchAll(/\{\s*"\w+"/g)) {
     let depth = 0

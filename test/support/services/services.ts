@@ -5,27 +5,27 @@ import { onTestFinished } from 'vitest'
 
 export interface Asked {
   method: string
-  /** With its query. */
+  /** Includes the query. */
   path: string
   headers: IncomingHttpHeaders
-  /** The JSON it held, or its text. */
+  /** The parsed JSON, or else the text. */
   body: unknown
 }
 
-/** What a service answers: a value as JSON, or a whole `Response`. */
+/** Returns a value that is sent as JSON, or a whole `Response`. */
 type Answer = (asked: Asked) => unknown
 
 export interface Services {
   url: string
-  /** Sets what is answered to a method and path, such as "POST /auth/v1/otp". Anything else gets 404. */
+  /** Sets the response to a method and path, such as "POST /auth/v1/otp". All others return 404. */
   on(what: string, answer: Answer): void
   /** Every request so far, the oldest first. */
   asked: Asked[]
 }
 
 /**
- * One server that plays everything the engine reaches over the internet: the account backend and the model services. It takes
- * a free port, or the one given, and rejects when that is taken.
+ * Starts a mock server for everything that the engine uses on the internet: the account backend and the model services.
+ * Uses a free port by default, and rejects if the given one is taken.
  */
 export async function startServices(port?: number): Promise<Services> {
   const { close, ...services } = await openServices(port)
@@ -33,7 +33,7 @@ export async function startServices(port?: number): Promise<Services> {
   return services
 }
 
-/** The same outside of tests: it runs until it is closed. */
+/** The same outside tests. It runs until it is closed. */
 export async function openServices(port = 0): Promise<Services & { close(): void }> {
   const answers = new Map<string, Answer>()
   const asked: Asked[] = []
@@ -64,7 +64,7 @@ async function send(response: ServerResponse, { status, headers, body }: Respons
     for await (const chunk of body ?? []) await new Promise((sent) => response.write(chunk, sent))
     response.end()
   } catch {
-    // Its body breaks off: what was sent until then arrives, and then the connection ends.
+    // The body has failed. Send what was written so far, then close the connection.
     response.socket?.destroySoon()
   }
 }

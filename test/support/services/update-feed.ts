@@ -9,17 +9,16 @@ import { listen } from '../listen.ts'
 import { scratchFolder } from '../scratch.ts'
 
 export interface UpdateFeed {
-  /** What lets the app find and trust it. */
+  /** Variables that make the app use and trust this feed. */
   env: NodeJS.ProcessEnv
-  /** The paths that were asked for. */
   asked: string[]
-  /** Publishes a release, as its channel's latest; its archive may hold another version. */
+  /** Publishes a release as the latest one of its channel. `held` is the version inside the archive, if it differs. */
   publish(version: string, change?: Partial<UpdateManifest>, held?: string): void
-  /** Makes the next archives end after so many bytes. */
+  /** Cuts off archives after this many bytes. */
   cutAt?: number
 }
 
-/** A feed with an archive that holds an app, behind a certificate of its own. */
+/** Starts an update feed with its own certificate, which serves an archive with an app. */
 export async function playUpdateFeed(appName = 'Quillo.app'): Promise<UpdateFeed> {
   const folder = scratchFolder()
   const [key, cert] = [join(folder, 'key.pem'), join(folder, 'cert.pem')]
@@ -72,12 +71,11 @@ export async function playUpdateFeed(appName = 'Quillo.app'): Promise<UpdateFeed
   return feed
 }
 
-/** An archive of one file, as it is. */
 function zip(path: string, content: Buffer): Buffer {
   const name = Buffer.from(path)
   const sizes = (start: number[]) => {
     const fields = Buffer.alloc(26)
-    // Needs version 2, no flags, stored as it is, no time.
+    // Version 2.0, no flags, no compression, no time.
     fields.writeUInt16LE(20, 0)
     fields.writeUInt32LE(crc32(content), 10)
     fields.writeUInt32LE(content.length, 14)

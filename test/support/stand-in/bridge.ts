@@ -2,18 +2,18 @@ import { BRIDGE } from '../../../common/records/desktop.ts'
 import type { Shell } from '../../../desktop/shell/shell.ts'
 
 export interface Bridge extends Pick<Shell, 'answer' | 'hear'> {
-  /** Calls a member as a frame of that address would: through its channel. */
+  /** Calls a member of the bridge through its channel, as a frame with this URL would. */
   call(from: string, member: string, argument: unknown): unknown
 }
 
-/** The way between page and app, with the app's own channels at its end. */
+/** Connects the page with the channels of the app. */
 export function createBridge(): Bridge {
   const channels = new Map<string, (from: string, argument: unknown) => unknown>()
   return {
     answer: (channel, run) => void channels.set(channel, run),
     hear: (channel, run) => void channels.set(channel, run),
     async call(from, member, argument) {
-      // What a dropped file's path is, the page's side of the bridge knows alone.
+      // Only the page's side of the real bridge knows the path of a dropped file.
       if (member === 'droppedPath') return ''
       if (!Object.hasOwn(BRIDGE, member)) throw new Error(`The bridge has no ${member}.`)
       const { channel, kind } = BRIDGE[member as keyof typeof BRIDGE]

@@ -5,28 +5,28 @@ import { PKG_ROOT } from '../../../src/base/state/home.ts'
 
 type OfShell = 'platform' | 'arch' | 'system' | 'version' | 'packaged' | 'delays'
 
-/** What a test says of the machine that the app finds itself on. */
+/** The machine that the test simulates. */
 export interface StandInFacts extends UpdateConfig, Pick<ShellFacts, OfShell> {
   inApplications: boolean
   openAtLogin: boolean
   notifications: boolean
   window: 'chromium' | 'none'
-  /** What the running app is signed with. */
+  /** The signature of the running app. */
   signature?: Signature
-  /** The same for an app that is unpacked from an update. */
+  /** The signature of an app in an update. */
   updateSignature?: Signature
 }
 
 export interface Signature {
   team?: string
   identifier?: string
-  /** What the check of the signature complains about. */
+  /** The error message of the signature check. */
   broken?: string
-  /** What Gatekeeper complains about. */
+  /** The error message of Gatekeeper. */
   refused?: string
 }
 
-/** The facts of a JSON file, over those of a Mac on which the project runs from its source. */
+/** Returns the facts in a JSON file. By default, the app runs from source on a Mac. */
 export function readFacts(file: string | undefined): StandInFacts {
   const { version, quillo = {} } = JSON.parse(readFileSync(join(PKG_ROOT, 'package.json'), 'utf8')) as {
     version: string

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Installer, InstallerEvents } from '../../../desktop/shell/shell.ts'
 import type { Wire } from './wire.ts'
 
-/** A system installer that fetches what it is led to, as the real one does, and installs nothing. */
+/** A mock installer that downloads updates like the real one, but installs nothing. */
 export function createInstaller({ say }: Wire, quit: () => void): Installer {
   const listeners = new Set<InstallerEvents>()
   let feed = ''

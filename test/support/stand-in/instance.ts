@@ -5,9 +5,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { home } from '../../../src/base/state/home.ts'
 
-/** Whether no other app runs on this state folder; one that does is handed our arguments. */
+/** Returns whether no other app uses this state folder. If there is one, sends it our arguments. */
 export async function lockInstance(args: string[], onSecond: (args: string[]) => void): Promise<boolean> {
-  // A socket's path may hold only some hundred bytes.
+  // The path of a socket is limited to about a hundred bytes.
   const socket = join(tmpdir(), `quillmap-${createHash('sha256').update(home()).digest('hex').slice(0, 24)}.sock`)
   if (await handOver(socket, args)) return false
   rmSync(socket, { force: true })

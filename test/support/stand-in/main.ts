@@ -2,5 +2,6 @@ import { runDesktop } from '../../../desktop/app.ts'
 import { readFacts } from './facts.ts'
 import { createStandInShell } from './shell.ts'
 
-// The desktop app on a machine without a desktop: lines of JSON say what it shows and what a person does.
+// Runs the desktop app without a desktop. It writes what it shows as lines of JSON, and reads the user's actions in the
+// same way.
 await runDesktop(createStandInShell(readFacts(process.env.QUILLO_STANDIN)))

@@ -10,10 +10,10 @@ import { runTool } from './tools.ts'
 import { openPlayedWindow, type PlayedWindow } from './window.ts'
 import { createWire, type Told } from './wire.ts'
 
-// What the stand-in claims to be: an app in the Applications folder.
+// The path of an app in the Applications folder.
 const PROGRAM = '/Applications/Quillo.app/Contents/MacOS/Quillo'
 
-/** A desktop made of lines: says what the app shows, and does what a person would. */
+/** A mock desktop that writes what the app shows, and performs the user's actions. */
 export function createStandInShell(facts: StandInFacts): Shell {
   const wire = createWire(act, () => quit())
   const { say } = wire
@@ -22,7 +22,7 @@ export function createStandInShell(facts: StandInFacts): Shell {
   const args = process.argv.slice(2)
 
   let window: PlayedWindow | undefined
-  // Stays when it closes: its page may still have something to say.
+  // Kept after the window has closed, since its page may still send messages.
   let lastWindow: PlayedWindow | undefined
   let menu: Row[] = []
   let trayRows: Row[] = []
@@ -41,7 +41,7 @@ export function createStandInShell(facts: StandInFacts): Shell {
     }
     window?.close()
     say('quit')
-    // Lets the line out first, whoever reads it.
+    // Wait until the last line has been written.
     process.stdout.write('', () => process.exit(0))
   }
 
@@ -58,14 +58,14 @@ export function createStandInShell(facts: StandInFacts): Shell {
 
   const open = (): PlayedWindow => window ?? fail('There is no window.')
 
-  /** What each line does. */
+  /** The actions by name. */
   const doings: Record<string, (told: Told) => unknown> = {
     menu: ({ path, byKeys }) => choose(menu, path, byKeys === true),
     trayClick: () => clickTray(),
     async tray({ path }) {
       const before = trayRows
       clickTray()
-      // The menu says what waits, which the app asks the engine for first.
+      // The app requests the changes from the engine before it shows the menu.
       while (trayRows === before) await new Promise((resolve) => setTimeout(resolve, 5))
       choose(trayRows, path, false)
     },
@@ -103,7 +103,7 @@ export function createStandInShell(facts: StandInFacts): Shell {
     return doings[told.do]?.(told)
   }
 
-  /** Chooses a row by the labels that lead to it. */
+  /** Chooses a menu item by the labels on the way to it. */
   function choose(rows: Row[], path: unknown, byKeys: boolean): void {
     const labels = Array.isArray(path) ? path.map(String) : []
     let row: MenuItem = { submenu: rows }
@@ -214,7 +214,7 @@ export function createStandInShell(facts: StandInFacts): Shell {
   }
 }
 
-/** A row as it stands in a line: without what it does. */
+/** Returns a menu row without its function, which can't be written as JSON. */
 function shown(row: Row): unknown {
   if ('separator' in row) return row
   const { run: _, submenu, ...rest } = row

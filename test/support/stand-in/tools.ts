@@ -5,7 +5,7 @@ import type { StandInFacts } from './facts.ts'
 
 type Ran = Awaited<ReturnType<Shell['tool']>>
 
-/** The system's tools as a Mac has them: archives are really unpacked, and signatures are what the facts say. */
+/** Simulates tools of macOS. Archives are really unpacked; signatures come from the facts. */
 export async function runTool(facts: StandInFacts, program: string, path: string, args: string[]): Promise<Ran> {
   const name = path.split('/').at(-1)
   if (name === 'ditto') return unpack(args)

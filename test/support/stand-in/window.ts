@@ -4,22 +4,21 @@ import type { ShellWindow, WindowEvents, WindowOptions } from '../../../desktop/
 import { launchChromium } from '../../../scripts/chromium.ts'
 import type { Wire } from './wire.ts'
 
-/** A window as the app has it, with what a test can do to it. */
+/** The app's window, with functions that control it in a test. */
 export interface PlayedWindow extends ShellWindow {
   on: WindowEvents
   minimised: boolean
   focused: boolean
   crashed: boolean
-  /** The address it loaded last. */
   url: string
   evaluate(script: string): Promise<unknown>
   drop(path: string, selector: string): Promise<void>
   gone(reason: string, code: number): void
 }
 
-/** What shows a page: a real one, or none. */
+/** The content of a window: a real page or none. */
 interface Surface {
-  /** Resolves when the page has loaded, and rejects when nothing answers. */
+  /** Resolves when the page has loaded, and rejects if no server responds. */
   load(url: string): Promise<void>
   blank(): Promise<void>
   evaluate(script: string): Promise<unknown>
@@ -28,11 +27,10 @@ interface Surface {
   close(): Promise<void>
 }
 
-// The smallest picture there is.
 const ONE_PIXEL =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-/** Opens a window. `call` takes what its page says through the bridge; `closed` runs when the window is gone. */
+/** Opens a window. `call` handles the page's calls to the bridge. */
 export function openPlayedWindow(
   kind: 'chromium' | 'none',
   how: WindowOptions,
@@ -41,7 +39,7 @@ export function openPlayedWindow(
   call: (from: string, member: string, argument: unknown) => unknown,
 ): PlayedWindow {
   const surface = kind === 'none' ? noPage() : chromiumPage(how, on, call)
-  // Whatever is asked of the page waits for the address that it was sent to before.
+  // All actions in the page wait until it has loaded.
   let loaded: Promise<void> = Promise.resolve()
   let closing = false
 
@@ -72,7 +70,7 @@ export function openPlayedWindow(
       window.minimised = false
     },
     close() {
-      // The app may quit over it, which closes the window too.
+      // `on.close` may quit the app, which closes the window too.
       if (closing || !on.close() || closing) return
       closing = true
       void surface.then((page) => page.close())
@@ -114,7 +112,7 @@ export function openPlayedWindow(
   return window
 }
 
-/** No page: an address is only asked whether it answers. */
+/** Shows no page, but checks whether a server responds. */
 async function noPage(): Promise<Surface> {
   const missing = async () => {
     throw new Error('This window has no page.')
@@ -149,7 +147,7 @@ async function chromiumPage(
     async load(url) {
       ours.add(url)
       try {
-        // Another hash alone would not load the page anew.
+        // The browser wouldn't reload the page if only the hash changed.
         if (page.url().split('#')[0] === url.split('#')[0]) await page.goto('about:blank')
         await page.goto(url)
       } finally {
@@ -173,7 +171,7 @@ async function chromiumPage(
   }
 }
 
-/** Lets the page go only where the app lets it; addresses in the answer pass, since the app sends it there. */
+/** Asks the app before the page navigates. The returned URLs are exempt, since the app itself loads them. */
 async function watchMoves(page: Page, session: CDPSession, on: WindowEvents): Promise<Set<string>> {
   const ours = new Set<string>()
   const { frameTree } = await session.send('Page.getFrameTree')
@@ -183,7 +181,7 @@ async function watchMoves(page: Page, session: CDPSession, on: WindowEvents): Pr
       free || on.navigate(request.url)
         ? session.send('Fetch.continueRequest', { requestId })
         : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    // The page may be gone by now.
+    // The page may have closed.
     answer.catch(() => {})
   })
   await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
@@ -191,7 +189,7 @@ async function watchMoves(page: Page, session: CDPSession, on: WindowEvents): Pr
   return ours
 }
 
-/** Runs in the page, before its own scripts: puts the bridge there, and has new windows asked for instead of opened. */
+/** Runs in the page before its own scripts. Adds the bridge, and passes requests for new windows to the app. */
 function putBridge(bridge: typeof BRIDGE): void {
   const page = globalThis as unknown as {
     quillmapCall(member: string, argument: unknown): Promise<unknown>

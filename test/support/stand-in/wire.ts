@@ -1,9 +1,9 @@
 import { createInterface } from 'node:readline'
 
-/** What whoever drives the stand-in hears and says: lines of JSON, each an object. */
+/** Exchanges JSON objects with the test, one per line. */
 export interface Wire {
   say(call: string, members?: Record<string, unknown>): void
-  /** Takes the lines that came before and all that follow, each as soon as the one before it has begun. */
+  /** Handles the lines received so far and all later ones. Doesn't wait for one to finish before it starts the next. */
   open(): void
 }
 
@@ -12,7 +12,7 @@ export interface Told {
   [member: string]: unknown
 }
 
-/** Speaks over standard input and output. `act` gives the value of the answer; `ended` runs when nothing more can come. */
+/** Uses standard input and output. `act` returns the result of a line; `ended` is called when the input has closed. */
 export function createWire(act: (told: Told) => unknown, ended: () => void): Wire {
   const waiting: string[] = []
   let opened = false
@@ -60,7 +60,7 @@ function parse(line: string): Told {
   } catch {
     throw new Error(`This line is no JSON: ${line}`)
   }
-  // With an id, the answer to a line that makes no sense goes to whoever sent it.
+  // Other checks belong to `act`, so that its error is returned with the line's id.
   if (typeof told !== 'object' || told === null || Array.isArray(told))
     throw new Error(`This line is no object: ${line}`)
   return { do: '', ...told }
