@@ -27,7 +27,7 @@ test('menus of the desktop app reach the page, and its log hears of an error onc
   await send('open-change', 'gone')
   await send('open-change', 'b#agent')
   await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()
-  // It leads to the change, also when that is open already.
+  // Opening a change clears the selection, even if the change is already open.
   await page.locator('#ftree').getByText('OrderService.ts').click()
   await page.locator('#closeSel').waitFor()
   await send('open-change', 'b')

@@ -21,7 +21,6 @@ import { openChange } from './open/open-change.ts'
 import { noteProgress, requestRetry, showLoadingOverlay } from './open/overlay.ts'
 import { forgetLoaded, loadCurrentView, missesAnalysis, refreshComments } from './open/view.ts'
 
-/** Has the page follow what the engine tells. */
 export function startEngineNews(): void {
   onConnection((state) => {
     byId('conn').hidden = state !== 'lost'
@@ -55,7 +54,7 @@ export function startEngineNews(): void {
 
 const isOpen = (id: string) => id === pageState.openId
 
-/** Nobody heard what was written between the first load and the first connection. */
+/** Loads what the engine may have written between the page's first requests and its connection to the events. */
 function catchUp(): void {
   const { openId } = pageState
   if (!openId || !changeOpen()) return
@@ -90,7 +89,7 @@ const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(
 
 const agentPairs = ({ agents }: WorkItem) => agents.map(({ key, state }) => [key, state])
 
-/** Files of the open change were edited, or an analysis has picked those edits up. */
+/** Called when files of the open change were edited, or when an analysis includes these edits. */
 function showPendingEdits(before: PendingEdits | undefined, after: PendingEdits | undefined): void {
   if (after && after.state !== before?.state) {
     const count = after.files.length
@@ -104,7 +103,7 @@ function showPendingEdits(before: PendingEdits | undefined, after: PendingEdits 
   if (isPending(before) !== isPending(after) && document.activeElement?.localName !== 'textarea') redraw('pane')
 }
 
-/** Names new changes that the list doesn't show, unless the page has only just begun to look. */
+/** Announces new changes that aren't visible in the list, but not while the page is starting. */
 function tellNewWork(changes: WorkItem[]): void {
   if (!notificationsOn()) return
   for (const change of changes) {
@@ -120,7 +119,7 @@ function takeAnalysis({ session: changeId, version, reason }: EngineEvents['anal
 }
 
 function takeAnalysisError({ session: changeId, error }: EngineEvents['analysis-error']): void {
-  // Without an analysis on screen the overlay tells it, with the next list of changes.
+  // Without an analysis on screen, the overlay shows the error when the next list arrives.
   if (!isOpen(changeId) || !changeOpen()) return
   toast(`Couldn’t update the map: ${error}`, { label: 'Try again', run: () => void requestRetry(changeId) })
 }
@@ -149,10 +148,10 @@ async function takeReview(event: ReviewEvent): Promise<void> {
     return
   }
   const changes = await fetchChanges()
-  // Whoever writes something goes there when that is done.
+  // Don't interrupt a user who is writing: offer a button instead.
   const isWriting = document.activeElement?.matches('textarea') === true
   toast(`${label} is ready`, isWriting ? { label: 'Open', run: () => openChange(event.session) } : undefined)
-  // Not before the list is here: one without the review would have the page open another change.
+  // Only after loading the list: if the review were missing from it, the page would open another change.
   if (!isWriting) makeCurrent(event.session)
   await applySessions(changes)
   if (!isWriting) await loadCurrentView()

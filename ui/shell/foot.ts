@@ -5,10 +5,9 @@ import { byId } from '../kit/markup/elements.ts'
 import { html } from '../kit/markup/html.ts'
 import { icons } from '../kit/pieces/icons.ts'
 
-/** Narrower than this, the sidebar's foot has no room for words. */
+/** In pixels. The buttons at the bottom of a narrower sidebar have no text. */
 const ROOMY = 266
 
-/** The buttons at the foot of the sidebar that are the same for every change. */
 export function startFoot(): void {
   draw(byId('feedbackBtn'), html`${icons.feedback}`)
   draw(byId('keysBtn'), html`${icons.keyboard}`)

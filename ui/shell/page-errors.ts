@@ -5,7 +5,7 @@ const AGAIN_AFTER = 60_000
 /** When each error was last reported, by its text. */
 const reported = new Map<string, number>()
 
-/** Has the desktop app note the page's errors in its log. A browser has its own. */
+/** Writes the page's errors to the desktop app's log. Browsers have their own console. */
 export function startPageErrors(): void {
   addEventListener('error', ({ message, filename, lineno, error }) => {
     const stack = error instanceof Error && error.stack ? `\n${error.stack}` : ''
@@ -16,7 +16,7 @@ export function startPageErrors(): void {
   })
 }
 
-/** The same error is told at most once a minute. */
+/** Reports the same error at most once a minute. */
 function reportPageError(text: string): void {
   const now = Date.now()
   if (now - (reported.get(text) ?? Number.NEGATIVE_INFINITY) < AGAIN_AFTER) return

@@ -25,13 +25,12 @@ const ACCOUNT_CHECK_MS = 30 * 60_000
 const LOCAL_MODELS_AFTER_MS = 3000
 const LOOK_AGAIN_MS = 300
 
-/** Has the page load what it shows, and follow the engine. */
 export function startLoading(): void {
   startOverlay()
   startEngineNews()
 }
 
-/** Sets the page going, once all rooms have started. */
+/** Starts the page after all other modules have started. */
 export function startPage(): void {
   usageEvent('app opened', { surface: desktop ? 'desktop' : 'browser' })
   document.body.classList.toggle('desktop', desktop !== undefined)
@@ -64,7 +63,7 @@ function startAccount(): void {
   setInterval(() => accountGate.check(), ACCOUNT_CHECK_MS)
 }
 
-/** Not before there is somebody who gets it. */
+/** Shows the feedback button, once feedback can be sent. */
 function offerFeedback(): void {
   pageState.feedback ??= startFeedback()
   byId('feedbackBtn').hidden = false
@@ -90,7 +89,7 @@ async function showFixtures(): Promise<void> {
   }
 }
 
-/** What the page can do without at first. */
+/** Loads data that the page doesn't need at first. */
 async function loadExtras(): Promise<void> {
   setTimeout(() => void lookForLocalServers(), LOCAL_MODELS_AFTER_MS)
   void fetchShares().then(() => {
@@ -101,7 +100,7 @@ async function loadExtras(): Promise<void> {
   redraw('strip')
 }
 
-/** Somebody without a project is led to one. */
+/** Opens the setup if there is no project, or if the URL requests it. */
 function welcome(): void {
   if (listFlags.repoList.length > 0 && location.hash !== '#setup') return
   history.replaceState(null, '', location.pathname)

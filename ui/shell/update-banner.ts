@@ -8,11 +8,11 @@ import { type Html, html } from '../kit/markup/html.ts'
 const READY_NOTE = 'Restart when it suits you. It also installs the next time Quillo quits.'
 const MANUAL_NOTE = 'This one needs a one-time download. Your projects and settings stay.'
 
-/** Versions that the person put aside, for as long as the page lives. */
+/** The versions that the user has dismissed. Reset by a reload. */
 const dismissedVersions = new Set<string>()
 let shown: UpdateState | null = null
 
-/** Offers updates of the desktop app when they can be installed. */
+/** Shows a banner when an update of the desktop app can be installed. */
 export function startUpdateBanner(): void {
   if (!desktop?.onUpdate || !desktop.getUpdate) return
   on('click', '#ubGo', () => {

@@ -12,7 +12,7 @@ test('what waits moves up, but not while the pointer rests on the list', async (
   const engine = await playEngine([asks('a', 1), asks('b', 0), asks('c', 0)])
   const { page, tell } = engine
   await expect.poll(() => rowIds(engine)).toBe('a b c')
-  // A click leaves the focus in the list; that alone doesn't hold the rows.
+  // A click leaves the focus in the list, which alone must not freeze the order.
   await page.locator('#sessions [data-s=b]').click()
   await tell('sessions', [asks('a', 0), asks('b', 0), asks('c', 2)])
   await page.getByText('Waiting for you · 2 questions').waitFor()
@@ -35,7 +35,6 @@ test('the list shows five changes; the others are folded away until one of them 
   await page.evaluate("dispatchEvent(new CustomEvent('quillmap:open-change', { detail: 'g' }))")
   await expect.poll(() => rowIds(engine)).toBe('a b c d e f g')
 
-  // What is put away can be looked at and taken back.
   await page.locator('[data-archive=g]').click({ force: true })
   await expect.poll(() => rowIds(engine)).toBe('a b c d e')
   expect(await page.locator('#hTitle').textContent()).toBe('Change a')
@@ -56,7 +55,7 @@ test('a branch is checked out for review, tells its stages, opens when it is rea
   const start = async (ref: string) => {
     await page.getByRole('button', { name: 'New review' }).click()
     await page.keyboard.type(ref)
-    // A list that comes meanwhile takes neither the text nor the focus away.
+    // An update of the list must not remove the text or the focus.
     await tell('sessions', [own])
     await page.keyboard.press('Enter')
   }
@@ -112,7 +111,7 @@ test('a review that failed is tried again where it was asked for', async () => {
   await page.getByRole('heading', { name: 'Change bank' }).waitFor()
   const retry = page.getByRole('button', { name: 'Retry' })
   const { width = 0 } = (await retry.boundingBox()) ?? {}
-  // Nothing lies over any of it.
+  // The whole button must be clickable, not covered by the long error.
   for (const x of [1, width - 1]) await retry.click({ position: { x, y: 6 }, trial: true })
   await retry.click()
   await expect.poll(() => asked).toEqual(Array(2).fill({ ref: 'login', repo: '/code/shop' }))

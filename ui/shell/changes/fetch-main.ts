@@ -4,7 +4,7 @@ import { redraw } from '../../core/state/redraw.ts'
 import { listFlags } from '../../core/state/state.ts'
 import { toast } from '../../kit/toast.ts'
 
-/** Brings the main branch of every project up to date from its origin, and tells what moved. */
+/** Updates the main branch of every project from its origin, and shows the result. */
 export async function fetchMain(): Promise<void> {
   listFlags.fetchingMain = true
   redraw('list')
@@ -14,7 +14,7 @@ export async function fetchMain(): Promise<void> {
   redraw('list')
 }
 
-/** What became of each project's main branch. */
+/** Returns a sentence about the result of updating the main branches. */
 export function updateText(repos: readonly MainUpdate[]): string {
   const failed = repos.filter((repo) => repo.error)
   const moved = repos.filter((repo) => !repo.error && repo.from !== repo.to)

@@ -8,7 +8,7 @@ const summary = { ...workItem('a').summary!, filesChanged: 0 }
 const agents = (state: AgentSession['state']) => [{ state } as AgentSession]
 const review = { input: '#7', label: 'PR #7' }
 
-/** The ids in the list's order, those stacked on others behind a ">". */
+/** Returns the ids in the list's order. Those of stacked changes start with ">". */
 function listed(changes: WorkItem[], needing: string[] = []): string {
   const { main, empty } = groupChanges(changes, (change) => groupOf(change, needing.includes(change.id)))
   const ids = (rows: typeof main) => rows.map(({ change, stacked }) => (stacked ? `>${change.id}` : change.id))

@@ -3,27 +3,27 @@ import type { WorkItem } from '../../../common/records/work.ts'
 import { workingAgent } from '../../core/change/changes.ts'
 import { changedFiles } from './status.ts'
 
-/** In the list's order: what waits for the person comes first. */
+/** In the order of the list. */
 const GROUPS = ['waiting', 'working', 'idle', 'other', 'empty'] as const
 
 export type Group = (typeof GROUPS)[number]
 
 export interface ListRow {
   change: WorkItem
-  /** It follows the change whose branch it was built on. */
+  /** Whether the row follows the change whose branch this one is based on. */
   stacked: boolean
 }
 
 export interface GroupedList {
-  /** What has something in it. */
+  /** All groups except `empty`. */
   main: ListRow[]
-  /** Worktrees in which nothing happened yet. */
+  /** Worktrees without changes. */
   empty: ListRow[]
-  /** The group of each change that stands by itself, by its id. */
+  /** The groups of changes that aren't stacked, by change id. */
   groups: Map<string, Group>
 }
 
-/** The group of a change that stands by itself. */
+/** Returns the group of a change that isn't stacked. Stacked changes are in their parent's group. */
 export function groupOf(change: WorkItem, needsYou: boolean): Group {
   const { agents, pr, review, ahead } = change
   if (needsYou) return 'waiting'
@@ -33,7 +33,7 @@ export function groupOf(change: WorkItem, needsYou: boolean): Group {
   return isEmpty && !pr && !review ? 'empty' : 'other'
 }
 
-/** Puts changes in the order of the list, each followed by those that are stacked on it. */
+/** Sorts changes by group. Each one is followed by those that are stacked on it. */
 export function groupChanges(changes: readonly WorkItem[], groupFor: (change: WorkItem) => Group): GroupedList {
   const branches = new Set(changes.map((change) => change.branch))
   const stackedOn = new Map<string, WorkItem[]>()
@@ -62,7 +62,7 @@ export function groupChanges(changes: readonly WorkItem[], groupFor: (change: Wo
     }
   }
   placeAll(changes.filter((change) => !branches.has(change.stackedOn ?? '')))
-  // Branches can each name the other as their parent: then one of them has to begin.
+  // Branches can name each other as their parent, so start with any of them.
   placeAll(changes.filter((change) => !placed.has(change)))
 
   const { empty, ...others } = rows

@@ -1,6 +1,6 @@
 let order: readonly string[] = []
 
-/** The ids of all listed changes, folded ones too, as the list had them when it was last drawn. */
+/** Returns the ids of all listed changes, including folded ones, in the order last drawn. */
 export function listOrder(): readonly string[] {
   return order
 }

@@ -18,10 +18,10 @@ const THAW_MS = 600
 const MINUTE = 60_000
 const FOLDS = 'quillmap-groups'
 
-/** The folds that the person opened: "more" and "empty". */
+/** The folds that the user has opened: "more" and "empty". */
 const openGroups = new Set<string>()
 
-/** While the pointer or the focus is in the list, changes stay in their groups, so that no row jumps away. */
+/** While the pointer or the keyboard focus is in the list, changes stay in their group, so that no row moves. */
 let listFrozen = false
 let thawing: ReturnType<typeof setTimeout> | undefined
 let groupMemory = new Map<string, Group>()
@@ -35,13 +35,12 @@ export function startList(): void {
     if (target === list && list.matches(':focus-visible')) showListCursor()
   })
   for (const type of ['leave', 'blur']) on(type, '#sessions', thawSoon)
-  // The rows tell how long ago something was.
+  // The rows contain relative times.
   const drawInSight = () => document.hidden || redraw('list')
   setInterval(drawInSight, MINUTE)
   document.addEventListener('visibilitychange', drawInSight)
 }
 
-/** Shows where the keyboard is in the list. */
 export function showListCursor(): void {
   listFlags.listCursor ??= pageState.openId
   redraw('list')
@@ -61,7 +60,7 @@ function freeze(): void {
 function thawSoon(): void {
   clearTimeout(thawing)
   thawing = setTimeout(() => {
-    // A click leaves the focus in the list for as long as the person reads: only the keyboard's counts.
+    // Only the keyboard's focus counts, since a click leaves the focus in the list while the user reads.
     if (byId('sessions').matches(':hover, :focus-visible, :has(:focus-visible)')) return
     listFrozen = false
     redraw('list')
@@ -116,7 +115,7 @@ function foldedRows(fold: string, title: string, rows: ListRow[]): Row[] {
 
 let scrolledTo: string | null = null
 
-/** Scrolls to the open change's row when it is there for the first time since the change was opened. */
+/** Scrolls to the open change's row when it is drawn for the first time. */
 export function showOpenRow(): void {
   const { openId } = pageState
   if (openId === scrolledTo) return

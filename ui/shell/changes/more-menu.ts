@@ -35,7 +35,7 @@ export function startMoreMenu(): void {
   on('click', '#olderWork', () => pickWork(true))
 }
 
-/** Lets the person choose which of the project's changes are shown. */
+/** Opens the dialog in which the user selects the project's changes to show. */
 function pickWork(fromOlder: boolean): void {
   const repo = currentRepo()
   if (repo) void openWorkPicker(repo, folderName(repo), false, fromOlder)
@@ -43,7 +43,6 @@ function pickWork(fromOlder: boolean): void {
 
 const menu = menuLayer('sideMenu', 'sideMenuBtn', drawMoreMenu)
 
-/** Draws the list's ⋯ button, and its menu over it. */
 export function drawMoreMenu(): void {
   const { fetchingMain } = listFlags
   const open = isOpen(menu)
@@ -61,7 +60,7 @@ export function drawMoreMenu(): void {
   if (isNeeded && open) placeAbove(byId('sideMenu'), byId('sideMenuBtn'), { width: WIDTH, align: 'right' })
 }
 
-/** The project's, the one put away last first. */
+/** Returns the project's archived changes, the last one archived first. */
 function archivedWork() {
   const since = (id: string) => archivedChanges.get(id)!.at
   return pageState.changes

@@ -13,7 +13,6 @@ import { startReview } from './reviews.ts'
 const MOST_WIDTH = 360
 const UNKNOWN_WIDTH = 376
 
-/** What was typed so far. */
 let ref = ''
 
 export function startReviewForm(): void {
@@ -40,14 +39,12 @@ const layer: Layer = {
   },
 }
 
-/** Opens the form for the review of a branch or pull request, with the focus in its field. */
 export function openReviewForm(): void {
   reveal('sidebar')
   openLayer(layer)
   byId('reviewRef').focus()
 }
 
-/** Draws the button, and the form over it. */
 export function drawReviewForm(): void {
   if (exportedPage) return
   const open = isOpen(layer)

@@ -6,10 +6,9 @@ import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
 import { applySessions } from '../open/bookkeeping.ts'
 
-/** The projects that branches were to be checked out in, by the label of the review. */
+/** The projects of the reviews by label, for retries. */
 const projects = new Map<string, string | undefined>()
 
-/** What the rows of reviews and of their checkouts can do. */
 export function startReviews(): void {
   on('click', '#sessions [data-retry]', ({ dataset }) => void startReview(dataset.retry!, projects.get(dataset.retry!)))
   on('click', '#sessions [data-dismiss]', ({ dataset }) => {
@@ -23,7 +22,7 @@ export function startReviews(): void {
   })
 }
 
-/** Has a branch or pull request checked out beside the person's own work. Events tell how that goes on. */
+/** Checks out a branch or pull request in a separate folder. Events report the progress. */
 export async function startReview(ref: string, repo = currentRepo()): Promise<void> {
   const label = ref.trim()
   const { failedReviews, pendingReviews } = listFlags
@@ -49,7 +48,7 @@ async function reviewAction(id: string, action: 'refresh' | 'remove'): Promise<v
   if (error) toast(error)
   else if (action === 'remove') {
     toast('Review removed')
-    // Where it was open, another change takes its place.
+    // If the review was open, this opens another change.
     await applySessions()
   }
 }

@@ -8,10 +8,9 @@ import { hasUnseenWork } from '../open/bookkeeping.ts'
 import type { ListRow } from './groups.ts'
 import { listStatus } from './status.ts'
 
-/** Names a change's row to those who hear the list. */
+/** Returns the element id of a change's row, which marks the cursor for screen readers. */
 export const rowId = (changeId: string) => `change-${changeId}`
 
-/** A change: how it stands as a dot and in words, its name, and what can be done with it. */
 export function workRow({ change, stacked }: ListRow): Html {
   const { id, branch, stackedOn, path, newAnswers } = change
   const { dot, text, extra } = listStatus(change)
@@ -44,13 +43,13 @@ function actionsOf(change: WorkItem): Html {
   return html`<button class="ibtn" data-refresh="${change.id}" title="" data-tip="Fetch the latest pushed commits" aria-label="Refresh">${icons.refresh}</button><button class="ibtn" data-remove="${change.id}" title="" data-tip="Remove this review and its checkout" aria-label="Remove">${icons.close}</button>`
 }
 
-/** A review whose checkout is under way. */
+/** The row of a review that is being checked out. */
 export function pendingRow(label: string, stage: string): Html {
   return html`<div class="wrow still" role="status">${dashedRing(true)}<b class="cut">Checking out ${label}</b><small class="cut">${stage}…</small>
     <span class="racts"><button class="ibtn" data-cancel="${label}" data-tip="Cancel" aria-label="Cancel ${label}">${icons.close}</button></span></div>`
 }
 
-/** A review that couldn't be checked out, until the person tries again or has seen it. */
+/** The row of a review whose checkout has failed. It stays until the user retries or dismisses it. */
 export function failedRow(label: string, error: string): Html {
   return html`<div class="wrow still" role="alert">${statusDotHtml('bad')}<b class="cut">Couldn't review ${label}</b>
     <small><span class="cut" title="${error}">${error}</span> · <button class="link" data-retry="${label}">Retry</button></small>

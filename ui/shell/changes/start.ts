@@ -7,7 +7,7 @@ import { drawMoreMenu, startMoreMenu } from './more-menu.ts'
 import { drawReviewForm, startReviewForm } from './review-form.ts'
 import { startReviews } from './reviews.ts'
 
-/** The list of changes in the sidebar, and what belongs to it at the sidebar's foot. */
+/** The list of changes, and the buttons below it. */
 export function startChanges(): void {
   setView('list', drawChanges)
   on('click', '#sessions [data-s]', ({ dataset }) => openChange(dataset.s!))

@@ -15,7 +15,7 @@ const pr = (state: string, draft = false) => ({ state, draft }) as PrInfo
 const noFiles = { ...workItem('a').summary!, filesChanged: 0 }
 const review = { input: '#7', label: 'PR #7' }
 
-/** "asked" stands for a review that is asked of the person, "saved" for a page without an engine. */
+/** "asked": the user was asked for a review. "saved": the page is exported. */
 test.each<[status: string, from: Partial<WorkItem>, when?: 'asked' | 'saved']>([
   ['need: Waiting for you · 1 question', { openAsks: 1, newAnswers: 2, agents: [codex] }],
   ['work: Codex is working', { newAnswers: 2, agents: [agent('Cursor', 'idle'), codex], summary: null }],

@@ -8,25 +8,24 @@ import { reviewAsked } from '../open/waiting.ts'
 export interface ChangeStatus {
   dot: 'need' | 'work' | 'bad' | 'load' | 'done' | 'idle'
   text: string
-  /** Stands behind the text, in the colour of what waits. */
+  /** Shown after the text, in another color. */
   extra?: string
 }
 
 interface StatusFacts {
   reviewAsked: boolean
-  /** The page is live: times mean something. */
+  /** False for an exported page, where relative times are meaningless. */
   live: boolean
   now?: number
 }
 
 const DAY = 24 * 60 * 60_000
 
-/** How a change stands on this page. */
 export function listStatus(change: WorkItem): ChangeStatus {
   return changeStatus(change, { reviewAsked: reviewAsked(change), live: !exportedPage })
 }
 
-/** How a change stands, in a few words. A risk to look at before merging comes before all else. */
+/** Returns the status of a change in a few words. Risks that must be fixed take precedence. */
 export function changeStatus(change: WorkItem, facts: StatusFacts): ChangeStatus {
   const { must = 0, mustKind = 'breaks', fixing, check = 0 } = change.risks ?? {}
   const agent = workingAgent(change)
@@ -37,10 +36,10 @@ export function changeStatus(change: WorkItem, facts: StatusFacts): ChangeStatus
   return check && isAtRest ? { ...status, extra: ` · ${check} to check` } : status
 }
 
-/** How many files a change has; before its first analysis, those that aren't committed. */
+/** Returns the number of changed files or, before the first analysis, of uncommitted ones. */
 export const changedFiles = ({ summary, changed }: WorkItem) => summary?.filesChanged ?? changed
 
-/** The first that applies. */
+/** Returns the first status that applies. */
 function workStatus(change: WorkItem, { reviewAsked, live, now = Date.now() }: StatusFacts): ChangeStatus {
   const { openAsks, newAnswers, pr, summary, progress, review } = change
   const idle = (text: string): ChangeStatus => ({ dot: 'idle', text })

@@ -58,7 +58,7 @@ test('the Codebase page finds, sorts and opens what it names', async () => {
   expect(await tables()).toHaveLength(8)
   await page.getByRole('button', { name: 'Table', exact: true }).click()
   expect((await tables())[0]).toBe('a_log')
-  // From the suggestion over stack, rules and conventions.
+  // The steps lead to the suggestion, stack, rules, conventions and tables.
   for (const key of ['j', 'j', 'j', 'j', 'j', 'Enter']) await page.keyboard.press(key)
   expect(await tables()).toHaveLength(10)
 

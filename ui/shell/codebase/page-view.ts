@@ -12,7 +12,6 @@ import { stackCard } from './cards/stack-card.ts'
 import { overview } from './cards/state.ts'
 import { tablesCard } from './cards/tables-card.ts'
 
-/** The Codebase page of a project that was scanned. */
 export function overviewHtml(atlas: Atlas): Html {
   const query = currentQuery()
   const cards = [stackCard, rulesCard, conventionsCard, tablesCard, apiCard, effectsCard].map((card) =>

@@ -24,12 +24,12 @@ const layer: Layer = {
   close: () => layer.el()?.remove(),
 }
 
-/** The sheet over the Codebase page: a table, or a few lines of a file. */
+/** The sheet over the Codebase page, with a table or an excerpt of a file. */
 export function startSheet(): void {
   on('click', '#cbsheet', (veil, { target }) => (target === veil ? closeLayer(layer) : 'pass'))
   on('click', '#cbsheetClose', () => closeLayer(layer))
   on('click', ':is(#atlasView, #cbsheet) [data-peek]', (place, { target }) => {
-    // A written rule may have links in it.
+    // The text of a rule may contain links.
     if ((target as Element).closest('a[href]')) return 'pass'
     void peekRepoFile(place.dataset.peek!)
   })
@@ -52,7 +52,6 @@ function openCodebaseSheet(title: Html | string, body: Html): void {
   el.querySelector('.target')?.scrollIntoView({ block: 'center' })
 }
 
-/** Shows where a table is defined, and who writes and reads it. */
 export function openTableSheet(name: string): void {
   const table = pageState.atlas?.tables.find((each) => each.name === name)
   if (table) openCodebaseSheet(name, tableHtml(table))
@@ -79,7 +78,7 @@ function useHtml(place: string, word: string): Html {
   })
 }
 
-/** Shows the lines around a place, which is a path, mostly with ":" and a line behind it. */
+/** Shows the lines around a location: a path, usually followed by ":" and a line number. */
 async function peekRepoFile(place: string): Promise<void> {
   const [, path = place, number = '1'] = /^(.*):(\d+)$/.exec(place) ?? []
   const line = Number(number)
@@ -98,7 +97,7 @@ function sourceHtml(path: string, lines: readonly string[], target: number): Htm
   const last = Math.min(target + AROUND, lineCount(lines))
   const shown: Html[] = []
   let state: ReturnType<typeof tokenizeLine>['st'] = null
-  // From the top, since a comment or a text may have begun long before.
+  // Start at the first line, since a comment or string may span many lines.
   for (const [at, text] of lines.slice(0, last).entries()) {
     const { toks, st } = tokenizeLine(text, language, state)
     state = st

@@ -6,7 +6,7 @@ import { DOT_SEP } from '../../kit/pieces/sections.ts'
 const KINDS = new Set<StackKind>(['framework', 'api', 'orm', 'database', 'logging', 'validation'])
 const SHOWN = 6
 
-/** What the project is made of, in one line for the header; empty until its code was scanned. */
+/** The project's main technologies in one line, for the header. Empty without an atlas. */
 export function stackLineHtml(): Html {
   const { atlas } = pageState
   if (!atlas) return html``

@@ -17,7 +17,7 @@ import { openTableSheet, startSheet } from './sheet.ts'
 
 const FLASH_MS = 1500
 
-/** The Codebase page: what is known of the whole project. */
+/** The Codebase page, an overview of the whole project. */
 export function startCodebase(): void {
   setView('codebase', renderCodebase)
   startSheet()
@@ -63,7 +63,7 @@ function missingHtml(): Html {
 
 let flashing: string | undefined
 
-/** Brings a table into sight, and marks it for a moment. */
+/** Scrolls to a table and highlights it briefly. */
 function flashTable(name: string): void {
   if (flashing === name) return
   flashing = name
@@ -84,7 +84,6 @@ export function showTable(name: string): void {
   closeFind()
 }
 
-/** Has the engine use the profile that it suggests for the project. */
 export async function adoptProfile(): Promise<void> {
   overview.adopting = true
   renderCodebase()
@@ -110,7 +109,6 @@ function startFind(): void {
   on('click', '#cbfindClose', closeFind)
 }
 
-/** Opens the find box of the Codebase page. */
 export function openCodebaseFind(): void {
   if (!pageState.atlas) return
   overview.finding = true
@@ -128,7 +126,7 @@ function closeFind(): void {
 
 const cards = () => [...byId('atlasView').querySelectorAll<HTMLElement>('[data-cb]')]
 
-/** Moves the focus to the next (1) or previous (-1) card. */
+/** Focuses the next (1) or previous (-1) card. */
 export function stepCard(step: 1 | -1): void {
   const all = cards()
   overview.cardCursor = Math.max(0, Math.min(overview.cardCursor + step, all.length - 1))

@@ -13,13 +13,13 @@ import { filesShown } from './tree/side-prefs.ts'
 import { drawnRows, setTreeCursor, toggleTreeFolder } from './tree/tree.ts'
 import { treeMove } from './tree/tree-rows.ts'
 
-/** A key that moves a cursor, by its name: "j", "k", "Enter", "ArrowDown"… */
+/** A `KeyboardEvent.key` that moves a cursor, such as "j", "Enter" or "ArrowDown". */
 type Key = string
 
 export const listFocused = () => document.activeElement?.id === 'sessions'
 export const treeFocused = () => document.activeElement?.id === 'ftree'
 
-/** Moves the cursor of the Changes list, or opens the change under it. */
+/** Moves the cursor in the list of changes, or opens the change at the cursor. */
 export function moveListCursor(key: Key): void {
   const { listCursor } = listFlags
   if (key === 'Enter') {
@@ -40,7 +40,7 @@ export function moveListCursor(key: Key): void {
 
 const listedIds = () => [...document.querySelectorAll<HTMLElement>('#sessions [data-s]')].map((row) => row.dataset.s!)
 
-/** Puts the change under the list's cursor away. The cursor goes to the row that takes its place. */
+/** Archives the change at the cursor, and moves the cursor to the next row. */
 export function archiveAtCursor(): void {
   const { listCursor } = listFlags
   const ids = listedIds()
@@ -50,7 +50,7 @@ export function archiveAtCursor(): void {
   archiveChanges([listCursor!])
 }
 
-/** Moves the cursor of the Files tree, folds the folder under it or opens the file. */
+/** Moves the cursor in the file tree, folds the folder at the cursor or opens the file. */
 export function moveTreeCursor(key: Key): void {
   const rows = drawnRows()
   const placeOf = (wanted: string | null | undefined) => rows.findIndex((row) => row.key === wanted)
@@ -66,7 +66,6 @@ export function moveTreeCursor(key: Key): void {
   }
 }
 
-/** Goes to the Changes list with the keyboard. */
 export function focusList(): void {
   reveal('sidebar')
   setSide({ chgClosed: false })
@@ -74,7 +73,6 @@ export function focusList(): void {
   showListCursor()
 }
 
-/** Goes to the Files tree with the keyboard, when there is one. */
 export function focusTree(): void {
   if (!filesShown()) return
   reveal('sidebar')
@@ -83,12 +81,14 @@ export function focusTree(): void {
   showTreeCursor()
 }
 
-/** Shows where the keyboard is in the tree. */
 export function showTreeCursor(): void {
   setTreeCursor(treeFlags.treeCursor ?? selectedFile() ?? drawnRows()[0]?.key ?? null)
 }
 
-/** The file that is marked viewed by a key: the one under the tree's cursor, else the one that the pane shows. */
+/**
+ * Returns the file that the shortcut marks as viewed: the one at the cursor if the tree has the focus, otherwise the
+ * open one.
+ */
 export function viewedTarget(): string | null {
   const { analysis } = pageState
   const { treeCursor } = treeFlags

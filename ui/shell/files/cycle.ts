@@ -5,7 +5,10 @@ import { listOrder } from '../changes/list-order.ts'
 import { openChange } from '../open/open-change.ts'
 import { needsYou } from '../open/waiting.ts'
 
-/** Opens the next (1) or previous (-1) change of the list, or of those that need the person or have an agent at work. */
+/**
+ * Opens the next (1) or previous (-1) change. With `needingYou`, considers only changes that need the user or have a
+ * working agent.
+ */
 export function cycleChanges(step: 1 | -1, needingYou: boolean): void {
   const ids = needingYou ? pressingChanges() : listOrder().filter((id) => !archivedChanges.has(id))
   const next = nextOf(ids, pageState.openId, step)
@@ -19,7 +22,7 @@ function pressingChanges(): string[] {
   return [...visible.filter(needsYou), ...working].map((change) => change.id)
 }
 
-/** Around the ends; from elsewhere to the first one, or backwards to the last. */
+/** Wraps around at the ends. If `from` isn't in the list, returns the first id, or backwards the last one. */
 function nextOf(ids: readonly string[], from: string | null, step: 1 | -1): string | undefined {
   const at = ids.indexOf(from ?? '')
   return at < 0 ? ids.at(step > 0 ? 0 : -1) : ids[(at + step + ids.length) % ids.length]

@@ -10,7 +10,7 @@ function changeOf(paths: string[]) {
   return { ...sample, version: 1, nodes: [], edges: [], files: paths.map((path) => ({ ...sample.files[4]!, path })) }
 }
 
-/** So many files that not all folders start open. */
+/** Enough files that some folders are closed at first. */
 const many = [
   ...Array.from({ length: 39 }, (_, at) => `src/core/f${at}.ts`),
   'src/core/deep/deeper/x.ts',

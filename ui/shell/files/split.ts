@@ -11,12 +11,12 @@ import {
   sidePrefs,
 } from './tree/side-prefs.ts'
 
-/** The gutter's keys move it by pixels, which count as in a sidebar of this height. */
+/** In pixels. Keys move the gutter by pixels, which are converted to a share of this height. */
 const USUAL_HEIGHT = 600
-/** What they start from where nobody has set it. */
+/** The share from which keys start if the user hasn't moved the gutter. */
 const USUAL_SHARE = 0.4
 
-/** The sizes of the changes and of the files, as rows of the sidebar's grid. */
+/** Returns the heights of the changes and the files, as rows of a CSS grid. */
 export function sectionRows({ frac, chgClosed, filesClosed }: SidePrefs, withFiles: boolean): [string, string] {
   const rest = 'minmax(0, 1fr)'
   if (!withFiles) return [rest, '0px']
@@ -27,7 +27,7 @@ export function sectionRows({ frac, chgClosed, filesClosed }: SidePrefs, withFil
   return [`minmax(92px, ${share}fr)`, `minmax(92px, ${1 - share}fr)`]
 }
 
-/** Shares the sidebar between the changes and the files. */
+/** Divides the sidebar between the changes and the files. */
 export function layoutSidebar(): void {
   const withFiles = filesShown()
   byId('secFiles').hidden = !withFiles
@@ -43,7 +43,7 @@ export function layoutSidebar(): void {
   drawHeadings()
 }
 
-/** Changes how they share it, and keeps that. */
+/** Changes the division of the sidebar and stores it. */
 export function setSide(prefs: SidePrefs): void {
   share(prefs)
   saveSidePrefs()
@@ -58,7 +58,7 @@ export function startSplit(): void {
   readSidePrefs()
   on('click', '#chgFold', () => {
     const { chgClosed, filesClosed } = sidePrefs
-    // Alone they can't be folded, and shouldn't be found so later.
+    // Ignore clicks while there are no files: folding has no effect then, but would be stored.
     if (filesShown()) setSide({ chgClosed: !chgClosed, filesClosed: Boolean(chgClosed && filesClosed) })
   })
   on('click', '#filesFold', () => {

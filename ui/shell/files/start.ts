@@ -18,7 +18,7 @@ import { startFilesMenu } from './tree/options-menu.ts'
 import { fitTreeNames, renderFileTree, setTreeCursor, toggleTreeFolder } from './tree/tree.ts'
 import { GENERATED_GROUP } from './tree/tree-rows.ts'
 
-/** The Files tree, and how it shares the sidebar with the changes. */
+/** The file tree, and the division of the sidebar. */
 export function startFiles(): void {
   setView('tree', renderFileTree)
   setView('sidebar', layoutSidebar)
@@ -31,7 +31,6 @@ export function startFiles(): void {
   layoutSidebar()
 }
 
-/** Shows only the changed files on the map, or all of them again. */
 export function toggleChangedOnly(): void {
   setChangedOnly(!changedOnly.on)
   redraw('toolbar')
@@ -39,7 +38,7 @@ export function toggleChangedOnly(): void {
 
 function startRows(): void {
   on('click', '#ftree [data-tdir]', (row, event) => {
-    // A page has no way to keep the name of the generated group in its markup.
+    // HTML attributes can't contain the NUL character in the group's name.
     const folder = row.classList.contains('group') ? GENERATED_GROUP : row.dataset.tdir!
     toggleTreeFolder(folder, (event as MouseEvent).altKey)
   })
@@ -48,7 +47,7 @@ function startRows(): void {
     openFileAt(dataset.tfile!, undefined, { compose: false })
   })
   on('focus', '#ftree', (tree, { target }) => {
-    // A click has a row of its own.
+    // A click sets the cursor to its own row.
     if (target === tree && tree.matches(':focus-visible')) showTreeCursor()
   })
   on('click', '#ftree .vt', (button) => {
@@ -63,13 +62,13 @@ function startRows(): void {
     hover(null)
     requestAnimationFrame(() => fitTreeNames(row))
   })
-  // The row under the pointer may have gone without being left.
+  // A row that is removed under the pointer fires no event of its own.
   on('leave', '#ftree', () => hover(null))
 }
 
 let shownHover: string | null = null
 
-/** Has the map show the box of the file under the pointer: once for a way over many rows. */
+/** Highlights the hovered file on the map, at most once per frame. */
 function hover(file: string | null): void {
   treeFlags.treeHoverFile = file
   requestAnimationFrame(() => {
@@ -79,7 +78,7 @@ function hover(file: string | null): void {
   })
 }
 
-/** Names are cut for the room that they have, which changes with the sidebar and when the fonts have come. */
+/** Names are shortened to the available width, which changes with the sidebar and once the fonts have loaded. */
 function startFitting(): void {
   void document.fonts.ready.then(() => fitTreeNames())
   const tree = byId('ftree')

@@ -15,16 +15,16 @@ import { toast } from '../../kit/toast.ts'
 import { applySessions } from '../open/bookkeeping.ts'
 
 const WIDTH = 322
-/** By then the engine has counted the change against its new base. */
+/** Time for the engine to compare the change with its new base. */
 const RELOAD_MS = 1500
 
 interface BaseOptions {
   options: BaseOption[]
-  /** The person chose the present one. */
+  /** Whether the user has selected the current base. */
   picked: boolean
 }
 
-/** What the open change could be compared with, once the engine has told. */
+/** The possible bases of the open change, once the engine has returned them. */
 let known: BaseOptions | undefined
 
 const menu = menuLayer('baseMenu', 'baseBtn', drawBaseMenu, { about: () => pageState.openId })
@@ -43,14 +43,17 @@ async function openMenu(): Promise<void> {
   openLayer(menu)
   menu.el()?.querySelector('button')?.focus({ preventScroll: true })
   const reply = await getJson<BaseOptions>(`/api/base-options${sessionQuery()}`).catch(() => undefined)
-  // Somebody who went on meanwhile isn't called back.
+  // The user may have closed the menu or opened another change in the meantime.
   if (!isOpen(menu) || openId !== pageState.openId) return
   known = reply
   if (reply?.options) drawBaseMenu()
   else closeLayer(menu)
 }
 
-/** Call it after each drawing of the header, whose buttons have a look of their own: the menu is no part of it. */
+/**
+ * Must be called after each drawing of the header. The menu isn't part of it, since the header's styles would apply to
+ * its buttons.
+ */
 export function drawBaseMenu(): void {
   const change = currentChange()
   const anchor = document.getElementById('baseBtn')
@@ -76,7 +79,7 @@ function entryView({ ref, label }: Pick<BaseOption, 'ref' | 'label'>, note: stri
   return html`<button role="menuitemradio" aria-checked="${String(isOn)}" data-base="${ref}" data-label="${label}"><span class="cut">${label}</span>${isOn && icons.check}<small>${note}</small></button>`
 }
 
-/** Compares the open change with another branch; an empty ref leaves the choice to the engine. */
+/** Compares the open change with another branch. With an empty ref, the engine selects the base. */
 async function pickBase(ref: string, label: string): Promise<void> {
   const { ok } = await postJson(`/api/base${sessionQuery()}`, { ref: ref || null })
   if (!ok) {

@@ -6,7 +6,6 @@ import { copyText, toast } from '../../kit/toast.ts'
 import { selectedFile } from '../../review/model/selection.ts'
 import { loadCurrentView } from '../open/view.ts'
 
-/** Loads the open change again from the start. */
 export function refreshChange(): void {
   const { openId } = pageState
   if (openId === null || openId === 'atlas') return
@@ -14,12 +13,11 @@ export function refreshChange(): void {
   void loadCurrentView('refreshed')
 }
 
-/** Opens the selected file in the person's editor, else the worktree. */
+/** Opens the selected file in the user's editor, or the worktree if no file is selected. */
 export function requestOpenInEditor(): void {
   void openWith(`/api/open${sessionQuery()}`, { file: selectedFile() ?? '' })
 }
 
-/** Opens the project itself. */
 export function openRepoInEditor(): void {
   void openWith('/api/open-repo', { repo: currentRepo() })
 }

@@ -32,10 +32,10 @@ const ACTIONS: Record<string, () => void> = {
 
 export function startChangeMenu(): void {
   on('click', '#changeMenuBtn', () => toggleLayer(menu))
-  // Sending comments now takes a while, and the menu tells how it goes.
+  // The menu stays open while comments are sent, to show the progress.
   on('click', '#changeMenu :is(button, a):not([data-send-now])', ({ dataset }) => {
     closeLayer(menu)
-    // Some entries belong to other rooms: those about agents, and the shortcuts.
+    // Other modules handle some entries, such as those about agents and the shortcuts.
     const run = ACTIONS[dataset.do ?? '']
     if (!run) return 'pass'
     run()
@@ -44,7 +44,6 @@ export function startChangeMenu(): void {
 
 const menu = menuLayer('changeMenu', 'changeMenuBtn', () => redraw('header'), { about: () => pageState.openId })
 
-/** The ⋯ button with its menu, when that is open. */
 export function menuButton(entries: () => Html): Html {
   const open = isOpen(menu)
   return html`<button id="changeMenuBtn" class="ibtn" aria-haspopup="menu" aria-expanded="${String(open)}" aria-label="More">${icons.dots}</button>${

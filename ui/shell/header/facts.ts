@@ -34,7 +34,7 @@ function openSection(section: Section): void {
   showSection(section)
 }
 
-/** The row under the title: the branch, what it is compared with, and what there is to know in numbers. */
+/** The line below the title: the branch, its base, and facts such as the number of files. */
 export function factsView(change: WorkItem): Html {
   const analysis = changeOpen() ? pageState.analysis : null
   const base = change.review?.baseRef || change.target || change.stackedOn
@@ -104,17 +104,17 @@ function changedSinceFact(analysis: Analysis): Html | undefined {
   return html`<button id="changedSince" data-tip="Files the agent changed after you viewed them">${grouped(count)} changed since viewed</button>`
 }
 
-/** Opens the first file that was edited after the person had viewed it. */
+/** Opens the first file that has changed since the user viewed it. */
 function showChangedSince(): void {
   const changed = changedSince(pageState.analysis!).map((file) => file.path)
-  // The review's order leaves out what tools write.
+  // The review order doesn't contain generated files.
   const path = reviewFileOrder().find((file) => changed.includes(file)) ?? changed[0]
   if (!path) return
   setSinceMode(path)
   openFile(path)
 }
 
-/** The base stands beside it, and may have a long name. */
+/** Doesn't repeat the base, which is shown next to it and may have a long name. */
 function behindFact({ behind }: WorkItem, base: string | undefined): Html | undefined {
   if (!behind) return undefined
   const target = base || 'its target'

@@ -24,7 +24,7 @@ import { factsView, startFacts } from './facts.ts'
 
 const MENU_WIDTH = 240
 
-/** The header over the map: which change is open, how it stands, and what can be done with it as a whole. */
+/** The header above the map: the open change, its status and its actions. */
 export function startHeader(): void {
   setView('header', drawHeader)
   on('click', '#nmEditor', () => fromMenu(requestOpenInEditor))
@@ -61,10 +61,10 @@ function drawHeader(): void {
   scheduleMarks()
 }
 
-/** What the top row leaves out, in turn, until the rest has room. The pane beside it has the same buttons as tabs. */
+/** The parts that the top row omits, step by step, until the rest fits. The panel has tabs for the omitted buttons. */
 const SHORTER = ['', 'keys', 'keys walk', 'keys walk words', 'keys walk words pill', 'keys walk words pill buttons']
 
-/** No word of a button or fact is cut: buttons become icons, and the facts without room go to their row's tip. */
+/** Cuts off no text: buttons become icons, and facts that don't fit move to the row's tooltip. */
 function fitHeader(): void {
   const top = byId('curTitle')
   for (const left of SHORTER) {

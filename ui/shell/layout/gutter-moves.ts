@@ -1,13 +1,13 @@
 import type { LayoutPrefs } from './prefs.ts'
 import { MIN_PANEL_W, paneRoom } from './sizes.ts'
 
-/** Dragged narrower than this, a region goes away. */
+/** In pixels. Dragging a region below this width hides it. */
 const LEAST_NAV = 120
 const LEAST_SIDE = 140
-/** Dragged higher than this under its top, so does the header. */
+/** In pixels. Dragging the header's edge above this height hides the header. */
 const LEAST_HEAD = 64
 
-/** The sidebar's width as its gutter sets it. */
+/** Returns the preferences after the sidebar's gutter was moved to this width. */
 export function withNav(prefs: LayoutPrefs, width: number, window: number): LayoutPrefs {
   if (width < LEAST_NAV) return { ...prefs, navCollapsed: true }
   return { ...prefs, navCollapsed: undefined, nav: Math.round(Math.min(width, window / 2)) }
@@ -19,12 +19,12 @@ export function withSide(prefs: LayoutPrefs, width: number, window: number): Lay
   return { ...prefs, sideCollapsed: undefined, side }
 }
 
-/** The header has two sizes: whole, and folded. `height` is where its edge was dragged to. */
+/** The header is either shown or hidden, depending on the height to which its edge was dragged. */
 export function withHead(prefs: LayoutPrefs, height: number): LayoutPrefs {
   return { ...prefs, headCollapsed: height < LEAST_HEAD || undefined, head: undefined }
 }
 
-/** What a key on the sidebar's gutter starts from. */
+/** Returns the width from which keys move the sidebar's gutter. */
 export function navFrom({ nav, navCollapsed }: LayoutPrefs, window: number): number {
   if (navCollapsed) return 0
   return nav ?? (window >= 1440 ? 260 : 232)

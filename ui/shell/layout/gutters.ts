@@ -6,24 +6,23 @@ const STEPS: Record<string, number> = {
   ArrowDown: KEY_STEP,
 }
 
-/** What a gutter does. Each of them draws what it changed. */
+/** The actions of a gutter. Each of them redraws what it changes. */
 export interface GutterMoves {
-  /** The pointer drags it. */
   move(event: PointerEvent): void
-  /** It was double-clicked. */
+  /** Called on a double-click. */
   reset(): void
-  /** A key moves it by so many pixels. */
+  /** Called when a key moves the gutter by this many pixels. */
   step(by: number): void
-  /** The person let go of it: the result can be kept. */
+  /** Called at the end of each action, to store the result. */
   save(): void
 }
 
-/** Tells those who can't see a gutter where it is, as the share of the room that lies before it. */
+/** Sets the gutter's position for screen readers, as a share from 0 to 1. */
 export function sayPlace(gutter: HTMLElement, share: number): void {
   gutter.ariaValueNow = String(Math.round(100 * share))
 }
 
-/** Makes an element a line that can be dragged along an axis. */
+/** Makes a gutter movable along an axis with the pointer and the keyboard. */
 export function wireGutter(gutter: HTMLElement, axis: 'x' | 'y', { move, reset, step, save }: GutterMoves): void {
   gutter.addEventListener('pointerdown', (event) => {
     event.preventDefault()

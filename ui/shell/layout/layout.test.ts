@@ -36,7 +36,7 @@ test.each<[string, LayoutPrefs, LayoutPrefs]>([
   ['widths of version 3', upgraded({ v: 3, nav: 300, side: 500 }), { v: 4, nav: 300 }],
   ['widths of version 2', upgraded({ v: 2, nav: 300, side: 500 }), { v: 4 }],
 ])('%s', (_, prefs, expected) => {
-  // As it is stored.
+  // Storing removes undefined members.
   expect(JSON.parse(JSON.stringify(prefs))).toEqual(expected)
 })
 
@@ -86,7 +86,7 @@ test('in a narrow window the sidebar lies over the page until a change is picked
   await side.waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: 'Show sidebar' }).click()
   await side.waitFor()
-  // A menu in it is placed by the window, which a transform would prevent.
+  // A transform would make the menu's position relative to the sidebar instead of the window.
   await expect.poll(() => side.evaluate((el) => getComputedStyle(el).translate)).toBe('none')
   await page.keyboard.press('Escape')
   await side.waitFor({ state: 'hidden' })

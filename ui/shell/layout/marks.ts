@@ -10,7 +10,7 @@ interface Point {
 
 let layer: HTMLElement | undefined
 
-/** Makes room for the small crosses where the page's lines meet. */
+/** Adds the layer with the small crosses where the page's lines meet. */
 export function startMarks(): void {
   layer = document.createElement('div')
   layer.className = 'crosses'
@@ -19,7 +19,6 @@ export function startMarks(): void {
   byId('pane').addEventListener('scroll', scheduleMarks, { passive: true })
 }
 
-/** Has the marks placed with the next frame. */
 export const scheduleMarks = oncePerFrame(placeMarks)
 
 export function placeMarks(): void {
@@ -30,7 +29,7 @@ export function placeMarks(): void {
   draw(layer, html`${points.map((point) => html`<i style="${at(point)}"></i>`)}`)
 }
 
-/** Where the header's lower edge meets the gutters at its sides. */
+/** Returns where the header's lower edge meets the gutters. */
 function headerMarks(): Point[] {
   const { height, bottom } = boxOf(document.querySelector('header')!)
   if (height === 0) return []
@@ -39,21 +38,21 @@ function headerMarks(): Point[] {
   )
 }
 
-/** Where lines across the panel meet its gutter. */
+/** Returns where horizontal lines of the panel meet its gutter. */
 function paneMarks(): Point[] {
   if (!panelShown()) return []
   const el = byId('pane')
   const pane = boxOf(el)
   const x = middle(boxOf(byId('sideGutter')))
   const isInside = ({ top }: DOMRect) => top > pane.top + 6 && top < pane.bottom - 6
-  // By class alone: the pane may hold a diff of a hundred thousand elements.
+  // Faster than a selector, since the panel may contain a diff of a hundred thousand elements.
   const lines = [...el.getElementsByClassName('psec')]
     .filter((section) => Number.parseFloat(getComputedStyle(section).borderTopWidth) > 0)
     .map(boxOf)
     .filter(isInside)
   const [composer] = el.getElementsByClassName('composer')
   const box = composer && boxOf(composer)
-  // One that stands inside the pane has no line that meets the gutter.
+  // A composer that is inset in the panel doesn't touch the gutter.
   const corner = box && box.left <= pane.left + 1 ? box : undefined
   return [
     ...lines.map(({ top }) => ({ x, y: top })),
@@ -62,7 +61,7 @@ function paneMarks(): Point[] {
   ]
 }
 
-/** The panel stands beside the map. */
+/** Whether the panel is next to the map. */
 function panelShown(): boolean {
   return !document.body.classList.contains('panel-drawer') && boxOf(document.querySelector('aside')!).width > 0
 }

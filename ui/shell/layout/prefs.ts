@@ -3,16 +3,16 @@ import { readJson, writeJson } from '../../core/state/storage.ts'
 const KEY = 'quillmap-layout'
 const VERSION = 4
 
-/** What the person set; what is unset follows the window. */
+/** The user's settings. Missing ones depend on the window's size. */
 export interface LayoutPrefs {
-  /** Widths of the sidebar and the panel, in pixels. */
+  /** The widths of the sidebar and the panel, in pixels. */
   nav?: number
   side?: number
   navCollapsed?: boolean
   sideCollapsed?: boolean
   headCollapsed?: boolean
   v?: number
-  /** The header's height, which could once be set. */
+  /** The header's height, which earlier versions stored. */
   head?: unknown
 }
 
@@ -28,7 +28,7 @@ export function saveLayoutPrefs(): void {
   writeJson(KEY, layoutPrefs)
 }
 
-/** Widths were counted differently in earlier versions. */
+/** Removes widths that earlier versions measured differently. */
 export function upgraded(prefs: LayoutPrefs): LayoutPrefs {
   if (prefs.v === VERSION) return prefs
   const { side: _, nav, ...rest } = prefs

@@ -1,29 +1,29 @@
 import type { LayoutPrefs } from './prefs.ts'
 
-/** As long as nobody has sized the panel, it leaves at least this much room to the map and the gutters. */
+/** In pixels. A panel that the user hasn't resized leaves at least this width to the map. */
 const MAP_ROOM = 600
 const GUTTERS = 12
-/** With less than this, the map only gets in the way. */
+/** A narrower map is hidden. */
 const LEAST_MAP = 80
 const LEAST_DRAWN_PANEL = 320
-/** The smallest width that a person can give the panel. */
+/** The smallest width that the user can set for the panel. */
 export const MIN_PANEL_W = 400
 
 export const isOverlay = (window: number) => window < 1100
 export const isDrawer = (window: number) => window < 960
 
 export interface Sizes {
-  /** The sidebar slides over the page. */
+  /** Whether the sidebar slides over the page. */
   overlay: boolean
-  /** So does the panel. */
+  /** Whether the panel slides over the page. */
   drawer: boolean
-  /** Widths in the page's grid. */
+  /** Widths in the page's grid, in pixels. 0 if the region is hidden or slides over the page. */
   nav: number
   side: number
   mapGone: boolean
 }
 
-/** Where everything goes in a window of this width. */
+/** Returns the sizes of the page's regions for a window of this width. */
 export function sizesIn(window: number, prefs: LayoutPrefs, fullScreen: boolean): Sizes {
   const overlay = isOverlay(window)
   const drawer = isDrawer(window)
@@ -52,7 +52,7 @@ function usualPanelWidth(window: number): number {
   return window >= 1280 ? 440 : MIN_PANEL_W
 }
 
-/** The widest that the panel can be made. */
+/** Returns the largest possible width of the panel. */
 export function paneRoom(window: number, prefs: LayoutPrefs): number {
   return window - navWidth(window, prefs) - GUTTERS
 }

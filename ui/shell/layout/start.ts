@@ -16,7 +16,7 @@ import { placeMarks, scheduleMarks, startMarks } from './marks.ts'
 import { type LayoutPrefs, layoutPrefs, readLayoutPrefs, saveLayoutPrefs } from './prefs.ts'
 import { isDrawer, isOverlay, sizesIn } from './sizes.ts'
 
-/** The sizes of the page's regions, and the gutters that set them. */
+/** The sizes of the page's regions, and the gutters that change them. */
 export function startLayout(): void {
   readLayoutPrefs()
   setView('layout', applyLayout)
@@ -34,7 +34,7 @@ export function startLayout(): void {
   applyLayout()
 }
 
-/** Shows or hides the sidebar; in a narrow window it slides over the page. */
+/** Shows or hides the sidebar. In a narrow window, it slides over the page. */
 export function toggleSidebar(): void {
   if (isOverlay(innerWidth)) {
     toggleLayer(sidebar)
@@ -44,14 +44,13 @@ export function toggleSidebar(): void {
   saveLayoutPrefs()
 }
 
-/** Shows or hides the pane beside the map. */
 export function togglePanel(): void {
   setLayout({ sideCollapsed: !layoutPrefs.sideCollapsed })
   saveLayoutPrefs()
   if (pageState.analysis) redraw('map')
 }
 
-/** Shows a region that a key or button leads into, however it was hidden. */
+/** Makes a region visible before a key or button leads into it. */
 export function reveal(region: 'sidebar' | 'panel'): void {
   const { navCollapsed, sideCollapsed } = layoutPrefs
   if (region === 'sidebar') {
@@ -62,7 +61,6 @@ export function reveal(region: 'sidebar' | 'panel'): void {
   else if (sideCollapsed) togglePanel()
 }
 
-/** Gives each region its size and place for the window as it is. */
 export function applyLayout(): void {
   const body = document.body.classList
   const wide = body.contains('wide')
@@ -114,7 +112,7 @@ function startGutters(): void {
   })
 }
 
-/** The sidebar of a narrow window, while it lies over the page. */
+/** The sidebar of a narrow window, while it covers the page. */
 const sidebar: Layer = {
   el: () => document.querySelector('.nav-overlay .side'),
   button: '#sideBtn',
@@ -124,10 +122,10 @@ const sidebar: Layer = {
   },
 }
 
-/** What one picks in the sidebar while it lies over the page is under it. */
+/** Clicking one of these opens something below the sidebar, so the sidebar closes. */
 const PICKED = '#sessions [data-s], #ftree [data-tfile]'
 
-/** Judged before the click's own handlers, which may draw anew what was clicked. */
+/** Runs before the click's own handlers, which may replace the clicked element. */
 function closeOverlayBy(event: Event): void {
   if (!isOpen(sidebar)) return
   const path = event.composedPath().filter((at) => at instanceof Element)

@@ -11,7 +11,7 @@ import { notify } from './notify.ts'
 import { type Answer, answerNotice } from './texts.ts'
 import { tellThatWaits } from './waiting-changes.ts'
 
-/** How many new answers each change had, by its id. */
+/** The number of new answers by change id. */
 const answerCounts = new Map<string, number>()
 
 const tellAnswers = batch<Answer>((answers) => {
@@ -19,13 +19,13 @@ const tellAnswers = batch<Answer>((answers) => {
   const { change, comment } = answers[0]!
   const isMessage = comment.source?.kind === 'message'
   notify(title, body, isMessage ? `${change.id}#agent` : change.id, () => {
-    // By then its code may be at another line.
+    // The code may have moved to another line in the meantime.
     const { file, line } = commentById(comment.id)?.target ?? comment.target
     if (!isMessage && file) openFileAt(file, line, { compose: false })
   })
 })
 
-/** Tells when agents answer comments. */
+/** Notifies the user when agents answer comments. */
 export function watchAnswers(changes: readonly WorkItem[]): void {
   for (const change of changes) {
     const count = change.newAnswers ?? 0
@@ -42,12 +42,12 @@ async function tellNewestAnswer(change: WorkItem): Promise<void> {
     return turn ? [{ change, comment, turn, text: stripAgentTags(turn.text || comment.text) }] : []
   })
   const [newest] = answers.sort((a, b) => (a.turn.at < b.turn.at ? 1 : -1))
-  // An agent's question is no answer: it wants one.
+  // An agent's question isn't an answer but needs one, so it has another notification.
   if (newest && needsAnswer(newest.comment)) tellThatWaits(change)
   else if (newest && !(isWatched(change.id) && isInSight(newest.comment.id))) tellAnswers(newest)
 }
 
-/** The comment's card lies in the window, at least in part. */
+/** Whether at least a part of the comment's card is visible. */
 function isInSight(id: string): boolean {
   return [...document.querySelectorAll(`.tcard[data-cid="${CSS.escape(id)}"]`)].some((card) => {
     const { top, bottom, height } = card.getBoundingClientRect()

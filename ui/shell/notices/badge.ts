@@ -17,7 +17,7 @@ export function startNotices(): void {
   })
 }
 
-/** Shows on the dock how many changes need the person. */
+/** Shows on the dock how many changes need the user. */
 function drawBadge(): void {
   const count = prefsState.prefs.badge ? visibleChanges().filter(needsYou).length : 0
   if (count === listFlags.lastBadge) return

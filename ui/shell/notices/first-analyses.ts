@@ -9,7 +9,7 @@ const awaitingFirstAnalysis = new Set<string>()
 
 const tellReady = tellOfChanges(readyNotice)
 
-/** Tells of new changes when they can be reviewed, and when they can't be analysed. */
+/** Notifies the user when new changes can be reviewed, or can't be analyzed. */
 export function watchFirstAnalyses(changes: readonly WorkItem[]): void {
   for (const change of changes) {
     if (isNew(change.id)) awaitingFirstAnalysis.add(change.id)

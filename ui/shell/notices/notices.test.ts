@@ -62,7 +62,7 @@ test('the desktop app hears what is news, once the page knows old from new, and 
   await page.clock.runFor(10_000)
   expect((await notices()).slice(1)).toEqual([{ title: '2 changes ready to review', body: 'one, two', session: 'one' }])
 
-  // The first question on this page is only noted, and the open change's never told.
+  // The first question on this page isn't announced, nor is any question of the open change.
   for (const openAsks of [1, 0, 1]) {
     await tell(
       'sessions',
@@ -73,7 +73,7 @@ test('the desktop app hears what is news, once the page knows old from new, and 
   expect((await notices()).slice(2)).toEqual([
     { title: 'Your agent has a question in one', body: '8 files', session: 'one' },
   ])
-  // A question is no answer.
+  // A question isn't announced as an answer.
   const at = '2026-01-05T10:00:00.000Z'
   const question: Comment = {
     ...comment,

@@ -8,7 +8,7 @@ import { openAgentTab } from '../../review/talk/agent-tab.ts'
 import { openChange } from '../open/open-change.ts'
 import { loadCurrentView } from '../open/view.ts'
 
-/** Tells the person outside of the page. In a browser `shown` runs once a click has opened the change. */
+/** Shows a system notification. In a browser, `shown` is called after a click has opened the change. */
 export function notify(title: string, body: string, changeId: string, shown?: () => void): void {
   if (desktop) {
     desktop.notify({ title, body, session: changeId })
@@ -21,7 +21,7 @@ export function notify(title: string, body: string, changeId: string, shown?: ()
   }
 }
 
-/** Tells of several changes together, and opens the first. */
+/** Combines several changes in one notification, which opens the first of them. */
 export const tellOfChanges = (noticeOf: (changes: WorkItem[]) => { title: string; body: string }) =>
   batch<WorkItem>((changes) => {
     const { title, body } = noticeOf(changes)
@@ -30,10 +30,10 @@ export const tellOfChanges = (noticeOf: (changes: WorkItem[]) => { title: string
 
 const AGENT = '#agent'
 
-/** What was asked for before there was a list of changes. */
+/** The change that was requested before the list had loaded. */
 let early: string | undefined
 
-/** Opens a change; with "#agent" behind its id, at its conversation. */
+/** Opens a change. If "#agent" follows its id, also shows its conversation. */
 export async function openFromOutside(changeId: string, shown?: () => void): Promise<void> {
   const atAgent = changeId.endsWith(AGENT)
   const id = atAgent ? changeId.slice(0, -AGENT.length) : changeId
@@ -41,7 +41,7 @@ export async function openFromOutside(changeId: string, shown?: () => void): Pro
   if (!pageState.changes.some((change) => change.id === id)) return
   openChange(id)
   setSelectionPath([])
-  // It may have to be loaded first.
+  // The change may have to be loaded first.
   await loadCurrentView()
   if (pageState.openId !== id) return
   renderAll()
@@ -49,7 +49,7 @@ export async function openFromOutside(changeId: string, shown?: () => void): Pro
   shown?.()
 }
 
-/** Opens what was asked for too early. Call it when the first list of changes is there. */
+/** Opens the change that was requested too early. Must be called once the first list has loaded. */
 export async function openEarly(): Promise<void> {
   if (early) await openFromOutside(early)
   early = undefined

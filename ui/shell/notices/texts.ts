@@ -10,7 +10,7 @@ export interface Notice {
 
 const branchEnds = (changes: readonly WorkItem[]) => changes.map(branchEnd).join(', ')
 
-/** Changes had their first analysis. */
+/** The notification that changes are ready for review. */
 export function readyNotice(changes: readonly WorkItem[]): Notice {
   const first = changes[0]!
   if (changes.length > 1) return { title: `${changes.length} changes ready to review`, body: branchEnds(changes) }
@@ -18,7 +18,7 @@ export function readyNotice(changes: readonly WorkItem[]): Notice {
   return { title: `Ready to review: ${changeTitle(first)}`, body }
 }
 
-/** Changes began to wait for the person. */
+/** The notification that changes are waiting for the user. */
 export function waitingNotice(changes: readonly WorkItem[]): Notice {
   const first = changes[0]!
   if (changes.length > 1) return { title: `${changes.length} changes waiting for you`, body: branchEnds(changes) }
@@ -45,11 +45,11 @@ export interface Answer {
   change: WorkItem
   comment: Comment
   turn: CommentTurn
-  /** What the turn says, without the agent's control tags. */
+  /** The turn's text without the agent's control tags. */
   text: string
 }
 
-/** Agents answered comments. The body is about the first. */
+/** The notification that agents have answered comments. The body describes the first answer. */
 export function answerNotice(answers: readonly Answer[]): Notice {
   const { comment, turn, text } = answers[0]!
   const agent = turn.name ?? comment.delivered?.name ?? 'Your agent'

@@ -9,12 +9,12 @@ const AGAIN_AFTER_MS = 120_000
 
 const everWaiting = new Set<string>()
 let waitingBefore = new Set<string>()
-/** When each change was last told of, by its id. */
+/** The time of the last notification by change id. */
 const notifiedAt = new Map<string, number>()
 
 const tellWaiting = tellOfChanges(waitingNotice)
 
-/** Tells when a change begins to wait for the person again. Its first time on this page is only noted. */
+/** Notifies the user when a change is waiting for them again. The first time on this page isn't announced. */
 export function watchWaiting(changes: readonly WorkItem[]): void {
   const waiting = changes.filter(waitingForYou)
   const on = notificationsOn()
@@ -23,14 +23,14 @@ export function watchWaiting(changes: readonly WorkItem[]): void {
     const known = everWaiting.has(id)
     everWaiting.add(id)
     if (!known || !on || waitingBefore.has(id)) continue
-    // New answers are told by themselves.
+    // New answers have their own notification.
     if (change.openAsks === 0 && !reviewAsked(change)) continue
     tellThatWaits(change)
   }
   waitingBefore = new Set(waiting.map((change) => change.id))
 }
 
-/** Tells that a change waits for the person, unless they see it or were told a moment ago. */
+/** Notifies the user of a waiting change, unless they are looking at it or were notified recently. */
 export function tellThatWaits(change: WorkItem): void {
   const { id } = change
   if (!mayNotify(id) || Date.now() - (notifiedAt.get(id) ?? 0) < AGAIN_AFTER_MS) return

@@ -33,7 +33,7 @@ test('the open change stays open until it is archived or leaves the list, also w
       listFlags.repoList = ['/one', '/other']
       await applySessions([a!, b!, c!])
       note()
-      // Another project's change, opened on purpose.
+      // The user may open a change of another project.
       makeCurrent('c')
       await applySessions([a!, b!, c!])
       note()

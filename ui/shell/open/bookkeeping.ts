@@ -27,22 +27,22 @@ import { loadCurrentView } from './view.ts'
 const SEEN_WORK = 'quillmap-seen-work'
 const PROJECT = 'quillmap-project'
 
-/** The signature that each change had when it was last open, by its id. */
+/** The signature of each change's work when it was last open, by change id. */
 let seenWork: Record<string, string> = {}
 
-/** Reads what the person chose and saw on earlier visits. */
+/** Restores the project and the seen work from earlier visits. */
 export function startBookkeeping(): void {
   seenWork = readJson(SEEN_WORK, {})
   projectState.project = readText(PROJECT)
 }
 
-/** Work went on after the change was put away. */
+/** Whether the change has new work since it was archived. */
 export function hasMovedOn(entry: ArchiveEntry, change: WorkItem): boolean {
   const differ = (then: string | null | undefined, now: string | undefined) => Boolean(then && now && then !== now)
   return differ(entry.key, change.workKey) || differ(entry.sig, workSignature(change))
 }
 
-/** Asks for the changes, and takes what the person marked in them. */
+/** Loads the changes and the user's marks. */
 export async function fetchChanges(): Promise<WorkItem[]> {
   const reply = await pageApi.sessions()
   takeArchiveList(reply.archived)
@@ -57,7 +57,7 @@ export async function fetchChanges(): Promise<WorkItem[]> {
   return reply.sessions
 }
 
-/** Takes what the person marked on another page: each sends all that it knows, and would take the other's marks back. */
+/** Applies marks from another page. Every page saves all its marks, so it would otherwise undo those of the others. */
 export function takeMarks({ page, archived, viewed, dismissed }: MarksEvent): void {
   if (page === pageId) return
   if (archived) {
@@ -73,29 +73,26 @@ export function takeMarks({ page, archived, viewed, dismissed }: MarksEvent): vo
 
 let tellNews = () => {}
 
-/** Says what else there is to do when other changes are listed, or something is new about them. */
+/** Sets the function to call when the list or a change in it is updated. */
 export function onListChange(run: () => void): void {
   tellNews = run
 }
 
-/** Draws the list, and does what there is to do once for each change of it. */
+/** Redraws the list and calls the function that `onListChange` has set. */
 export function listChanged(): void {
   redraw('list')
   redraw('badge')
   tellNews()
 }
 
-/**
- * Takes a list of changes, or asks for one, and brings the page in line with it. Where the open change has gone,
- * another one is opened and loaded.
- */
+/** Updates the page with this list of changes, or loads one. If the open change has gone, opens another one. */
 export async function applySessions(changes?: WorkItem[]): Promise<void> {
   const repo = currentRepo()
-  // These have marks of their own.
+  // Replaced changes have other marks, which only the full reply contains.
   const areOthers = changes !== undefined && forgetReplaced(changes)
   const list = changes && !areOthers && !mayBeOthers(changes, repo) ? changes : await fetchChanges()
   if (changes) listFlags.looking = false
-  // Until the engine has looked everywhere, the list may lack the open change. Then the whole one comes.
+  // While the engine is searching for changes, the open one may be missing. The complete list follows.
   if (listFlags.looking) {
     redraw('list')
     return
@@ -123,26 +120,32 @@ export async function applySessions(changes?: WorkItem[]): Promise<void> {
   refreshPickRows()
   const isOtherCodebase = before === 'atlas' && repo !== undefined && repo !== currentRepo()
   if (isOtherCodebase) pageState.atlas = null
-  // Not at the start of the page, which loads the view itself.
+  // When the page starts, the caller loads the view.
   if (isOtherCodebase || (before !== null && before !== pageState.openId)) await loadCurrentView()
 }
 
 interface Left extends LastPlace {
-  /** What the page opened in its place. */
+  /** The change that the page opened instead. */
   instead: string | null
 }
 
-/** The open change that left the list: an agent that puts its edits aside, or looks at another branch, comes back to them. */
+/**
+ * The open change that has left the list. It may come back, for example if an agent stashes its edits or visits another
+ * branch.
+ */
 let left: Left | undefined
 
-/** Whether it is there again, and the person has opened nothing since. */
+/** Whether the change is listed again and the user hasn't opened anything else since. */
 const isBack = ({ cur, instead }: Left): boolean =>
   pageState.openId === instead && pageState.selectedPath.length === 0 && pageState.changes.some(({ id }) => id === cur)
 
-/** The last name that the engine gave for the change of each worktree, also where there is none at the moment. */
+/** The last known change name of each worktree by change id, even if it has no change at the moment. */
 const names = new Map<string, string>()
 
-/** Notes what the changes are called, and forgets what was known of those that gave their folders to others. */
+/**
+ * Stores the change names, and clears the data of changes that another one in the same worktree has replaced. Returns
+ * whether there were any.
+ */
 function forgetReplaced(list: readonly WorkItem[]): boolean {
   const replaced = list.filter(({ id, change }) => change && (names.get(id) ?? change) !== change)
   for (const { id, change } of list) if (change) names.set(id, change)
@@ -154,8 +157,8 @@ function forgetReplaced(list: readonly WorkItem[]): boolean {
 }
 
 /**
- * Whether other projects may be watched by now, which only the engine's full answer tells: a change is of an unknown one, or
- * the open project has lost its last.
+ * Whether the watched projects may have changed: a change belongs to an unknown project, or the open project has no
+ * changes left. Only the engine's full reply lists the projects.
  */
 function mayBeOthers(changes: readonly WorkItem[], repo: string | undefined): boolean {
   const { repoList } = listFlags
@@ -165,7 +168,7 @@ function mayBeOthers(changes: readonly WorkItem[], repo: string | undefined): bo
 
 const firstVisible = () => visibleChanges()[0]?.id ?? 'atlas'
 
-/** Opens what was open in this tab before the page was loaded again. */
+/** Opens what was open in this tab before the page was reloaded. */
 function openAgain(): void {
   openPlace(lastPlace())
 }
@@ -179,14 +182,11 @@ function openPlace({ cur, path = [], tab = 'flow' }: Partial<LastPlace>): void {
   pageState.tab = tab
 }
 
-/**
- * Makes a change the open one, or the Codebase page with "atlas", with nothing of it selected or unfolded yet. Draws and
- * loads nothing.
- */
+/** Sets the open change, or "atlas" for the Codebase page, and clears the selection. Draws and loads nothing. */
 export function makeCurrent(id: string): void {
   pageState.openId = id
   markWorkSeen(id)
-  // Until its own analysis is loaded.
+  // Set when the change's own analysis has loaded.
   pageState.analysisOf = null
   setSelectionPath([])
   forgetOpenChange()
@@ -214,7 +214,7 @@ function bringBackMovedWork(): void {
   toast(`New work in ${moved.map(changeTitle).join(', ')}, unarchived`)
 }
 
-/** Notes that the person has a change's present work before them. */
+/** Stores that the user has seen the current work of a change. */
 function markWorkSeen(id: string | null): void {
   const change = pageState.changes.find((each) => each.id === id)
   const signature = change && workSignature(change)
@@ -223,14 +223,14 @@ function markWorkSeen(id: string | null): void {
   writeJson(SEEN_WORK, seenWork)
 }
 
-/** The change went on since it was last open. */
+/** Whether the change has new work since it was last open. */
 export function hasUnseenWork(change: WorkItem): boolean {
   const signature = workSignature(change)
   const seen = seenWork[change.id]
   return change.id !== pageState.openId && Boolean(seen && signature && seen !== signature)
 }
 
-/** Puts changes away until the person or new work brings them back. */
+/** Archives changes until the user restores them or they have new work. */
 export function archiveChanges(ids: readonly string[]): void {
   for (const change of pageState.changes) {
     if (ids.includes(change.id)) archivedChanges.set(change.id, archiveEntry(change))
@@ -242,7 +242,7 @@ export function archiveChanges(ids: readonly string[]): void {
   toast(ids.length > 1 ? `Archived ${ids.length} changes` : 'Archived', undo)
 }
 
-/** Opens the first change that the page lists; the Codebase page when there is none. */
+/** Opens the first listed change, or the Codebase page if there is none. */
 export function openFirstVisible(): void {
   makeCurrent(firstVisible())
   listChanged()

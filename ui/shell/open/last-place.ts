@@ -4,13 +4,13 @@ import { readJson, writeJson } from '../../core/state/storage.ts'
 const KEY = 'quillmap-place'
 
 export interface LastPlace {
-  /** What was open. */
+  /** The change id, or "atlas". */
   cur: string
   path: string[]
   tab: PanelTab
 }
 
-/** Keeps what is open for a reload of the page. Another tab has its own. */
+/** Stores what is open, for a reload of the page. Each browser tab has its own storage. */
 export function keepPlace(): void {
   const { openId, selectedPath, tab } = pageState
   writeJson(KEY, { cur: openId, path: selectedPath, tab }, 'sessionStorage')

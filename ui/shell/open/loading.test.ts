@@ -5,7 +5,7 @@ import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 const [a, b] = [workItem('a'), workItem('b')]
 
-/** An analysis with one file, whose name tells it from others. */
+/** Creates an analysis with a single file of this name. */
 function analysisWith(name: string, version = 1) {
   const { files, ...rest } = sampleChange()
   const path = `src/${name}.ts`
@@ -101,7 +101,7 @@ test('a restarted engine, a reload and a failed refresh leave the person where t
   await page.locator('#ftree').getByText('GiftCardService.ts', { exact: true }).click()
   await isThere()
 
-  // The new engine has found nothing yet.
+  // The new engine hasn't found any changes yet.
   answers['/api/sessions'] = listReply([], { looking: true })
   await restart()
   await page.getByText('Looking for agent work').waitFor()
@@ -186,7 +186,7 @@ test('what is written before the page hears the engine shows all the same', asyn
   const story = { state: 'working', model: 'some/model', files: [] as object[] }
   let asked = 0
   const { page } = await playEngine([workItem('a')], {
-    // Nothing tells that it is ready: the page wasn't connected yet.
+    // No event follows the first response, since the page wasn't connected yet.
     answers: { '/api/story': () => (asked++ ? { ...story, state: 'ready', summary: 'Cards can be redeemed' } : story) },
   })
   await page.locator('#story').getByText('Cards can be redeemed').waitFor()

@@ -1,7 +1,7 @@
 import { changeOpen } from '../../core/change/changes.ts'
 import { wideMode } from '../../core/state/review-state.ts'
 
-/** A change is open, and the pane leaves its map in sight. */
+/** Whether a change is open and its map is visible. */
 export function mapShown(): boolean {
   return changeOpen() && !wideMode.on
 }

@@ -7,10 +7,10 @@ const WARMUP_MAX_MS = 180_000
 
 const seenChanges = new Set<string>()
 
-/** The change has been analysed, or can't be. */
+/** Whether the change has been analyzed, or can't be. */
 export const isRead = ({ summary, analysisError }: WorkItem) => Boolean(summary || analysisError)
 
-/** The page knows news from old: it has looked for a while, and what was there at first has been analysed. */
+/** Whether new changes can be told from old ones: some time has passed, and the first changes are analyzed. */
 export function notificationsOn(): boolean {
   if (listFlags.notesOn) return true
   const elapsed = Date.now() - listFlags.notesFrom
@@ -21,7 +21,7 @@ export function notificationsOn(): boolean {
   return true
 }
 
-/** Takes note of a listed change. True: it came since the page knows news from old. */
+/** Marks a listed change as seen. Returns whether it is new, which is never the case while the page is starting. */
 export function isNew(id: string): boolean {
   const news = !seenChanges.has(id) && notificationsOn()
   seenChanges.add(id)

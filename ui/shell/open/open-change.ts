@@ -8,7 +8,7 @@ import { loadCurrentView } from './view.ts'
 /** Opens a change, or the Codebase page with "atlas". */
 export function openChange(id: string): void {
   const isChange = id !== 'atlas'
-  // Its worktree may have gone since it was offered.
+  // The change may have ended since the page offered it.
   if (isChange && !pageState.changes.some((change) => change.id === id)) return
   listFlags.listCursor = id
   reviewState.fileGroup = null

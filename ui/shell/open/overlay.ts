@@ -19,7 +19,7 @@ import { notificationsOn } from './old-and-new.ts'
 
 const FADE_MS = 500
 
-/** How much each step of a change's first analysis had to do, by the change's id and the step. */
+/** The number of items in each step of the first analysis, by change id. */
 const stepTotals = new Map<string, number[]>()
 
 export function startOverlay(): void {
@@ -27,7 +27,7 @@ export function startOverlay(): void {
   on('click', '#loadCopy', () => void copyText(currentChange()?.analysisError ?? '', 'Copied', 'Couldn’t copy that'))
 }
 
-/** Covers map and pane while the analysis of a change isn't there yet; without an id, shows them again. */
+/** Covers the map and the panel until a change has loaded. Null removes the overlay. */
 export function showLoadingOverlay(id: string | null): void {
   const change = pageState.changes.find((each) => each.id === id)
   if (!change) {
@@ -47,7 +47,7 @@ function layer(id: string, over: string): HTMLElement {
     el.id = id
     document.querySelector(over)!.append(el)
   }
-  // It may be fading out.
+  // Cancels a fade-out.
   el.className = 'loading'
   return el
 }
@@ -91,7 +91,6 @@ function sizeOf({ changed, ahead }: WorkItem): string | undefined {
   return ahead ? `${plural(ahead, 'commit')} ahead` : undefined
 }
 
-/** Takes how a change's first analysis goes on. */
 export function noteProgress(id: string, { step, total }: AnalysisProgress): void {
   const totals = stepTotals.get(id) ?? []
   totals[step] = total
@@ -109,7 +108,7 @@ function drawSteps(): void {
   }
 }
 
-/** Has the engine analyse a change again. The list of changes tells the rest. */
+/** Makes the engine analyze a change again. The result arrives as an event. */
 export async function requestRetry(id: string): Promise<void> {
   const { error } = await postJson(`/api/analysis/retry?s=${encodeURIComponent(id)}`)
   if (error) toast(error)

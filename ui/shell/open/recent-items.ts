@@ -5,15 +5,15 @@ const MOST = 20
 
 let recent: readonly string[] | undefined
 
-/** Ids of the palette's items that were used last, the newest first. */
+/** Returns the ids of the palette's recent items, the newest first. */
 export function recentItems(): readonly string[] {
   recent ??= readJson<string[]>(STORED, [])
   return recent
 }
 
-/** Puts an item first among the recent ones: "c:" and a change's id, "f:", its id, ":" and a path, and the like. */
+/** Moves an item to the top of the recent ones. Ids look like "c:<change id>" or "f:<change id>:<path>". */
 export function rememberRecent(id: string): void {
-  // Told with each drawing of the page.
+  // This is called whenever the page is drawn.
   if (recentItems()[0] === id) return
   recent = [id, ...recentItems().filter((other) => other !== id)].slice(0, MOST)
   writeJson(STORED, recent)

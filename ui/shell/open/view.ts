@@ -24,30 +24,30 @@ import { showLoadingOverlay } from './overlay.ts'
 
 const MOST_LOADED = 8
 
-/** The change that was last reported as opened. */
+/** The change that was last reported in a usage event. */
 let lastOpened: string | undefined
 
-/** The version that could not be loaded, by change: only the person or a newer one has it tried again. */
+/** The version that failed to load, by change id. Only the user or a newer version triggers another attempt. */
 const failedVersions = new Map<string, number | undefined>()
 
-/** Changes without an analysis that the engine knows to be looked at. */
+/** Changes without an analysis that were reported to the engine as open. */
 const lookedAt = new Set<string>()
 
-/** Another engine may answer from now on, and it counts its versions from the start. */
+/** Counts engine restarts. A new engine counts versions from the start, so earlier responses are ignored. */
 let engine = 0
 
-/** What is on screen stays there until something newer has come. */
+/** Clears the caches. The page keeps its content until newer data arrives. */
 export function forgetLoaded(): void {
   engine++
   lookedAt.clear()
   analysisCache.clear()
   commentsCache.clear()
   failedVersions.clear()
-  // Whether these runs go on, the next event of each tells.
+  // The next event of each run shows whether it continues.
   agentStates.clear()
 }
 
-/** Loads and shows what is open. `reason` says why, when it isn't the person: "start", or what an event tells. */
+/** Loads and shows what is open. `reason` is "start", or why an event triggered this; undefined if the user did. */
 export async function loadCurrentView(reason?: string): Promise<void> {
   const { openId } = pageState
   byId('atlasView').hidden = openId !== 'atlas'
@@ -56,7 +56,7 @@ export async function loadCurrentView(reason?: string): Promise<void> {
   if (openId === null) return
   if (openId === 'atlas') return loadOverview()
   reportOpened(openId)
-  // Its folder was made anew: what was there before is another change.
+  // The worktree was created again, so the cached analysis belongs to an earlier change.
   if (currentChange()?.version === 0) analysisCache.delete(openId)
   const cached = analysisCache.get(openId)
   if (cached && !(changeOpen() && cached === pageState.analysis)) {
@@ -67,7 +67,7 @@ export async function loadCurrentView(reason?: string): Promise<void> {
   await loadChange(openId, reason)
 }
 
-/** Else the last change would stay there under the next one's name, and a comment on it would go to the wrong agent. */
+/** Clears the last change, which would stay visible under the new title. Comments would go to the wrong agent. */
 function showNothing(): void {
   if (!pageState.analysis) return
   pageState.analysis = null
@@ -84,7 +84,7 @@ async function loadOverview(): Promise<void> {
     (found) => [found, ''] as const,
     (reason: Error) => [null, reason.message] as const,
   )
-  // A scan takes a while, and the person may have gone on to another project.
+  // A scan takes a while, and the user may have selected another project in the meantime.
   if (repo !== currentRepo()) return
   Object.assign(codebaseState, { loading: false, error })
   pageState.atlas = atlas
@@ -100,21 +100,20 @@ function reportOpened(id: string): void {
   usageEvent('change opened', { kind: currentChange()?.review ? 'review' : 'worktree' })
 }
 
-/** A change is shown without its risks when they take longer. */
+/** How long a change waits for its risks before it is shown without them. */
 const RISKS_MS = 200
 
-/** Brings what is known of the open change up to date. */
 const loadChange = oneAtATime(async (id, reason?: string) => {
   if (id !== pageState.openId) return
   const cached = analysisCache.get(id)
   const version = currentChange()?.version
   if (cached && cached.version === version) {
-    // Loading a change tells the engine that it is on screen. This one needs no loading, so the engine is told apart.
+    // Loading a change also reports it to the engine as open. Without loading, that needs a separate request.
     void pageApi.lookAt(id)
     return refreshComments(id)
   }
   if (!cached && version === 0) {
-    // There is none yet. An event tells when it is there.
+    // There is no analysis yet. An event reports when it is ready.
     lookedAt.add(id)
     return pageApi.lookAt(id)
   }
@@ -126,20 +125,21 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
     analysis = await pageApi.analysis(id)
   } catch (error) {
     if (asked === engine) failedVersions.set(id, version)
-    // A change that has gone is a normal end; the next list opens another one.
+    // The change has ended, which isn't an error. The next list opens another one.
     const isGone = error instanceof RequestError && error.status === 404
     if (id !== pageState.openId || isGone) return
     showLoadingOverlay(null)
     toast(`Couldn't load that tab: ${(error as Error).message}`)
     return
   }
-  // Risks stand on top of the pane. If they came later, they would push down what somebody is reading.
+  // Risks are at the top of the panel. If they came later, they would push down what the user is reading.
   if (!before) await Promise.race([risks, new Promise((done) => setTimeout(done, RISKS_MS))])
-  // Comments are loaded last, so that none is missing which comes while the rest is loaded.
+  // Load comments last, or those that arrive while the rest is loading would be missing.
   const comments = await loadComments(id)
   if (asked !== engine || isOlder(analysis, analysisCache.get(id))) return
   failedVersions.delete(id)
-  // If the folder has another change by now, the last analysis was forgotten meanwhile, and this one doesn't go on from it.
+  // If another change has started in the worktree, the cache was cleared, and this analysis isn't an update of the
+  // previous one.
   const goesOn = before !== undefined && before === analysisCache.get(id)
   keepLoaded(id, analysis, comments)
   if (id !== pageState.openId) return
@@ -148,7 +148,7 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   if (goesOn && reason && reason !== 'start' && !setupOpen()) tellLanded(before, analysis)
 })
 
-/** Whoever goes back to one of the last changes sees it at once. */
+/** Caches the last few changes, so that they open immediately. */
 function keepLoaded(id: string, analysis: Analysis, comments: Comment[]): void {
   analysisCache.delete(id)
   analysisCache.set(id, analysis)
@@ -160,7 +160,7 @@ function keepLoaded(id: string, analysis: Analysis, comments: Comment[]): void {
   }
 }
 
-/** The change can be read without them. */
+/** Returns the cached comments if loading fails, since the change can be read without new ones. */
 async function loadComments(id: string): Promise<Comment[]> {
   try {
     return await pageApi.comments(id)
@@ -172,14 +172,14 @@ async function loadComments(id: string): Promise<Comment[]> {
 
 const isOlder = (answer: Analysis, known: Analysis | undefined) => (answer.version ?? 0) < (known?.version ?? 0)
 
-/** The open change has an analysis, or waits for one, and nothing was done about that yet. */
+/** Whether the open change still has to be loaded, or reported to the engine as waiting for its analysis. */
 export function missesAnalysis(): boolean {
   const change = currentChange()
   if (!change || analysisCache.has(change.id) || loadChange.runs(change.id)) return false
   return change.version ? failedVersions.get(change.id) !== change.version : !lookedAt.has(change.id)
 }
 
-/** Says which files came with a new analysis, and which went. */
+/** Shows how many files a new analysis has added and removed. */
 function tellLanded(before: Analysis, after: Analysis): void {
   const without = (some: Analysis, others: Analysis) =>
     some.files.filter((file) => !filesByPath(others).has(file.path)).length
@@ -191,7 +191,6 @@ function tellLanded(before: Analysis, after: Analysis): void {
   announce(`Map ${text}`)
 }
 
-/** Puts an analysis and its comments on screen. */
 export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   const id = pageState.openId ?? ''
   if (changeOpen()) takeEdit(pageState.analysis!, analysis)
@@ -207,7 +206,10 @@ export function applyAnalysis(analysis: Analysis, comments: Comment[]): void {
   void loadImpacts()
 }
 
-/** Ends the selected path where a node has gone. A comment being written keeps its place while something is selected. */
+/**
+ * Shortens the selected path if a node has gone. A comment that the user is writing keeps its target while something is
+ * selected.
+ */
 function repairPath(): void {
   const { selectedPath, target } = pageState
   const gone = selectedPath.findIndex((id) => !nodeById(id))
@@ -221,10 +223,10 @@ function repairPath(): void {
   if (gone > 0) pageState.target = target
 }
 
-/** Has the page show a change's comments as they are now. During a run that is asked for each second. */
+/** Updates a change's comments. Called often while an agent works, so it redraws only after a change. */
 export const refreshComments = oneAtATime(async (id) => {
   const asked = engine
-  // Without an answer they stay as they are: a lost connection is told, and has everything loaded again.
+  // If this fails, keep the comments: after a lost connection, the page reloads everything.
   const comments = await pageApi.comments(id).catch(() => undefined)
   if (!comments || asked !== engine) return
   commentsCache.set(id, comments)

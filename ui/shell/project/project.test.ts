@@ -26,7 +26,7 @@ test('another project brings its own changes and its own code', async () => {
   await page.getByRole('heading', { name: 'Change bank', exact: true }).waitFor()
   expect(await page.locator('#sessions').getByText('Change shop').count()).toBe(0)
 
-  // A change of another project that was opened on purpose stays.
+  // A change of another project stays open if the user opened it explicitly.
   await page.evaluate("dispatchEvent(new CustomEvent('quillmap:open-change', { detail: 'shop' }))")
   await page.getByRole('heading', { name: 'Change shop', exact: true }).waitFor()
   await tell('sessions', [shop, bank])

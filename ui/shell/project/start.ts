@@ -17,7 +17,7 @@ import { openChange } from '../open/open-change.ts'
 import { loadCurrentView } from '../open/view.ts'
 import { shownPath } from './paths.ts'
 
-/** The sidebar's top row: the project on the page, the menu that changes it, and the way to its Codebase page. */
+/** The top row of the sidebar: the project, the menu to change it, and the button for its Codebase page. */
 export function startProject(): void {
   setView('project', drawProject)
   on('click', '#projBtn', () => (isOpen(menu) ? closeLayer(menu) : openMenu()))
@@ -41,7 +41,6 @@ const ACTIONS: Record<string, () => void> = {
   rescan: () => void rescan(shownProject()!),
 }
 
-/** Shows another project's changes and code. */
 export function pickProject(repoPath: string): void {
   if (repoPath === projectState.project) {
     redraw('list')

@@ -9,22 +9,21 @@ const SHOWN = 8
 
 interface CardOptions {
   wide?: boolean
-  /** Stands behind the title while nothing is looked for. */
+  /** Shown after the title unless the user is searching. */
   count?: Piece
-  /** What a card without rows says. */
+  /** The text of a card without rows. */
   empty?: string
-  /** How many rows are shown at first. */
+  /** The number of rows shown at first. */
   limit?: number
-  /** Stands over the rows. */
+  /** Shown above the rows. */
   head?: Html
 }
 
-/** What the find box looks for. */
 export function currentQuery(): Query {
   return overview.codebaseQuery.trim().toLowerCase()
 }
 
-/** A card of the page with its rows; nothing when something is looked for that it doesn't have. */
+/** Returns a card with its rows, or nothing if a search has no match in it. */
 export function cardHtml(key: string, title: string, rows: readonly Html[], options: CardOptions = {}): Html {
   const { wide, count, empty, limit = SHOWN, head } = options
   const query = currentQuery()
@@ -39,12 +38,12 @@ export function cardHtml(key: string, title: string, rows: readonly Html[], opti
     ${rows.length > 0 ? [head, shown] : empty && html`<p class="hint">${empty}</p>`}</section>`
 }
 
-/** The head of a row that unfolds. */
+/** The header of a row that can be expanded. */
 export function foldHtml(key: string, open: boolean, content: Piece): Html {
   return html`<button class="cbrow" data-unfold="${key}" aria-expanded="${String(open)}">${icons.chevronRight}${content}</button>`
 }
 
-/** A place that opens as some lines of its file. A saved page has no files to open. */
+/** A link that shows the lines around a location. In an exported page it is only text, since there are no files. */
 export function placeHtml(place: string, content: Piece, look: { cls?: string; title?: string } = {}): Html {
   const { cls = 'link', title } = look
   return exportedPage
@@ -52,7 +51,7 @@ export function placeHtml(place: string, content: Piece, look: { cls?: string; t
     : html`<button class="${cls}" data-peek="${place}" title="${title}">${content}</button>`
 }
 
-/** Names a place for `placeHtml`. */
+/** Formats a location for `placeHtml`. */
 export function placeAt({ file, line }: { file: string; line: number }): string {
   return `${file}:${line}`
 }

@@ -6,7 +6,6 @@ import { cardHtml, foldHtml, placeAt, placeHtml } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 import { overview } from './state.ts'
 
-/** How the code usually goes about things. */
 export function conventionsCard({ conventions }: Atlas, query: Query): Html {
   const found = conventions.filter(({ label, variants }) =>
     isFound(query, label, ...variants.map((variant) => variant.label)),

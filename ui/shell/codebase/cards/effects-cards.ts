@@ -5,7 +5,7 @@ import { fileName, grouped, targetName } from '../../../kit/pieces/text.ts'
 import { cardHtml, placeAt, placeHtml } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 
-/** What clients can ask of the GraphQL schema. */
+/** The queries, mutations and subscriptions of the GraphQL schema. */
 export function apiCard({ graphql }: Atlas, query: Query): Html {
   const { queries, mutations, subscriptions } = graphql
   const as = (fields: readonly GraphqlField[], root: string) => fields.map((field) => ({ ...field, root }))
@@ -21,7 +21,7 @@ export function apiCard({ graphql }: Atlas, query: Query): Html {
 
 const ICONS: Record<string, Html> = { external: icons.globe, event: icons.zap }
 
-/** What the code does to the world besides its tables. */
+/** Side effects other than on tables: external services, events and others. */
 export function effectsCard({ effects }: Atlas, query: Query): Html {
   const found = effects.filter(({ target, files }) => isFound(query, target, ...files))
   const rows = byName(query, found, ({ target }) => targetName(target)).map(

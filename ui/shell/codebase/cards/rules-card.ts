@@ -8,7 +8,7 @@ import { cardHtml, foldHtml, placeAt } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 import { overview } from './state.ts'
 
-/** What the repository's owners wrote down for their agents, file by file. */
+/** The rules in AGENTS.md and similar files, by file. */
 export function rulesCard({ rules, conventions }: Atlas, query: Query): Html {
   const cited = new Set(conventions.flatMap((convention) => convention.rules.map(placeAt)))
   const files = groupBy(rules, ({ file }) => file)

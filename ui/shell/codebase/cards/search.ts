@@ -1,20 +1,20 @@
 import { type Html, html } from '../../../kit/markup/html.ts'
 
-/** What the find box looks for: its text in lower case without blanks around it, or empty. */
+/** The text of the find box, trimmed and in lower case. Empty without a search. */
 export type Query = string
 
 export function isFound(query: Query, ...texts: readonly string[]): boolean {
   return !query || texts.some((text) => text.toLowerCase().includes(query))
 }
 
-/** Puts what has the query in its own name before what was found by something else. */
+/** Moves things whose name matches before those that match in another way. */
 export function byName<T>(query: Query, things: readonly T[], nameOf: (thing: T) => string): readonly T[] {
   if (!query) return things
   const isNamed = (thing: T) => isFound(query, nameOf(thing))
   return [...things.filter(isNamed), ...things.filter((thing) => !isNamed(thing))]
 }
 
-/** A name with the first place of the query in it marked. */
+/** Highlights the first match in a name. */
 export function markedName(query: Query, name: string): Html {
   const at = query ? name.toLowerCase().indexOf(query) : -1
   if (at < 0) return html`${name}`

@@ -39,7 +39,7 @@ const STACK_KIND_LABELS: Record<StackKind, string> = {
   library: 'Library',
 }
 
-/** What the code is built with, by kind, and its languages. */
+/** The project's technologies by kind, and its languages. */
 export function stackCard({ stack, languages }: Atlas, query: Query): Html {
   const kinds = unique([...STACK_KIND_ORDER, ...stack.map((entry) => entry.kind)])
   const rows = kinds.flatMap((kind) => {

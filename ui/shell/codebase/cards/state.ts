@@ -1,20 +1,18 @@
 import type { TableSort } from './table-order.ts'
 
-/** How the person has set up the Codebase page. It lasts as long as the page, over all projects. */
+/** The state of the Codebase page. All projects share it, and a reload resets it. */
 export const overview = {
-  /** Unfolded rows: "rules:" and a file, "conv:" and a convention's id. */
+  /** Expanded rows: "rules:" with a file, or "conv:" with a convention's id. */
   openRows: new Set<string>(),
   /** Keys of the cards that show all their rows. */
   shownAll: new Set<string>(),
   tableSort: { key: 'writers', dir: -1 } as TableSort,
-  /** The find box is open. */
+  /** Whether the find box is open. */
   finding: false,
-  /** Its text. */
   codebaseQuery: '',
-  /** The place of the card that the keyboard is at; -1 before it was used. */
+  /** The index of the card that the keyboard has selected, or -1. */
   cardCursor: -1,
-  /** The suggested profile is shown as it would be saved. */
   profileShown: false,
-  /** It is being saved. */
+  /** Whether the suggested profile is being saved. */
   adopting: false,
 }

@@ -23,7 +23,10 @@ export function sortTables(tables: readonly AtlasTable[], { key, dir }: TableSor
   })
 }
 
-/** The order after a click on a head: the other way round where it is in use, else from A to Z or from most to least. */
+/**
+ * Returns the order after a click on a column's header. The current column is reversed; others start with names
+ * ascending and counts descending.
+ */
 export function nextSort(sort: TableSort, key: TableKey): TableSort {
   if (sort.key === key) return { key, dir: sort.dir === 1 ? -1 : 1 }
   return { key, dir: key === 'name' || key === 'source' ? 1 : -1 }

@@ -15,7 +15,6 @@ const HEADS: [TableKey, string][] = [
 ]
 const WRITERS_TOLD = 8
 
-/** The tables with who writes and reads them. */
 export function tablesCard({ tables }: Atlas, query: Query): Html {
   const found = tables.filter(({ name, writers }) => isFound(query, name, ...writers.map(({ file }) => file)))
   const rows = byName(query, sortTables(found, overview.tableSort), ({ name }) => name)

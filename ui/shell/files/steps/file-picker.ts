@@ -18,7 +18,7 @@ import { openFile, stepFile } from './file-steps.ts'
 
 interface Picker {
   text: string
-  /** The files with the text in their path, and the highlighted one's place among them. */
+  /** The paths that contain the text, and the index of the highlighted one. */
   files: readonly string[]
   at: number
 }
@@ -43,7 +43,6 @@ const layer: Layer = {
   },
 }
 
-/** Opens the list of the change's files under the strip's stepper. */
 function openFilePicker(): void {
   const anchor = document.getElementById('stepPick')
   if (!anchor || !changeOpen()) return
@@ -81,7 +80,7 @@ function pick(path: string): void {
 }
 
 function show({ text, files, at }: Picker): void {
-  // Meanwhile another change may be open, or an agent has taken files back.
+  // Another change may have been opened, or files may have left the change.
   if (!changeOpen()) {
     closeLayer(layer)
     return

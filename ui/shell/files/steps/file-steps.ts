@@ -10,7 +10,7 @@ import { currentFile, openFileAt } from '../../../review/model/selection.ts'
 import { diffState } from '../../../review/model/state.ts'
 import { nextFile } from './next-file.ts'
 
-/** Goes to the next (1) or previous (-1) file in review order. */
+/** Opens the next (1) or previous (-1) file in review order. `markCurrent` marks the current file as viewed first. */
 export function stepFile(step: 1 | -1, unviewedOnly: boolean, markCurrent = false): void {
   if (!changeOpen()) return
   const order = reviewFileOrder()
@@ -30,12 +30,12 @@ export function stepFile(step: 1 | -1, unviewedOnly: boolean, markCurrent = fals
   else openFile(next)
 }
 
-/** Opens a file at the top of its diff. Many of these steps leave one place in the history. */
+/** Opens a file at the top of its diff. Consecutive calls share one entry in the history. */
 export function openFile(path: string): void {
   diffState.diffCursors.delete(path)
   historyState.replaceNextVisit = true
   openFileAt(path, undefined, { compose: false })
-  // A file that isn't on the map opens nothing, and the next step is one of its own.
+  // Files that aren't on the map open nothing, so the flag could still be set.
   historyState.replaceNextVisit = false
   byId('pane').scrollTop = 0
 }

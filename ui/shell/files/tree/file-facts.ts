@@ -3,15 +3,15 @@ import type { Comment } from '../../../../common/records/comments.ts'
 import type { Issue } from '../../../review/issues/issue.ts'
 import { foldersAbove } from './tree-model.ts'
 
-/** What is said about the files of a change, and so about the folders that they lie in. */
+/** Issues and comments by file, and the folders that contain them. */
 export interface FileFacts {
-  /** The first issue of each file, without those that are only new. */
+  /** The severity of each file's first issue by path, without "info". */
   issues: ReadonlyMap<string, Issue['sev']>
   comments: ReadonlyMap<string, Comment[]>
-  /** Folders in which a rule is broken, and those with an answer that nobody has read. */
+  /** Folders with a file that violates a rule, and those with an unread answer. */
   broken: ReadonlySet<string>
   unread: ReadonlySet<string>
-  /** Files to look at first: with an issue, an open comment or a new answer. */
+  /** Files with an issue, an open comment or an unread answer. */
   pressing: ReadonlySet<string>
 }
 

@@ -7,11 +7,11 @@ import { icons } from '../../../kit/pieces/icons.ts'
 import { foldedSections } from './side-prefs.ts'
 import { flowOrder, showPassThrough } from './tree-prefs.ts'
 
-/** How much of the open change was viewed. */
+/** How many files of the open change were viewed. */
 export interface Counter {
   files: number
   viewed: number
-  /** The folder that all files lie in, if there is one. */
+  /** The folder that contains all files, or an empty string. */
   common: string
 }
 
@@ -19,13 +19,12 @@ let counter: Counter | null = null
 
 export const filesMenu = menuLayer('filesMenu', 'filesOptions', drawHeadings)
 
-/** Has the Files heading count from now on, or stop doing so. */
+/** Sets the counter in the heading of the files. Null removes it. */
 export function setCounter(next: Counter | null): void {
   counter = next
   drawHeadings()
 }
 
-/** Draws the headings of the sidebar's two sections, and the Files options while they are open. */
 export function drawHeadings(): void {
   const folded = foldedSections()
   const open = isOpen(filesMenu)

@@ -12,7 +12,6 @@ const ACTIONS: Record<string, () => void> = {
   flow: () => (flowOrder.on = true),
 }
 
-/** What the tree can show, and in which order. */
 export function startFilesMenu(): void {
   on('click', '#filesOptions', () => toggleLayer(filesMenu))
   on('click', '#filesMenu [data-do]', ({ dataset }) => {

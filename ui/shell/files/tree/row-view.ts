@@ -8,15 +8,15 @@ import { treeCommentMark } from '../../../review/talk/cards/summary.ts'
 import type { FileFacts } from './file-facts.ts'
 import { type FileRow, type FolderRow, GENERATED_GROUP, indentOf } from './tree-rows.ts'
 
-/** What the rows of one drawing have in common. */
+/** Data that all rows of the tree use. */
 export interface RowContext {
-  /** The changed files, by path. */
+  /** By path. */
   changed: ReadonlyMap<string, AnalysisFile>
   facts: FileFacts
   /** Files edited since the analysis. */
   edited: ReadonlySet<string>
   selected: string | undefined
-  /** Files that belong to what is selected, and the folders that they lie in. */
+  /** Files related to the selection, and their parent folders. */
   lit: ReadonlySet<string>
   litFolders: ReadonlySet<string>
 }
@@ -86,7 +86,7 @@ function titleOf(path: string, file: AnalysisFile | undefined, viewed: string, e
     .join(' · ')
 }
 
-/** Under the pointer it is a box to tick; otherwise it says what is new about the file. */
+/** A checkbox while the pointer is over it, otherwise a symbol for the file's state. */
 function toggleHtml(name: string, file: AnalysisFile | undefined, viewed: string): Html {
   const on = viewed === 'viewed'
   const letter = file ? (LETTERS[file.status] ?? 'M') : 'ctx'

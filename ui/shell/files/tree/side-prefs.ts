@@ -3,11 +3,11 @@ import { readJson, writeJson } from '../../../core/state/storage.ts'
 
 const KEY = 'quillmap-side'
 
-/** How the changes and the files share the sidebar. */
+/** The division of the sidebar between the changes and the files. */
 export interface SidePrefs {
-  /** The changes' share of the room; unset: as much as they need. */
+  /** The share of the changes, from 0 to 1. By default, they take the height that they need. */
   frac?: number
-  /** Folded to their headings; never both. */
+  /** Whether a section is folded to its heading; never both. */
   chgClosed?: boolean
   filesClosed?: boolean
 }
@@ -22,13 +22,13 @@ export function saveSidePrefs(): void {
   writeJson(KEY, sidePrefs)
 }
 
-/** There is a change whose files can be listed. */
+/** Whether a change is open whose files can be listed. */
 export function filesShown(): boolean {
   const { analysis, openId } = pageState
   return analysis !== null && openId !== null && openId !== 'atlas'
 }
 
-/** What of the two is folded now. The changes can't be while they are alone. */
+/** Returns which sections are folded. Without files, the changes never are. */
 export function foldedSections(): { changes: boolean; files: boolean } {
   const { chgClosed, filesClosed } = sidePrefs
   return { changes: filesShown() && Boolean(chgClosed), files: Boolean(filesClosed) }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { buildFileTree, type FileTreeFolder, foldersAbove } from './tree-model.ts'
 
-/** The tree as one text: folders by name and path, with their content in brackets. */
+/** Returns the tree as text: each folder as name=path, followed by its content in parentheses. */
 function shown({ dirs, files }: FileTreeFolder): string {
   const folders = [...dirs.values()].map((dir) => `${dir.name}=${dir.path}(${shown(dir)})`)
   return [...folders, ...files].join(' ')

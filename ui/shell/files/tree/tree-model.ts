@@ -1,15 +1,15 @@
-/** A folder as the tree shows it. A chain of folders with nothing else in them is one, named by all of them. */
+/** A folder of the tree. A chain of folders that contain nothing else is merged into one, with a combined name. */
 export interface FileTreeFolder {
   name: string
-  /** Of the last folder of the chain. */
+  /** The path of the last folder in the chain. */
   path: string
-  /** By the first name of each. */
+  /** By the name of the first folder in each chain. */
   dirs: Map<string, FileTreeFolder>
-  /** Whole paths of the files directly in it. */
+  /** The full paths of the files directly in the folder. */
   files: string[]
 }
 
-/** The tree of some files. It begins under the folder that all of them have in common. */
+/** Builds the tree below the folder that all files have in common. */
 export function buildFileTree(paths: readonly string[]): { top: FileTreeFolder; common: string } {
   const root = newFolder('', '')
   for (const path of paths) folderOf(root, path).files.push(path)
@@ -50,7 +50,7 @@ function merged(folder: FileTreeFolder): FileTreeFolder {
   return { name, path, dirs: mergedAll(dirs), files }
 }
 
-/** Every folder under this one, with how deep it lies: the first level is 0. */
+/** Yields every folder below this one with its depth, starting at 0. */
 export function* foldersUnder(top: FileTreeFolder, depth = 0): Generator<[path: string, depth: number]> {
   for (const folder of top.dirs.values()) {
     yield [folder.path, depth]
@@ -58,13 +58,13 @@ export function* foldersUnder(top: FileTreeFolder, depth = 0): Generator<[path: 
   }
 }
 
-/** All folders that these files lie in, at whatever depth. */
+/** Returns all parent folders of these files. */
 export function foldersAbove(files: Iterable<string>): Set<string> {
   const folders = new Set<string>()
   for (const file of files) {
     for (let end = file.lastIndexOf('/'); end > 0; end = file.lastIndexOf('/', end - 1)) {
       const folder = file.slice(0, end)
-      // The ones above it came with another file.
+      // An earlier file has added its parents.
       if (folders.has(folder)) break
       folders.add(folder)
     }

@@ -1,10 +1,10 @@
 import type { FileTreeFolder } from './tree-model.ts'
 
-/** Stands for the folder of generated files, which is none on disk. */
+/** Identifies the group of generated files, which isn't a real folder. */
 export const GENERATED_GROUP = '\0generated'
 
 export interface FolderRow {
-  /** What `treeCursor` has for it. */
+  /** The value of `treeCursor` for this row. */
   key: string
   folder: string
   name: string
@@ -25,14 +25,13 @@ const { compare } = new Intl.Collator()
 
 export interface TreeShape {
   top: FileTreeFolder
-  /** Paths of generated files. */
   generated: readonly string[]
   open: ReadonlySet<string>
-  /** Places in the review order, when files are sorted by it. */
+  /** Positions in the review order by path, or null to sort by name. */
   places: ReadonlyMap<string, number> | null
 }
 
-/** The rows of the tree as they stand under each other. */
+/** Returns the visible rows of the tree from top to bottom. */
 export function treeRows({ top, generated, open, places }: TreeShape): TreeRow[] {
   const rows: TreeRow[] = []
   const addFile = (file: string, depth: number, isGenerated = false) =>
@@ -54,19 +53,19 @@ export function treeRows({ top, generated, open, places }: TreeShape): TreeRow[]
   return rows
 }
 
-/** What has no place in the review order stays as it was, after the others. */
+/** Files that aren't in the review order come last and keep their order. */
 function sorted(files: readonly string[], places: TreeShape['places']): string[] {
   if (!places) return [...files].sort(compare)
   const place = (file: string) => places.get(file) ?? Number.MAX_SAFE_INTEGER
   return [...files].sort((a, b) => place(a) - place(b))
 }
 
-/** How far a row is moved in, in pixels. */
+/** Returns the indentation of a row in pixels. */
 export function indentOf(depth: number): number {
   return 12 + 12 * Math.min(depth, 3) + 8 * Math.max(0, depth - 3)
 }
 
-/** What a key does in the tree: the cursor goes to a row, or the current row is opened or folded. */
+/** The effect of a key: move the cursor to a row, open the current file, or fold or unfold the current folder. */
 export type TreeMove = { to: number } | 'open' | 'fold'
 
 export function treeMove(rows: readonly TreeRow[], at: number, key: string): TreeMove {

@@ -20,21 +20,19 @@ import { buildFileTree, type FileTreeFolder, foldersAbove, foldersUnder } from '
 import { flowOrder, showPassThrough } from './tree-prefs.ts'
 import { GENERATED_GROUP, type TreeRow, treeRows } from './tree-rows.ts'
 
-/** With this many files or fewer, every folder starts open. */
+/** With this many files or fewer, every folder is open at first. */
 const FEW_FILES = 40
-/** In pixels, as the style sheet has it. */
+/** In pixels. Must match the style sheet. */
 const ROW_HEIGHT = 26
 
-/** What was drawn last. */
+/** The tree as last drawn. */
 let rows: readonly TreeRow[] = []
 let top: FileTreeFolder = buildFileTree([]).top
-/** The selected file that the tree was last scrolled to, behind its change's id. */
+/** The change id and path of the file that the tree last scrolled to. */
 let treeScrolledTo = ''
 
-/** The rows of the tree, from top to bottom. */
 export const drawnRows = () => rows
 
-/** Draws the open change's files, and how many of them were viewed. */
 export function renderFileTree(): void {
   const el = byId('ftree')
   const analysis = changeOpen() ? pageState.analysis : null
@@ -69,7 +67,7 @@ export function renderFileTree(): void {
   if (drawn) {
     requestAnimationFrame(() => {
       fitTreeNames()
-      // New rows are laid out with this frame.
+      // Repeat this after the frame, in which new rows are laid out.
       setTimeout(fitTreeNames)
     })
   }
@@ -81,7 +79,7 @@ const NO_FILES = [{ key: '', row: html`<p class="hint">No files changed.</p>` }]
 const rowHtml = (row: TreeRow, context: RowContext) =>
   'folder' in row ? folderRowHtml(row, context) : fileRowHtml(row, context)
 
-/** The changed files, in the analysis's order, and the unchanged ones that the tree shows beside them. */
+/** Returns the paths of the changed files in the analysis's order, and of the unchanged ones that the tree shows. */
 function treeFiles({ files, nodes }: Analysis): { changed: string[]; pass: string[] } {
   const pass = showPassThrough.on
     ? nodes.flatMap((node) => (node.type === 'file' && node.status === 'context' ? node.file : []))
@@ -93,7 +91,7 @@ function viewedCount({ files }: Analysis): number {
   return files.filter((file) => viewedState(file.path) === 'viewed').length
 }
 
-/** The files that belong to what is selected, when that is no file itself. */
+/** Returns the files related to the selection, or null if nothing or a file is selected. */
 function litFiles(): string[] | null {
   const { fileGroup } = reviewState
   if (!pageState.selectedId) return fileGroup?.files ?? null
@@ -101,10 +99,7 @@ function litFiles(): string[] | null {
   return node && node.type !== 'file' ? focusedFiles() : null
 }
 
-/**
- * The folders that are open. Those of the selected file always are, and those that an agent adds while somebody reads start as
- * all others did.
- */
+/** Returns the open folders. Those of the selected file always are. New folders follow the initial rules. */
 function openFolders(files: number, { pressing }: FileFacts, selected: string | undefined): Set<string> {
   treeFlags.treeOpenDirs ??= new Set()
   const { treeOpenDirs: open, treeKnownDirs: known } = treeFlags
@@ -117,7 +112,7 @@ function openFolders(files: number, { pressing }: FileFacts, selected: string | 
   return open
 }
 
-/** Opens or closes a folder, with `all` also those under it. */
+/** Opens or closes a folder. With `all`, also the folders in it. */
 export function toggleTreeFolder(folder: string, all = false): void {
   const open = treeFlags.treeOpenDirs
   if (!open) return
@@ -130,14 +125,13 @@ export function toggleTreeFolder(folder: string, all = false): void {
   renderFileTree()
 }
 
-/** Opens every folder of the tree, or closes them all. */
 export function setAllFolders(open: boolean): void {
   treeFlags.treeOpenDirs = new Set(open ? [...allFolders(), GENERATED_GROUP] : [])
 }
 
 const allFolders = () => [...foldersUnder(top)].map(([folder]) => folder)
 
-/** Puts the keyboard's cursor on a row; the tree isn't drawn for it, however long it is. */
+/** Moves the cursor without redrawing the tree, which may be long. */
 export function setTreeCursor(key: string | null): void {
   treeFlags.treeCursor = key
   markCursor()?.scrollIntoView({ block: 'nearest' })
@@ -158,8 +152,8 @@ function markCursor(): Element | undefined {
 }
 
 /**
- * Cuts names so that they fit: those of one row, or all that can be seen. The others follow when they are scrolled to:
- * to measure rows that the browser hasn't laid out yet takes long.
+ * Shortens the names in a row, or in all visible rows, to the available width. Other rows follow when the user scrolls,
+ * since measuring rows without a layout is slow.
  */
 export function fitTreeNames(row?: Element): void {
   if (!changeOpen()) return
@@ -173,7 +167,7 @@ function rowsInView({ children, scrollTop, clientHeight }: Element): Element[] {
   return Array.from({ length: count }, (_, at) => children[first + at]).filter((row) => row !== undefined)
 }
 
-/** Brings the selected file into view when it was selected just now: later the person may have scrolled on. */
+/** Scrolls to a newly selected file, but only once, since the user may scroll away from it. */
 function scrollOnce(el: HTMLElement, selected: string): void {
   const at = `${pageState.openId}|${selected}`
   const row = el.children[rows.findIndex((each) => each.key === selected)]
