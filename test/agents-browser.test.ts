@@ -33,7 +33,7 @@ async function startBuilt(repo: string) {
   return { engine, ...findEngine()! }
 }
 
-test("an agent's tool does the same through us as on the browser, and its tabs show on its change", async () => {
+test("responds to agents' tools like the browser itself, and lists their tabs with their change", async () => {
   await layHeadlessShell()
   const repo = scratchRepo({ 'a.txt': 'a' })
   const away = scratchWorktree(repo, 'away')
@@ -77,7 +77,7 @@ test("an agent's tool does the same through us as on the browser, and its tabs s
   expect(runGit(away, 'status', '--short')).toBe('?? photo.txt\n')
 })
 
-test('the browser is installed, opens a page, and outlives an engine that is killed', async () => {
+test('installs the browser, opens a page, and keeps both when the engine is killed', async () => {
   await layHeadlessShell()
   const [installed, download] = [home('browser'), join(scratchFolder(), 'download')]
   renameSync(installed, download)
@@ -118,7 +118,7 @@ test('the browser is installed, opens a page, and outlives an engine that is kil
   await expect.poll(async () => (await info()).tabs).toEqual(tabs)
 })
 
-test('what runs in a watched page also does so when it comes from the built program', async () => {
+test('runs the scripts for watched pages from the built program too', async () => {
   await layHeadlessShell()
   const repo = scratchRepo({ 'greeting.tsx': 'a' })
   writeFiles(repo, { 'b.txt': 'b' })

@@ -50,7 +50,7 @@ async function openChange(options: Parameters<typeof startEngine>[0] = {}) {
 
 const listed = async (engine: TestEngine) => ((await engine.call('/api/sessions'))[1] as Reply).sessions[0]
 
-test('writes what a change does, and keeps it when the models fail', async () => {
+test('writes the story of a change, and keeps it if the models fail', async () => {
   scratchHome()
   const models = await playModels()
   useKey(models)
@@ -88,7 +88,7 @@ test('writes what a change does, and keeps it when the models fail', async () =>
   expect([await get('/api/story'), await get('/api/impacts')]).toEqual([off, { ...off, lines: {} }])
 })
 
-test('a model that answers with nothing of use is asked again only when a person wants it', async () => {
+test('retries a useless response of a model only on request', async () => {
   scratchHome()
   const models = await playModels()
   useKey(models)
@@ -100,7 +100,7 @@ test('a model that answers with nothing of use is asked again only when a person
   expect((await get('/api/story?retry=1')).state).toBe('working')
 })
 
-test('a model that hangs holds up nobody once another one is chosen', async () => {
+test("isn't blocked by a model that hangs once the user selects another one", async () => {
   scratchHome()
   const models = await playModels()
   useLocal(models, 'ollama', 'hangs')
@@ -114,7 +114,7 @@ test('a model that hangs holds up nobody once another one is chosen', async () =
   expect(models.asked.filter(({ model }) => model === 'hangs')).toHaveLength(1)
 })
 
-test('leads through a change, explains lines and files, and tells what is different for others', async () => {
+test('writes walkthroughs, explains lines and files, and describes effects on other files', async () => {
   scratchHome()
   const models = await playModels()
   useKey(models)
@@ -151,7 +151,7 @@ test('leads through a change, explains lines and files, and tells what is differ
   expect((await engine.ask('/api/comment-walk?id=abc')).status).toBe(404)
 })
 
-test('no password of a change reaches a model, and its code does whole', async () => {
+test('never sends passwords to a model, but sends the code around them unchanged', async () => {
   scratchHome()
   const models = await playModels()
   useKey(models)
@@ -175,7 +175,7 @@ test('no password of a change reaches a model, and its code does whole', async (
   expect(whole).toEqual(shapes)
 })
 
-test('no text of a task is seen on the next one in its folder, whatever way that begins', async () => {
+test('never shows texts of an earlier task in the same folder', async () => {
   scratchHome()
   const models = await playModels()
   useKey(models)
@@ -230,7 +230,7 @@ test('no text of a task is seen on the next one in its folder, whatever way that
   }
 })
 
-test('names the risks of a change that has come to rest, and counts those that wait for the reviewer', async () => {
+test('finds the risks of a change once it is idle, and counts the open ones', async () => {
   scratchHome()
   const models = await playModels()
   useKey(models)
@@ -247,7 +247,7 @@ test('names the risks of a change that has come to rest, and counts those that w
   expect(id).toBeTruthy()
 })
 
-test('what has to be settled before merging is still known when the engine starts again', async () => {
+test('still knows the risks after a restart', async () => {
   scratchHome()
   const models = await playModels()
   useKey(models)

@@ -23,7 +23,7 @@ function dataOf<T>(file: string): T {
   return JSON.parse(data) as T
 }
 
-test('saves one change, or all of a repository without a word of this machine, and waits for nobody', async () => {
+test('exports a change or a whole repository without paths and secrets, and without waiting for other programs', async () => {
   playProgram('gh', 'setTimeout(() => {}, 50_000)')
   const repo = scratchRepo({ 'a.ts': 'export const a = 1\n' })
   runGit(repo, 'checkout', '--quiet', '-b', 'next')
@@ -58,7 +58,7 @@ test('saves one change, or all of a repository without a word of this machine, a
     expect([one, all].filter((file) => readFileSync(file, 'utf8').includes(secret))).toEqual([])
 })
 
-test('says in a sentence what only the person can mend', async () => {
+test('explains in one sentence what the user can fix', async () => {
   const home = scratchHome()
   const repo = scratchRepo({ a: '' })
   const folder = scratchFolder()
@@ -77,7 +77,7 @@ test('says in a sentence what only the person can mend', async () => {
   expect(await quillmap(repo, 'add')).toMatch(/^Couldn't make the lock file [^\n]+\n$/)
 })
 
-test('checks a branch out for review, and says where to read it', async () => {
+test('checks out a branch for review, and says where to open it', async () => {
   const home = scratchHome()
   const colleague = scratchRepo({ a: 'a' })
   runGit(colleague, 'branch', 'feature/pay')
@@ -98,7 +98,7 @@ test('checks a branch out for review, and says where to read it', async () => {
   expect(await quillmap(own, 'review', 'feature/pay')).toMatch(advice)
 })
 
-test('says who is signed in, also when the backend is out of reach', async () => {
+test('prints who is signed in, even if the backend is unavailable', async () => {
   const folder = scratchHome()
   const backend = await playAccountBackend()
   vi.stubEnv('QUILLMAP_SUPABASE_URL', backend.url)

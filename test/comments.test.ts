@@ -25,7 +25,7 @@ async function hook(kind: string, event: object): Promise<string> {
   return text(program.stdout)
 }
 
-test('a comment reaches the agent with its next step, and its answer comes back with the files it changed', async () => {
+test("sends a comment with the agent's next step, and returns its answer with the files it changed", async () => {
   const repo = scratchRepo({ 'cart.ts': 'export const tax = 1\n', 'notes.md': 'Notes\n' })
   writeFiles(repo, { 'cart.ts': 'export const tax = 2\n' })
   const engine = await startEngine({ repos: [repo] })
@@ -61,7 +61,7 @@ test('a comment reaches the agent with its next step, and its answer comes back 
   expect(quillmap(repo, 'comments')).toContain('No open review comments.')
 })
 
-test('a question about a line is answered under that line, and counts as read when it was', async () => {
+test('shows an answer below the line of its question, and marks it as read', async () => {
   const repo = scratchRepo({ 'cart.ts': 'export const tax = 1\n' })
   writeFiles(repo, { 'cart.ts': 'export const tax = 2\n' })
   const page = await openPage((await startEngine({ repos: [repo] })).url)

@@ -6,7 +6,7 @@ import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page/page.ts'
 import { scratchFolder } from './support/scratch.ts'
 
-test('the page names the change, lists its files, and follows edits and a restart of the engine', async () => {
+test('shows the change and its files, and follows edits and a restart of the engine', async () => {
   const demo = createDemo(join(scratchFolder(), 'shop'))
   const engine = await startEngine({ repos: [demo] })
   const page = await openPage(engine.url)

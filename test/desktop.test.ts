@@ -14,7 +14,7 @@ const prefs = () => readJson<Record<string, unknown>>(home('desktop.json'), {})
 const phaseOf = ({ value }: Said) => (value as { phase: string }).phase
 const labels = (said: Said) => (said.rows as { label?: string }[]).map(({ label }) => label)
 
-test('starts an engine of its own, keeps it alive, and takes it along when it quits', async () => {
+test('starts an engine, restarts it when it is killed, and stops it when quitting', async () => {
   scratchHome()
   const app = startDesktop({}, { args: ['--setup'] })
   const { url } = await app.next('window')
@@ -44,7 +44,7 @@ test('starts an engine of its own, keeps it alive, and takes it along when it qu
   await expect.poll(answers).toBe(false)
 })
 
-test('shows an engine that runs already, and what it says in the menu bar; other pages are not heard', async () => {
+test('shows an engine that is already running, and ignores other pages', async () => {
   scratchHome()
   const engine = await startEngine()
   const app = startDesktop({}, { env: { QUILLMAP_SUPABASE_URL: 'https://accounts.example.com' } })
@@ -105,7 +105,7 @@ test('shows an engine that runs already, and what it says in the menu bar; other
   expect(existsSync(home('desktop.log'))).toBe(false)
 })
 
-test('a second start hands its wish over, and a hung page can be loaded afresh', async () => {
+test('passes the arguments of a second start to the first, and reloads a page that hangs', async () => {
   scratchHome()
   await startEngine()
   writeFileSync(home('desktop.json'), '{ broken')
@@ -134,7 +134,7 @@ test('a second start hands its wish over, and a hung page can be loaded afresh',
 
 const SIGNED = { packaged: true, inApplications: true, updateTeams: ['ABCDE12345'], signature: { team: 'ABCDE12345' } }
 
-test('gets a new version, goes on where a download stopped, and installs only when it is asked to', async () => {
+test('resumes the download of an update, and installs it only on request', async () => {
   scratchHome()
   await startEngine()
   const feed = await playUpdateFeed()
@@ -158,7 +158,7 @@ test('gets a new version, goes on where a download stopped, and installs only wh
   expect(steps).toEqual(['feed', 'check', 'downloaded', 'restart'])
 })
 
-test('says why it can keep nothing, and ends', async () => {
+test("shows an error and quits if it can't create its state folder", async () => {
   writeFileSync(join(scratchHome(), 'taken'), '')
   const app = startDesktop({}, { env: { QUILLMAP_HOME: join(homedir(), 'taken/state') } })
   expect(await app.next('errorBox')).toMatchObject({ text: expect.stringContaining("can't make its folder") })
@@ -170,7 +170,7 @@ test.each([
   [{ signature: { team: 'ABCDE12345', identifier: 'com.example.other' } }, 'the update is a different app'],
   [{ updateSignature: { team: 'OTHER12345' } }, "the update is signed by team OTHER12345, which Quillo doesn't trust"],
   [{ updateSignature: { team: 'ABCDE12345', refused: 'rejected' } }, 'Gatekeeper rejected the update: '],
-])('refuses an update that is not this app: %j', async (facts, reason, held?: string) => {
+])("rejects an update that isn't this app: %j", async (facts, reason, held?: string) => {
   scratchHome()
   await startEngine()
   const feed = await playUpdateFeed()
@@ -182,7 +182,7 @@ test.each([
   expect(existsSync(home('updates'))).toBe(false)
 })
 
-test('a copy that runs from its source never asks the feed; a release for new installs alone is opened outside', async () => {
+test("doesn't check for updates when run from source, and opens the download of a release for manual installation", async () => {
   scratchHome()
   await startEngine()
   const feed = await playUpdateFeed()

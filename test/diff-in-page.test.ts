@@ -6,7 +6,7 @@ import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page/page.ts'
 import { runGit, scratchRepo } from './support/scratch.ts'
 
-test('hidden lines open and stay open, and a file shows what is new since it was viewed', async () => {
+test('expands hidden lines, and shows what is new in a file since it was viewed', async () => {
   const lines = Array.from({ length: 300 }, (_, at) => `const value${at + 1} = ${at + 1}`)
   lines[9] = '/* A comment'
   lines[99] = 'that ends here */'
@@ -56,7 +56,7 @@ test('hidden lines open and stay open, and a file shows what is new since it was
     .toEqual([expect.stringContaining('const value70 = 70'), expect.stringContaining('edited again')])
 })
 
-test('whoever reads a document stays at their line while it is edited further up', async () => {
+test('keeps the scroll position while lines above are edited', async () => {
   const lines = Array.from({ length: 200 }, (_, at) => `Sentence ${at + 1} of the document.`)
   const repo = scratchRepo({ 'README.md': '' })
   runGit(repo, 'checkout', '-q', '-b', 'feature/readme')
@@ -74,7 +74,7 @@ test('whoever reads a document stays at their line while it is edited further up
   expect(Math.abs((await top()) - before)).toBeLessThan(1)
 })
 
-test('what is marked on two pages is kept together', async () => {
+test('merges the marks of two open pages', async () => {
   const repo = scratchRepo({ 'a.ts': 'export {}\n', 'b.ts': 'export {}\n' })
   for (const name of ['a', 'b']) writeFileSync(join(repo, `${name}.ts`), `export const ${name} = 1\n`)
   const { url, call } = await startEngine({ repos: [repo] })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page/page.ts'
 
-test('the page shows all its parts in all their states, and asks the engine for nothing of its own', async () => {
+test('shows all components in all their states, without requests to the engine', async () => {
   const engine = await startEngine()
   const page = await openPage('about:blank')
   const asked: string[] = []
@@ -15,7 +15,7 @@ test('the page shows all its parts in all their states, and asks the engine for 
   expect(asked.filter((path) => path.startsWith('/api/'))).toEqual(['/api/usage'])
 }, 150_000)
 
-test('without made-up data the page says so', async () => {
+test('shows an error if the sample data is missing', async () => {
   const engine = await startEngine()
   const page = await openPage('about:blank')
   await page.route('**/fixtures/demo.json', (route) => route.fulfill({ status: 404 }))

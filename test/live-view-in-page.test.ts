@@ -34,7 +34,7 @@ async function watchTab(settings: string) {
   return { repo, page, view, canvas, engine, id, site }
 }
 
-test('a tab is watched, taken over and typed in, as a phone too', async () => {
+test('shows a tab, lets the user control it, and simulates a phone', async () => {
   const { page, view, canvas } = await watchTab(
     `{"mcpServers":{"quillmap-browser":{"url":"http://127.0.0.1:${port}"}}}`,
   )
@@ -62,7 +62,7 @@ test('a tab is watched, taken over and typed in, as a phone too', async () => {
   expect(await page.locator('#map').isVisible()).toBe(true)
 })
 
-test('a note that is being written stays when an agent leads the page away, and waits in the tray when the reviewer goes', async () => {
+test('keeps an unfinished note when the agent navigates, and saves it when the user leaves', async () => {
   const { page, view, canvas, engine, id, site } = await watchTab('{}')
   const note = page.getByRole('textbox', { name: 'Note' })
   const tray = page.locator('.nrow')
@@ -87,7 +87,7 @@ test('a note that is being written stays when an agent leads the page away, and 
   await tray.getByText('Blue').waitFor()
 })
 
-test('a note on a thing of the page reaches the agent with its picture', async () => {
+test('sends a note about an element to the agent, with an image', async () => {
   const { repo, page, canvas } = await watchTab('{}')
   await page.getByRole('button', { name: 'Annotate' }).click()
   await canvas.click({ position: { x: 100, y: 40 } })

@@ -38,7 +38,7 @@ test.each([
   ['JavaScript', 'express.txt', {}, 190_057],
   ['Python', 'fastapi.txt', {}, 11],
   ['Go', 'gin.txt', {}, 11],
-])('what is remembered of %s still holds', { timeout: 600_000 }, async (_, application, more, seed) => {
+])('returns the same with and without caches for %s', { timeout: 600_000 }, async (_, application, more, seed) => {
   const text = applicationText(application)
   const main = scratchRepo({ ...filesOf(text, '-'), ...more })
   const other = scratchWorktree(main, 'other')

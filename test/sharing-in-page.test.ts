@@ -6,7 +6,7 @@ import { scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
 import { playAccountBackend } from './support/services/account-backend.ts'
 import { openShare } from './support/services/open-share.ts'
 
-test('a change is walked through to its end, and the walkthrough shared with others', async () => {
+test('shows a walkthrough to its end, and shares it by a link', async () => {
   scratchHome()
   const backend = await playAccountBackend()
   const { url, key } = backend

@@ -11,7 +11,7 @@ function change(): string {
   return repo
 }
 
-test('the page begins when the link in the mail was clicked, and stays when the sign-in ends elsewhere', async () => {
+test('opens when the user clicks the link in the email, and asks again after signing out', async () => {
   scratchHome()
   const backend = await playAccountBackend()
   const { url, key } = backend
@@ -41,7 +41,7 @@ test('the page begins when the link in the mail was clicked, and stays when the 
   expect(await sheet.getByLabel('Email').inputValue()).toBe('ada@example.com')
 })
 
-test('nobody has to sign in where there is nowhere to', async () => {
+test("doesn't require an account if there is no backend", async () => {
   scratchHome()
   const engine = await startEngine({ repos: [change()], account: new Account({ required: false }) })
   const page = await openPage(engine.url)

@@ -10,7 +10,7 @@ const PATIENCE = { timeout: 30_000, interval: 100 }
 const changes = async (engine: TestEngine) =>
   ((await (await engine.ask('/api/sessions')).json()) as ChangesReply).sessions
 
-test("an agent's change appears by itself, follows its commits, and goes with its worktree", async () => {
+test("lists an agent's change, follows its commits, and removes it with its worktree", async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   const engine = await startEngine({ repos: [repo] })
   const task = join(repo, '.codex/worktrees/task')
@@ -25,7 +25,7 @@ test("an agent's change appears by itself, follows its commits, and goes with it
   await expect.poll(list, PATIENCE).toEqual([])
 })
 
-test('a picked base holds for counts and files, also after a restart, until it is given back', async () => {
+test('uses a selected base for counts and files, also after a restart, until it is reset', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   runGit(repo, 'switch', '--quiet', '--create', 'task')
   commitAll(repo, { 'first.txt': '1\n' })

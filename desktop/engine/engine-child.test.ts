@@ -8,7 +8,7 @@ import { createEngineChild } from './engine-child.ts'
 // Other tests may use the default port.
 vi.mock('../../common/engine-port.ts', () => ({ DEFAULT_PORT: -1 }))
 
-test('an engine whose port was taken just before it is found on the next one', async () => {
+test('finds an engine that had to move to another port', async () => {
   const ports: number[] = []
   const startChild: Shell['startChild'] = (_program, args) => {
     const port = Number(args.at(-1))

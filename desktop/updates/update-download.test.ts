@@ -26,7 +26,7 @@ async function serveFile(how: { status?: number; length?: number; extra?: string
   return { ranges, file: { url, sha256, size: BYTES.length } }
 }
 
-test('goes on where it stopped, and asks for nothing that is there', async () => {
+test("resumes a download, and doesn't repeat a complete one", async () => {
   const path = join(scratchFolder(), 'new/app.zip')
   const cut = await serveFile({ length: 40, cut: true })
   await expect(downloadVerified(cut.file, path, { fetch })).rejects.toMatchObject({
@@ -51,7 +51,7 @@ test.each([
   ['refuses the rest', { status: 416 }, 'the server refused to resume; starting over next time', true, undefined],
   ['is in trouble', { status: 503 }, 'download failed: HTTP 503', true, 10],
   ['has no such file', { status: 404 }, 'download failed: HTTP 404', false, 10],
-])('a server that %s', async (_, how, message, retry, left) => {
+])('handles a server that %s', async (_, how, message, retry, left) => {
   const path = join(scratchFolder(), 'app.zip')
   writeFileSync(`${path}.part`, BYTES.subarray(0, 10))
   const { file } = await serveFile(how)
@@ -62,7 +62,7 @@ test.each([
   expect(existsSync(`${path}.part`) ? statSync(`${path}.part`).size : undefined).toBe(left)
 })
 
-test.skipIf(process.platform !== 'linux')('what filled the disk is removed', async () => {
+test.skipIf(process.platform !== 'linux')('removes the partial file if the disk is full', async () => {
   const path = join(scratchFolder(), 'app.zip')
   symlinkSync('/dev/full', `${path}.part`)
   const { file } = await serveFile()
@@ -71,7 +71,7 @@ test.skipIf(process.platform !== 'linux')('what filled the disk is removed', asy
   expect(readdirSync(dirname(path))).toEqual([])
 })
 
-test('a file of another content never reaches its place', async () => {
+test('rejects a file with the wrong content', async () => {
   const path = join(scratchFolder(), 'app.zip')
   writeFileSync(`${path}.part`, 'x'.repeat(50))
   const { file } = await serveFile()

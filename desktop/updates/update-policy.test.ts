@@ -17,7 +17,7 @@ const told = {
   extra: true,
 }
 
-test('versions stand in the order in which they come out', () => {
+test('sorts versions by age', () => {
   const inOrder = [
     '1.0.0-1',
     '1.0.0-alpha',
@@ -33,7 +33,7 @@ test('versions stand in the order in which they come out', () => {
   expect(() => compareVersions('1.0.0', '01.2.3')).toThrow('Not a version: 01.2.3')
 })
 
-test('takes the fields it knows of a release, and none of one with a wrong field', () => {
+test('reads the known fields of a manifest, and rejects it if one is invalid', () => {
   const { extra: _, ...known } = told
   expect(parseManifest(told, 'stable', 'arm64')).toEqual({ ...known, notes: 'n'.repeat(2000) })
   for (const [change, refusal] of [
@@ -52,7 +52,7 @@ test('takes the fields it knows of a release, and none of one with a wrong field
   expect(parseManifest([told], 'stable', 'arm64')).toBe('not an object')
 })
 
-test('the newest release that is not held back wins, and is installed by hand where it must be', () => {
+test('selects the newest available release, and requires manual installation where necessary', () => {
   const release = (version: string, change: Partial<UpdateManifest> = {}) =>
     ({ ...told, notes: '', version, channel: version.includes('-') ? 'beta' : 'stable', ...change }) as UpdateManifest
   const decided = (...manifests: UpdateManifest[]) => {

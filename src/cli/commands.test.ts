@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { usageText } from './commands.ts'
 
-test('the usage text lists every command with what it does', () => {
+test('lists every command in the usage text', () => {
   expect(usageText()).toBe(`Quillo — see what your coding agents changed
 
   quillmap up [repo...] [--open] [--agent "<cmd>"]   start the app; every agent session gets a tab

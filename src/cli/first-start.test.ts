@@ -5,7 +5,7 @@ import { scratchFolder, scratchHome } from '../../test/support/scratch.ts'
 import { changeRepos, loadRepos } from '../work/change/work-state.ts'
 import { firstStart } from './first-start.ts'
 
-test('only someone without any repository gets a sample one, until they name their own', () => {
+test('creates a sample repository only for users without one, and watches it until they name their own', () => {
   scratchHome()
   const log = vi.spyOn(console, 'log').mockReturnValue()
   const folder = scratchFolder()

@@ -10,7 +10,7 @@ import { needsUpkeep } from './upkeep/engine-file.ts'
 
 const state = () => JSON.parse(readFileSync(home('server.json'), 'utf8'))
 
-test('the page loads without a token and brings the one that the rest asks for', async () => {
+test('serves the page without a token, and requires its cookie for everything else', async () => {
   const engine = await startEngine()
   const page = await fetch(engine.url)
   expect(await page.text()).toMatch(/^<!doctype html>/)
@@ -26,7 +26,7 @@ test('the page loads without a token and brings the one that the rest asks for',
   expect((await engine.ask('/fonts/other.woff2')).status).toBe(404)
 })
 
-test('a body without end is refused, and no other page can frame ours', async () => {
+test('refuses a body that is too large, and forbids other pages to frame ours', async () => {
   const engine = await startEngine()
   const body = 'x'.repeat(11 * 2 ** 20)
   const answer = await engine.ask('/api/notify', { method: 'POST', body })
@@ -34,7 +34,7 @@ test('a body without end is refused, and no other page can frame ours', async ()
   expect((await fetch(engine.url)).headers.get('x-frame-options')).toBe('DENY')
 })
 
-test('a second engine on a taken port says so and leaves the first one reachable', async () => {
+test('refuses a port that is taken, and leaves the first engine reachable', async () => {
   const engine = await startEngine()
   const port = Number(new URL(engine.url).port)
   const before = state()
@@ -47,7 +47,7 @@ test('a second engine on a taken port says so and leaves the first one reachable
   expect(state()).toEqual(before)
 })
 
-test('a change that could not be read comes first when it is looked at, and is read when it is asked for again', async () => {
+test("prioritizes a change that couldn't be analyzed when it is opened, and retries it on request", async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n', '.quillmap.json': '{ "layers": [{ "layer": "own", "match": "(" }] }' })
   writeFiles(repo, { 'a.txt': 'b\n' })
   const engine = await startEngine({ repos: [repo], persist: false })
@@ -62,7 +62,7 @@ test('a change that could not be read comes first when it is looked at, and is r
   expect(await (await engine.ask(`/api/analysis/retry?s=${id}`)).text()).toBe('not found')
 })
 
-test('a stream left open does not keep the engine from closing', async () => {
+test('closes although a stream is still open', async () => {
   const engine = await startEngine({ repos: [scratchRepo({ 'a.txt': 'a\n' })] })
   const stream = await engine.ask('/api/events')
   const reader = stream.body!.getReader()
@@ -70,7 +70,7 @@ test('a stream left open does not keep the engine from closing', async () => {
   await engine.close()
 })
 
-test("the engine's file is taken back only from an engine that is gone", () => {
+test('replaces the engine file only if its engine has ended', () => {
   const alive = (pid: number) => pid === 7
   expect(needsUpkeep({}, 4317, alive)).toBe(true)
   expect(needsUpkeep({ pid: 8, port: 4317 }, 4317, alive)).toBe(true)

@@ -7,14 +7,14 @@ import { scratchFolder } from './scratch.ts'
 import { answerTo, shapeIn } from './services/model-answers.ts'
 import { startServices } from './services/services.ts'
 
-test('a played program runs in place of the real one and tells how it was called', () => {
+test('replaces a program and records its calls', () => {
   const calls = playProgram('gh', `console.log('played')`)
   const cwd = scratchFolder()
   expect(execFileSync('gh', ['pr', 'view'], { cwd, encoding: 'utf8' })).toBe('played\n')
   expect(calls()).toEqual([{ args: ['pr', 'view'], cwd }])
 })
 
-test('played agents follow the latest scene that fits and tell how they were called', () => {
+test('uses the last matching scene of a mock agent, and records its calls', () => {
   const { plays, calls } = playAgents()
   plays('codex', [{ print: 'hello' }])
   plays('codex queue', [{ print: 'no' }, { exit: 2 }])
@@ -23,7 +23,7 @@ test('played agents follow the latest scene that fits and tell how they were cal
   expect(calls()).toMatchObject([{ agent: 'codex', args: ['exec', 'resume'], inputEnded: true, signals: [] }, {}])
 })
 
-test('the services answer as told and remember what was asked', async () => {
+test('sends the configured responses and records the requests', async () => {
   const services = await startServices()
   services.on('POST /auth/v1/otp', () => ({ sent: true }))
   services.on('GET /slow', () => new Response('busy', { status: 503 }))
@@ -49,11 +49,11 @@ test.each([
   ['walk', 'each step is {"file", "hunks": ["H3", ...], "text"}, and all {"intro", "steps", "outro"}'],
   ['test', '{"ok": true}'],
   [undefined, '{"summary"}'],
-])('the played models know what is asked for by its members: %s', (shape, prompt) => {
+])('recognizes the requested response by its members: %s', (shape, prompt) => {
   expect(shapeIn(prompt)).toBe(shape)
 })
 
-test('the played models answer from what they are sent', () => {
+test('creates responses from the prompt', () => {
   const files = answerTo(
     `["src/a.ts", "src/b.ts"]
 ## Commits

@@ -3,7 +3,7 @@ import type { UpdateState } from '../../common/records/updates.ts'
 import { playEngine } from '../../test/support/page/page.ts'
 import { listReply, workItem } from '../../test/support/page/work-item.ts'
 
-test('an update is offered until it is put aside, and a newer one again', async () => {
+test('offers an update until it is dismissed, and offers newer ones again', async () => {
   const { page, told } = await playEngine([workItem('a')], { desktop: true })
   const banner = page.locator('#updateBanner')
   const push = (state: Partial<UpdateState>) => page.evaluate(`pushUpdate(${JSON.stringify(state)})`)
@@ -19,7 +19,7 @@ test('an update is offered until it is put aside, and a newer one again', async 
   expect((await told()).map(([name]) => name)).toContain('downloadUpdate')
 })
 
-test('menus of the desktop app reach the page, and its log hears of an error once a minute', async () => {
+test("handles the desktop app's menus, and logs the same error once a minute", async () => {
   const changes = [workItem('a', { touchedAt: Date.parse('2026-01-05T10:00:00Z') }), workItem('b')]
   const { page, answers, told } = await playEngine(changes, { desktop: true, clock: true })
   const send = (name: string, detail: string) =>

@@ -38,16 +38,16 @@ test.each([
       ],
     },
   ],
-])('reads "%s"', (line, expected) => {
+])('parses "%s"', (line, expected) => {
   expect(read(line)).toEqual({ ...nothing, ...expected })
 })
 
-test('an empty argument is never the value of an option', () => {
+test('never uses an empty argument as the value of an option', () => {
   const args = readArgs(['share', '--note', '', '--image', ''], {})
   expect([args.flag('note'), args.flag('image'), args.images, args.rest]).toEqual([undefined, undefined, [], ['', '']])
 })
 
-test('the port comes from --port, else the environment, else it is the usual one', () => {
+test('takes the port from --port, the environment or the default, in this order', () => {
   const env = { QUILLMAP_PORT: '5000' }
   expect(read('--port 0', env).port).toBe(0)
   expect(read('--port', env).port).toBe(5000)

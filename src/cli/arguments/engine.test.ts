@@ -25,7 +25,7 @@ test.each([
   [['--agent', 'codex', '{"cwd":"/work/shop"}'], { cwd: '/work/shop', agent: 'codex' }],
   [['{"cwd":"/work'], { cwd: process.cwd(), agent: null }],
   [['{"cwd":""}'], { cwd: process.cwd(), agent: null }],
-])('a ping with %j names the folder that work happened in', async (words, body) => {
+])('reports the working folder for the arguments %j', async (words, body) => {
   const engine = await playEngine()
   await notify(args(...words))
   expect(engine.asked).toMatchObject([{ path: '/api/notify', headers: { 'x-quillmap-token': 'key' }, body }])
@@ -33,7 +33,7 @@ test.each([
   expect(engine.asked).toHaveLength(1)
 })
 
-test('a ping waits for a busy engine no longer than an agent can spare', async () => {
+test('waits less than two seconds for a busy engine', async () => {
   const engine = await playEngine()
   engine.on('POST /api/notify', () => new Promise(() => {}))
   const start = Date.now()
@@ -41,7 +41,7 @@ test('a ping waits for a busy engine no longer than an agent can spare', async (
   expect(Date.now() - start).toBeLessThan(2000)
 })
 
-test('opens a page on a worktree that the engine has yet to see', async () => {
+test("opens a page in a worktree that the engine doesn't know yet", async () => {
   const repo = scratchRepo({})
   const url = 'http://localhost:3000/cart'
   await expect(open(args('localhost:3000', repo))).rejects.toThrow('usage: quillmap open <http(s) url> [repo]')

@@ -4,7 +4,7 @@ import { changeRepos, loadRepos } from '../../work/change/work-state.ts'
 import { readArgs } from '../arguments/args.ts'
 import { add } from './add.ts'
 
-test('a worktree stands for its project, which joins the saved ones once', async () => {
+test('saves the project of a worktree, and only once', async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue()
   const repo = scratchRepo({})
   const worktree = scratchWorktree(repo, 'other')

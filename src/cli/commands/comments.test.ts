@@ -11,7 +11,7 @@ beforeEach(() => void log.mockClear())
 
 const args = (...words: string[]) => readArgs(['command', ...words], {})
 
-test('an answer carries what it names, once, and a bad attachment changes nothing', async () => {
+test('stores the attachments of an answer once, and nothing if one of them is missing', async () => {
   const repo = scratchRepo({})
   const folder = scratchFolder()
   writeFiles(folder, { 'run.mp4': 'film', 'page.png': 'picture' })
@@ -30,7 +30,7 @@ test('an answer carries what it names, once, and a bad attachment changes nothin
   expect(readComments(repo)).toMatchObject([{ status: 'open' }])
 })
 
-test('an answer finds its comment in another worktree of the repository', async () => {
+test('finds a comment in another worktree of the repository', async () => {
   const repo = scratchRepo({})
   const task = scratchWorktree(repo)
   const { id } = add(task, { text: 'Why?' })
@@ -45,7 +45,7 @@ test.each([
   [['--file', 'a.ts:12:3'], { file: 'a.ts', line: 12 }],
   [['--file', 'a.ts:0'], { file: 'a.ts' }],
   [[], { label: 'This change' }],
-])('what is shown with %j points at %o', async (words, target) => {
+])('links what is shared with %j to %o', async (words, target) => {
   const repo = scratchRepo({})
   await share(args(repo, '--note', 'Look', ...words))
   const [comment] = readComments(repo)
@@ -54,7 +54,7 @@ test.each([
   await expect(share(args(repo))).rejects.toThrow('nothing to share')
 })
 
-test('a question waits for the reviewer with its options', async () => {
+test('asks the user a question with options', async () => {
   const repo = scratchRepo({})
   await ask(args(repo, '--question', 'Which?', '--option', 'A::the first', '--option', 'B'))
   const questions = [{ text: 'Which?', options: [{ label: 'A', description: 'the first' }, { label: 'B' }] }]

@@ -22,7 +22,7 @@ const GLOBAL_SETTINGS = `
   safecrlf = true
 `
 
-test('makes the sample repository whatever the person has set up for git, once', () => {
+test("creates the sample repository once, regardless of the user's git settings", () => {
   const home = scratchHome()
   writeFiles(home, {
     '.gitconfig': GLOBAL_SETTINGS,

@@ -8,7 +8,7 @@ import { profile } from './profile.ts'
 
 vi.mock('../../analysis/atlas/suggest-profile.ts', () => ({ suggestProfile: vi.fn() }))
 
-test('proposes a profile, saves it when asked to, and from then on leaves it alone', () => {
+test('suggests a profile, saves it on request, and never replaces it', () => {
   const file = join(scratchHome(), '.quillmap/profiles/shop.json')
   const repo = scratchRepo({ 'a.ts': '' }, { folder: join(scratchFolder(), 'shop') })
   const log = vi.spyOn(console, 'log').mockReturnValue()

@@ -32,7 +32,7 @@ const atlas: Atlas = {
   profileSource: null,
 }
 
-test('sums an atlas up in a few lines', () => {
+test('summarizes an atlas', () => {
   expect(atlasText(atlas)).toBe(`shop @ 01234567 — 12 files (40 ms)
 Stack:   React, Express
 Tables:  none found

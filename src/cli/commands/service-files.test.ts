@@ -8,7 +8,7 @@ const definition = {
   log: '/home/ada/.quillmap/server.log',
 }
 
-test('launchd is told in a property list', () => {
+test('creates the property list for launchd', () => {
   expect(launchdPlist('com.example.quillmap', definition)).toBe(`<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">
@@ -28,7 +28,7 @@ test('launchd is told in a property list', () => {
 `)
 })
 
-test('systemd is told in a unit file', () => {
+test('creates the unit file for systemd', () => {
   const odd = {
     command: ['/opt/100%/my "node"', '/apps/$1/quillmap.js'],
     env: { PATH: 'C:\\bin:/50%' },

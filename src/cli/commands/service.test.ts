@@ -23,7 +23,7 @@ function start(...args: string[]) {
   return child
 }
 
-test('takes over from an engine that was started by hand, and leaves nothing behind', async () => {
+test('replaces an engine that was started manually, and removes everything when uninstalled', async () => {
   const calls = playProgram('systemctl', `if (process.argv[3] === 'is-active') console.log('inactive')`)
   const words = () => calls().map(({ args }) => args.join(' '))
   const engine = start(SELF_PATH, 'up', '--port', '0')
@@ -55,7 +55,7 @@ WorkingDirectory=${folder}
   expect(await serviceStatus('linux')).toMatch('Not installed.')
 })
 
-test('leaves a process alone that only has the number of an engine that is gone', async () => {
+test("doesn't stop a process that has reused the id of an engine that has ended", async () => {
   const calls = playProgram(
     'launchctl',
     `if (process.argv[2] === 'print') console.log('state = running\\n\\tpid = 71')`,
@@ -75,7 +75,7 @@ test('leaves a process alone that only has the number of an engine that is gone'
   ])
 })
 
-test('says why it could not be installed, and leaves the engine that runs alone', async () => {
+test('says why the installation failed, and keeps the running engine', async () => {
   playProgram('systemctl', `console.error('Failed to connect to bus'); process.exit(1)`)
   const engine = start(SELF_PATH, 'up', '--port', '0')
   await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)

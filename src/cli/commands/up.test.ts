@@ -18,7 +18,7 @@ beforeEach(() => {
   vi.mocked(serve).mockReturnValue({ ready: Promise.resolve(4317) } as ReturnType<typeof serve>)
 })
 
-test('watches the folders named, else the saved ones, else the repository around the current folder', async () => {
+test('watches the given folders, the saved ones, or the repository of the current folder', async () => {
   const repo = scratchRepo({ 'src/a.ts': '' })
   const cwd = vi.spyOn(process, 'cwd').mockReturnValue(join(repo, 'src'))
 
@@ -39,7 +39,7 @@ test('watches the folders named, else the saved ones, else the repository around
   expect(started()?.repos).toEqual([])
 })
 
-test('what is printed is also kept for those who send a report, once and with its time', async () => {
+test("writes the console's output to the log, once and with the time", async () => {
   vi.spyOn(console, 'log').mockReturnValue()
   await start()
   console.log('watching', 2)
@@ -50,7 +50,7 @@ test('what is printed is also kept for those who send a report, once and with it
   expect(readFileSync(home('server.log'), 'utf8')).toMatch(/^[\d-]+T[\d:.]+Z watching 2\n$/)
 })
 
-test('a taken port is a failure for a person and none for the background service', async () => {
+test('exits with an error if the port is taken, except in the background service', async () => {
   vi.mocked(serve).mockReturnValue({ ready: Promise.reject(new PortTaken(4317)) } as ReturnType<typeof serve>)
   const exit = vi.spyOn(process, 'exit').mockReturnValue(undefined as never)
   const error = vi.spyOn(console, 'error').mockReturnValue()

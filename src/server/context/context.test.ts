@@ -13,7 +13,7 @@ vi.mock(import('../../ai/texts.ts'), async (original) => {
   return { createAiTexts: (needs) => ({ ...createAiTexts(needs), onAnalysis }) }
 })
 
-test('an analysis stays good when what follows it fails', async () => {
+test('keeps an analysis when a later step fails', async () => {
   const repo = scratchRepo({ 'a.ts': 'a\n' })
   writeFiles(repo, { 'a.ts': 'b\n' })
   const { tracker } = await startEngine({ repos: [repo], persist: false })
@@ -21,7 +21,7 @@ test('an analysis stays good when what follows it fails', async () => {
   expect(tracker.get(String(await told))).toMatchObject({ version: 1, analysisError: undefined })
 })
 
-test('the first start marks from when on answers are new, and a broken settings file is kept beside', async () => {
+test('stores the time of the first start, and backs up a broken settings file', async () => {
   const broken = '{ "aiOff": true, }'
   writeFiles(home(), { 'config.json': broken })
   await startEngine()

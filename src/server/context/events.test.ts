@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { listen } from '../../../test/support/listen.ts'
 import { createEventStreams } from './events.ts'
 
-test('a page that reads nothing any more is cut off before what waits for it fills the memory', async () => {
+test('disconnects a page that has stopped reading before its events fill the memory', async () => {
   const { send, hasPages, streamTo } = createEventStreams()
   const server = createServer((_request, response) => {
     streamTo(response)

@@ -22,7 +22,7 @@ const answered = (id: string, status: Comment['status'], at: string): Comment =>
   turns: [{ by: 'agent', text: '', at, kind: 'reply' }],
 })
 
-test('a change is listed with what its comments, stories and agents wait for', () => {
+test('lists a change with the state of its comments, story and agents', () => {
   const path = scratchFolder()
   const agents = [{ state: 'working' }, { state: 'idle' }]
   const list = () => listedChanges([{ id: 'a', path, agents } as ChangeInfo], needs)[0]

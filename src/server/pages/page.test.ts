@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withData } from './page.ts'
 
-test('a saved page holds its data and script as they are, and neither can end its element', () => {
+test('embeds data and script unchanged, without ending their elements early', () => {
   const markup = '<script id="quillmap-data"></script><p></p><script type="module" src="app.js"></script>'
   const script = `const a = "$&</SCRIPT><!--"\n//# sourceMappingURL=app.js.map\nrun()`
   expect(withData(markup, script, { diff: "$' </script>" })).toBe(

@@ -11,7 +11,7 @@ vi.mock('../../base/programs/connections.ts', async (original) => {
   return { ...real, callerUser: vi.fn(real.callerUser) }
 })
 
-test('only the person who runs the engine, and root, get the page and with it the token', async () => {
+test('serves the page and its token only to root and the user who runs the engine', async () => {
   const { url, token } = await startEngine()
   const open = async () => {
     const answer = await fetch(url)
@@ -29,7 +29,7 @@ test('only the person who runs the engine, and root, get the page and with it th
   }
 })
 
-test('the token opens nothing for another user: browsers hand the cookie to whatever is opened on any port', async () => {
+test('refuses the token from another user, who may have received the cookie on another port', async () => {
   const { url, token } = await startEngine()
   const ask = async (address = url) =>
     (await fetch(`${address}/api/sessions`, { headers: { 'x-quillmap-token': token } })).status
@@ -40,7 +40,7 @@ test('the token opens nothing for another user: browsers hand the cookie to what
     expect(await ask(url.replace(/localhost|127\.0\.0\.1/, '[::1]'))).toBe(200)
 })
 
-test('a mailed sign-in link hands its session over, and only from the page it lands on', async () => {
+test('signs in with the session from a mailed link, but only from the page that the link opens', async () => {
   const account = new Account()
   const acceptLink = vi.spyOn(account, 'acceptLink').mockResolvedValue(await account.status())
   const { url } = await startEngine({ account })

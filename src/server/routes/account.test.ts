@@ -37,7 +37,7 @@ async function signedIn() {
   return { ...started, status }
 }
 
-test('signs in and out, and tells so while it is known who does', async () => {
+test('signs in and out, and reports both as events of the user', async () => {
   const { call, events, engine, backend, status } = await signedIn()
   expect(status).toMatchObject({ required: true, person: { firstName: 'Ada' } })
   expect(await call('/api/account')).toEqual([200, status])
@@ -70,7 +70,7 @@ test('signs in and out, and tells so while it is known who does', async () => {
   }
 })
 
-test('shares a walkthrough by one link until it is withdrawn', async () => {
+test('shares a walkthrough by a single link until it is withdrawn', async () => {
   const { call, events, backend } = await signedIn()
   const share = () => call('/api/account/share', { walk: 'change|cw|1', walkthrough: WALK })
   // Open two connections first, or the first request would end before the second one starts.
@@ -102,7 +102,7 @@ test('shares a walkthrough by one link until it is withdrawn', async () => {
   for (const [data, error] of refusals) expect(await call('/api/account/share', data)).toEqual([400, { error }])
 })
 
-test('sends a note to the makers, and events of the page', async () => {
+test('sends feedback and usage events', async () => {
   const { call, events, backend } = await signedIn()
   const note = {
     message: ' Nice ',

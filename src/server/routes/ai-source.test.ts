@@ -3,7 +3,7 @@ import { startEngine } from '../../../test/support/engine.ts'
 import { playModels } from '../../../test/support/services/models.ts'
 import { readConfig } from '../../base/state/settings.ts'
 
-test('a model is chosen once it has answered, and what else was set meanwhile stays', async () => {
+test('saves a model once it has responded, and keeps settings that changed in the meantime', async () => {
   const models = await playModels()
   const engine = await startEngine()
   const choice = { runner: 'custom', baseUrl: models.local.custom, model: ' qwen ' }

@@ -6,7 +6,7 @@ import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { home } from '../../base/state/home.ts'
 import { assetType, byteRange } from './assets.ts'
 
-test('an attachment that waits in its worktree is taken in, and served in parts', async () => {
+test('imports an attachment from its worktree, and supports range requests', async () => {
   const name = `${'0123456789abcdef'}.mp4`
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   writeFiles(repo, { [join('.quillmap/assets', name)]: '0123456789', 'a.txt': 'b\n' })
@@ -36,11 +36,11 @@ test.each([
   ['bytes=0-1,5-9', undefined],
   ['bytes=-', undefined],
   [undefined, undefined],
-])('of 1000 bytes, %s asks for %o', (header, range) => {
+])('resolves the range %s of 1000 bytes to %o', (header, range) => {
   expect(byteRange(header, 1000)).toEqual(range)
 })
 
-test('only names made of a hash and a known ending are attachments', () => {
+test('accepts only attachment names of a hash and a known extension', () => {
   const hash = '0123456789abcdef'
   expect(assetType(`${hash}.mov`)).toBe('video/quicktime')
   for (const name of [`${hash}.svg`, `${hash}.constructor`, `${hash.slice(1)}.png`, `${hash.toUpperCase()}.png`]) {

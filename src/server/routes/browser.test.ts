@@ -41,7 +41,7 @@ async function openAsAgent(folder: string, url: string): Promise<string> {
   return String(id).trim()
 }
 
-test('an agent is connected, and its settings are as before once it is disconnected', async () => {
+test('connects an agent to the browser, and restores its settings when disconnecting', async () => {
   const file = join(homedir(), '.cursor/mcp.json')
   playProgram('npx', `console.error('Error: The disk is full.\\n  at write {\\n  errno: -28\\n}'); process.exit(1)`)
   const engine = await startEngine({ persist: false })
@@ -63,7 +63,7 @@ test('an agent is connected, and its settings are as before once it is disconnec
   expect(await call('/api/browser/connect', { kind: 'cursor' })).toEqual([400, { error }])
 })
 
-test('a change sees its own tabs alone, and can fetch others', async () => {
+test('lists only the tabs of a change, and can move others to it', async () => {
   await layHeadlessShell()
   const { engine, repo, other, here, there } = await startWithChanges()
   const { call } = engine

@@ -17,14 +17,14 @@ async function start(files: Record<string, string>, changes: Record<string, stri
   return { engine, repo, call }
 }
 
-test('serves the review model and the files in it', async () => {
+test('serves the analysis and the files in it', async () => {
   const { call } = await start({ 'a.txt': 'a\n', 'rest.txt': 'rest\n' }, { 'a.txt': 'b\n' })
   expect(await call('/api/analysis')).toMatchObject([200, { version: 1, agentCommand: 'my-agent', files: [{}] }])
   expect(await call('/api/file?path=a.txt')).toEqual([200, { path: 'a.txt', lines: ['b', ''] }])
   expect(await call('/api/file?path=rest.txt')).toEqual([404, { error: 'Not a file in this diff.' }])
 })
 
-test('shows any file that git lists, and nothing from outside the worktree', async () => {
+test('serves any file that git lists, but none outside the worktree', async () => {
   const { repo, call } = await start(
     { 'rest.txt': 'rest\n', '.gitignore': 'secret\n' },
     {
@@ -59,7 +59,7 @@ test('shows any file that git lists, and nothing from outside the worktree', asy
   expect(await call('/api/refs', { paths: ['none.txt'] })).toEqual([200, { paths: { 'none.txt': 'none.txt' } }])
 })
 
-test('shows what changed in a file since it was viewed', async () => {
+test('shows what has changed in a file since it was viewed', async () => {
   const { repo, call, engine } = await start({ 'a.txt': 'one\n', 'b.txt': 'b\n' }, { 'a.txt': 'two\n', 'b.txt': 'c\n' })
   // A diff program that the user configured would print something else.
   runGit(repo, 'config', 'diff.external', 'true')
@@ -77,7 +77,7 @@ test('shows what changed in a file since it was viewed', async () => {
   expect(await since()).toMatchObject([200, { hunks: [{ lines: [{ t: '-' }, { t: '-' }] }] }])
 })
 
-test('opens a file at its line in the editor', async () => {
+test('opens a file at a line in the editor', async () => {
   const calls = playProgram('code')
   const { repo, call } = await start({ 'a.txt': 'a\n' }, { 'a.txt': 'b\n' })
   writeFiles(process.env.QUILLMAP_HOME!, { 'config.json': '{"editor":"code"}' })
@@ -86,7 +86,7 @@ test('opens a file at its line in the editor', async () => {
   await expect.poll(calls).toMatchObject([{ args: [repo, '-g', `${repo}/a.txt:3`] }])
 })
 
-test('without an editor the system is given a folder, never a file that it might run', async () => {
+test('opens the folder if there is no editor, never a file that the system might run', async () => {
   const calls = playProgram(process.platform === 'darwin' ? 'open' : 'xdg-open')
   const { repo, call } = await start({ 'a.txt': 'a\n' }, { 'tools/run.command': '#!/bin/sh\n' })
   writeFiles(process.env.QUILLMAP_HOME!, { 'config.json': '{"editor":"system"}' })
@@ -94,7 +94,7 @@ test('without an editor the system is given a folder, never a file that it might
   await expect.poll(calls).toMatchObject([{ args: [`${repo}/tools`] }])
 })
 
-test('compares with a base of the list only', async () => {
+test('accepts only a base from the list', async () => {
   const { repo, call } = await start({ 'a.txt': 'a\n' }, { 'a.txt': 'b\n' })
   runGit(repo, 'branch', 'other')
   const [, { options }] = (await call('/api/base-options')) as [number, { options: { ref: string }[] }]

@@ -38,11 +38,11 @@ test.each([
   [{ kind: 'risk', key: 'k', about: 'weather' }, undefined],
   [{ kind: 'share' }, undefined],
   ['message', undefined],
-])('a comment from %o', (value, source) => {
+])('reads the source of a comment from %o', (value, source) => {
   expect(sourceOf(value)).toEqual(source)
 })
 
-test('a comment is written, answered, followed up, settled and removed', async () => {
+test('adds, answers, resolves and removes a comment', async () => {
   const { repo, call, list, remove } = await start()
   const [status, added] = await call('/api/comments', { text: ' Why? ', target: { file: 'a.txt' }, urgent: 'true' })
   const { id } = added as Comment
@@ -61,7 +61,7 @@ test('a comment is written, answered, followed up, settled and removed', async (
   expect(await list()).toEqual([])
 })
 
-test('a question takes one answer, and can be put away', async () => {
+test('accepts one answer to a question, and can dismiss it', async () => {
   const { repo, call } = await start()
   const { id } = ask(repo, { questions: [{ text: 'Blue?', options: [] }], via: 'cli' })
   const answer = (answers: string[]) => call(`/api/comments/${id}/answer`, { answers })
@@ -76,7 +76,7 @@ test('a question takes one answer, and can be put away', async () => {
   expect(await call('/api/comments/abc/answer', {})).toEqual([404, { error: 'No such question.' }])
 })
 
-test('waiting comments go to the agent that is asked for, or why not', async () => {
+test('sends waiting comments to the requested agent, or says why not', async () => {
   const { repo, engine, call, list } = await start()
   const send = (to: string) => call(`/api/comments/send?to=${to}`, {})
   const attach = (kind: 'claude' | 'cursor', event: 'stop' | 'edit') =>
@@ -96,7 +96,7 @@ test('waiting comments go to the agent that is asked for, or why not', async () 
   await vi.waitFor(async () => expect(await send('claude:one')).toEqual(nothing), 5000)
 })
 
-test('a comment starts a new conversation, and others join it meanwhile', async () => {
+test('starts a conversation with a comment, and adds later comments to it', async () => {
   const { call } = await start()
   agents.plays('codex exec', [{ interrupt: true }])
   const add = (start: string) => call('/api/comments', { text: 'Fix it', start })
@@ -109,7 +109,7 @@ test('a comment starts a new conversation, and others join it meanwhile', async 
   await vi.waitFor(() => expect(agents.calls().at(-1)?.signals).toEqual(['SIGINT']), 5000)
 })
 
-test("the person's own command gets the open comments, and pages can follow it", async () => {
+test("runs the user's own command with the open comments, and streams its output", async () => {
   const { call, engine, id } = await start({ agent: 'cat; echo done' })
   const stop = new AbortController()
   onTestFinished(() => stop.abort())
@@ -126,7 +126,7 @@ test("the person's own command gets the open comments, and pages can follow it",
   expect(told).toContain(JSON.stringify(`$ cat; echo done\n${prompt}done\n`))
 })
 
-test('without a command of their own, nobody is told that one runs', async () => {
+test('returns an error if there is no agent command', async () => {
   const { call } = await start()
   const [status, answer] = await call('/api/dispatch', {})
   expect([status, (answer as { error: string }).error]).toEqual([400, expect.stringMatching(/^No agent command/)])

@@ -8,7 +8,7 @@ import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 
 await vi.hoisted(async () => (await import('../../../test/support/browser/browser-ports.ts')).takeBrowserPorts())
 
-test('a tab is streamed to all who watch it, and does what they do', async () => {
+test('streams a tab to all viewers, and forwards their input', async () => {
   await layHeadlessShell()
   const repo = scratchRepo({ 'a.txt': 'a' })
   writeFiles(repo, { 'b.txt': 'b' })

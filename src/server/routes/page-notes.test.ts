@@ -4,7 +4,7 @@ import { startEngine } from '../../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { readComments } from '../../comments/comment-file.ts'
 
-test("notes wait on their change until they are sent as comments, each with its page's place and picture", async () => {
+test('keeps notes until they are sent as comments, with their place on the page and image', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   writeFiles(repo, { 'b.txt': 'b' })
   const { ask, call, tracker } = await startEngine({ repos: [repo], persist: false })

@@ -7,7 +7,7 @@ import { startEngine } from '../../../test/support/engine.ts'
 import { scratchFolder, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import type { UsageEvents } from '../../account/usage/usage-events.ts'
 
-test('a project is added by any folder in it, removed, and added again', async () => {
+test('adds a project by any folder in it, removes it, and adds it again', async () => {
   const capture = vi.fn(() => true)
   const engine = await startEngine({ usage: { capture, flush: async () => {} } as unknown as UsageEvents })
   const repo = scratchRepo({ 'src/deep/a.txt': 'a\n' }, { folder: join(homedir(), 'shop') })
@@ -35,7 +35,7 @@ test('a project is added by any folder in it, removed, and added again', async (
   for (const [path, error] of refusals) expect(await engine.call('/api/repos', { path })).toEqual([400, { error }])
 })
 
-test('shows files of watched repositories alone', async () => {
+test('serves only files of watched repositories', async () => {
   const outside = scratchRepo({ 'private.txt': 'private\n' })
   const repo = scratchRepo({ 'a.txt': 'a\r\nb' })
   symlinkSync(join(outside, 'private.txt'), join(repo, 'link.txt'))
@@ -53,7 +53,7 @@ test('shows files of watched repositories alone', async () => {
   expect(await engine.call('/api/atlas?s=unknown')).toMatchObject([200, { repo: basename(repo) }])
 })
 
-test('a suggested profile is saved, but never over one that the repository has', async () => {
+test('saves a suggested profile, but never replaces an existing one', async () => {
   const engine = await startEngine({ repos: [scratchRepo({})], persist: false })
   const atlas = vi.spyOn(engine.tracker, 'atlasFor')
   const save = (found: Partial<Atlas>) => {

@@ -61,7 +61,7 @@ async function listen(ask: (path: string, init?: RequestInit) => Promise<Respons
 
 const soon = (check: () => void | Promise<void>) => vi.waitFor(check, { timeout: 30_000, interval: 20 })
 
-test('a review stands beside unfinished work, follows a push, and goes when it is removed', async () => {
+test('reviews a branch without touching unfinished work, updates the review after a push, and removes it', async () => {
   const { repo, push, post, review, list, files, told } = await start()
   push('pay', 'pay.txt')
   const before = runGit(repo, 'status', '--porcelain')
@@ -93,7 +93,7 @@ test('a review stands beside unfinished work, follows a push, and goes when it i
   expect(runGit(repo, 'status', '--porcelain')).toBe(before)
 })
 
-test('a cancel ends an import and what it made, but no older review', async () => {
+test('cancels an import and removes its checkout, but not that of an older review', async () => {
   const { repo, push, post, review, told, list } = await start()
   push('pay', 'pay.txt')
   const folder = home('reviews', repo.split('/').at(-1)!, 'pay')

@@ -10,20 +10,25 @@ import { updateConfig } from '../../base/state/settings.ts'
 import { withPreferences } from './setup.ts'
 
 test.each([
-  ['a wish', {}, { badge: false, editor: 'zed' }, { prefs: { badge: false }, editor: 'zed' }],
-  ['another kind of value', { editor: 'vi' }, { badge: 'no', ai: 'off', editor: 'emacs' }, { prefs: {}, editor: 'vi' }],
-  ['what is off', {}, { ai: false, usage: false }, { prefs: {}, aiOff: true, usageOff: true }],
+  ['valid values', {}, { badge: false, editor: 'zed' }, { prefs: { badge: false }, editor: 'zed' }],
   [
-    'the defaults',
+    'values of a wrong type',
+    { editor: 'vi' },
+    { badge: 'no', ai: 'off', editor: 'emacs' },
+    { prefs: {}, editor: 'vi' },
+  ],
+  ['features turned off', {}, { ai: false, usage: false }, { prefs: {}, aiOff: true, usageOff: true }],
+  [
+    'the default values',
     { aiOff: true, usageOff: true, editor: 'zed' },
     { ai: true, usage: true, editor: 'auto' },
     { prefs: {} },
   ],
-] as const)('the settings take %s', (_what, before, wishes, after) => {
+] as const)('updates the settings with %s', (_what, before, wishes, after) => {
   expect(withPreferences(before, wishes)).toEqual(after)
 })
 
-test('the setup names the models of the hosted service where people sign in, else those of a key', async () => {
+test('names the models of the hosted service if there are accounts, otherwise those of an API key', async () => {
   const hosted = async () => ((await engine.call('/api/setup'))[1] as SetupInfo).hosted
   let engine = await startEngine({ account: new Account(await playAccountBackend()) })
   expect(await hosted()).toEqual({ model: DEFAULT_MODEL, fileModel: DEFAULT_FILE_MODEL })
@@ -34,7 +39,7 @@ test('the setup names the models of the hosted service where people sign in, els
   expect(await hosted()).toEqual({ model: 'played/summary', fileModel: 'played/file' })
 })
 
-test('stories are asked for when AI texts are turned on, not each time they are on', async () => {
+test('reports when AI texts are turned on or off, but not when nothing changes', async () => {
   const capture = vi.fn(() => true)
   const engine = await startEngine({ usage: { capture, flush: async () => {} } as unknown as UsageEvents })
   updateConfig((config) => ({ ...config, aiOff: true }))
@@ -42,7 +47,7 @@ test('stories are asked for when AI texts are turned on, not each time they are 
   expect(capture.mock.calls).toEqual([['ai turned on'], ['ai turned off']])
 })
 
-test('only agents that Quillo knows are connected', async () => {
+test('connects only known agents', async () => {
   const engine = await startEngine()
   expect(await engine.call('/api/hooks', { kind: 'other' })).toEqual([400, { error: 'Unknown agent.' }])
 })

@@ -5,7 +5,7 @@ import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { changeIdOf } from '../../base/change-id.ts'
 import { loadAdded } from '../../work/change/added-work.ts'
 
-test("the reviewer's marks are kept by change, and come back with the list", async () => {
+test("saves the user's marks by change, and returns them with the list", async () => {
   const engine = await startEngine()
   const marks = async () => {
     const [, { archived, viewed, dismissed }] = (await engine.call('/api/sessions')) as [number, ChangesReply]
@@ -31,13 +31,13 @@ test.each([
   ['/api/added-work', { ids: ['a'] }, 'Expected { ids: string[], on: boolean }.'],
   ['/api/viewed', { session: 'a', files: [] }, 'Expected { session, files: { [path]: hash } }.'],
   ['/api/dismissed', { session: 'a' }, 'Expected { session, keys: string[] }.'],
-])('%s says what it expects', async (path, data, error) => {
+])('says what %s expects', async (path, data, error) => {
   const engine = await startEngine()
   expect(await engine.call(path, data)).toEqual([400, { error }])
   expect((await engine.ask(path)).status).toBe(404)
 })
 
-test('an agent that tells where it works hears which change that is', async () => {
+test('tells an agent which change its folder belongs to', async () => {
   const repo = scratchRepo({ 'src/a.txt': 'a\n' })
   const engine = await startEngine({ repos: [repo] })
   const notify = (cwd: string) => engine.call('/api/notify?agent=codex', { cwd })

@@ -6,7 +6,7 @@ import type { AgentsHost } from '../../agents/runs/agents-host.ts'
 import { commentFile, saveComments } from '../../comments/comment-file.ts'
 import { createCommentPoll } from './comment-poll.ts'
 
-test('every change of a comment file is told once, and what answers changed before the first look is noted', async () => {
+test('reports every change of a comment file once, and compares answers the first time too', async () => {
   const path = scratchFolder()
   const changes = new Map([
     // A branch may contain a file where our folder should be.

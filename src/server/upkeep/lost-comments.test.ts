@@ -7,7 +7,7 @@ import { add } from '../../comments/comments.ts'
 import { newSession } from '../../work/change/worktree-session.ts'
 import { createCommentRescue } from './lost-comments.ts'
 
-test('a lost list is put back, but not into a worktree that is being removed', async () => {
+test('restores a lost list, but not in a worktree that is being removed', async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue()
   const repo = scratchRepo({ 'a.txt': 'a' })
   add(repo, { text: 'Why?' })

@@ -22,7 +22,7 @@ const snapshot = (text: string, days: number) => {
   return hash
 }
 
-test('only what nothing needs any more is removed, and nothing before all work is known', async () => {
+test('removes only unused files, and none before all worktrees have been checked', async () => {
   const worktree = scratchFolder()
   const [viewed, answered, baseline] = ['viewed', 'answered', 'baseline'].map((text) => snapshot(text, 100))
   const [recent, unused] = [snapshot('recent', 6), snapshot('unused', 8)]

@@ -7,7 +7,7 @@ import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 const rowIds = ({ page }: PlayedEngine) =>
   page.locator('#sessions [data-s]').evaluateAll((rows) => rows.map((row) => row.getAttribute('data-s')).join(' '))
 
-test('what waits moves up, but not while the pointer rests on the list', async () => {
+test('moves waiting changes up, but not while the pointer is over the list', async () => {
   const asks = (id: string, openAsks: number) => workItem(id, { openAsks })
   const engine = await playEngine([asks('a', 1), asks('b', 0), asks('c', 0)])
   const { page, tell } = engine
@@ -21,7 +21,7 @@ test('what waits moves up, but not while the pointer rests on the list', async (
   await expect.poll(() => rowIds(engine)).toBe('c a b')
 })
 
-test('the list shows five changes; the others are folded away until one of them is open', async () => {
+test('shows five changes, and folds the others unless one of them is open', async () => {
   const changes = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((id) => workItem(id))
   const engine = await playEngine([...changes, workItem('old', { older: true })])
   const { page, asked } = engine
@@ -45,7 +45,7 @@ test('the list shows five changes; the others are folded away until one of them 
   await expect.poll(() => asked.filter((request) => request === 'POST /api/added-work')).toHaveLength(2)
 })
 
-test('a branch is checked out for review, tells its stages, opens when it is ready and is removed after a question', async () => {
+test('checks out a branch for review, shows the progress, opens the review and removes it after confirmation', async () => {
   const own = workItem('own')
   const review: WorkItem = workItem('r1', { review: { input: 'login', label: 'login' } })
   const engine = await playEngine([own], {
@@ -92,7 +92,7 @@ test('a branch is checked out for review, tells its stages, opens when it is rea
   expect(await rowIds(engine)).toBe('own')
 })
 
-test('a review that failed is tried again where it was asked for', async () => {
+test('retries a failed review in its original project', async () => {
   const asked: unknown[] = []
   const changes = ['shop', 'bank'].map((id) => workItem(id, { repoPath: `/code/${id}` }))
   const { page, tell } = await playEngine(changes, {
@@ -117,7 +117,7 @@ test('a review that failed is tried again where it was asked for', async () => {
   await expect.poll(() => asked).toEqual(Array(2).fill({ ref: 'login', repo: '/code/shop' }))
 })
 
-test('the keyboard goes from the list into the change that it opens', async () => {
+test('moves the keyboard focus from the list to the change that it opens', async () => {
   const { page } = await playEngine([workItem('a'), workItem('b')])
   await page.locator('#pane .hrow').first().waitFor()
   await page.locator('#chgFold').focus()

@@ -15,7 +15,7 @@ function listed(changes: WorkItem[], needing: string[] = []): string {
   return [...ids(main), '|', ...ids(empty)].join(' ')
 }
 
-test('what waits comes first, then what is worked on, and what nothing happened in comes last', () => {
+test('lists waiting changes first, then those in progress, and empty worktrees last', () => {
   const changes = [
     workItem('bare', { summary }),
     workItem('new', { summary: null, changed: 0, ahead: 0 }),
@@ -29,7 +29,7 @@ test('what waits comes first, then what is worked on, and what nothing happened 
   expect(listed(changes, ['asks'])).toBe('asks works idle ahead pr review | bare new')
 })
 
-test('a change follows the one it is stacked on, whatever waits in it, and none is lost or listed twice', () => {
+test('lists a change after the one it is stacked on, and every change once', () => {
   const on = (id: string, parent: string) => workItem(id, { branch: id, stackedOn: parent })
   const first = workItem('first', { branch: 'first' })
   expect(listed([on('third', 'second'), first, on('second', 'first'), on('alone', 'gone')], ['third'])).toBe(

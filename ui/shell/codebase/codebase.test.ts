@@ -45,7 +45,7 @@ const ATLAS: Atlas = {
   suggestedProfile: { reasons: ['It has its own queue'], profile: {} },
 }
 
-test('the Codebase page finds, sorts and opens what it names', async () => {
+test('searches, sorts and opens the content of the Codebase page', async () => {
   const lines = Array.from({ length: 40 }, (_, at) => `line ${at + 1}`)
   const { page, answers } = await playEngine([], { answers: { '/api/atlas': ATLAS, '/api/repo-source': { lines } } })
   const cards = page.locator('#atlasView [data-cb]')
@@ -86,7 +86,7 @@ test('the Codebase page finds, sorts and opens what it names', async () => {
   await page.getByText('Unknown repository.').waitFor()
 })
 
-test('without an atlas the page says why, and has it read again', async () => {
+test('shows why there is no atlas, and scans the project again', async () => {
   const { page, answers, asked, tell } = await playEngine([])
   await page.getByText('Not played').waitFor()
   await page.keyboard.press('Meta+f')
@@ -97,7 +97,7 @@ test('without an atlas the page says why, and has it read again', async () => {
   await page.getByText('Scanned 12 files').waitFor()
 })
 
-test('a saved Codebase page opens no files', async () => {
+test("doesn't link files in an exported Codebase page", async () => {
   const page = await openSavedPage({ workspace: true, sessions: [], atlas: ATLAS })
   await page.locator('[data-table=orders]').click()
   await page.locator('#cbsheet').getByText('migrations/orders.sql:3').waitFor()

@@ -22,7 +22,7 @@ const many = [
   'yarn.lock',
 ]
 
-test('a large tree starts with its first levels open and what waits in it, and folds by mouse and keyboard', async () => {
+test('opens the first levels of a large tree and folders with comments, and folds them by mouse and keyboard', async () => {
   const createdAt = '2026-01-05T10:00:00Z'
   const comment: Partial<Comment> = { id: 'c', text: 'Why?', status: 'open', createdAt, target: { file: many[41]! } }
   const unchanged = {
@@ -66,7 +66,7 @@ test('a large tree starts with its first levels open and what waits in it, and f
   expect(await open()).toEqual([])
 })
 
-test('viewed marks are counted, fall when the file changes, and tell when they could not be kept', async () => {
+test("counts viewed files, resets them when they change, and says if a mark can't be saved", async () => {
   const files = ['src/a.ts', 'src/b.ts']
   const { page, answers, tell } = await playEngine([workItem('a')], {
     answers: { '/api/analysis': changeOf(files), '/api/viewed': { ok: true } },
@@ -95,7 +95,7 @@ test('viewed marks are counted, fall when the file changes, and tell when they c
   await page.getByText("Couldn't save that").waitFor()
 })
 
-test('a saved page keeps its marks, and the sections their folds', async () => {
+test('stores the marks and folded sections of an exported page', async () => {
   const page = await openSavedPage({ ...sample, comments: [] })
   const row = page.locator('[data-tfile="schema.graphql"]')
   await row.hover()

@@ -25,7 +25,7 @@ test.each([
   expect(updateText(repos)).toBe(text)
 })
 
-test('another base is picked from those the engine offers, and given back', async () => {
+test('selects a base that the engine offers, and resets it', async () => {
   const options = [
     { ref: 'refs/heads/main', label: 'main', ahead: 1 },
     { ref: 'refs/heads/checkout', label: 'checkout', ahead: 2 },
@@ -60,7 +60,7 @@ test('another base is picked from those the engine offers, and given back', asyn
   await page.getByText('Couldn’t change the base').waitFor()
 })
 
-test('a narrow header cuts no button and no fact', async () => {
+test('cuts off no button or fact in a narrow header', async () => {
   const { page } = await playEngine([workItem('a', { behind: 3 })])
   const [message, facts] = [page.getByRole('button', { name: 'Message the agent' }), page.locator('#stats')]
   await message.getByText('Message').waitFor()
@@ -79,7 +79,7 @@ test('a narrow header cuts no button and no fact', async () => {
   await page.locator('#tabs [data-t=agent].on').waitFor()
 })
 
-test('"changed since viewed" opens a file, also when only a tool has written it', async () => {
+test('opens a generated file from "changed since viewed"', async () => {
   const a = workItem('a')
   const text = JSON.stringify(sampleChange()).replaceAll('src/repositories/order', 'dist/order')
 
@@ -93,7 +93,7 @@ test('"changed since viewed" opens a file, also when only a tool has written it'
   await page.locator('#phead').getByText('orderRepository.ts').waitFor()
 })
 
-test('a saved page offers nothing that needs an engine', async () => {
+test('hides everything in an exported page that needs an engine', async () => {
   const page = await openSavedPage({ ...sampleChange(), comments: [] })
   await page.getByText('8 files +29 −1').waitFor()
   const buttons = page.locator('header, #proj, #sessmenu, #sidemore').getByRole('button')

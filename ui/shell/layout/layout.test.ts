@@ -16,7 +16,7 @@ test.each([
   [1200, { side: 500 }, { side: 500, mapGone: false }],
   [1200, { nav: 900 }, { nav: 600 }],
   [1500, { navCollapsed: true, nav: 300, sideCollapsed: true }, { nav: 0, side: 0 }],
-])('in a window of %i pixels, %j gives %j', (window, prefs, sizes) => {
+])('divides a window of %i pixels with the preferences %j into %j', (window, prefs, sizes) => {
   expect(sizesIn(window, prefs, false)).toMatchObject(sizes)
 })
 
@@ -42,7 +42,7 @@ test.each<[string, LayoutPrefs, LayoutPrefs]>([
 
 const data = { ...sampleChange(), comments: [] }
 
-test('dragged widths are there after a reload, and a double-click brings the usual ones back', async () => {
+test('keeps resized regions after a reload, and resets them on a double-click', async () => {
   const page = await openSavedPage(data)
   const side = page.locator('.side')
   const width = async () => (await side.boundingBox())?.width
@@ -61,7 +61,7 @@ test('dragged widths are there after a reload, and a double-click brings the usu
   expect(await page.locator('header').boundingBox()).toMatchObject({ height: 0 })
 })
 
-test('keys that lead into a hidden region show it, and full screen ends with the change', async () => {
+test('shows a hidden region when a shortcut leads into it, and leaves full screen with the change', async () => {
   const { page, tell } = await playEngine([workItem('a')])
   const [side, panel] = [page.locator('.side'), page.locator('aside')]
   await page.locator('#pane .hrow').first().waitFor()
@@ -79,7 +79,7 @@ test('keys that lead into a hidden region show it, and full screen ends with the
   await side.waitFor()
 })
 
-test('in a narrow window the sidebar lies over the page until a change is picked', async () => {
+test('covers the page with the sidebar in a narrow window until the user selects a change', async () => {
   const { page } = await playEngine([workItem('a'), workItem('b')])
   await page.setViewportSize({ width: 900, height: 700 })
   const side = page.locator('.side')

@@ -16,7 +16,7 @@ test.each([
   [[workItem('cards', { summary: null, openAsks: 1 })], 'Your agent has a question in cards', ''],
   [[workItem('cards', { summary })], 'Review asked of you: Change cards', '3 files · 2 issues'],
   [[workItem('cards'), workItem('carts')], '2 changes waiting for you', 'cards, carts'],
-])('changes that wait are told in a sentence: %#', (changes, title, body) => {
+])('describes waiting changes in a sentence: %#', (changes, title, body) => {
   expect(waitingNotice(changes)).toEqual({ title, body })
 })
 
@@ -38,11 +38,11 @@ test.each([
     'Codex replied to your message',
     'Yes',
   ],
-])('an answer is told with its place: %#', (answer, title, body) => {
+])('describes an answer with its location: %#', (answer, title, body) => {
   expect(answerNotice([{ change: workItem('a'), comment, ...answer }])).toEqual({ title, body })
 })
 
-test('the desktop app hears what is news, once the page knows old from new, and only of changes nobody looks at', async () => {
+test('notifies the desktop app of new events, but not of those in the open change', async () => {
   const open = workItem('open')
   const old = workItem('old', { version: 0, summary: null })
   const { page, tell, told, answers } = await playEngine([open, old], { desktop: true, clock: true })

@@ -12,13 +12,13 @@ test.each([
   ['other counts', entry, { ahead: 2 }, true],
   ['no analysis now', entry, { summary: null }, false],
   ['no analysis then', { ...entry, sig: null }, { ahead: 2 }, false],
-])('archived work comes back when it moved on: %s', (_, entry, now, moved) => {
+])('restores an archived change if it has new work: %s', (_, entry, now, moved) => {
   expect(hasMovedOn(entry, { ...workItem('a', { summary, workKey: 'then' }), ...now })).toBe(moved)
 })
 
 type Modules = typeof import('./bookkeeping.ts') & typeof import('../../core/state/state.ts')
 
-test('the open change stays open until it is archived or leaves the list, also when the page no longer lists it', async () => {
+test('keeps a change open until it is archived or ends, even if it belongs to another project', async () => {
   const [page, modules] = await openModules<Modules>(
     ['shell/open/bookkeeping.ts', 'core/state/state.ts'],
     '<div id="toast" hidden></div><div id="atlasView"></div><div id="reviewView"><div class="mapwrap"></div><aside></aside></div>',

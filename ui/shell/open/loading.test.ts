@@ -12,7 +12,7 @@ function analysisWith(name: string, version = 1) {
   return { ...rest, version, nodes: [], edges: [], files: [{ ...files[4]!, path }] }
 }
 
-test('a change that goes away gives its place to the next one, with its own analysis', async () => {
+test('opens the next change with its own analysis when the open one ends', async () => {
   const { page, tell, asked } = await playEngine([a, b])
   await page.getByRole('heading', { name: 'Change a', exact: true }).waitFor()
   await tell('sessions', [b])
@@ -22,7 +22,7 @@ test('a change that goes away gives its place to the next one, with its own anal
     .toEqual(['/api/analysis?s=a', '/api/analysis?s=b'])
 })
 
-test('a project that is removed gives its place to another one', async () => {
+test('switches to another project when the open one is removed', async () => {
   const other = workItem('other', { repoPath: '/code/other' })
   const { page, tell, answers } = await playEngine([a, other], {
     answers: { '/api/sessions': listReply([a, other], { repos: [a.repoPath, '/code/other'] }) },
@@ -33,7 +33,7 @@ test('a project that is removed gives its place to another one', async () => {
   await page.getByRole('heading', { name: 'Change other', exact: true }).waitFor()
 })
 
-test('an answer that comes late or is out of date changes nothing on screen', async () => {
+test('ignores late and outdated responses', async () => {
   let answerA = (_: unknown) => {}
   const slow = new Promise((done) => (answerA = done))
   const { page, tell, answers } = await playEngine([b, a], {
@@ -54,7 +54,7 @@ test('an answer that comes late or is out of date changes nothing on screen', as
   await pane.getByText('second.ts').waitFor()
 })
 
-test('a change is covered while it is analysed, and says why that failed', async () => {
+test('covers a change while it is being analyzed, and shows an error if that fails', async () => {
   const news = workItem('a', { version: 0, summary: null })
   const { page, tell, answers, asked } = await playEngine([news], {
     answers: { '/api/analysis': undefined, '/api/analysis/retry': { ok: true } },
@@ -76,7 +76,7 @@ test('a change is covered while it is analysed, and says why that failed', async
   await card.waitFor({ state: 'detached' })
 })
 
-test('after a restart of the engine the open change is loaded again, and so are the projects', async () => {
+test('reloads the open change and the projects after a restart of the engine', async () => {
   const { page, tell, answers, restart } = await playEngine([a], {
     answers: { '/api/analysis': analysisWith('before') },
   })
@@ -90,7 +90,7 @@ test('after a restart of the engine the open change is loaded again, and so are 
   await page.getByRole('menuitemradio', { name: 'bank' }).waitFor()
 })
 
-test('a restarted engine, a reload and a failed refresh leave the person where they are', async () => {
+test('keeps the selection after a restart of the engine, a reload and a failed refresh', async () => {
   const { page, tell, answers, asked, restart } = await playEngine([a, b])
   const file = page.locator('#phead').getByText('GiftCardService.ts')
   const isThere = async () => {
@@ -122,7 +122,7 @@ test('a restarted engine, a reload and a failed refresh leave the person where t
   await file.waitFor({ state: 'detached' })
 })
 
-test('another change begins anew, also with the same file', async () => {
+test('resets the panel when another change is opened, even at the same file', async () => {
   const { page, asked } = await playEngine([a, b])
   const open = async (name: string) => {
     await page.locator('#sessions').getByText(name).click()
@@ -138,7 +138,7 @@ test('another change begins anew, also with the same file', async () => {
   expect(asked.filter((path) => path === 'POST /api/viewed').length).toBe(2)
 })
 
-test('a change that can’t be loaded leaves nothing of the last one, and is tried again with its next version', async () => {
+test("clears the previous change if the next one can't be loaded, and retries with its next version", async () => {
   const { page, tell, answers } = await playEngine([a, b], {
     answers: {
       '/api/analysis': (url: URL) => (url.search === '?s=a' ? analysisWith('first') : { error: 'It has gone.' }),
@@ -155,7 +155,7 @@ test('a change that can’t be loaded leaves nothing of the last one, and is tri
 
 type Modules = typeof import('./view.ts') & typeof import('../../core/state/state.ts')
 
-test('a slow scan of one project’s code doesn’t take the place of another’s', async () => {
+test('ignores a slow scan of a project that is no longer selected', async () => {
   const [page, modules] = await openModules<Modules>(
     ['shell/open/view.ts', 'core/state/state.ts'],
     '<div id="atlasView"></div><div id="reviewView"></div>',
@@ -182,7 +182,7 @@ test('a slow scan of one project’s code doesn’t take the place of another’
   expect(shown).toBe('/second')
 })
 
-test('what is written before the page hears the engine shows all the same', async () => {
+test('loads a story that was finished before the page was connected', async () => {
   const story = { state: 'working', model: 'some/model', files: [] as object[] }
   let asked = 0
   const { page } = await playEngine([workItem('a')], {

@@ -7,11 +7,11 @@ test.each([
   ['/Users/robin/code/acme-shop', '~/code/acme-shop'],
   ['/Users/robin/work/clients/acme/services/payments', '~/work/clients/acme/…rvices/payments'.slice(0, 36)],
   ['/home/robin/shop', '/home/robin/shop'],
-])('%s is shown as %s', (path, shown) => {
+])('shortens %s to %s', (path, shown) => {
   expect(shownPath(path)).toBe(shown)
 })
 
-test('another project brings its own changes and its own code', async () => {
+test('shows the changes and the code of another project', async () => {
   const shop = workItem('shop', { repoPath: '/code/shop' })
   const bank = workItem('bank', { repoPath: '/code/bank' })
   const { page, tell, asked } = await playEngine([shop, bank], {

@@ -22,6 +22,6 @@ test.each([
   expect([built.common, shown(built.top)]).toEqual([common, tree])
 })
 
-test('every folder above a file is found, also when another file shares some of them', () => {
+test('finds all parent folders, even if files share some of them', () => {
   expect([...foldersAbove(['a/b/1.ts', 'a/b/c/2.ts', 'a/d/3.ts', '4.ts'])].sort()).toEqual(['a', 'a/b', 'a/b/c', 'a/d'])
 })

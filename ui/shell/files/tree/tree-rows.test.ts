@@ -5,7 +5,7 @@ import { GENERATED_GROUP, treeMove, treeRows } from './tree-rows.ts'
 const { top } = buildFileTree(['b/z.ts', 'b/a.ts', 'a/deep/x.ts', 'a/y.ts', 'top.ts'])
 const shape = { top, generated: ['yarn.lock', 'dist/a.js'], open: new Set(['b', 'a', GENERATED_GROUP]), places: null }
 
-test('folders stand before files, and generated files apart', () => {
+test('lists folders before files, and generated files separately', () => {
   const rows = treeRows(shape).map((row) => `${'  '.repeat(row.depth)}${'folder' in row ? `${row.name}/` : row.file}`)
   expect(rows).toEqual([
     'a/',
@@ -21,7 +21,7 @@ test('folders stand before files, and generated files apart', () => {
   ])
 })
 
-test('in review order, files without a place come last as they were', () => {
+test("lists files that aren't in the review order last", () => {
   const places = new Map([['b/z.ts', 0]])
   const files = treeRows({ ...shape, places }).flatMap((row) =>
     'file' in row && row.key.startsWith('b/') ? row.file : [],
@@ -39,6 +39,6 @@ test.each([
   ['a file', 2, 'Enter', 'open'],
   ['the first row', 0, 'k', { to: 0 }],
   ['the last row', 9, 'ArrowDown', { to: 9 }],
-])('on %s (%i) %s gives %j', (_, at, key, move) => {
+])('on %s (row %i), %s results in %j', (_, at, key, move) => {
   expect(treeMove(treeRows(shape), at, key)).toEqual(move)
 })
