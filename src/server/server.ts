@@ -1,10 +1,9 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo, Socket } from 'node:net'
+import type { AddressInfo } from 'node:net'
 import { AccountError } from '../account/sign-in/account-error.ts'
 import { keyNotice } from '../ai/models/model-settings.ts'
 import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/programs/opener.ts'
-import { isOwner } from '../base/programs/owners.ts'
 import { isAnalyzed } from '../work/change/worktree-session.ts'
 import { createContext, type EngineContext } from './context/context.ts'
 import type { EngineOptions, Host } from './context/host.ts'
@@ -158,18 +157,6 @@ function statusOf(error: unknown): number {
   return error instanceof AccountError ? error.status : 500
 }
 
-const known = new WeakMap<Socket, Promise<boolean>>()
-
-/**
- * Whether the connection is from the user who runs the engine. The cookie is no proof, since browsers also send it to
- * other ports, where another user may listen.
- */
-function isOwners(socket: Socket): Promise<boolean> {
-  const isOwn = known.get(socket) ?? isOwner(socket)
-  known.set(socket, isOwn)
-  return isOwn
-}
-
 async function route(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = new URL(request.url ?? '/', 'http://engine')
   const changeId = url.searchParams.get('s') ?? undefined
@@ -178,7 +165,7 @@ async function route(context: EngineContext, request: IncomingMessage, response:
   const answers = async (group: RouteGroup) => (await group(call)) !== NEXT
 
   if (await answers(pagesRoutes)) return
-  if (url.pathname.startsWith('/api/') && !(context.allowed(request) && (await isOwners(request.socket)))) {
+  if (url.pathname.startsWith('/api/') && !(await context.allowed(request))) {
     return json(response, { error: 'Not allowed. Open the URL Quillo printed.' }, 403)
   }
   for (const group of OPEN) if (await answers(group)) return

@@ -3,13 +3,17 @@ import { type Connection, callerUser, listeningUsers } from './connections.ts'
 
 // All users of a machine can connect to its local ports.
 
-/** Also accepts root, who has access to everything anyway. */
+/** Connections of this user, since finding the owner takes a while on macOS. Others may only not have been found. */
+const ownConnections = new WeakSet<Connection>()
+
+/** Whether this user has opened the connection. Also accepts root, who has access to everything anyway. */
 export async function isOwner(connection: Connection): Promise<boolean> {
-  const own = process.getuid?.()
   // On Windows, the owner of a connection can't be determined.
-  if (own === undefined) return true
+  if (!process.getuid || ownConnections.has(connection)) return true
   const user = await callerUser(connection)
-  return user === own || user === 0
+  if (user !== process.getuid() && user !== 0) return false
+  ownConnections.add(connection)
+  return true
 }
 
 /** Whether another user of this machine listens on a port. */

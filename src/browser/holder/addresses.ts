@@ -70,14 +70,11 @@ export function createAddresses(port: number, pipe: () => BrowserPipe): Addresse
     return undefined
   }
 
-  const known = new WeakMap<Socket, Promise<boolean>>()
   /** Rejects other users and web pages. A page could use a host name of its own that leads to this address. */
   const isLetIn = ({ socket, headers }: IncomingMessage) => {
     const name = headers.host?.replace(/:\d*$/, '').replace(/^\[(.*)\]$/, '$1') ?? ''
     if (headers.origin !== undefined || !(isIP(name) || name === 'localhost')) return false
-    const isOwn = known.get(socket) ?? isOwner(socket)
-    known.set(socket, isOwn)
-    return isOwn
+    return isOwner(socket)
   }
 
   const server = createServer(async (request: IncomingMessage, response: ServerResponse) => {

@@ -1,10 +1,13 @@
 import { timingSafeEqual } from 'node:crypto'
-import type { IncomingHttpHeaders } from 'node:http'
+import type { IncomingMessage } from 'node:http'
+import { isOwner } from '../../base/programs/owners.ts'
 
 /** The properties of the engine that access checks need. */
 export interface Door {
   port: number
   token: string
+  /** The value of the page's cookie. */
+  cookie: string
   loopback: ReadonlySet<string>
 }
 
@@ -15,23 +18,35 @@ export const loopbackHosts = (port: number): string[] =>
 export const isOwnOrigin = (origin: string, { loopback }: Pick<Door, 'loopback'>): boolean =>
   loopback.has(origin.replace(/^https?:\/\//, ''))
 
-/** Whether a request may use `/api/`: it must bring this run's token and not come from another site's page. */
-export function isAllowed(headers: IncomingHttpHeaders, door: Door): boolean {
+/**
+ * Whether a request may use `/api/`: it must bring this run's token or cookie and not come from another site's page. The
+ * cookie only counts for the user who runs the engine, since browsers also send it to the servers of other users.
+ */
+export async function isAllowed(
+  { headers, socket }: Pick<IncomingMessage, 'headers' | 'socket'>,
+  door: Door,
+): Promise<boolean> {
   if (!door.loopback.has(headers.host ?? '')) return false
   if (headers.origin !== undefined && !isOwnOrigin(headers.origin, door)) return false
   // Browsers treat all ports of localhost as one site, so a page of a development server would send our cookie too.
   const site = headers['sec-fetch-site']
   if (site === 'same-site' || site === 'cross-site') return false
   const header = headers['x-quillmap-token']
-  const given = Buffer.from((typeof header === 'string' && header) || cookieToken(headers.cookie ?? '', door.port))
-  const token = Buffer.from(door.token)
-  return given.length === token.length && timingSafeEqual(given, token)
+  if (header) return isSame(String(header), door.token)
+  const cookie = cookieValue(headers.cookie ?? '', door.port)
+  // Scripts may send the token as a cookie, too.
+  return isSame(cookie, door.token) || (isSame(cookie, door.cookie) && isOwner(socket))
+}
+
+function isSame(given: string, expected: string): boolean {
+  const [a, b] = [Buffer.from(given), Buffer.from(expected)]
+  return a.length === b.length && timingSafeEqual(a, b)
 }
 
 /** Contains the port, since browsers share cookies between all ports of a host. */
 export const cookieName = (port: number): string => `quillmap-${port}`
 
-function cookieToken(cookies: string, port: number): string {
+function cookieValue(cookies: string, port: number): string {
   const entry = cookies.split(/; */).find((each) => each.startsWith(`${cookieName(port)}=`))
   return entry?.split('=')[1] ?? ''
 }

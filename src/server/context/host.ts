@@ -37,10 +37,13 @@ export interface Host extends EventStreams, ReviewRuns {
   readonly usage: UsageEvents
   /** Returns the changes as the pages see them. */
   readonly listed: () => WorkItem[]
+  /** Allows its holder to start agents as the user who runs the engine. Only the engine file contains it. */
   readonly token: string
+  /** The value of the page's cookie. */
+  readonly cookie: string
   /** The allowed `Host` values. */
   readonly loopback: ReadonlySet<string>
-  readonly allowed: (request: IncomingMessage) => boolean
+  readonly allowed: (request: IncomingMessage) => Promise<boolean>
   readonly port: number
   /** Sets the port that the system picked. */
   takePort(port: number): void
@@ -52,6 +55,7 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
   const streams = createEventStreams()
   const tracker = new WorkTracker({ repos: options.repos, persist })
   const token = randomBytes(24).toString('hex')
+  const cookie = randomBytes(24).toString('hex')
   const loopback = new Set<string>()
   let port = options.port ?? DEFAULT_PORT
   const takePort = (taken: number) => {
@@ -73,8 +77,9 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
     ...createReviewRuns(tracker, streams.send),
     listed,
     token,
+    cookie,
     loopback,
-    allowed: (request) => isAllowed(request.headers, { port, token, loopback }),
+    allowed: (request) => isAllowed(request, { port, token, cookie, loopback }),
     get port() {
       return port
     },

@@ -11,11 +11,13 @@ vi.mock('../../base/programs/connections.ts', async (original) => {
   return { ...real, callerUser: vi.fn(real.callerUser) }
 })
 
-test('serves the page and its token only to root and the user who runs the engine', async () => {
+test('serves the page and its cookie only to root and the user who runs the engine', async () => {
   const { url, token } = await startEngine()
   const open = async () => {
-    const answer = await fetch(url)
-    return [answer.status, answer.headers.get('set-cookie')?.includes(token), (await answer.text()).includes(token)]
+    // A new connection, since a known one isn't checked again.
+    const answer = await fetch(url, { headers: { connection: 'close' } })
+    const cookie = answer.headers.get('set-cookie') ?? undefined
+    return [answer.status, cookie?.includes('quillmap-'), `${cookie}${await answer.text()}`.includes(token)]
   }
   const home = [200, true, false]
   expect(await open()).toEqual(home)
@@ -29,15 +31,13 @@ test('serves the page and its token only to root and the user who runs the engin
   }
 })
 
-test('refuses the token from another user, who may have received the cookie on another port', async () => {
+// The engine only listens on ::1 if the machine has this address.
+const hasIpv6 = Object.values(networkInterfaces()).some((all) => all?.some(({ address }) => address === '::1'))
+
+test.runIf(hasIpv6)('listens on ::1, too, where another user could pass for the engine', async () => {
   const { url, token } = await startEngine()
-  const ask = async (address = url) =>
-    (await fetch(`${address}/api/sessions`, { headers: { 'x-quillmap-token': token } })).status
-  vi.mocked(callerUser).mockResolvedValueOnce(4_000_000)
-  expect(await ask()).toBe(403)
-  // The engine only listens on ::1 if the machine has this address.
-  if (Object.values(networkInterfaces()).some((all) => all?.some(({ address }) => address === '::1')))
-    expect(await ask(url.replace(/localhost|127\.0\.0\.1/, '[::1]'))).toBe(200)
+  const headers = { 'x-quillmap-token': token }
+  expect((await fetch(`${url.replace('localhost', '[::1]')}/api/sessions`, { headers })).status).toBe(200)
 })
 
 test('signs in with the session from a mailed link, but only from the page that the link opens', async () => {

@@ -56,9 +56,8 @@ export const pagesRoutes: RouteGroup = async ({ context, request, response, url 
       return signIn(context, request, response)
   }
   if (url.pathname === '/') {
-    // The cookie allows its holder to start agents as the user who runs the engine.
     if (!(await isOwner(request.socket))) return answer(strangerPage(), PAGE, 403)
-    const cookie = `${cookieName(context.port)}=${context.token}; Path=/; HttpOnly; SameSite=Strict`
+    const cookie = `${cookieName(context.port)}=${context.cookie}; Path=/; HttpOnly; SameSite=Strict`
     return answer(await page(), { ...PAGE, 'set-cookie': cookie })
   }
   const asset = Object.hasOwn(FILES, url.pathname) && FILES[url.pathname]

@@ -73,8 +73,6 @@ test('signs in and out, and reports both as events of the user', async () => {
 test('shares a walkthrough by a single link until it is withdrawn', async () => {
   const { call, events, backend } = await signedIn()
   const share = () => call('/api/account/share', { walk: 'change|cw|1', walkthrough: WALK })
-  // Open two connections first, or the first request would end before the second one starts.
-  await Promise.all([call('/api/account'), call('/api/account')])
   const [first, second] = await Promise.all([share(), share()])
   const [id] = backend.shares.keys()
   expect(first).toEqual([200, { share: expect.objectContaining({ id, steps: 1 }), hidden: 1 }])
