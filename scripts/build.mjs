@@ -17,7 +17,7 @@ import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { root } from './setup.mjs'
+import { preparePackages, root } from './setup.mjs'
 
 const dist = join(root, 'dist')
 const desktopDist = join(root, 'desktop/dist')
@@ -226,4 +226,7 @@ function sources() {
   return `${files} files, the newest from ${newest}`
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await build()
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  preparePackages({ onlyToRun: true })
+  await build()
+}

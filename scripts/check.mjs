@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { root } from './setup.mjs'
+import { preparePackages, root } from './setup.mjs'
 
 const CHECKS = {
   'types of the engine': ['tsc', '-p', '.'],
@@ -52,6 +52,7 @@ function run(name, [program = '', ...args]) {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  preparePackages()
   const { passed, failed } = await check()
   console.log(`${passed} passed, ${failed} failed`)
   process.exitCode = failed ? 1 : 0

@@ -1,10 +1,11 @@
 // Prepares everything that the other scripts need. It uses only Node.js, so it works in a fresh clone.
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const packages = join(root, 'node_modules')
 
 /**
  * Exits with a message if git is missing or Node.js is too old, and installs the packages if they are stale. With
@@ -16,8 +17,13 @@ export function preparePackages({ onlyToRun = false } = {}) {
     fail(`Quillo needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
   }
   if (spawnSync('git', ['--version']).status !== 0) fail('Quillo needs git, and no `git` was found on the PATH.')
-  const hasAll = existsSync(join(root, 'node_modules/vitest'))
-  if (packagesAreFresh() && (hasAll || onlyToRun)) return
+  const hasAll = existsSync(join(packages, 'vitest'))
+  if (lstatSync(packages, { throwIfNoEntry: false })?.isSymbolicLink()) {
+    // `npm ci` would delete the packages of the checkout that the link leads to.
+    if (hasAll || (onlyToRun && existsSync(join(packages, 'esbuild')))) return
+    fail('node_modules is a link to a folder that lacks packages. Run `npm ci` there, or remove the link.')
+  }
+  if ((hasAll || onlyToRun) && packagesAreFresh(hasAll)) return
   console.log('Installing the packages…')
   // npm passes the path of its script to its child processes. This works even if npm isn't on the PATH.
   const npm = process.env.npm_execpath?.endsWith('.js') ? [process.execPath, process.env.npm_execpath] : ['npm']
@@ -28,10 +34,22 @@ export function preparePackages({ onlyToRun = false } = {}) {
     fail('The packages could not be installed.')
 }
 
-/** npm stores a copy of the lock file next to the installed packages. */
-function packagesAreFresh() {
-  const installed = join(root, 'node_modules/.package-lock.json')
-  return existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs
+/**
+ * Compares versions, since a fresh clone's lock file is newer than packages that were copied into it.
+ *
+ * @param {boolean} hasAll
+ */
+function packagesAreFresh(hasAll) {
+  // npm lists the installed packages there, once it has installed all of them.
+  const list = join(packages, '.package-lock.json')
+  if (!existsSync(list)) return false
+  const installed = JSON.parse(readFileSync(list, 'utf8')).packages
+  const wanted = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')).packages
+  return Object.keys(wanted).every((path) => {
+    const { version, dev, optional, devOptional } = wanted[path]
+    const mayLack = path === '' || optional || devOptional || (dev && !hasAll)
+    return installed[path] ? installed[path].version === version : mayLack
+  })
 }
 
 /** @returns {Promise<string | undefined>} the path of Chromium: as configured, on the `PATH`, or in a usual place */
@@ -66,7 +84,7 @@ export async function prepareChromium() {
     installPackages('chromium-headless-shell')
   }
   if (!(await findChromium())) {
-    const installer = join(root, 'node_modules/playwright-core/cli.js')
+    const installer = join(packages, 'playwright-core/cli.js')
     execFileSync(process.execPath, [installer, 'install', 'chromium'], { stdio: 'inherit' })
   }
   return (await findChromium()) ?? fail('No Chromium could be installed. Set QUILLMAP_CHROMIUM to the path of one.')
