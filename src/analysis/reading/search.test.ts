@@ -39,7 +39,9 @@ test('searches binary files only if git attributes hide source files', () => {
     return filesWith(repo, { patterns: ['pay'], as: 'words', globs: [] })
   }
   expect(found({ '.gitattributes': '*.mp4 binary\n' })).toEqual(['b.ts', 'src/a.ts'])
-  expect(found({ 'src/.gitattributes': '* -diff\n' })).toEqual(['b.ts', 'clip.mp4', 'src/a.ts'])
+  const hidden = ['b.ts', 'clip.mp4', 'src/a.ts']
+  expect(found({ 'src/.gitattributes': '* -diff\n' })).toEqual(hidden)
+  expect(found({ '.gitattributes': `${'# Long.\n'.repeat(140_000)}* -diff\n` })).toEqual(hidden)
 })
 
 const SEARCHES: Search[] = [

@@ -16,7 +16,7 @@ export const isCode = (path: string): boolean => CODE.test(path)
 
 // The number of bytes in which git looks for zeros.
 const BYTES = 8000
-// In bytes. Longer files are ignored.
+// In bytes. Git decides on longer files.
 const MOST_ATTRIBUTES = 1024 * 1024
 // Limits the texts in memory.
 const TEXTS_AT_ONCE = 100
@@ -56,8 +56,12 @@ export function lookForHiddenText(repo: string, paths: readonly string[], globs:
   else hiding.delete(repo)
 }
 
-/** Most attributes only declare images as binary. Checking that first saves a git command. */
+/**
+ * Most attributes only declare images as binary. Checking that first saves a git command. Returns true for '', since
+ * `readWorking` may have refused to read the file.
+ */
 function hidesSome(attributes: string, endings: ReadonlySet<string>): boolean {
+  if (attributes === '') return true
   return attributes.split('\n').some((line) => {
     const [, ending] = /^[^\s"]*(\.\w+)\s/.exec(line.trimStart()) ?? []
     return /(?:^|\s)(?:-diff|binary)\b/.test(line) && !(ending && !endings.has(ending.toLowerCase()))
