@@ -47,7 +47,7 @@ export function ignoreFolder(worktree: string, name: string): void {
   try {
     const file = resolve(worktree, parseLine(gitSync(worktree, ['rev-parse', '--git-path', 'info/exclude'])))
     const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
-    if (text.includes(`${name}/`)) return
+    if (text.split(/\r?\n/).includes(`${name}/`)) return
     mkdirSync(dirname(file), { recursive: true })
     appendFileSync(file, `${text === '' || text.endsWith('\n') ? '' : '\n'}${name}/\n`)
   } catch {
