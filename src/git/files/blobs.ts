@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto'
+import { attempt } from '../../../common/attempt.ts'
 import { parseListing } from '../run/listing.ts'
 import { gitSync } from '../run/run-git.ts'
 
-/** Returns blob ids by path. Leaves out changed files, and those that git was told not to check. */
+/** Returns blob ids by path. Leaves out changed files, and those that git was told not to check. Empty if git fails. */
 export function unchangedBlobs(repo: string, globs: readonly string[]): Map<string, string> {
-  // Lists all files, and the changed ones a second time.
+  // Lists all files, and the changed ones a second time. So a part of the output would be wrong.
   const args = ['ls-files', '--stage', '--modified', '-v', '-z', '--', ...globs]
-  return parseUnchanged(gitSync(repo, args, { allowFail: true }))
+  return parseUnchanged(attempt(() => gitSync(repo, args)) ?? '')
 }
 
 /** Parses the output of `git ls-files --stage --modified -v -z`. */
