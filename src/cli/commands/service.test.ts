@@ -66,7 +66,7 @@ test("doesn't stop a process that has reused the id of an engine that has ended"
   expect(await installService(4400, 'darwin')).toHaveLength(2)
   expect(isRunning(other.pid!)).toBe(true)
   expect(await serviceStatus('darwin')).toBe('Installed and running (pid 71).')
-  const [unload, load] = calls().map(({ args }) => args)
+  const [, unload, load] = calls().map(({ args }) => args)
   const domain = `gui/${process.getuid?.()}`
   const file = join(folder, 'Library/LaunchAgents/com.example.quillmap.plist')
   expect([unload, load]).toEqual([
@@ -84,4 +84,21 @@ test('says why the installation failed, and keeps the running engine', async () 
   expect(isRunning(engine.pid!)).toBe(true)
   await expect(installService(4400, 'win32')).rejects.toThrow('supported on macOS and Linux')
   await expect(installService(0, 'linux')).rejects.toThrow('The port must be')
+
+  playProgram('launchctl', `process.exit(process.argv[2] === 'print' ? 113 : 0)`)
+  await expect(installService(4400, 'darwin')).rejects.toThrow('launchctl refused')
+  expect(isRunning(engine.pid!)).toBe(true)
+})
+
+test("starts the engine again if it was stopped for a service that doesn't start", async () => {
+  playProgram('systemctl', `process.exit(process.argv[3] === 'enable' ? 1 : 0)`)
+  const engine = start(SELF_PATH, 'up', '--port', '0')
+  await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)
+  const { port } = findEngine()!
+  await expect(installService(4400, 'linux')).rejects.toThrow('systemctl refused')
+  await vi.waitFor(() => expect(findEngine()?.pid).not.toBe(engine.pid), 10_000)
+  const again = findEngine()!
+  process.kill(again.pid!)
+  expect(again.port).toBe(port)
+  await vi.waitFor(() => expect(isRunning(again.pid!)).toBe(false), 10_000)
 })

@@ -7,7 +7,7 @@ import { SERVICE_LABEL } from '../../../common/build-settings.ts'
 import { isDesktopProgram, SELF_PATH } from '../../agents/connect/launcher.ts'
 import { writeWhole } from '../../base/files/whole-file.ts'
 import { isRunning } from '../../base/programs/processes.ts'
-import { runProgram } from '../../base/programs/programs.ts'
+import { runProgram, startProgram } from '../../base/programs/programs.ts'
 import { refusing } from '../../base/refusal.ts'
 import { findEngine, isAnswering, type RunningEngine } from '../../base/state/engine-client.ts'
 import { home } from '../../base/state/home.ts'
@@ -40,7 +40,11 @@ const LOOK_AGAIN_MS = 50
 const launchd: ServiceManager = {
   file: () => join(homedir(), 'Library/LaunchAgents', `${SERVICE_LABEL}.plist`),
   text: (definition) => launchdPlist(SERVICE_LABEL, definition),
-  prepare: () => launchd.unload(),
+  async prepare() {
+    // There is no such domain without a graphical session, for example over SSH.
+    await run('launchctl', 'print', domain())
+    await launchd.unload()
+  },
   async start() {
     await run('launchctl', 'bootstrap', domain(), launchd.file())
   },
@@ -101,17 +105,19 @@ export async function installService(port: number, platform = process.platform):
   const earlier = attempt(() => readFileSync(file))
   mkdirSync(dirname(file), { recursive: true })
   writeWhole(file, manager.text({ command, env: environment(port), folder: homedir(), log }))
-  let stopped: string[]
+  const engine = findEngine()
+  let stopped: string[] = []
   try {
     await manager.prepare()
     // Only after `prepare`, which may fail: then the running engine must continue.
-    stopped = await stopEngine(findEngine())
+    stopped = await stopEngine(engine)
     await manager.start()
   } catch (error) {
     // Undo the installation, or the status would report the service as installed.
     if (earlier) writeWhole(file, earlier)
     else rmSync(file)
     await manager.forget()
+    if (engine && stopped.length > 0) startProgram(process.execPath, [SELF_PATH, 'up', '--port', String(engine.port)])
     throw error
   }
   return [
