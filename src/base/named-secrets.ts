@@ -14,7 +14,7 @@ const DESCRIBES =
 
 // Starts at the word that indicates a secret.
 const NAME = `(?<name>(?:${HOLDS.source})[\\w-]{0,100})`
-const TYPE = '(?:[ \\t]{0,40}:[ \\t]{0,40}|[ \\t]{1,40})[\\w&.*<>[\\]| ]{1,40}?'
+const TYPE = '(?:[ \\t]{0,40}:[ \\t]{0,40}|[ \\t]{1,40})[\\w&.*<>[\\]|][\\w&.*<>[\\]| ]{0,39}?'
 const LITERAL = '[^"\'`\\r\\n]{8,2000}'
 /** A string prefix or a conversion to bytes: `b"…"`, `[]byte("…")`, `Buffer.from('…', 'hex')`. */
 const CONVERTED = '(?:[bru]{1,2}|(?:\\[]byte|Buffer\\.from|bytes(?:\\.fromhex)?)\\()?'

@@ -12,6 +12,8 @@ test('recognizes secret files by their names', () => {
     '.env.example',
     '.env.local.sample',
     '.env.dist',
+    '.env-example',
+    'example.env',
     'secrets.go',
     'credentials.py',
     '.env/readme.md',

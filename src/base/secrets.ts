@@ -9,7 +9,7 @@ export const HIDDEN = '[hidden secret]'
  */
 export const HIDDEN_FILE = '(contents hidden: this file can hold secrets)'
 
-const ENV_TEMPLATE = /^\.env(?:\..+)?\.(?:example|sample|template|dist)$/i
+const ENV_TEMPLATE = /^\.env(?:\..+)?[.-](?:example|sample|template|dist)$|^(?:example|sample|template)\.env$/i
 
 const SECRET_FILES = anyOf(
   'i',
