@@ -9,7 +9,7 @@ import { readJson } from '../base/state/json-file.ts'
 import { parseNumstat } from '../git/changes/numstat.ts'
 import { parseListing } from '../git/run/listing.ts'
 import { gitBytes, gitOrEmpty, gitPartialOutput } from '../git/run/run-git.ts'
-import { isKeptByUs } from '../git/worktree/own-folder.ts'
+import { isOurFile } from '../git/worktree/own-folder.ts'
 
 const MAX_FILES = 500
 // The limit for a file. Each version is kept for a week, so those of a growing log would fill the disk.
@@ -42,7 +42,7 @@ export async function worktreeState(worktree: string, base: string): Promise<Wor
   const paths = new Set([...parseListing(changed), ...untracked])
   const last = readings.get(worktree)
   const now = new Map<string, Reading>()
-  for (const path of [...paths].filter((path) => !isKeptByUs(path)).slice(0, MAX_FILES)) {
+  for (const path of [...paths].filter((path) => !isOurFile(path, !untracked.has(path))).slice(0, MAX_FILES)) {
     now.set(path, await read(worktree, path, untracked.has(path), last?.get(path)))
   }
   readings.set(worktree, now)

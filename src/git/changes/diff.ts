@@ -4,7 +4,7 @@ import { type Staged, stagedBeside } from '../files/index-listing.ts'
 import { listWorktree } from '../files/working-files.ts'
 import { safeRevision } from '../history/refs.ts'
 import { gitSync } from '../run/run-git.ts'
-import { isKeptByUs, isOurFile } from '../worktree/own-folder.ts'
+import { isOurFile } from '../worktree/own-folder.ts'
 import type { Change } from './change.ts'
 import { KnownPatches } from './known-patches.ts'
 import { findChanges } from './listed-changes.ts'
@@ -23,8 +23,8 @@ export function readDiff(repo: string, base: string, untracked = listWorktree(re
   const room = { ...ROOM_FOR_ALL }
   const tracked = trackedFiles(repo, safeRevision(base), stagedBeside(untracked), room)
   return [
-    ...tracked.filter(({ path }) => !isOurFile(path)),
-    ...untracked.filter((path) => !isKeptByUs(path)).flatMap((path) => untrackedFile(repo, path, room) ?? []),
+    ...tracked.filter(({ path }) => !isOurFile(path, true)),
+    ...untracked.filter((path) => !isOurFile(path, false)).flatMap((path) => untrackedFile(repo, path, room) ?? []),
   ]
 }
 

@@ -10,13 +10,14 @@ const NAME = '.quillmap'
 /** Paths that `ignoreFolder` has handled. */
 const ignored = new Set<string>()
 
-/** For untracked files. `path` is relative to the worktree. */
-export const isKeptByUs = (path: string): boolean => path.startsWith(`${NAME}/`)
-
 const OWN_FILES = /^\.quillmap\/(?:(?:comments|notes|atlas)\.json|REVIEW\.md)$/
 
-/** For tracked files: a branch could hide code in our folder, so only the names that we use count. */
-export const isOurFile = (path: string): boolean => OWN_FILES.test(path)
+/**
+ * Whether a file is Quillo's own. `path` is relative to the worktree. A branch could hide code in our folder, so only
+ * the names that we use count for tracked files.
+ */
+export const isOurFile = (path: string, isTracked: boolean): boolean =>
+  isTracked ? OWN_FILES.test(path) : path.startsWith(`${NAME}/`)
 
 /**
  * Creates the folder, and makes git ignore it. Throws if it is a link or a submodule: a branch could use one to make us

@@ -18,10 +18,17 @@ test('lists files that were edited or have other line counts since the last anal
   const now = new Map([
     ['same.ts', '1\t0\tsame.ts'],
     ['more.ts', '2\t0\tmore.ts'],
-    ['.quillmap/x', '1\t0\t.quillmap/x'],
+    ['.quillmap/notes.json', '1\t0\t.quillmap/notes.json'],
   ])
-  const edits = [edit('same.ts', 5), edit('again.ts', 11), edit('gone.ts', 0)]
-  expect(filesEditedSince({ stat: before, at: 10 }, now, edits)).toEqual(['again.ts', 'more.ts', 'undone.ts'])
+  // Only the second one is tracked, so a branch could hide code in it.
+  const inOurFolder = [edit('.quillmap/assets/a.png', 11, '??'), edit('.quillmap/run.js', 11)]
+  const edits = [edit('same.ts', 5), edit('again.ts', 11), edit('gone.ts', 0), ...inOurFolder]
+  expect(filesEditedSince({ stat: before, at: 10 }, now, edits)).toEqual([
+    '.quillmap/run.js',
+    'again.ts',
+    'more.ts',
+    'undone.ts',
+  ])
 })
 
 test('the fingerprint changes when a file is edited again or a new one is renamed', () => {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { PendingEdits } from '../../../common/records/work.ts'
 import type { StatusEntry } from '../../git/changes/status.ts'
-import { isKeptByUs } from '../../git/worktree/own-folder.ts'
+import { isOurFile } from '../../git/worktree/own-folder.ts'
 
 /** An uncommitted file. `editedAt` is its modification time in milliseconds, or 0 if unknown. */
 export interface Edit extends StatusEntry {
@@ -9,7 +9,8 @@ export interface Edit extends StatusEntry {
 }
 
 /** Filters out Quillo's own files in the worktree, which change with every comment. */
-export const editsOfWork = (edits: readonly Edit[]): Edit[] => edits.filter(({ path }) => !isKeptByUs(path))
+export const editsOfWork = (edits: readonly Edit[]): Edit[] =>
+  edits.filter(({ code, path }) => !isOurFile(path, code !== '??'))
 
 /** Returns a key that changes with every commit and edit. Keys are stored, so the hashed text must keep its format. */
 export function workKeyOf(head: string, edits: readonly Edit[]): string {
@@ -42,9 +43,10 @@ export function filesEditedSince(
   edits: readonly Edit[],
 ): string[] {
   const before = last.stat ?? new Map<string, string>()
-  const recounted = [...before.keys(), ...stat.keys()].filter((path) => before.get(path) !== stat.get(path))
-  const retimed = edits.filter((edit) => edit.editedAt > (last.at ?? 0)).map((edit) => edit.path)
-  return [...new Set([...recounted, ...retimed])].filter((path) => !isKeptByUs(path)).sort()
+  const counted = [...before.keys(), ...stat.keys()].filter((path) => !isOurFile(path, true))
+  const recounted = counted.filter((path) => before.get(path) !== stat.get(path))
+  const retimed = editsOfWork(edits).filter((edit) => edit.editedAt > (last.at ?? 0))
+  return [...new Set([...recounted, ...retimed.map(({ path }) => path)])].sort()
 }
 
 /** Updates the list of pending files and keeps the time at which the first one started to wait. */
