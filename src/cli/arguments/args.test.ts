@@ -20,6 +20,7 @@ test.each([
     'reply 1a --note --agent codex --agent cursor',
     { command: 'reply', flags: { note: true, agent: 'cursor' }, rest: ['1a'] },
   ],
+  ['reply 1a --note=--a=b --json=yes', { command: 'reply', flags: { note: '--a=b', json: 'yes' }, rest: ['1a'] }],
   ['reply 1a --note=a=b --image=c.png', { command: 'reply', flags: { note: 'a=b' }, rest: ['1a'], images: ['c.png'] }],
   ['share --image a.png::Before --image --odd', { command: 'share', images: ['a.png::Before', '--odd'] }],
   ['ask --option A --header --multi', { command: 'ask', flags: { option: 'A', header: true, multi: true } }],

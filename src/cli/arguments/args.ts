@@ -29,7 +29,7 @@ export function readArgs(argv: readonly string[], env: Readonly<Record<string, s
   const questions: Question[] = []
 
   for (let word = left.shift(); word !== undefined; word = left.shift()) {
-    // --note="…"
+    // In --note="--force is gone", the text is a value although it looks like an option.
     const [, name, value] = /^(--[\w-]+)=(.+)$/s.exec(word) ?? []
     if (name && value) {
       word = name
@@ -53,7 +53,7 @@ export function readArgs(argv: readonly string[], env: Readonly<Record<string, s
     } else if (word === '--multi' && question) {
       question.multi = true
     } else if (word.startsWith('--')) {
-      const hasValue = next && !next.startsWith('--') && !SWITCHES.has(word.slice(2))
+      const hasValue = next && (value || !(next.startsWith('--') || SWITCHES.has(word.slice(2))))
       flags.set(word.slice(2), hasValue ? next : true)
       if (hasValue) left.shift()
     } else {

@@ -1,8 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { playProgram } from '../../../test/support/programs.ts'
 import { scratchFolder, scratchHome, scratchRepo } from '../../../test/support/scratch.ts'
+import { startServices } from '../../../test/support/services/services.ts'
 import { home } from '../../base/state/home.ts'
+import { writeJson } from '../../base/state/json-file.ts'
 import { PortTaken, serve } from '../../server/server.ts'
 import { changeRepos } from '../../work/change/work-state.ts'
 import { readArgs } from '../arguments/args.ts'
@@ -60,4 +63,21 @@ test('exits with an error if the port is taken, except in the background service
   vi.stubEnv('QUILLMAP_SERVICE', '1')
   await start()
   expect(exit.mock.calls).toEqual([[1], [0]])
+})
+
+test('adds the given folders to the engine that has the port, and opens its page', async () => {
+  const engine = await startServices()
+  const port = Number(new URL(engine.url).port)
+  engine.on('POST /api/repos', () => ({}))
+  writeJson(home('server.json'), { port, token: 'key', pid: 1 })
+  const opened = playProgram(process.platform === 'darwin' ? 'open' : 'xdg-open')
+  vi.mocked(serve).mockReturnValue({ ready: Promise.reject(new PortTaken(port)) } as ReturnType<typeof serve>)
+  const exit = vi.spyOn(process, 'exit').mockImplementation(() => {
+    throw new Error('exit')
+  })
+  const repo = scratchRepo({ 'src/a.ts': '' })
+  await expect(start('up', join(repo, 'src'), '--port', String(port), '--open')).rejects.toThrow('exit')
+  expect(exit).toHaveBeenCalledWith(0)
+  expect(engine.asked).toMatchObject([{ path: '/api/repos', body: { path: repo } }])
+  await vi.waitFor(() => expect(opened()).toMatchObject([{ args: [`http://localhost:${port}`] }]))
 })

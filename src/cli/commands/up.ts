@@ -2,6 +2,7 @@ import { appendFileSync, fstatSync, mkdirSync, statSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { format } from 'node:util'
 import { attempt } from '../../../common/attempt.ts'
+import { openWithSystem } from '../../base/programs/opener.ts'
 import { Refusal } from '../../base/refusal.ts'
 import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
 import { home } from '../../base/state/home.ts'
@@ -48,7 +49,7 @@ export async function up(args: Args): Promise<void> {
 }
 
 /** Adds the given folders to the engine that runs at this port. Returns false if there are none or it fails. */
-async function handOver({ rest, port }: Args): Promise<boolean> {
+async function handOver({ rest, port, flags }: Args): Promise<boolean> {
   const engine = findEngine()
   if (rest.length === 0 || engine?.port !== port) return false
   const repos = rest.map((folder) => mainCheckout(worktreeAround(folder)))
@@ -57,8 +58,10 @@ async function handOver({ rest, port }: Args): Promise<boolean> {
     (all) => all.every(({ status }) => status === 200),
     () => false,
   )
-  if (isDone) console.log(`Quillo runs at http://localhost:${port} already, and watches ${repos.join(', ')} there.`)
-  return isDone
+  if (!isDone) return false
+  console.log(`Quillo runs at http://localhost:${port} already, and watches ${repos.join(', ')} there.`)
+  if (flags.has('open')) openWithSystem(`http://localhost:${port}`)
+  return true
 }
 
 /** Returns the worktrees of the given folders. On a first start without any, returns that of the current folder. */
