@@ -82,15 +82,12 @@ export interface Engine extends Pick<Host, 'tracker' | 'token' | 'usage'> {
 export function serve(options: EngineOptions = {}): Engine {
   const context = createContext(options)
   const { tracker, token, usage } = context
-  const door = () => {
-    const made = createServer((request, response) => void handle(context, request, response))
-    // Keep idle connections longer than clients pause, or a request may hit one that is closing.
-    made.keepAliveTimeout = KEEP_ALIVE_MS
-    return made
-  }
-  const server = door()
+  // Keep idle connections longer than clients pause, or a request may hit one that is closing.
+  const create = () =>
+    createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => void handle(context, request, response))
+  const server = create()
   // Browsers try ::1 first for "localhost". Another user who listens there could pass for this engine.
-  const server6 = door()
+  const server6 = create()
 
   const ready = new Promise<number>((resolve, reject) => {
     const fail = (error: NodeJS.ErrnoException) =>

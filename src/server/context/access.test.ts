@@ -7,7 +7,7 @@ vi.mock('../../base/programs/owners.ts', () => ({ isOwner: vi.fn(async () => tru
 
 const token = 'a'.repeat(48)
 const cookie = 'c'.repeat(48)
-const door = { port: 4317, token, cookie, loopback: new Set(loopbackHosts(4317)) }
+const access = { port: 4317, token, cookie, loopback: new Set(loopbackHosts(4317)) }
 const socket = new Socket()
 const host = 'localhost:4317'
 
@@ -31,12 +31,12 @@ test.each([
     false,
   ],
 ])('checks access: %s', async (_who, headers, allowed) => {
-  expect(await isAllowed({ headers, socket }, door)).toBe(allowed)
+  expect(await isAllowed({ headers, socket }, access)).toBe(allowed)
 })
 
 test('looks up the calling user only for the cookie, which other users may have received', async () => {
   vi.mocked(isOwner).mockReset().mockResolvedValue(false)
-  expect(await isAllowed({ headers: { host, 'x-quillmap-token': token }, socket }, door)).toBe(true)
+  expect(await isAllowed({ headers: { host, 'x-quillmap-token': token }, socket }, access)).toBe(true)
   expect(isOwner).not.toHaveBeenCalled()
-  expect(await isAllowed({ headers: { host, cookie: `quillmap-4317=${cookie}` }, socket }, door)).toBe(false)
+  expect(await isAllowed({ headers: { host, cookie: `quillmap-4317=${cookie}` }, socket }, access)).toBe(false)
 })

@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import { isOwner } from '../../base/programs/owners.ts'
 
 /** The properties of the engine that access checks need. */
-export interface Door {
+export interface Access {
   port: number
   token: string
   /** The value of the page's cookie. */
@@ -15,7 +15,7 @@ export interface Door {
 export const loopbackHosts = (port: number): string[] =>
   ['localhost', '127.0.0.1', '[::1]'].map((name) => `${name}:${port}`)
 
-export const isOwnOrigin = (origin: string, { loopback }: Pick<Door, 'loopback'>): boolean =>
+export const isOwnOrigin = (origin: string, { loopback }: Pick<Access, 'loopback'>): boolean =>
   loopback.has(origin.replace(/^https?:\/\//, ''))
 
 /**
@@ -24,18 +24,18 @@ export const isOwnOrigin = (origin: string, { loopback }: Pick<Door, 'loopback'>
  */
 export async function isAllowed(
   { headers, socket }: Pick<IncomingMessage, 'headers' | 'socket'>,
-  door: Door,
+  access: Access,
 ): Promise<boolean> {
-  if (!door.loopback.has(headers.host ?? '')) return false
-  if (headers.origin !== undefined && !isOwnOrigin(headers.origin, door)) return false
+  if (!access.loopback.has(headers.host ?? '')) return false
+  if (headers.origin !== undefined && !isOwnOrigin(headers.origin, access)) return false
   // Browsers treat all ports of localhost as one site, so a page of a development server would send our cookie too.
   const site = headers['sec-fetch-site']
   if (site === 'same-site' || site === 'cross-site') return false
   const header = headers['x-quillmap-token']
-  if (header) return isSame(String(header), door.token)
-  const cookie = cookieValue(headers.cookie ?? '', door.port)
+  if (header) return isSame(String(header), access.token)
+  const cookie = cookieValue(headers.cookie ?? '', access.port)
   // Scripts may send the token as a cookie, too.
-  return isSame(cookie, door.token) || (isSame(cookie, door.cookie) && isOwner(socket))
+  return isSame(cookie, access.token) || (isSame(cookie, access.cookie) && isOwner(socket))
 }
 
 function isSame(given: string, expected: string): boolean {
