@@ -211,6 +211,21 @@ test('with file events, checks a worktree only after an event or a change in git
   expect(events.size).toBe(0)
 })
 
+test('finds an edit made before file events start, and keeps watching the worktree', async () => {
+  const watched = new Set<string>()
+  const watchFolder: WatchFolder = (folder) => {
+    watched.add(folder)
+    return { close: () => watched.delete(folder) }
+  }
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const tracker = track({ repos: [repo], pollMs: 1e9, watchFolder })
+  tracker.start()
+  await expect.poll(() => tracker.get(changeIdOf(repo))?.checked).toBeDefined()
+  writeFiles(repo, { 'a.txt': 'b' })
+  await tracker.whenChecked()
+  expect([tracker.list().length, [...watched]]).toEqual([1, [repo]])
+})
+
 test('keeps the list while git is missing, and logs that once', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const tracker = track({ repos: [repo] })

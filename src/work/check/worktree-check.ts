@@ -99,7 +99,8 @@ export async function checkWorktree(
     throw error
   }
   // An edit without an event: this drive doesn't report changes made by other machines, so stop relying on events.
-  if (!isDue && work.shown.workKey !== workKey && !watch.isDirty(path)) watch.giveUp(path)
+  const isMissed = !isDue && !isFirstWatched && work.shown.workKey !== workKey && !watch.isDirty(path)
+  if (isMissed) watch.giveUp(path)
   const name = review?.label ?? branch ?? '(detached)'
   const basePicked = picked !== undefined && exists(picked)
   const identity = { branch: name, onMain, basePicked, review }
