@@ -71,6 +71,28 @@ test('removes a change whose edits are undone, and lists it first when it starts
   expect(await branches()).toEqual(['one', 'two'])
 })
 
+test('keeps a change listed while its edits are stashed, but not for a stash of another worktree', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const task = addWorktree(repo, '.wt/task', 'task')
+  const tracker = track({ repos: [repo] })
+  const listed = async () => {
+    await tracker.tick()
+    return tracker.list().map((change) => change.path)
+  }
+  writeFiles(task, { 'a.txt': 'b' })
+  expect(await listed()).toEqual([task])
+  runGit(task, 'stash')
+  expect(await listed()).toEqual([task])
+  runGit(task, 'stash', 'drop')
+  expect(await listed()).toEqual([])
+
+  for (const worktree of [repo, task]) writeFiles(worktree, { 'a.txt': 'c' })
+  expect(await listed()).toHaveLength(2)
+  runGit(repo, 'stash', 'push', '--message', 'Later')
+  runGit(task, 'restore', '.')
+  expect(await listed()).toEqual([repo])
+})
+
 test('analyzes a change that comes back after it was undone before its first analysis', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = addWorktree(repo, '.wt/task', 'task')

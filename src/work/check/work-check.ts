@@ -1,13 +1,12 @@
-import { existsSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { attempt } from '../../../common/attempt.ts'
 import { changeIdOf } from '../../base/change-id.ts'
 import { contains } from '../../base/files/paths.ts'
 import { readAhead } from '../../base/read-ahead.ts'
 import { PKG_ROOT } from '../../base/state/home.ts'
 import { refsStamp } from '../../git/history/refs-stamp.ts'
+import { stashedAt } from '../../git/history/stash.ts'
 import type { Worktree } from '../../git/worktree/worktrees.ts'
 import { guessAgent } from '../change/agent-labels.ts'
 import { newSession, type WorktreeSession } from '../change/worktree-session.ts'
@@ -155,14 +154,15 @@ export class WorkCheck {
     }
   }
 
-  #note(repo: string, { path, branch }: Worktree, look: WorktreeCheck): void {
+  #note(repo: string, worktree: Worktree, look: WorktreeCheck): void {
+    const { path, branch } = worktree
     const { changes, pinged, bases, emit } = this.#needs
     const id = changeIdOf(path)
     const change = changes.get(id) ?? newSession(id, repo, path)
     changes.set(id, change)
     const { review } = look.identity
     const agent = review ? 'Review' : (pinged.get(id) ?? change.agent ?? guessAgent(path, branch))
-    if (change.active && !look.shown.active && isPutAside(repo, change, look.shown.head)) {
+    if (change.active && !look.shown.active && isPutAside(change, worktree)) {
       change.checked = undefined
       return
     }
@@ -214,9 +214,11 @@ export class WorkCheck {
  * Whether the edits of a worktree are in a fresh stash. Agents stash edits to test without them and restore them soon after.
  * Until then, the change stays listed, so that its reader isn't sent to another one.
  */
-function isPutAside(repo: string, { head, touchedAt = 0 }: WorktreeSession, headNow: string): boolean {
-  const stashedAt = attempt(() => statSync(join(repo, '.git/refs/stash')).mtimeMs) ?? 0
-  return head === headNow && stashedAt > touchedAt && Date.now() - stashedAt < ASIDE_MS
+function isPutAside({ path, head, touchedAt = 0 }: WorktreeSession, now: Worktree): boolean {
+  if (head !== now.head) return false
+  const at = stashedAt(path, now.branch)
+  // Git stores the time in seconds.
+  return at + 1000 > touchedAt && Math.abs(Date.now() - at) < ASIDE_MS
 }
 
 /** Leaves out the checkout that Quillo itself runs from. */
