@@ -6,13 +6,12 @@ export function once<T>(make: () => T): () => T {
   }
 }
 
-/** Memoizes a function of a path. Undefined results aren't cached. */
+/** Memoizes a function of a path. */
 export function keeping<T>(find: (path: string) => T): (path: string) => T {
   const known = new Map<string, T>()
   return (path) => {
-    const found = known.get(path) ?? find(path)
-    known.set(path, found)
-    return found
+    if (!known.has(path)) known.set(path, find(path))
+    return known.get(path)!
   }
 }
 
