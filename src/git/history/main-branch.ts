@@ -1,12 +1,12 @@
 import { gitWithTimeout } from '../run/run-git.ts'
 import { readBranches } from './branches.ts'
-import { branchRef, originRef } from './refs.ts'
+import { branchRef, MAIN_BRANCHES, originRef } from './refs.ts'
 
 const NAME_OF = ['rev-parse', '--verify', '--quiet', '--symbolic-full-name']
 
 /**
- * Returns origin's default branch, or else `main` or `master`, or else the branch of the main checkout. Pass `read` if
- * the branches have been read already.
+ * Returns origin's default branch, or else one of `MAIN_BRANCHES`, or else the branch of the main checkout. Pass `read`
+ * if the branches have been read already.
  */
 export async function mainBranch(repo: string, read?: ReadonlyMap<string, string>): Promise<string> {
   const branches = read ?? (await readBranches(repo))
@@ -15,7 +15,7 @@ export async function mainBranch(repo: string, read?: ReadonlyMap<string, string
     branches.has(originRef('HEAD')) &&
     (await gitWithTimeout(repo, [...NAME_OF, originRef('HEAD')], { allowNo: true })).trim()
   if (atOrigin) return atOrigin.replace(originRef(''), '')
-  const usual = ['main', 'master'].find((name) => branches.has(branchRef(name)))
+  const usual = MAIN_BRANCHES.find((name) => branches.has(branchRef(name)))
   return (
     usual ??
     ((await gitWithTimeout(repo, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { allowNo: true })).trim() || 'master')

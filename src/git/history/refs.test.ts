@@ -15,7 +15,7 @@ test('converts short names to full refs and back', () => {
   expect(() => safeRevision('--output=x')).toThrow('"--output=x" doesn\'t name a commit.')
 })
 
-test('compares with the fork point from main, or else master, or else with HEAD if no base is given', () => {
+test('compares with the fork point from the main branch, or else with HEAD if no base is given', () => {
   const repo = scratchRepo({ a: 'a' })
   const start = idOf(repo, 'HEAD')
   expect(resolveBase(repo, 'anything')).toBe('anything')
@@ -32,6 +32,8 @@ test('compares with the fork point from main, or else master, or else with HEAD 
   runGit(repo, 'branch', '--quiet', '-D', 'main')
   expect(resolveBase(repo)).toBe(idOf(repo, 'master'))
   runGit(repo, 'branch', '--quiet', '-m', 'master', 'trunk')
+  expect(resolveBase(repo)).toBe(idOf(repo, 'trunk'))
+  runGit(repo, 'branch', '--quiet', '-m', 'trunk', 'other')
   expect(resolveBase(repo)).toBe('HEAD')
 })
 
@@ -43,9 +45,14 @@ test('resolves a revision to a commit id, and leaves it unchanged if it names no
   for (const unknown of ['b'.repeat(40), 'no-such', '--all']) expect(commitOf(repo, unknown)).toBe(unknown)
 })
 
-test("finds the main branch: origin's default, or else main or master, or else the one checked out", async () => {
-  const origin = scratchRepo({ a: 'a' }, { branch: 'trunk' })
+test("finds the main branch: origin's default, or else one with a usual name, or else the one checked out", async () => {
+  const origin = scratchRepo({ a: 'a' }, { branch: 'stable' })
+  expect(await mainBranch(origin)).toBe('stable')
+  // In the main checkout, the user may be on a branch with a task.
+  runGit(origin, 'branch', '--move', 'trunk')
+  runGit(origin, 'checkout', '--quiet', '-b', 'task')
   expect(await mainBranch(origin)).toBe('trunk')
+  runGit(origin, 'checkout', '--quiet', 'trunk')
   runGit(origin, 'branch', 'main')
   expect(await mainBranch(origin)).toBe('main')
   const clone = `${scratchFolder()}/clone`

@@ -8,6 +8,9 @@ import { untilMoved } from './refs-stamp.ts'
 const BRANCHES = 'refs/heads/'
 const ORIGIN = 'refs/remotes/origin/'
 
+/** The usual names of a main branch; the first one that exists counts. */
+export const MAIN_BRANCHES = ['main', 'master', 'trunk', 'develop'] as const
+
 export function branchRef(name: string): string {
   return BRANCHES + name
 }
@@ -65,14 +68,14 @@ export async function shortCommit(repo: string, ref: string): Promise<string> {
 }
 
 /**
- * Returns `base`, or else the commit at which the branch left `main` or `master`, or else "HEAD" (uncommitted edits
+ * Returns `base`, or else the commit at which the branch left one of `MAIN_BRANCHES`, or else "HEAD" (uncommitted edits
  * only).
  */
 export const resolveBase = (repo: string, base?: string): string => base || forkPoint(repo)
 
 const forkPoint = untilMoved((repo) => {
   const current = parseLine(gitSync(repo, ['symbolic-ref', '--quiet', 'HEAD'], { allowFail: true }))
-  for (const candidate of [branchRef('main'), branchRef('master')]) {
+  for (const candidate of MAIN_BRANCHES.map(branchRef)) {
     if (current === candidate) break
     const found = gitSync(repo, ['merge-base', 'HEAD', candidate], { allowFail: true }).trim()
     if (found) return found
