@@ -44,12 +44,12 @@ test('assigns layers to changed files, and lists those without code', () => {
   expect(steps.slice(0, 3)).toEqual([1, 2, 3].map((done) => ({ step: 0, done, total: 3 })))
 })
 
-test('truncates the diff of a rewritten lock file', () => {
-  const repo = scratchRepo({ 'yarn.lock': 'a@1\n' })
-  writeFiles(repo, { 'yarn.lock': 'a@2\n'.repeat(9000) })
-  const [lock] = analyze(repo, { atlas: null }).files
+test('truncates the diff of a rewritten lock file, but not those of small files after it', () => {
+  const repo = scratchRepo({ 'Cargo.lock': 'a 1\n', 'dist/out.js': 'a()\n' })
+  writeFiles(repo, { 'Cargo.lock': 'a 2\n'.repeat(9000), 'dist/out.js': 'b()\n' })
+  const [lock, output] = analyze(repo, { atlas: null }).files
   expect(lock).toMatchObject({ added: 9000, removed: 1, cut: true })
-  expect(lock?.hunks[0]?.lines).toHaveLength(5000)
+  expect([lock, output].map((file) => file?.hunks[0]?.lines.length)).toEqual([4998, 2])
 })
 
 test('shows what a change adds, writes and may break', () => {

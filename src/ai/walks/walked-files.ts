@@ -1,6 +1,7 @@
 import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
 import type { FileKind } from '../../../common/records/story.ts'
 import { oncePer } from '../../base/once.ts'
+import { isCodeFile } from '../../packs/shared/project.ts'
 import { fileKind } from '../files/file-kinds.ts'
 import { flowOrder } from '../files/flow-order.ts'
 import { generatedFiles } from '../files/generated-files.ts'
@@ -41,6 +42,10 @@ async function find(worktree: string, analysis: Analysis): Promise<WalkedFiles> 
   for (const [path, file] of byPath) kinds.set(path, fileKind(file, { generated: generated.has(path) }).kind)
   const wayOf = (path: string) => WALKED[kinds.get(path)!]
   const isLast = (path: string) => wayOf(path) === 'last'
-  const walked = flowOrder(analysis).filter((path) => byPath.get(path)!.hunks.length > 0 && wayOf(path) !== 'never')
+  const walked = flowOrder(analysis).filter((path) => {
+    const file = byPath.get(path)!
+    // Deleted build output has lines, too.
+    return file.hunks.length > 0 && isCodeFile(file) && wayOf(path) !== 'never'
+  })
   return { byPath, kinds, order: [...walked.filter((path) => !isLast(path)), ...walked.filter(isLast)] }
 }

@@ -5,7 +5,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { readDiff } from '../../git/changes/diff.ts'
-import { fitted, ROOM_FOR_FILE } from '../../git/changes/unified-diff.ts'
+import { fitted, ROOM_FOR_FILE, roomOf } from '../../git/changes/unified-diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
 import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
 import { listBaseFiles, treeAt } from '../../git/files/tree.ts'
@@ -13,7 +13,7 @@ import { listWorktree, readWorking, workingReader } from '../../git/files/workin
 import { commitOf, resolveBase } from '../../git/history/refs.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
-import { IGNORE, OUTPUT } from '../../packs/shared/project.ts'
+import { isCodeFile, OUTPUT } from '../../packs/shared/project.ts'
 import { compileConfig, loadConfig } from '../rules/config.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 import { keepingTexts, readSource } from '../text/source-text.ts'
@@ -45,10 +45,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const commit = commitOf(repo, base)
   const { all: listed, untracked } = listWorktree(repo)
   const diff = readDiff(repo, commit, untracked)
-  // Binary files, lock files and build output contain no code to review, but the user should know about them.
-  const isRead = ({ path, binary }: DiffFile) => !binary && !IGNORE.test(path)
-  const changed = diff.filter(isRead)
-  const roomForUnread = { ...ROOM_FOR_UNREAD }
+  const changed = diff.filter(isCodeFile)
   lookForHiddenText(repo, listed, READER_GLOBS)
   const profile = loadConfig(repo, { paths: listed, read: (path) => readSource(repo, path) })
   const config = compileConfig(profile)
@@ -90,9 +87,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     rules: atlas?.rules ?? [],
     files,
     // Skip build output that git doesn't ignore, because it can have thousands of files.
-    unread: diff
-      .filter((file) => !isRead(file) && !(file.untracked && OUTPUT.test(file.path)))
-      .map((file) => fitted(file, roomForUnread)),
+    unread: shortened(diff.filter((file) => !isCodeFile(file) && !(file.untracked && OUTPUT.test(file.path)))),
     reviewed,
     reviewedAt: new Map(reviewed.map((file) => [file.path, file])),
     workingFiles,
@@ -124,6 +119,14 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
         .digest('hex')
     },
   }
+}
+
+/** Removes lines that don't fit into `ROOM_FOR_UNREAD`, from the longest files only. A lock file must not hide the others. */
+function shortened(files: readonly DiffFile[]): DiffFile[] {
+  const room = { ...ROOM_FOR_UNREAD }
+  const shortestFirst = [...files].sort((a, b) => roomOf(a).chars - roomOf(b).chars)
+  const results = new Map(shortestFirst.map((file) => [file, fitted(file, room)]))
+  return files.map((file) => results.get(file)!)
 }
 
 /** Returns a function for the blob ids of files that the change doesn't touch. */

@@ -55,6 +55,10 @@ export const IGNORE = new RegExp(
   `${OUTPUT.source}|(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map))$`,
 )
 
+/** Whether a changed file is read as code. Others are only listed: binary files, lock files and build output. */
+export const isCodeFile = ({ path, binary }: { path: string; binary?: boolean }): boolean =>
+  !binary && !IGNORE.test(path)
+
 export const PROSE = /\.(mdx?|markdown|rst|txt|adoc)$/i
 
 const BUILD_INPUT = /(^|\/)((requirements|constraints)[^/]*|CMakeLists)\.txt$/i

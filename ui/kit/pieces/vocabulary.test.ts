@@ -27,6 +27,7 @@ test.each([
 
 test.each([
   ['web/yarn.lock', true],
+  ['Cargo.lock', true],
   ['src/__generated__/a.ts', true],
   ['src/api.generated.ts', true],
   ['src/distance/a.ts', false],

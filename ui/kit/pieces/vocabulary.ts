@@ -123,7 +123,7 @@ export const ANALYSIS_STEPS = ['Reading changes', 'Parsing files', 'Tracing data
 
 /** Matches generated files. They are listed separately, and left out of the review order and of walkthroughs. */
 export const GENERATED =
-  /(^|\/)(pnpm-lock\.yaml|package-lock\.json|yarn\.lock|bun\.lockb?)$|(^|\/)(__generated__|generated-schema|dist)\/|\.generated\.|\.snap$/
+  /(^|\/)(pnpm-lock\.yaml|package-lock\.json|[^/]+\.lockb?)$|(^|\/)(__generated__|generated-schema|dist)\/|\.generated\.|\.snap$/
 
 /** Extensions that mark a name in running text as a file: "utils.ts" is one, "order.total" is code. */
 export const EXTS = new Set(

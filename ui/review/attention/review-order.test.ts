@@ -31,6 +31,12 @@ test('orders files as on the map, then files outside of it, plumbing and tests',
   ])
 })
 
+test('leaves out binary files', () => {
+  const { files, ...others } = change('logo.png')
+  const marked = files.map((file) => (file.path === 'logo.png' ? { ...file, binary: true as const } : file))
+  expect(reviewOrder({ files: marked, ...others }, [], new Map())).not.toContain('logo.png')
+})
+
 test('prefers the order of the story to that of the map', () => {
   const story = ['schema.graphql', 'gone.ts', 'test/giftCards.test.ts', 'src/services/OrderService.ts']
   const order = names(reviewOrder(change(), story, new Map()))

@@ -11,7 +11,7 @@ export function isTestForOrder(path: string, layer: Layer): boolean {
 
 /**
  * Returns the changed files in reading order: as in the story or else on the map, then other files, plumbing and tests.
- * Generated files are left out. `positions` are those of the map's nodes, by id.
+ * Generated and binary files are left out. `positions` are those of the map's nodes, by id.
  */
 export function reviewOrder(
   { files, nodes, storyline }: Pick<Analysis, 'files' | 'nodes' | 'storyline'>,
@@ -19,8 +19,8 @@ export function reviewOrder(
   positions: ReadonlyMap<string, { y: number }>,
 ): string[] {
   const groups = { main: new Set<string>(), plumbing: [] as string[], tests: [] as string[] }
-  for (const { path, layer } of files) {
-    if (GENERATED.test(path)) continue
+  for (const { path, layer, binary } of files) {
+    if (binary || GENERATED.test(path)) continue
     if (isTestForOrder(path, layer)) groups.tests.push(path)
     else if (storyline.tiers[path] === 'plumbing') groups.plumbing.push(path)
     else groups.main.add(path)
