@@ -45,6 +45,8 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const commit = commitOf(repo, base)
   const { all: listed, untracked } = listWorktree(repo)
   const diff = readDiff(repo, commit, untracked)
+  // The diff of a truncated file doesn't show every edit. Read the times now, since `sign` may be called after the next one.
+  const times = diff.flatMap(({ path, cut }) => (cut ? String(statsOf(join(repo, path))?.ctimeNs) : []))
   const changed = diff.filter(isCodeFile)
   lookForHiddenText(repo, listed, READER_GLOBS)
   const profile = loadConfig(repo, { paths: listed, read: (path) => readSource(repo, path) })
@@ -109,15 +111,10 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
       return readText(path)
     },
     report,
-    sign() {
-      // Binary and truncated files have no complete diff, so include their modification times.
-      const unseen = diff.flatMap(({ path, binary, cut }) =>
-        binary || cut ? String(statsOf(join(repo, path))?.mtimeNs) : [],
-      )
-      return createHash('sha1')
-        .update(JSON.stringify([READER, repo, base, commit, profile, atlas, diff, unseen]))
-        .digest('hex')
-    },
+    sign: () =>
+      createHash('sha1')
+        .update(JSON.stringify([READER, repo, base, commit, profile, atlas, diff, times]))
+        .digest('hex'),
   }
 }
 

@@ -14,8 +14,10 @@ import type { AnalyzeJob, WorkerJob, WorkerReply } from './worker-job.ts'
 /** Idle time before the garbage collection. */
 const REST_MS = 1000
 let rest: NodeJS.Timeout | undefined
-/** By worktree, a function that stores its latest analysis. Undefined once it is stored. */
-const keeping = new Map<string, (() => void) | undefined>()
+/** Worktrees that this thread has analyzed. */
+const known = new Set<string>()
+/** Only the latest analysis waits to be stored, because it keeps everything that it has read in memory. */
+let unstored: { path: string; store(): void } | undefined
 
 const reply = (message: WorkerReply, handedOver: ArrayBuffer[] = []) => parentPort?.postMessage(message, handedOver)
 
@@ -35,21 +37,31 @@ parentPort?.on('message', ({ id, job }: WorkerJob) => {
 
 /** Uses a stored analysis only for the first one of a worktree. Later ones find most results in memory. */
 function analyzed({ path, base, atlas }: AnalyzeJob, onProgress: AnalyzeOptions['onProgress']): Analysis {
-  let keep: ((analysis: Analysis) => void) | undefined
-  const known: AnalyzeOptions['known'] = (sign) => {
-    const kept = keeping.has(path) ? undefined : keptAnalysis(path, sign())
-    if (!kept) keep = (analysis) => keepAnalysis(path, sign(), analysis)
-    return kept
-  }
-  const analysis = analyze(path, { base, atlas, onProgress, known })
-  keeping.set(path, keep && (() => keep!(analysis)))
+  if (unstored?.path !== path) storeLatest()
+  let isStored = false
+  let signNow = () => ''
+  const analysis = analyze(path, {
+    base,
+    atlas,
+    onProgress,
+    known(sign) {
+      const kept = known.has(path) ? undefined : keptAnalysis(path, sign())
+      isStored = kept !== undefined
+      signNow = sign
+      return kept
+    },
+  })
+  known.add(path)
+  unstored = isStored ? undefined : { path, store: () => keepAnalysis(path, signNow(), analysis) }
   return analysis
 }
 
+function storeLatest(): void {
+  unstored?.store()
+  unstored = undefined
+}
+
 function tidyUp(): void {
-  for (const [path, keep] of keeping) {
-    keep?.()
-    keeping.set(path, undefined)
-  }
+  storeLatest()
   collectGarbage()
 }

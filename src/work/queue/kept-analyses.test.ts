@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { analyze } from '../../analysis/analyze.ts'
+import { ROOM_FOR_FILE } from '../../git/changes/unified-diff.ts'
 import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
 
 scratchHome()
 
 test('reuses a stored analysis until one of its inputs changes', () => {
-  const repo = scratchRepo({ 'src/pay.ts': 'export const pay = () => 1\n', 'logo.png': 'a\0' })
+  const repo = scratchRepo({ 'src/pay.ts': 'export const pay = () => 1\n' })
+  const long = 'a\n'.repeat(ROOM_FOR_FILE.lines)
   /** Returns the analysis stored for the current files, then stores a new one. */
   const look = () => {
     let kept: unknown
@@ -31,7 +33,8 @@ test('reuses a stored analysis until one of its inputs changes', () => {
     { 'src/pay.ts': 'export const pay = () => 2\n' },
     { 'src/pay.ts': 'export const pay = () => 3\n' },
     { 'src/new.ts': 'pay()\n' },
-    { 'logo.png': 'b\0' },
+    { 'long.txt': `${long}b\n` },
+    { 'long.txt': `${long}c\n` },
     { '.quillmap.json': '{ "layers": [{ "layer": "entry", "match": "pay" }] }' },
   ]
   for (const change of changes) {

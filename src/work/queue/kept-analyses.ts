@@ -9,6 +9,9 @@ import { home } from '../../base/state/home.ts'
 
 export const KEPT = 'analyses'
 
+/** In characters. Reading the diff takes most of the time for larger ones, and each edit would write them again. */
+const MOST_STORED = 8 * 1024 * 1024
+
 const fileOf = (worktree: string): string => home(KEPT, `${changeIdOf(worktree)}.json`)
 
 /** Returns the stored analysis of a worktree if it has this hash. */
@@ -20,7 +23,9 @@ export function keptAnalysis(worktree: string, sign: string): Analysis | undefin
 /** Errors are ignored: without the file, the change is analyzed again. */
 export function keepAnalysis(worktree: string, sign: string, analysis: Analysis): void {
   attempt(() => {
+    const text = JSON.stringify(analysis)
+    if (text.length > MOST_STORED) return
     mkdirSync(home(KEPT), { recursive: true })
-    writeWhole(fileOf(worktree), `${sign}\n${JSON.stringify(analysis)}`, 0o600)
+    writeWhole(fileOf(worktree), `${sign}\n${text}`, 0o600)
   })
 }
