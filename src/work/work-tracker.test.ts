@@ -93,6 +93,30 @@ test('keeps a change listed while its edits are stashed, but not for a stash of 
   expect(await listed()).toEqual([repo])
 })
 
+test('keeps the analysis of a change while its edits are stashed', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const tracker = track({ repos: [repo] })
+  const lines = () => change.analysis?.files[0]?.hunks[0]?.lines.map((line) => line.text)
+  writeFiles(repo, { 'a.txt': 'b' })
+  await tracker.tick()
+  await tracker.idle()
+  const change = tracker.get(changeIdOf(repo))!
+  change.notBefore = Date.now() + 60_000
+  writeFiles(repo, { 'a.txt': 'c' })
+  await tracker.tick()
+  runGit(repo, 'stash')
+  await tracker.tick()
+  change.notBefore = 0
+  tracker.retryAnalysis(change)
+  await tracker.idle()
+  expect(lines()).toEqual(['a', 'b'])
+
+  runGit(repo, 'stash', 'pop')
+  await tracker.tick()
+  await tracker.idle()
+  expect(lines()).toEqual(['a', 'c'])
+})
+
 test('analyzes a change that comes back after it was undone before its first analysis', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = addWorktree(repo, '.wt/task', 'task')

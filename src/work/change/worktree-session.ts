@@ -19,6 +19,8 @@ interface SeenWork {
   behind: number
   /** Whether there are uncommitted edits or commits ahead. */
   active: boolean
+  /** Whether its edits are in a fresh stash. Until they are back, the last analysis stays. */
+  isStashed?: boolean
   head: string
   touchedAt?: number
   subject?: string

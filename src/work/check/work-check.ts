@@ -162,8 +162,10 @@ export class WorkCheck {
     changes.set(id, change)
     const { review } = look.identity
     const agent = review ? 'Review' : (pinged.get(id) ?? change.agent ?? guessAgent(path, branch))
-    if (change.active && !look.shown.active && isPutAside(change, worktree)) {
-      change.checked = undefined
+    change.isStashed = change.active && !look.shown.active && isPutAside(change, worktree)
+    if (change.isStashed) {
+      // Forget the fingerprint, so that the change is analyzed again once the edits are back.
+      Object.assign(change, { checked: undefined, fingerprint: undefined, pending: undefined })
       return
     }
     const shown = { ...look.shown, ...look.identity, agent }

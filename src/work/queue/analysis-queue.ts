@@ -287,7 +287,10 @@ export class AnalysisQueue {
     const now = Date.now()
     const { changes } = this.#host
     // Skip changes without edits. The next check queues them again if there are new ones.
-    for (const id of this.#queue) if (!changes.get(id)?.active) this.#queue.delete(id)
+    for (const id of this.#queue) {
+      const change = changes.get(id)
+      if (!change?.active || change.isStashed) this.#queue.delete(id)
+    }
     const queued = this.#queued(lane)
     const isReady = ({ notBefore }: WorktreeSession) => isWaitOver(notBefore, now)
     if (this.#machineLoad() > BUSY) {
