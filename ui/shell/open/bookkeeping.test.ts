@@ -52,3 +52,24 @@ test('keeps a change open until it is archived or ends, even if it belongs to an
   expect(opened).toEqual({ opened: ['a', 'c', 'a', 'b', 'b', 'atlas'], project: '/one', archived: ['a', 'b'] })
   expect(await page.locator('#toast').textContent()).toBe('Archived 2 changes · Undo')
 })
+
+test('reopens a change that comes back, unless the user has opened another one', async () => {
+  const [, modules] = await openModules<Modules>(
+    ['shell/open/bookkeeping.ts', 'core/state/state.ts'],
+    '<div id="toast" hidden></div><div id="atlasView"></div><div id="reviewView"><div class="mapwrap"></div><aside></aside></div>',
+  )
+  const works = ['a', 'b', 'c'].map((id) => workItem(id, { version: 0 }))
+  const opened = await modules.evaluate(async ({ applySessions, makeCurrent, pageState }, [a, b, c]) => {
+    const opened: (string | null)[] = []
+    for (const others of [[], ['b', 'a']]) {
+      await applySessions([a!, b!, c!])
+      makeCurrent('c')
+      await applySessions([a!, b!])
+      others.forEach(makeCurrent)
+      await applySessions([a!, b!, c!])
+      opened.push(pageState.openId)
+    }
+    return opened
+  }, works)
+  expect(opened).toEqual(['c', 'a'])
+})

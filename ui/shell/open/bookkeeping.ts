@@ -174,7 +174,6 @@ function openAgain(): void {
 }
 
 function openPlace({ cur, path = [], tab = 'flow' }: Partial<LastPlace>): void {
-  left = undefined
   const isThere = cur === 'atlas' || pageState.changes.some((change) => change.id === cur)
   makeCurrent(isThere ? cur! : firstVisible())
   if (!isThere) return
@@ -184,6 +183,7 @@ function openPlace({ cur, path = [], tab = 'flow' }: Partial<LastPlace>): void {
 
 /** Sets the open change, or "atlas" for the Codebase page, and clears the selection. Draws and loads nothing. */
 export function makeCurrent(id: string): void {
+  left = undefined
   pageState.openId = id
   markWorkSeen(id)
   // Set when the change's own analysis has loaded.
