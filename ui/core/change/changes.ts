@@ -1,4 +1,5 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
+import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { capitalize } from '../../kit/pieces/text.ts'
 import { GENERATED } from '../../kit/pieces/vocabulary.ts'
@@ -67,11 +68,11 @@ export function changeOpen(): boolean {
   return openId !== null && openId === analysisOf && analysis !== null
 }
 
-/** Whether the open change has edits outside of generated files. */
-export function canWalk(): boolean {
-  if (exportedPage || !changeOpen()) return false
-  return pageState.analysis!.files.some((file) => file.hunks.length > 0 && !GENERATED.test(file.path))
-}
+/** Returns the files of the open change that have lines to walk through. */
+export const walkableFiles = (): AnalysisFile[] =>
+  pageState.analysis!.files.filter((file) => file.hunks.length > 0 && !GENERATED.test(file.path))
+
+export const canWalk = (): boolean => !exportedPage && changeOpen() && walkableFiles().length > 0
 
 /** The folder of the current project: the chosen one, or that of the open change. */
 export function currentRepo(): string | undefined {

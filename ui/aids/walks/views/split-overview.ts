@@ -1,5 +1,5 @@
 import type { WalkPart } from '../../../../common/records/walkthrough.ts'
-import { pageState } from '../../../core/state/state.ts'
+import { walkableFiles } from '../../../core/change/changes.ts'
 import { viewedState } from '../../../core/viewed.ts'
 import { type KeptPlan, partDone, tourState, walkPlanCache } from '../../../core/walk-model.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
@@ -22,7 +22,7 @@ export function nextOpenPart(after: number): { at: number; part: WalkPart } | un
 /** Renders the parts of a change that is too big for a single walkthrough. */
 export function renderSplitOverview(): Html {
   const kept = walkPlanCache.get(tourState.tour!.at)
-  const files = plural(pageState.analysis!.files.filter((file) => file.hunks.length > 0).length, 'file')
+  const files = plural(walkableFiles().length, 'file')
   return html`<section class="psec whero"><p class="eyebrow">Walkthrough</p>${
     kept?.plan ? partsHtml(kept.plan, files) : unsplitHtml(kept, files)
   }</section>`

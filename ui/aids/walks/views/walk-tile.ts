@@ -1,12 +1,11 @@
 import { unique } from '../../../core/change/change-words.ts'
-import { canWalk } from '../../../core/change/changes.ts'
+import { canWalk, walkableFiles } from '../../../core/change/changes.ts'
 import { aidsState } from '../../../core/state/aids-state.ts'
 import { pageState } from '../../../core/state/state.ts'
 import { hasWalkPlan, partDone, tourState, walkPlanCache, walkSteps } from '../../../core/walk-model.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { keysHtml } from '../../../kit/pieces/keys.ts'
 import { plural } from '../../../kit/pieces/text.ts'
-import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
 import { prefetchWalkthrough } from '../walking/following.ts'
 import { walkState } from '../walking/state.ts'
 import { loadWalkPlan } from '../walking/walk-loader.ts'
@@ -57,7 +56,7 @@ function partsTile(changeId: string): Tile | undefined {
   const parts = walkPlanCache.get(changeId)?.plan?.parts
   const done = parts?.filter(partDone).length ?? 0
   if (parts && done === parts.length) return undefined
-  const files = plural(pageState.analysis!.files.filter((file) => file.hunks.length > 0).length, 'file')
+  const files = plural(walkableFiles().length, 'file')
   const tip = 'Choose a walkthrough'
   if (!parts) {
     return { title: 'Walk me through this change', second: `${files} · split by theme first`, button: 'Start', tip }
@@ -87,10 +86,7 @@ function stepsTile(changeId: string): Tile | undefined {
     const title = `Walk me through these ${plural(count, 'step')}`
     return { title, second: `${files} · about ${minutes(count)} min`, button: 'Start', tip, step: 0 }
   }
-  const areas = pageState.analysis!.files.reduce(
-    (sum, { path, hunks }) => sum + (GENERATED.test(path) ? 0 : hunks.length),
-    0,
-  )
+  const areas = walkableFiles().reduce((sum, { hunks }) => sum + hunks.length, 0)
   const second = `${plural(areas, 'changed area')} · about ${minutes(Math.round(areas / 2))} min`
   return { title: 'Walk me through this change', second, button: 'Start', tip }
 }
