@@ -5,6 +5,7 @@ import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { keepSnapshot } from '../../base/state/hash-store.ts'
 import { home } from '../../base/state/home.ts'
 import { saveComments } from '../../comments/comment-file.ts'
+import { pastComments, swapComments } from '../../comments/past-comments.ts'
 import { keepState } from '../../comments/worktree-snapshots.ts'
 import { loadAdded, saveAdded } from '../../work/change/added-work.ts'
 import { saveSnapshots } from '../../work/change/work-state.ts'
@@ -38,7 +39,7 @@ test('removes only unused files, and none before all worktrees have been checked
   age(home('stories', 'shop', 'old'), 31)
 
   const tracker = (isSorted: boolean) => {
-    const changes = new Map([['known', { path: worktree }]])
+    const changes = new Map([['known', { id: 'known', path: worktree }]])
     return {
       isSorted,
       changes,
@@ -58,4 +59,10 @@ test('removes only unused files, and none before all worktrees have been checked
   expect([state, 'x'].map((name) => existsSync(home('snapshots', name)))).toEqual([true, false])
   expect([shown, forgotten].map((file) => existsSync(file!))).toEqual([true, false])
   expect(['old', 'new'].map((name) => existsSync(home('stories', 'shop', name)))).toEqual([false, true])
+
+  swapComments('known', worktree, 'one', 'next task')
+  for (const file of [shown!, home('changes', 'known.comments.json')]) age(file, 40)
+  await prune(tracker(true))
+  expect([kept(), existsSync(shown!)]).toEqual([[true, true, true, true, false], true])
+  expect(pastComments('known')).toHaveLength(1)
 })

@@ -6,9 +6,11 @@ import { namesIn } from '../../base/files/folders.ts'
 import { home } from '../../base/state/home.ts'
 import { commentFile, readComments } from '../../comments/comment-file.ts'
 import { loadNotes } from '../../comments/page-notes.ts'
+import { pastComments } from '../../comments/past-comments.ts'
 import { stateOf } from '../../comments/worktree-snapshots.ts'
 import { loadAdded, saveAdded } from '../../work/change/added-work.ts'
 import { loadSnapshots } from '../../work/change/work-state.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import { KEPT } from '../../work/queue/kept-analyses.ts'
 import type { WorkTracker } from '../../work/work-tracker.ts'
 
@@ -27,8 +29,7 @@ export async function prune(tracker: WorkTracker): Promise<void> {
   await tracker.whenChecked()
   if (!tracker.isSorted) return
   tracker.forgetGone()
-  for (const folder of ['changes', KEPT])
-    await removeOld(home(folder), 30, (name) => !tracker.get(basename(name, '.json')))
+  for (const folder of ['changes', KEPT]) await removeOld(home(folder), 30, (name) => !tracker.get(name.split('.')[0]!))
   const used = usedSnapshots(tracker)
   await removeOld(home('snapshots'), 7, (name) => !used.has(name))
   // Renew the attachments in use. Others may belong to a project that isn't watched today, so they are only removed by
@@ -39,9 +40,12 @@ export async function prune(tracker: WorkTracker): Promise<void> {
   if (gone.length > 0) saveAdded(gone, false)
 }
 
+/** Returns the comments on the current change of a worktree and on its earlier ones, which may come back. */
+const commentsOf = ({ id, path }: Pick<WorktreeSession, 'id' | 'path'>) => [...readComments(path), ...pastComments(id)]
+
 /** Returns the snapshots of viewed files, and those that agents' answers are compared with. */
 function usedSnapshots(tracker: WorkTracker): Set<string> {
-  const comments = [...tracker.changes.values()].flatMap(({ path }) => readComments(path))
+  const comments = [...tracker.changes.values()].flatMap(commentsOf)
   const spans = comments.flatMap(({ turns = [] }) => turns.flatMap(({ span }) => (span ? [span.from, span.to] : [])))
   const baselines = new Set(comments.map(({ baseline }) => baseline))
   const kept = [...baselines].filter((baseline) => typeof baseline === 'string')
@@ -51,8 +55,8 @@ function usedSnapshots(tracker: WorkTracker): Set<string> {
 
 /** Returns the images and recordings in comments and in unsent notes. */
 function shownFiles(tracker: WorkTracker): string[] {
-  const images = [...tracker.changes.values()].flatMap(({ path }) => [
-    ...readComments(path).flatMap(({ images = [], turns = [] }) => [
+  const images = [...tracker.changes.values()].flatMap(({ id, path }) => [
+    ...commentsOf({ id, path }).flatMap(({ images = [], turns = [] }) => [
       ...images,
       ...turns.flatMap((turn) => turn.images ?? []),
     ]),

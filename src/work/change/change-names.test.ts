@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
 import { hunk } from '../../../test/support/page/sample-change.ts'
+import { scratchRepo } from '../../../test/support/scratch.ts'
+import { readComments } from '../../comments/comment-file.ts'
+import { add } from '../../comments/comments.ts'
 import { ChangeNames, signsOf } from './change-names.ts'
 import { loadDismissed, loadNotAProblem, loadViewed, saveDismissed, saveNotAProblem, saveViewed } from './work-state.ts'
 
@@ -49,4 +52,19 @@ test('starts the next task of a folder without marks, and restores the earlier o
   expect(marks()).toEqual([{ 'a.ts': 'h1' }, ['issue'], ['Slow']])
   names.note('w', 'main|2', signs(next))
   expect(marks()).toEqual([{ 'a.ts': 'h2' }, undefined, []])
+})
+
+test('stores the comments when the next task begins on another branch, but not when the agent starts over', () => {
+  const names = new ChangeNames({ persist: true })
+  const worktree = scratchRepo({ 'a.ts': '' })
+  const next = signs({ 'c.ts': '+c()' })
+  const commentsAfter = (place: string, files: typeof next) => {
+    names.note('v', place, files, worktree)
+    return readComments(worktree).length
+  }
+  commentsAfter('main|1', signs(FIRST))
+  add(worktree, { text: 'Start over' })
+  expect(commentsAfter('main|1', next)).toBe(1)
+  expect(commentsAfter('other|1', signs({ 'd.ts': '+d()' }))).toBe(0)
+  expect(commentsAfter('main|1', next)).toBe(1)
 })

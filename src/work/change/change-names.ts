@@ -4,7 +4,7 @@ import { attempt } from '../../../common/attempt.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { home } from '../../base/state/home.ts'
 import { readJson, writeJson } from '../../base/state/json-file.ts'
-import { changeTalk } from '../../comments/aside.ts'
+import { MOST_CHANGES, swapComments } from '../../comments/past-comments.ts'
 import { changeMarks } from './work-state.ts'
 
 // Successive tasks often use the same folder, and even the same files. The change name tells them apart, so that marks
@@ -21,8 +21,6 @@ interface NamedChange {
   signs: ChangeSigns
 }
 
-/** How many changes to remember for each folder. Agents sometimes switch to another branch and return. */
-const MOST_KNOWN = 4
 const MOST_SIGNS = 12
 // A file with fewer of its signs in common belongs to another change.
 const LEAST_SHARED = 1 / 4
@@ -57,7 +55,7 @@ export class ChangeNames {
     const file = home('changes', `${id}.json`)
     const known = this.#persist ? readJson<readonly NamedChange[]>(file, []) : (this.#known.get(id) ?? [])
     const now = nameChange(known, place, signs)
-    const after = [now, ...known.filter(({ name }) => name !== now.name)].slice(0, MOST_KNOWN)
+    const after = [now, ...known.filter(({ name }) => name !== now.name)].slice(0, MOST_CHANGES)
     if (!this.#persist) this.#known.set(id, after)
     // Not fatal: the change only gets a new name earlier than necessary.
     else if (!isDeepStrictEqual(after, known)) attempt(() => writeJson(file, after))
@@ -65,7 +63,7 @@ export class ChangeNames {
     if (before.name !== now.name) {
       attempt(() => changeMarks(id, before.name, now.name))
       // Swap comments only in another place. In the same one, the agent may have started over because of them.
-      if (worktree && before.place !== place) attempt(() => changeTalk(id, worktree, before.name, now.name))
+      if (worktree && before.place !== place) attempt(() => swapComments(id, worktree, before.name, now.name))
     }
     return now.name
   }
