@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import { storeTranscript } from '../../test/support/agents/agents.ts'
-import { scratchRepo, scratchWorktree, writeFiles } from '../../test/support/scratch.ts'
+import { runGit, scratchRepo, scratchWorktree, writeFiles } from '../../test/support/scratch.ts'
 import { trackWork } from '../../test/support/tracked-work.ts'
 import { changeIdOf } from '../base/change-id.ts'
 import { createAgentHomes } from '../browser/agent-homes.ts'
@@ -102,6 +102,19 @@ test('claims comments only if the agent can receive them with this event and in 
   expect(hear({ kind: 'cursor', event: 'prompt' }).reply).toEqual({})
   expect(hear({ kind: 'cursor', event: 'edit' }).reply).toEqual({})
   expect(hear({ kind: 'cursor', event: 'stop' }).reply.count).toBe(1)
+})
+
+test('gives an agent the comments written in its turn, even if it has ended the change, but no earlier ones', async () => {
+  const { repo, tracker, hear } = await setUp()
+  storeTranscript('claude', 'one', { worktree: repo })
+  add(repo, { text: 'Fix it' })
+  await sleep(5)
+  hear({ event: 'prompt', sessionId: 'one' }, false)
+  const { id } = add(repo, { text: 'And the documentation?' })
+  runGit(repo, 'commit', '-qam', 'Done')
+  await tracker.tick()
+  expect(tracker.get(changeIdOf(repo))?.active).toBe(false)
+  expect(hear({ event: 'stop' }).reply).toMatchObject({ count: 1, prompt: expect.stringContaining(id) })
 })
 
 test('a conversation receives the comments on a worktree where its subagent has worked', async () => {

@@ -18,7 +18,6 @@ import { isBeingWritten, readComments, whenWritten } from '../comments/comment-f
 import { answeredElsewhere, claim, setBaseline } from '../comments/comments.ts'
 import { worktreeState } from '../comments/worktree-snapshots.ts'
 import type { AgentWorktree } from '../work/agent-sessions.ts'
-import { workSince } from '../work/change/worktree-session.ts'
 import type { WorkTracker } from '../work/work-tracker.ts'
 import { browserConnected } from './connect/connect-browser.ts'
 import type { Claims } from './delivery/claims.ts'
@@ -49,7 +48,7 @@ export interface EventNeeds extends StepListeners {
   host: AgentsHost
   runs: Pick<WorktreeRuns, 'isBusy'>
   claims: Pick<Claims, 'unclaim'>
-  recipients: Pick<Recipients, 'noteInApp' | 'markStored' | 'readdressGone' | 'takesUnaddressed'>
+  recipients: Pick<Recipients, 'noteInApp' | 'markStored' | 'readdressGone' | 'filterFor'>
   importShown: TranscriptImports['importShown']
 }
 
@@ -87,6 +86,8 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   const toldBrowser = new Set<string>()
   /** Folders in other worktrees where subagents have worked, by conversation key. */
   const helped = new Map<string, string[]>()
+  /** Time of the user's latest message to a conversation (ISO 8601), by its key. */
+  const turnsBegan = new Map<string, string>()
 
   /**
    * Lists a conversation on the worktree where its subagent works, so that it receives the comments there. The subagent
@@ -225,10 +226,10 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     // Don't block the hook. The comments follow with the next event, or are sent automatically.
     if (isBeingWritten(worktree)) return []
     try {
-      const change = tracker.changes.get(worktreeId)
-      const since = change && workSince(change)
-      const addressedOnly = !recipients.takesUnaddressed(worktreeId, agent.key)
-      const comments = claim(worktree, agent, via, { addressedOnly, since, fits })
+      const { addressedOnly, since = '' } = recipients.filterFor(worktreeId, agent.key)
+      // The agent may have ended the change in this turn, for example by a commit.
+      const [from] = [since, turnsBegan.get(agent.key) ?? since].sort()
+      const comments = claim(worktree, agent, via, { addressedOnly, since: from, fits })
       if (comments.length > 0) notifyComments(host, worktreeId)
       return comments
     } catch (error) {
@@ -250,7 +251,9 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
         noteHelper(report)
         return NOTHING
       }
-      const before = tracker.agent(`${report.kind}:${report.sessionId}`)
+      const key = `${report.kind}:${report.sessionId}`
+      const before = tracker.agent(key)
+      if (report.event === 'prompt') turnsBegan.set(key, new Date().toISOString())
       const tracked = track(report)
       const via = viaOf(report)
       const isInTime = isListening && Date.now() <= report.deadline - HOOK_MARGIN_MS

@@ -1,10 +1,10 @@
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { waitingComments, waitingFor } from '../../comments/claim-rules.ts'
+import { type ClaimFilter, waitingComments, waitingFor } from '../../comments/claim-rules.ts'
 import { isBeingWritten, readComments } from '../../comments/comment-file.ts'
 import { lastAsked } from '../../comments/comment-rules.ts'
 import { readdress } from '../../comments/comments.ts'
-import { type WorktreeSession, workSince } from '../../work/change/worktree-session.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
 import { changeLabel, type WorktreeRuns } from '../runs/worktree-runs.ts'
 import type { AgentActivity } from './activity.ts'
@@ -14,11 +14,8 @@ import type { Recipients } from './recipients.ts'
 import type { Recovery } from './recovery.ts'
 import type { Wake } from './wake.ts'
 
-/** `addressedOnly`: leaves out comments that any agent may take, so that only one agent gets them. */
-interface Recipient {
+interface Recipient extends Pick<ClaimFilter, 'addressedOnly' | 'since'> {
   target: AgentSession
-  addressedOnly: boolean
-  since: string | undefined
 }
 
 /** Sends waiting comments to idle agents automatically. */
@@ -99,8 +96,8 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
     return next?.step
   }
 
-  async function send(change: WorktreeSession, { target, addressedOnly, since }: Recipient): Promise<void> {
-    const sent = await wake(change, target, 'sent automatically', { addressedOnly, since })
+  async function send(change: WorktreeSession, { target, addressedOnly }: Recipient): Promise<void> {
+    const sent = await wake(change, target, 'sent automatically', { addressedOnly })
     if (!('count' in sent)) return
     const comments = sent.count === 1 ? 'comment' : 'comments'
     tracker.emit('log', `sent ${sent.count} waiting ${comments} to ${target.name} on ${changeLabel(change)}`)
@@ -108,16 +105,17 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
 
   /** Returns the idle agents that comments are waiting for, best match first. */
   function recipients(change: WorktreeSession, comments: readonly Comment[]): Recipient[] {
-    const since = workSince(change)
     const isAwaited = (recipient: Recipient) => waitingFor(comments, recipient.target.key, recipient).length > 0
-    const known = targets.resumableIn(change).map((target, nth) => {
-      return { target, since, addressedOnly: nth > 0 || !targets.takesUnaddressed(change.id, target.key) }
+    const known = targets.resumableIn(change).map((target, nth): Recipient => {
+      const filter = targets.filterFor(change.id, target.key)
+      // Only the first agent gets comments without an address.
+      return { target, ...filter, addressedOnly: nth > 0 || filter.addressedOnly }
     })
     if (known.length > 0) {
       return known.filter((recipient) => recipient.target.state === 'idle' && isAwaited(recipient))
     }
     const found = stored(change)
-    return found ? [{ target: found, since, addressedOnly: false }].filter(isAwaited) : []
+    return found ? [{ target: found, ...targets.filterFor(change.id, found.key) }].filter(isAwaited) : []
   }
 
   /** Returns the latest stored conversation of a worktree without known agents. */

@@ -1,9 +1,9 @@
 import { canBeWoken } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import { waitingComments } from '../../comments/claim-rules.ts'
+import { type ClaimFilter, waitingComments } from '../../comments/claim-rules.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { readdress } from '../../comments/comments.ts'
-import type { WorktreeSession } from '../../work/change/worktree-session.ts'
+import { type WorktreeSession, workSince } from '../../work/change/worktree-session.ts'
 import { type AgentsHost, notifyComments } from '../runs/agents-host.ts'
 import { changeLabel } from '../runs/worktree-runs.ts'
 import { latestSession, transcriptOf } from '../transcripts/transcripts.ts'
@@ -24,10 +24,10 @@ export interface Recipients {
   /** The first of `resumableIn`. */
   bestRecipient(change: WorktreeSession): AgentSession | undefined
   /**
-   * Whether an agent may receive comments without an address. Agents that have moved to another worktree leave them to
-   * the agents that stayed.
+   * Returns which comments on a change an agent may get automatically: none about earlier work, and without an address
+   * only if no other agent is closer to the change.
    */
-  takesUnaddressed(id: string, key: string): boolean
+  filterFor(id: string, key: string): Pick<ClaimFilter, 'addressedOnly' | 'since'>
   /** Registers the latest stored conversation of the worktree, unless resuming it has failed before. */
   attachLatestStored(change: WorktreeSession): AgentSession | undefined
   /** Releases comments whose recipient is gone, so that any agent may take them. Returns their number. */
@@ -80,10 +80,12 @@ export function createRecipients(host: AgentsHost): Recipients {
     isListed,
     resumableIn,
     bestRecipient: (change) => resumableIn(change)[0],
-    takesUnaddressed(id, key) {
+    filterFor(id, key) {
+      const change = tracker.get(id)
       const agents = tracker.agentsIn(id)
       const hasGone = agents.some((agent) => agent.key === key && agent.elsewhere)
-      return !hasGone || !agents.some((agent) => !agent.elsewhere && isListed(agent))
+      const addressedOnly = hasGone && agents.some((agent) => !agent.elsewhere && isListed(agent))
+      return { addressedOnly, since: change && workSince(change) }
     },
     attachLatestStored({ id, path }) {
       const found = latestSession(path, (folder) => tracker.innermostWorktree(folder) === path)

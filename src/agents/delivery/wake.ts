@@ -26,7 +26,7 @@ export type Wake = (
   change: WorktreeSession,
   target: AgentSession,
   via: Delivery['via'],
-  options?: Pick<ClaimFilter, 'addressedOnly' | 'since'>,
+  options?: Pick<ClaimFilter, 'addressedOnly'>,
 ) => Promise<SendResult>
 
 const PICKUP_MS = 60_000
@@ -65,12 +65,12 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
   /** Ids of comments that Codex has queued but not started on. Don't queue them twice: Codex would run both copies. */
   const missedPickup = new Set<string>()
 
-  const wake: Wake = async (change, target, via, { addressedOnly, since } = {}) => {
+  const wake: Wake = async (change, target, via, { addressedOnly } = {}) => {
     const { key, name } = target
     if (beingSent.has(key)) return { error: `${name} is being sent comments already. Try again when it has answered.` }
     beingSent.add(key)
     const log = new RunLog()
-    const request = claimRequest(change, target, via, addressedOnly, since)
+    const request = claimRequest(change, target, via, addressedOnly)
     const sent = await claims.claimAndSend(request, log, (claimed) =>
       deliver({ change, target, via, claimed, log }).finally(() => beingSent.delete(key)),
     )
@@ -82,14 +82,19 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
     change: WorktreeSession,
     target: AgentSession,
     via: Delivery['via'],
-    addressedOnly = !recipients.takesUnaddressed(change.id, target.key),
-    since?: string,
+    addressedOnly?: boolean,
   ): ClaimRequest {
+    const filter = recipients.filterFor(change.id, target.key)
     return {
       change,
       recipient: target,
       via,
-      filter: { asksAlone: factsOf(target.kind).answersAlone, addressedOnly, since },
+      filter: {
+        asksAlone: factsOf(target.kind).answersAlone,
+        addressedOnly: addressedOnly ?? filter.addressedOnly,
+        // The user has seen the comments that they send themselves.
+        since: via === 'sent automatically' ? filter.since : undefined,
+      },
     }
   }
 

@@ -29,6 +29,8 @@ interface SeenWork {
   review?: ReviewInfo
   /** When `active` last became true, in milliseconds. */
   startedAt: number
+  /** When `active` last became false, in milliseconds. */
+  endedAt?: number
   /** Changes with every edit, commit and requested check. If undefined, the next check starts an analysis. */
   fingerprint?: string
   /** The number of requested checks; see `WorkTracker.requestCheck`. */
@@ -113,11 +115,19 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
   }
 }
 
+type WorkTimes = Pick<
+  WorktreeSession,
+  'active' | 'startedAt' | 'endedAt' | 'lastChange' | 'analyzedAt' | 'analysisError'
+>
+
 /**
- * Returns the time from which comments can belong to the current change. Undefined after its first analysis, because
- * the comments of other changes have then been moved away.
+ * Returns the time from which comments can belong to the current work (ISO 8601). Undefined after the first analysis of
+ * a change, because the comments of other changes have then been moved away.
  */
-export function workSince({ active, startedAt, lastChange = 0 }: WorktreeSession): string | undefined {
-  if (active && lastChange >= startedAt) return undefined
-  return new Date(active ? startedAt : startedAt > 0 ? Date.now() : performance.timeOrigin).toISOString()
+export function workSince(work: WorkTimes): string | undefined {
+  const { active, startedAt, endedAt = performance.timeOrigin, lastChange = 0, analyzedAt = 0, analysisError } = work
+  if (!active) return new Date(endedAt).toISOString()
+  // Without this, a change that can't be analyzed would never get its comments.
+  const hasFailed = analysisError !== undefined && analyzedAt >= startedAt
+  return lastChange >= startedAt || hasFailed ? undefined : new Date(startedAt).toISOString()
 }

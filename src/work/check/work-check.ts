@@ -175,7 +175,7 @@ export class WorkCheck {
     Object.assign(change, shown, { stat: look.stat, statKey: look.statKey })
 
     const { active } = change
-    if (active && !wasActive) change.startedAt = Date.now()
+    if (active !== wasActive) change[active ? 'startedAt' : 'endedAt'] = Date.now()
     if (active !== wasActive || (active && moved)) emit('sessions')
     if (active && !wasActive) emit('new-session', change)
 
