@@ -129,16 +129,16 @@ test('a conversation receives the comments on a worktree where its subagent has 
   )
 })
 
-test('gives a one-off conversation no comments at its end, or where another conversation works', async () => {
+test('gives a one-off conversation no comments until it edits a file', async () => {
   const { repo, hear } = await setUp()
   const asked = (sessionId: string) => {
     return { sessionId, isAside: true, transcript: storeTranscript('claude', sessionId, { worktree: repo }) } as const
   }
   add(repo, { text: 'Fix it' })
-  expect(hear({ ...asked('one'), event: 'stop' }).reply).toEqual({})
+  for (const event of ['prompt', 'edit', 'stop'] as const) expect(hear({ ...asked('one'), event }).reply).toEqual({})
   // The change may belong to the first conversation.
   expect(hear({ ...asked('two'), event: 'prompt' }).reply).toEqual({})
-  expect(hear({ ...asked('one'), event: 'edit' }).reply.count).toBe(1)
+  expect(hear({ ...asked('one'), isAside: undefined, event: 'edit' }).reply.count).toBe(1)
 })
 
 test('an agent is working if comments make it continue, or if its subagents are running', async () => {

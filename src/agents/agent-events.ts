@@ -85,7 +85,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   /** Keys of the conversations that were told about the agents' browser. */
   const toldBrowser = new Set<string>()
   /** Folders in other worktrees where subagents have worked, by conversation key. */
-  const helped = new Map<string, string[]>()
+  const helped = new Map<string, Set<string>>()
   /** Time of the user's latest message to a conversation (ISO 8601), by its key. */
   const turnsBegan = new Map<string, string>()
 
@@ -96,7 +96,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   function noteHelper({ kind, sessionId, cwd }: AgentEvent): void {
     const [key, id] = [`${kind}:${sessionId}`, tracker.notify(cwd, AGENT_NAMES[kind])]
     if (!id || tracker.agentsIn(id).some((agent) => agent.key === key)) return
-    helped.set(key, [...(helped.get(key) ?? []), cwd])
+    helped.set(key, new Set([...(helped.get(key) ?? []), cwd]))
     tracker.lend(id, key)
   }
 
@@ -291,8 +291,8 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
 
 /** Returns how comments can reach the agent with this event, or undefined if they can't. */
 function viaOf({ kind, event, isAside }: AgentEvent): Delivery['via'] | undefined {
-  // A script is waiting for the agent's last message. A reply about comments would replace it.
-  if (event === 'stop' && isAside) return undefined
+  // A script is waiting for a text, and reads nothing else.
+  if (isAside) return undefined
   return event === 'stop' || receivesWhileWorking(kind) ? VIA[event] : undefined
 }
 
