@@ -23,6 +23,8 @@ test('returns the error that a failed run has printed', async () => {
     reason: 'Error: too late',
   })
   expect(await follow(node('process.exit(3)'))).toMatchObject({ code: 3, reason: 'exit 3' })
+  const long = node('console.log("x".repeat(20_000_000)); console.log("Error: too long"); process.exit(3)')
+  expect(await follow(long)).toMatchObject({ reason: 'Error: too long' })
 })
 
 test.each<[string, Partial<AgentCommand>, string]>([

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { closeSync, existsSync, openSync, readSync, rmSync } from 'node:fs'
+import { closeSync, existsSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
@@ -56,7 +56,8 @@ export class RunLog {
 }
 
 /**
- * Starts an agent's program. `onOutput` gets all its output. Never throws. The program continues if the engine ends.
+ * Starts an agent's program. `onOutput` gets its output, always including the end. Never throws. The program continues if
+ * the engine ends.
  */
 export function startAgent(command: AgentCommand, onOutput: (text: string) => void): AgentProgram {
   const { program, args, cwd, env, input } = command
@@ -88,7 +89,7 @@ export function startAgent(command: AgentCommand, onOutput: (text: string) => vo
 interface Output {
   /** The file descriptor that the program writes to. */
   file: number
-  /** Reads the output once more, and closes the file. */
+  /** Reads the end of the output, and closes the file. */
   end(): void
 }
 
@@ -117,6 +118,8 @@ function openOutput(onText: (text: string) => void): Output {
     file,
     end() {
       clearInterval(timer)
+      // If too much is left, skip its beginning: errors are at the end.
+      at = Math.max(at, fstatSync(file).size - MOST_BLOCKS * BLOCK)
       read()
       closeSync(file)
     },
