@@ -112,6 +112,15 @@ test('links earlier events to the user once after a sign-in, and no events after
   expect(after!.properties.$session_id).not.toBe(before!.properties.$session_id)
 })
 
+test('keeps the installation id even if it cannot be saved', async () => {
+  const folder = scratchFolder()
+  writeFiles(folder, { file: '' })
+  const usage = start({ file: join(folder, 'file', 'usage.json') })
+  for (let nth = 0; nth < 2; nth++) usage.capture('analysis failed')
+  await usage.flush()
+  expect(new Set(sent().map((event) => event.distinct_id)).size).toBe(1)
+})
+
 test('drops waiting events when usage events are turned off, and accepts no others', async () => {
   const usage = start()
   usage.capture('analysis failed')

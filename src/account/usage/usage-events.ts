@@ -66,6 +66,8 @@ export class UsageEvents {
   #timer: NodeJS.Timeout | undefined
   #failed = false
   #session: { id: string; last: number } | undefined
+  /** Changes that couldn't be written to the file. */
+  #unsaved: UsageState = {}
 
   constructor(options: UsageOptions = {}) {
     const { enabled = true, key = USAGE_SERVICE.key, host = USAGE_SERVICE.host, app } = options
@@ -180,14 +182,16 @@ export class UsageEvents {
   }
 
   #state(): UsageState {
-    return readJson<UsageState>(this.#options.file, {})
+    return { ...readJson<UsageState>(this.#options.file, {}), ...this.#unsaved }
   }
 
   #save(patch: UsageState): void {
     try {
       writeJson(this.#options.file, { ...this.#state(), ...patch }, { mode: 0o600 })
+      this.#unsaved = {}
     } catch {
-      // Not fatal: without the file, each event only counts for a new installation.
+      // Not fatal: without the file, the next start only counts as a new installation.
+      this.#unsaved = { ...this.#unsaved, ...patch }
     }
   }
 }
