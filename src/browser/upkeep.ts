@@ -50,7 +50,7 @@ export function createUpkeep(needs: UpkeepNeeds): (now?: number) => Promise<void
     upgrading = true
     try {
       const count = await needs.restartBrowser()
-      console.log(`[quillmap] restarted the browser with the GPU on; reopened ${count} tab(s)`)
+      console.log(`[quillmap] restarted the browser with new flags; reopened ${count} tab(s)`)
     } finally {
       upgrading = false
     }

@@ -42,7 +42,7 @@ interface SeenWork {
   /**
    * The last complete check: the watcher's signature and the time when it started, and `checkRequests` at that time.
    */
-  checked?: { sig: string; at: number; lookRequests: number }
+  checked?: { sig: string; at: number; checkRequests: number }
   /** Edits that aren't analyzed yet. The queue updates their state. */
   pending?: PendingEdits
 }

@@ -190,7 +190,7 @@ export class WorkCheck {
     }
     // Forget the fingerprint, so that the change is analyzed again if the same edits come back.
     if (!active) Object.assign(change, { fingerprint: undefined, pending: undefined })
-    change.checked = isAnswered ? { sig: look.sig, at: look.at, lookRequests: look.checkRequests } : undefined
+    change.checked = isAnswered ? { sig: look.sig, at: look.at, checkRequests: look.checkRequests } : undefined
   }
 
   #bringIn(change: WorktreeSession, stat: WorktreeCheck['stat'] = new Map(), edits: readonly Edit[]): void {

@@ -112,7 +112,7 @@ export async function checkWorktree(
 /** Whether there were no file events and no requests since the last check. */
 export function isQuiet({ watch, wanted }: WorktreeCheckNeeds, change: WorktreeSession): boolean {
   const { id, path, checked, checkRequests } = change
-  return checked?.lookRequests === checkRequests && !watch.isDirty(path) && !wanted.urgent.has(id)
+  return checked?.checkRequests === checkRequests && !watch.isDirty(path) && !wanted.urgent.has(id)
 }
 
 /** How long to skip a quiet worktree. Grows with the time since its last edit. */

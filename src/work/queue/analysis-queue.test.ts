@@ -230,7 +230,7 @@ test('whenAnalyzed resolves with the current analysis, or with the reason why th
   // Without this, the cooldown would be three minutes.
   const a = Object.assign(get('a'), { version: 1, notBefore: Date.now() + 180_000 })
   check.mockImplementationOnce(async () => {
-    a.checked = { sig: '', at: Date.now(), lookRequests: 0 }
+    a.checked = { sig: '', at: Date.now(), checkRequests: 0 }
     queue.enqueue(a)
   })
   const waiting = queue.whenAnalyzed('a')
@@ -239,7 +239,7 @@ test('whenAnalyzed resolves with the current analysis, or with the reason why th
   expect(await waiting).toBe('analyzed')
 
   check.mockImplementation(async () => {
-    Object.assign(get('same'), { active: false, checked: { sig: '', at: Date.now(), lookRequests: 0 } })
+    Object.assign(get('same'), { active: false, checked: { sig: '', at: Date.now(), checkRequests: 0 } })
   })
   expect(await queue.whenAnalyzed('same')).toBe('no changes')
   expect(await queue.whenAnalyzed('gone', 10)).toBe('timed out')
