@@ -362,6 +362,10 @@ test('when an agent finishes a turn, shows its name and analyzes its change with
   expect(tracker.list()).toMatchObject([{ agents: [{ state: 'working' }] }])
   expect(tracker.agentEvent({ ...report, cwd: scratchFolder(), event: 'stop' })).toBeNull()
   expect(tracker.list()).toMatchObject([{ agents: [{ state: 'idle' }] }])
+
+  // An agent can edit a worktree without working in it.
+  tracker.agentEvent({ ...report, kind: 'claude', cwd: scratchFolder(), earlier: [repo], event: 'stop' })
+  expect(tracker.list()).toMatchObject([{ agent: 'Claude Code' }])
 })
 
 test("finds the worktree of a folder, even in a submodule or in an agent's own folder", async () => {

@@ -218,7 +218,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     const folders = new Set([here, ...earlier.flatMap((folder) => this.worktreeOf(folder) ?? [])])
     const worktrees = [...folders].map((worktree) => ({ worktree, worktreeId: changeIdOf(worktree) }))
     const agent = this.#agents.record(report, worktrees)
-    if (event === 'edit' || event === 'stop') this.notify(cwd, agent.name, event === 'stop')
+    if (event === 'edit' || event === 'stop') this.notify(here, agent.name, event === 'stop')
     this.emit('sessions')
     return { worktrees, agent }
   }
