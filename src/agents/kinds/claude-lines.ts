@@ -12,6 +12,8 @@ const STOPPED = /^\s*\[Request interrupted by user/
 const COMMAND = /^\s*<(command-|local-command-|bash-)/
 
 const REFUSED = /doesn't want to proceed|rejected/i
+/** The result of the tool that ends plan mode. The next message of the user may be the first to name the new mode. */
+const PLAN_APPROVED = /^User has approved (?:your plan|exiting plan mode)/
 
 export const claudeLines: TranscriptFormat = {
   marks: {
@@ -23,7 +25,13 @@ export const claudeLines: TranscriptFormat = {
   message: messageIn,
   turn: turnIn,
   opensTurn,
-  mode: ({ permissionMode }) => (isText(permissionMode) ? permissionMode : ''),
+  mode({ permissionMode, message }) {
+    if (isText(permissionMode)) return permissionMode
+    const isApproval = partsOf(object(message).content).some(
+      ({ type, content }) => type === 'tool_result' && textsIn(content).some((text) => PLAN_APPROVED.test(text)),
+    )
+    return isApproval ? 'default' : ''
+  },
   typed(line) {
     const { content } = object(line.message)
     const texts = opensTurn(line) ? textsIn(content) : []

@@ -22,14 +22,20 @@ test('is planning only while plan mode is the latest mode', () => {
   const agent = { key: 'claude:1', kind: 'claude', name: '', sessionId: '1', state: 'idle', lastSeen: 0 } as const
   const file = join(scratchFolder(), '1.jsonl')
   noteTranscript(agent, file)
-  const modes = ['acceptEdits', 'plan'].map(
-    (permissionMode) => `${JSON.stringify({ ...user('Go'), permissionMode })}\n`,
-  )
-  const planning = [modes, modes.toReversed()].map((lines) => {
-    writeFileSync(file, [...lines, JSON.stringify(assistant('end_turn', '"permissionMode":"plan"')), '\n'].join(''))
+  const [edits, plan] = ['acceptEdits', 'plan'].map((permissionMode) => ({ ...user('Go'), permissionMode }))
+  const result = (content: string) => user([{ type: 'tool_result', tool_use_id: 'toolu_1', content }])
+  const approved = result('User has approved your plan. You can now start coding.')
+  const planning = [
+    [edits, plan],
+    [plan, edits],
+    [plan, result('x'.repeat(400_000))],
+    [plan, approved],
+  ].map((lines) => {
+    const all = [...lines, assistant('end_turn', '"permissionMode":"plan"')]
+    writeFileSync(file, all.map((line) => `${JSON.stringify(line)}\n`).join(''))
     return isPlanning(agent)
   })
-  expect(planning).toEqual([true, false])
+  expect(planning).toEqual([true, false, true, false])
 })
 
 test.each<[string, Turn['state'] | undefined, object[]]>([

@@ -12,6 +12,10 @@ export interface Turn {
 }
 
 const LAST_BYTES = 256 * 1024
+/** An agent reads many files before it writes a plan. */
+const MODE_BYTES = 16 * 2 ** 20
+/** Other lines needn't be parsed to find the mode. */
+const MAY_SET_MODE = /"permissionMode"|User has approved/
 
 /** Returns the latest turn, or undefined if the conversation isn't stored or its end shows none. */
 export function turnOf(agent: AgentSession): Turn | undefined {
@@ -24,8 +28,8 @@ export function turnOf(agent: AgentSession): Turn | undefined {
  */
 export function isPlanning(agent: AgentSession): boolean {
   const file = transcriptOf(agent)
-  for (const text of file ? latestLines(file, LAST_BYTES) : []) {
-    const line = parse(text)
+  for (const text of file ? latestLines(file, MODE_BYTES) : []) {
+    const line = MAY_SET_MODE.test(text) && parse(text)
     const mode = line && modeIn(line)
     if (mode) return mode === 'plan'
   }
