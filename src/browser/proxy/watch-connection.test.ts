@@ -147,6 +147,8 @@ test('shows an agent only the tabs of its own change, and lets no other tab wait
   expect(told()).toEqual({ agent: ['targetCreated'], browser: ['attachToTarget theirs', 'detachFromTarget 1'] })
   fromBrowser({ method: 'Target.detachedFromTarget', params: { sessionId: '1' } })
   expect(told().agent).toEqual(['detachedFromTarget 1'])
+  attached('8', 'sign-in', { openerId: 'opened' })
+  expect([told().agent, owners.get('sign-in')?.dir]).toEqual([['attachedToTarget 8'], '/other'])
 })
 
 test('shows an agent in an unknown folder only the tabs that it opens', () => {

@@ -72,16 +72,17 @@ export function watchConnection(
     agent.insert(textFrame(JSON.stringify({ id: --asked, ...message }), true))
   const detach = (sessionId: string) => ask({ method: 'Target.detachFromTarget', params: { sessionId } })
 
-  const claim = (tab: string) => {
+  const claim = (tab: string, dir = folder) => {
     mine.add(tab)
     touchTab(tab)
-    if (folder !== undefined) setTabOwner(tab, folder)
+    if (dir !== undefined) setTabOwner(tab, dir)
   }
 
   const claimPopup = (tab: string, opener: string) => {
     if (mine.has(tab) || tabOwner(tab)) return
     const owner = tabOwner(opener)
-    if (mine.has(opener)) claim(tab)
+    // The user may have moved the opener to another change.
+    if (mine.has(opener)) claim(tab, owner?.dir)
     else if (owner) setTabOwner(tab, owner.dir)
   }
 
