@@ -1,4 +1,4 @@
-import { appendFileSync, renameSync } from 'node:fs'
+import { appendFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentKind } from '../../common/records/agents.ts'
@@ -7,6 +7,7 @@ import { scratchFolder, scratchRepo, writeFiles } from '../../test/support/scrat
 import { trackWork } from '../../test/support/tracked-work.ts'
 import { readComments } from '../comments/comment-file.ts'
 import { add, claim, update } from '../comments/comments.ts'
+import { swapComments } from '../comments/past-comments.ts'
 import { createTranscriptImports } from './transcript-imports.ts'
 import { noteTranscript } from './transcripts/transcripts.ts'
 
@@ -38,13 +39,13 @@ async function setUp(count = 1) {
   const tracker = await trackWork(...paths)
   const send = vi.fn()
   const host = { tracker, persist: true, usage: { capture: vi.fn() }, send }
-  const imports = createTranscriptImports(host, { isResumable: ({ kind }) => kind !== 'cursor' })
+  const start = () => createTranscriptImports(host, { isResumable: ({ kind }) => kind !== 'cursor' })
   const [path = '', ...earlier] = paths
   const attach = (kind: AgentKind, sessionId: string) =>
     tracker.agentEvent({ kind, sessionId, cwd: path, earlier, event: 'edit' })!
   const moveTo = (cwd: string, sessionId: string) =>
     tracker.agentEvent({ kind: 'claude', sessionId, cwd, earlier: paths, event: 'edit' })
-  return { ...imports, path, paths, attach, moveTo, send }
+  return { ...start(), start, path, paths, attach, moveTo, send }
 }
 
 test('imports questions from a terminal, and settles them when they are answered there', async () => {
@@ -108,6 +109,25 @@ test("adds an agent's remarks to the comments it has claimed, in all its worktre
   append(file, remarks('Later'))
   importNarration()
   expect(said()[0]).toHaveLength(2)
+})
+
+test("after a restart, doesn't import questions and images again that belong to an earlier task", async () => {
+  const { path, attach, start } = await setUp()
+  const { agent, worktrees } = attach('claude', id(5))
+  const image = join(scratchFolder(), 'a.png')
+  writeFileSync(image, 'a')
+  const says = { type: 'assistant', message: { content: [{ type: 'text', text: `Look: ![](${image})` }] } }
+  const lines = [asks('toolu_1', ago(2)), { ...says, timestamp: ago(1) }]
+  noteTranscript(agent, storeTranscript('claude', id(5), { worktree: path, lines }))
+  const found: number[] = []
+  for (let run = 0; run < 2; run++) {
+    const { importQuestions, importShown } = start()
+    importQuestions()
+    await importShown(path, worktrees[0]!.worktreeId, agent)
+    found.push(readComments(path).length)
+    swapComments(worktrees[0]!.worktreeId, path, 'one', 'two')
+  }
+  expect(found).toEqual([2, 0])
 })
 
 test('imports an image that an agent shows once, with the text of its message', async () => {

@@ -4,6 +4,7 @@ import { storeImages } from '../comments/attachments.ts'
 import { isBeingWritten, readComments } from '../comments/comment-file.ts'
 import { oncePerList } from '../comments/comment-rules.ts'
 import { addProgress, answeredByTyping, answeredElsewhere, ask, share } from '../comments/comments.ts'
+import { allComments } from '../comments/past-comments.ts'
 import type { Remark } from '../comments/progress-rules.ts'
 import { isAsk } from '../comments/question-rules.ts'
 import type { WorktreeSession } from '../work/change/worktree-session.ts'
@@ -61,7 +62,7 @@ export function createTranscriptImports(
     let count = 0
     for (const item of found) {
       try {
-        count += await keepShown(worktree, agent, item)
+        count += await keepShown({ id: sessionId, path: worktree }, agent, item)
       } catch (error) {
         tracker.emit('log', `couldn't keep what ${agent.name} showed: ${(error as Error).message}`)
       }
@@ -101,7 +102,7 @@ export function createTranscriptImports(
     const isFirst = !questionsAt.has(agent.key)
     const state = stateOf(questionsAt, agent, FIRST_BYTES, {})
     if (!state) return []
-    const calls = sessions.flatMap(({ path }) => callsIn(readComments(path)))
+    const calls = sessions.flatMap((change) => callsIn(isFirst ? allComments(change) : readComments(change.path)))
     const scan = scanQuestions(newLines(state), calls)
     const asked = scan.asked.filter(
       (question) => !calls.includes(question.callId) && !(isFirst && isPast(question, scan)),
@@ -166,11 +167,15 @@ function stateOf<T extends object>(
 }
 
 /** Adds new images to the worktree's comments, and returns their number. */
-async function keepShown(worktree: string, { name }: AgentSession, { text, paths, at }: ShownItem): Promise<number> {
+async function keepShown(
+  worktree: { id: string; path: string },
+  { name }: AgentSession,
+  { text, paths, at }: ShownItem,
+): Promise<number> {
   const images = await storeImages(paths)
-  const known = readComments(worktree).flatMap(({ turns = [] }) => turns.flatMap((turn) => turn.images ?? []))
+  const known = allComments(worktree).flatMap(({ turns = [] }) => turns.flatMap((turn) => turn.images ?? []))
   const fresh = images.filter(({ hash }) => !known.some((image) => image.hash === hash))
-  if (fresh.length > 0) share(worktree, { text, images: fresh, name, at })
+  if (fresh.length > 0) share(worktree.path, { text, images: fresh, name, at })
   return fresh.length
 }
 

@@ -14,8 +14,10 @@ const fileOf = (id: string) => home('changes', `${id}.comments.json`)
 
 const loadPast = (id: string) => readJson<PastComments>(fileOf(id), {})
 
-/** Returns the comments on earlier changes of a worktree, given by its change id. */
-export const pastComments = (id: string): Comment[] => Object.values(loadPast(id)).flat()
+/** Returns the comments on the current change of a worktree and on its earlier ones, which may come back. */
+export function allComments({ id, path }: { id: string; path: string }): Comment[] {
+  return [...readComments(path), ...Object.values(loadPast(id)).flat()]
+}
 
 /**
  * Called when a worktree gets another change. Stores the comments of the previous one, and restores those of a change

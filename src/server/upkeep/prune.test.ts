@@ -5,7 +5,7 @@ import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { keepSnapshot } from '../../base/state/hash-store.ts'
 import { home } from '../../base/state/home.ts'
 import { saveComments } from '../../comments/comment-file.ts'
-import { pastComments, swapComments } from '../../comments/past-comments.ts'
+import { allComments, swapComments } from '../../comments/past-comments.ts'
 import { keepState } from '../../comments/worktree-snapshots.ts'
 import { loadAdded, saveAdded } from '../../work/change/added-work.ts'
 import { saveSnapshots } from '../../work/change/work-state.ts'
@@ -64,5 +64,5 @@ test('removes only unused files, and none before all worktrees have been checked
   for (const file of [shown!, home('changes', 'known.comments.json')]) age(file, 40)
   await prune(tracker(true))
   expect([kept(), existsSync(shown!)]).toEqual([[true, true, true, true, false], true])
-  expect(pastComments('known')).toHaveLength(1)
+  expect(allComments({ id: 'known', path: worktree })).toHaveLength(1)
 })

@@ -4,13 +4,12 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { attempt } from '../../../common/attempt.ts'
 import { namesIn } from '../../base/files/folders.ts'
 import { home } from '../../base/state/home.ts'
-import { commentFile, readComments } from '../../comments/comment-file.ts'
+import { commentFile } from '../../comments/comment-file.ts'
 import { loadNotes } from '../../comments/page-notes.ts'
-import { pastComments } from '../../comments/past-comments.ts'
+import { allComments } from '../../comments/past-comments.ts'
 import { stateOf } from '../../comments/worktree-snapshots.ts'
 import { loadAdded, saveAdded } from '../../work/change/added-work.ts'
 import { loadSnapshots } from '../../work/change/work-state.ts'
-import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import { KEPT } from '../../work/queue/kept-analyses.ts'
 import type { WorkTracker } from '../../work/work-tracker.ts'
 
@@ -40,12 +39,9 @@ export async function prune(tracker: WorkTracker): Promise<void> {
   if (gone.length > 0) saveAdded(gone, false)
 }
 
-/** Returns the comments on the current change of a worktree and on its earlier ones, which may come back. */
-const commentsOf = ({ id, path }: Pick<WorktreeSession, 'id' | 'path'>) => [...readComments(path), ...pastComments(id)]
-
 /** Returns the snapshots of viewed files, and those that agents' answers are compared with. */
 function usedSnapshots(tracker: WorkTracker): Set<string> {
-  const comments = [...tracker.changes.values()].flatMap(commentsOf)
+  const comments = [...tracker.changes.values()].flatMap(allComments)
   const spans = comments.flatMap(({ turns = [] }) => turns.flatMap(({ span }) => (span ? [span.from, span.to] : [])))
   const baselines = new Set(comments.map(({ baseline }) => baseline))
   const kept = [...baselines].filter((baseline) => typeof baseline === 'string')
@@ -56,7 +52,7 @@ function usedSnapshots(tracker: WorkTracker): Set<string> {
 /** Returns the images and recordings in comments and in unsent notes. */
 function shownFiles(tracker: WorkTracker): string[] {
   const images = [...tracker.changes.values()].flatMap(({ id, path }) => [
-    ...commentsOf({ id, path }).flatMap(({ images = [], turns = [] }) => [
+    ...allComments({ id, path }).flatMap(({ images = [], turns = [] }) => [
       ...images,
       ...turns.flatMap((turn) => turn.images ?? []),
     ]),
