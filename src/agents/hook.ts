@@ -29,9 +29,6 @@ const LONG_WAIT_MS = 4000
 /** The start of our messages that can wait in an agent's own queue for a long time. */
 const QUEUED = /^Review from Quillo ·/
 
-/** The agents' tools that only change files. */
-const CHANGES_FILES = /^(Edit|MultiEdit|Write|NotebookEdit|apply_patch)$/
-
 const MAX_LOG_LINES = 200
 
 /** Reports the hook's input to the engine, and prints the engine's answer for the agent. */
@@ -92,8 +89,9 @@ function isHelper({ agent_id: helper, session_id: id, transcript_path: path }: R
  * counts as a normal one.
  */
 function isAside(kind: AgentKind, { transcript_path: path, tool_name: tool }: Record<string, unknown>): boolean {
-  if (process.env.QUILLMAP_RESUME || CHANGES_FILES.test(someText(tool) ?? '')) return false
-  return AGENTS[kind].hooks.isSingle?.(someText(path) ?? '') ?? false
+  const { editTools, isSingle } = AGENTS[kind].hooks
+  if (process.env.QUILLMAP_RESUME || editTools?.includes(someText(tool) ?? '')) return false
+  return isSingle?.(someText(path) ?? '') ?? false
 }
 
 /**

@@ -14,8 +14,11 @@ export function claudeHome(): string {
 
 const TAIL = 2 ** 20
 const MAX_FOLDERS = 6
-const CHANGED =
-  /"name":"(?:Edit|MultiEdit|Write|NotebookEdit)","input":\{(?:"replace_all":\w+,)?"(?:file|notebook)_path":"([^"]+)"/g
+const EDIT_TOOLS = ['Edit', 'MultiEdit', 'Write', 'NotebookEdit']
+const CHANGED = new RegExp(
+  `"name":"(?:${EDIT_TOOLS.join('|')})","input":\\{(?:"replace_all":\\w+,)?"(?:file|notebook)_path":"([^"]+)"`,
+  'g',
+)
 
 const projects = () => join(claudeHome(), 'projects')
 
@@ -44,6 +47,7 @@ export const claude: WakeableAgentAdapter = {
   hooks: {
     ...stepHooks,
     file: 'settings.json',
+    editTools: EDIT_TOOLS,
     isSingle: () => process.env.CLAUDE_CODE_ENTRYPOINT === 'sdk-cli',
     changedIn: claudeChangedIn,
   },

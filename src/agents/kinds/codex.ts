@@ -27,6 +27,7 @@ export const codex: WakeableAgentAdapter = {
   hooks: {
     ...stepHooks,
     file: 'hooks.json',
+    editTools: ['apply_patch'],
     // Codex requires an answer from every Stop hook.
     answer: (event, prompt) => stepHooks.answer(event, prompt) || (event === 'stop' ? '{}' : ''),
     isSingle: (transcript) => /"source":"exec"/.test(attempt(() => readPart(transcript, 0, HEAD).toString()) ?? ''),

@@ -111,7 +111,7 @@ export function hostedSettings(): ModelSettings | undefined {
   return hosted && { apiKey: '', token: hosted.token, ...hosted.models(), baseUrl: hosted.baseUrl }
 }
 
-/** Returns where a server runs, in words for the user. */
+/** Returns where a server runs: its host, or "this Mac", which stands for this machine on every system. */
 export function whereOf(address: string): string {
   if (isLoopback(address)) return 'this Mac'
   return (URL.canParse(address) && new URL(address).host) || address
