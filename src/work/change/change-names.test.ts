@@ -1,6 +1,8 @@
+import { mkdirSync, rmdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { hunk } from '../../../test/support/page/sample-change.ts'
 import { scratchRepo } from '../../../test/support/scratch.ts'
+import { home } from '../../base/state/home.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { add } from '../../comments/comments.ts'
 import { ChangeNames, signsOf } from './change-names.ts'
@@ -65,6 +67,13 @@ test('stores the comments when the next task begins on another branch, but not w
   commentsAfter('main|1', signs(FIRST))
   add(worktree, { text: 'Start over' })
   expect(commentsAfter('main|1', next)).toBe(1)
-  expect(commentsAfter('other|1', signs({ 'd.ts': '+d()' }))).toBe(0)
+
+  const other = signs({ 'd.ts': '+d()' })
+  const stored = home('changes', 'v.comments.json')
+  // The comments can't be stored, so the next analysis tries again.
+  mkdirSync(stored)
+  expect(commentsAfter('other|1', other)).toBe(1)
+  rmdirSync(stored)
+  expect(commentsAfter('other|1', other)).toBe(0)
   expect(commentsAfter('main|1', next)).toBe(1)
 })

@@ -55,16 +55,20 @@ export class ChangeNames {
     const file = home('changes', `${id}.json`)
     const known = this.#persist ? readJson<readonly NamedChange[]>(file, []) : (this.#known.get(id) ?? [])
     const now = nameChange(known, place, signs)
+    const before = known[0] ?? now
+    const isOther = before.name !== now.name
+    try {
+      // Swap comments only in another place. In the same one, the agent may have started over because of them.
+      if (isOther && worktree && before.place !== place) swapComments(id, worktree, before.name, now.name)
+    } catch {
+      // Don't store the new name, so that the next analysis tries again.
+      return now.name
+    }
     const after = [now, ...known.filter(({ name }) => name !== now.name)].slice(0, MOST_CHANGES)
     if (!this.#persist) this.#known.set(id, after)
     // Not fatal: the change only gets a new name earlier than necessary.
     else if (!isDeepStrictEqual(after, known)) attempt(() => writeJson(file, after))
-    const before = known[0] ?? now
-    if (before.name !== now.name) {
-      attempt(() => changeMarks(id, before.name, now.name))
-      // Swap comments only in another place. In the same one, the agent may have started over because of them.
-      if (worktree && before.place !== place) attempt(() => swapComments(id, worktree, before.name, now.name))
-    }
+    if (isOther) attempt(() => changeMarks(id, before.name, now.name))
     return now.name
   }
 }
