@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { openModules } from '../../../test/support/page/page.ts'
-import { workItem } from '../../../test/support/page/work-item.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
+import { openModules, playEngine } from '../../../test/support/page/page.ts'
+import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 import { hasMovedOn } from './bookkeeping.ts'
 
 const summary = { ...workItem('a').summary!, filesChanged: 3, linesAdded: 40, linesRemoved: 2 }
@@ -72,4 +73,22 @@ test('reopens a change that comes back, unless the user has opened another one',
     return opened
   }, works)
   expect(opened).toEqual(['c', 'a'])
+})
+
+test('reopens a change that comes back, unless the user is already writing about another one', async () => {
+  const [a, b] = [workItem('a'), workItem('b')]
+  const { page, answers, tell } = await playEngine([a, b])
+  const list = async (changes: WorkItem[], open: string) => {
+    answers['/api/sessions'] = listReply(changes)
+    await tell('sessions', changes)
+    await page.locator(`#sessions [data-s="${open}"][aria-selected=true]`).waitFor()
+  }
+  await list([b], 'b')
+  await list([a, b], 'a')
+  await list([b], 'b')
+  await page.getByText('Comment on this change').click()
+  await page.keyboard.type('For b')
+  await list([a, b], 'b')
+  await page.keyboard.type(' only')
+  expect(await page.locator('#atext').inputValue()).toBe('For b only')
 })

@@ -34,6 +34,8 @@ let seenWork: Record<string, string> = {}
 export function startBookkeeping(): void {
   seenWork = readJson(SEEN_WORK, {})
   projectState.project = readText(PROJECT)
+  // Don't take the user away from what the page has opened instead, once they work with it.
+  for (const type of ['pointerdown', 'wheel', 'keydown']) addEventListener(type, () => (left = undefined), true)
 }
 
 /** Whether the change has new work since it was archived. */
@@ -130,14 +132,14 @@ interface Left extends LastPlace {
 }
 
 /**
- * The open change that has left the list. It may come back, for example if an agent stashes its edits or visits another
- * branch.
+ * The open change that has left the list, until the user does anything. It may come back, for example if an agent stashes
+ * its edits or visits another branch.
  */
 let left: Left | undefined
 
-/** Whether the change is listed again and the user hasn't opened anything else since. */
+/** Whether the change is listed again and nothing else was opened since. */
 const isBack = ({ cur, instead }: Left): boolean =>
-  pageState.openId === instead && pageState.selectedPath.length === 0 && pageState.changes.some(({ id }) => id === cur)
+  pageState.openId === instead && pageState.changes.some(({ id }) => id === cur)
 
 /** The last known change name of each worktree by change id, even if it has no change at the moment. */
 const names = new Map<string, string>()
