@@ -91,7 +91,7 @@ function introHtml(): Html {
   }${
     turn &&
     html`<blockquote><cite>${agentOfAnswer('Agent')} answered · ${clock(turn.at)}</cite>${renderMarkdown(said!)}</blockquote>`
-  }${steps.length > 0 && html`${statsHtml(steps.length, unique(steps.map((step) => step.file)).length)}${renderStepDots(0, { big: true })}`}${stateHtml()}<div class="wgo"><button id="tourStart" class="btn primary" disabled="${steps.length === 0 && ''}">Start${keysHtml('→')}</button>${shareButtonHtml('quiet')}${
+  }${steps.length > 0 && html`${statsHtml(steps.length, unique(steps.map((step) => step.file)))}${renderStepDots(0, { big: true })}`}${stateHtml()}<div class="wgo"><button id="tourStart" class="btn primary" disabled="${steps.length === 0 && ''}">Start${keysHtml('→')}</button>${shareButtonHtml('quiet')}${
     comment && html`<button id="subThread" class="tlink">Open thread ↗</button>`
   }</div></section>`
 }

@@ -7,7 +7,7 @@ import { plural } from '../../../kit/pieces/text.ts'
 import { partRiskCounts } from '../../risks/walk-risks.ts'
 import { shortModel } from '../../story/sources.ts'
 import { agoShort } from '../../story/status.ts'
-import { partFolder, partMinutes } from '../walking/walk-words.ts'
+import { areaMinutes, changedAreas, partFolder } from '../walking/walk-words.ts'
 import { writingHtml } from './walk-pieces.ts'
 
 const partsNow = () => walkPlanCache.get(tourState.tour?.at ?? '')?.plan?.parts ?? []
@@ -67,5 +67,5 @@ function metaText(files: readonly string[], isDone: boolean): string {
   const viewed = files.filter((path) => viewedState(path) === 'viewed').length
   return viewed > 0
     ? `${viewed} of ${plural(files.length, 'file')} viewed`
-    : `${plural(files.length, 'file')} · ~${partMinutes(files.length)} min`
+    : `${plural(files.length, 'file')} · ~${areaMinutes(changedAreas(pageState.analysis!, files))} min`
 }

@@ -89,7 +89,7 @@ function introHtml(): Html {
   }${state === 'writing' && writingHtml(`Writing the walkthrough…${waitsLessThan(USUAL_MS) ? ' usually under 10s' : ''}`)}${
     state === 'error' &&
     html`<p class="wnote" role="alert">${walkthroughCache.get(walkKey())?.error || "Couldn't write the walkthrough"}</p>`
-  }</section>${walkMustRisksHtml()}<section class="psec whero">${statsHtml(walkSteps().length, files.length)}${renderStepDots(0, { big: true })}${filesHtml(files)}${goHtml(state, walk)}</section>${walkWorthCheckingHtml(false, files.length)}`
+  }</section>${walkMustRisksHtml()}<section class="psec whero">${statsHtml(walkSteps().length, files)}${renderStepDots(0, { big: true })}${filesHtml(files)}${goHtml(state, walk)}</section>${walkWorthCheckingHtml(false, files.length)}`
 }
 
 function placeOfPart(): string {

@@ -1,13 +1,19 @@
+import { pageState } from '../../../core/state/state.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { dashedRing } from '../../../kit/pieces/icons.ts'
 import { plural } from '../../../kit/pieces/text.ts'
 import { walkState } from '../walking/state.ts'
-import { stepMinutes } from '../walking/walk-words.ts'
+import { areaMinutes, changedAreas, stepMinutes } from '../walking/walk-words.ts'
 
 /** `steps` is 0 until the number is known. */
-export function statsHtml(steps: number, files: number): Html {
-  const [count, word] = plural(files, 'file').split(' ')
-  return html`<p class="wstats"><span><b>${steps || '–'}</b> ${steps === 1 ? 'step' : 'steps'}</span><span><b>${count}</b> ${word}</span><span><b>~${stepMinutes(steps || files)} min</b> to read</span></p>`
+export function statsHtml(steps: number, files: readonly string[]): Html {
+  const minutes = steps > 0 ? stepMinutes(steps) : areaMinutes(changedAreas(pageState.analysis!, files))
+  return html`<p class="wstats">${steps > 0 && countHtml(steps, 'step')}${countHtml(files.length, 'file')}<span><b>~${minutes} min</b> to read</span></p>`
+}
+
+function countHtml(count: number, word: string): Html {
+  const [number, noun] = plural(count, word).split(' ')
+  return html`<span><b>${number}</b> ${noun}</span>`
 }
 
 /** Renders a placeholder for a text that is being written. */

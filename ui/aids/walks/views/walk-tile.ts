@@ -9,9 +9,8 @@ import { plural } from '../../../kit/pieces/text.ts'
 import { prefetchWalkthrough } from '../walking/following.ts'
 import { walkState } from '../walking/state.ts'
 import { loadWalkPlan } from '../walking/walk-loader.ts'
+import { areaMinutes, changedAreas, stepMinutes } from '../walking/walk-words.ts'
 import { renderStepDots } from './walk-route.ts'
-
-const MINUTES_PER_STEP = 0.7
 
 /** Ids of changes whose plan was requested. */
 const planAsked = new Set<string>()
@@ -84,11 +83,10 @@ function stepsTile(changeId: string): Tile | undefined {
   if (count > 0) {
     const files = plural(unique(steps.map((step) => step.file)).length, 'file')
     const title = `Walk me through these ${plural(count, 'step')}`
-    return { title, second: `${files} · about ${minutes(count)} min`, button: 'Start', tip, step: 0 }
+    return { title, second: `${files} · about ${stepMinutes(count)} min`, button: 'Start', tip, step: 0 }
   }
-  const areas = walkableFiles().reduce((sum, { hunks }) => sum + hunks.length, 0)
-  const second = `${plural(areas, 'changed area')} · about ${minutes(Math.round(areas / 2))} min`
+  const paths = walkableFiles().map(({ path }) => path)
+  const areas = changedAreas(pageState.analysis!, paths)
+  const second = `${plural(areas, 'changed area')} · about ${areaMinutes(areas)} min`
   return { title: 'Walk me through this change', second, button: 'Start', tip }
 }
-
-const minutes = (steps: number) => Math.max(1, Math.round(MINUTES_PER_STEP * steps))

@@ -1,15 +1,22 @@
+import type { Analysis } from '../../../../common/records/analysis.ts'
 import type { WalkPart } from '../../../../common/records/walkthrough.ts'
+import { filesByPath } from '../../../core/change/change-index.ts'
+import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
 
-/** Reading time of a step. `STEPS_PER_FILE` is an estimate for files without steps. */
-const SECONDS = 25
-const STEPS_PER_FILE = 1.3
-
-const minutes = (steps: number) => Math.max(1, Math.round((steps * SECONDS) / 60))
+const MINUTES_PER_STEP = 0.7
+const AREAS_PER_STEP = 2
 
 /** Returns the reading time of this many steps. */
-export const stepMinutes = minutes
-/** Estimates the same for a part whose steps aren't written yet. */
-export const partMinutes = (files: number) => minutes(files * STEPS_PER_FILE)
+export const stepMinutes = (steps: number) => Math.max(1, Math.round(steps * MINUTES_PER_STEP))
+
+/** Estimates the same for changed areas whose steps aren't written yet. */
+export const areaMinutes = (areas: number) => stepMinutes(areas / AREAS_PER_STEP)
+
+/** Counts the changed areas of these files that a walkthrough will cover. */
+export function changedAreas(analysis: Analysis, paths: readonly string[]): number {
+  const files = filesByPath(analysis)
+  return paths.reduce((sum, path) => sum + (GENERATED.test(path) ? 0 : (files.get(path)?.hunks.length ?? 0)), 0)
+}
 
 /** Splits off the first sentence if it ends on the first line. Otherwise, `first` is the whole text. */
 export function splitFirstSentence(text: string): { first: string; rest: string } {
@@ -29,6 +36,7 @@ export function partFolder({ files }: Pick<WalkPart, 'files'>): string {
 /** Returns " · 2nd answer" and so on, or an empty string for the first one. */
 export function answerOrdinal(place: number): string {
   if (place < 2) return ''
-  const ending = { 2: 'nd', 3: 'rd' }[place] ?? 'th'
+  const isTeen = Math.floor((place % 100) / 10) === 1
+  const ending = (!isTeen && ['', 'st', 'nd', 'rd'][place % 10]) || 'th'
   return ` · ${place}${ending} answer`
 }
