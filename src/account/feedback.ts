@@ -1,5 +1,6 @@
 import { FEEDBACK_KINDS, MAX_FEEDBACK } from '../../common/feedback-kinds.ts'
 import { asObject, trimmed } from '../../common/json-values.ts'
+import { isPublicModelName } from '../../common/model-names.ts'
 import type { FeedbackContext, FeedbackReport } from '../../common/records/feedback.ts'
 import { AccountError } from './sign-in/account-error.ts'
 
@@ -18,8 +19,7 @@ const upTo =
 
 const word = matches(/^[a-z][a-z\d-]{0,23}$/)
 const version = matches(/^[\w.+-]{1,32}$/)
-// The name of a model, never the address of its server.
-const model = matches(/^(?!https?:|localhost\b|\d{1,3}\.\d{1,3}\.)[\w.:@-]{1,60}(?:\/[\w.:@-]{1,60})?$/i)
+const model: Test = (value) => typeof value === 'string' && isPublicModelName(value)
 
 /** The permitted context of a note, with a test for each value. */
 const CONTEXT: Record<keyof FeedbackContext, Test> = {

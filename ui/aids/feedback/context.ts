@@ -1,3 +1,4 @@
+import { isPublicModelName } from '../../../common/model-names.ts'
 import type { AccountStatus } from '../../../common/records/account.ts'
 import type { AppInfo } from '../../../common/records/desktop.ts'
 import type { FeedbackContext } from '../../../common/records/feedback.ts'
@@ -33,7 +34,7 @@ export async function loadFacts(): Promise<void> {
     ai = !aiOn
       ? { ai: 'off' }
       : local
-        ? { ai: 'local', aiModel: local.model }
+        ? { ai: 'local', ...(isPublicModelName(local.model) && { aiModel: local.model }) }
         : hosted
           ? { ai: 'hosted', aiModel: hosted.model }
           : {}
