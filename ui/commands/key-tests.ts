@@ -32,7 +32,11 @@ export const plain = (...names: string[]) => press(names, { cmd: false, alt: fal
 export const alone = (...names: string[]) => press(names, { cmd: false, alt: false, shift: false })
 export const shifted = (...names: string[]) => press(names, { cmd: false, alt: false, shift: true })
 export const option = (name: string) => press([name], { cmd: false, alt: true })
-export const cmd = (name: string, held: Omit<Held, 'cmd'> = {}) => press([name], { cmd: true, ...held })
+export function cmd(name: string, held: Omit<Held, 'cmd'> = {}): KeyTest {
+  const test = press([name], { cmd: true, ...held })
+  // On some keyboards, Control and Alt type characters such as [ and \.
+  return (event) => test(event) && !(name.length === 1 && event.ctrlKey && event.altKey)
+}
 
 /**
  * Matches a character that many keyboards type with Option. On other keyboards, Option with the key `ownKey` is another

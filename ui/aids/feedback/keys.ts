@@ -34,7 +34,7 @@ export function takeKey(event: KeyboardEvent): boolean {
     return true
   }
   // Keep typed text from the page's shortcuts, except for the one that toggles the popover.
-  return !(altKey && isCommand)
+  return !(altKey && isCommand && event.code === 'KeyF')
 }
 
 const sendOrSignIn = () => (feedbackState.mode === 'signin' ? signInToSend() : void sendFeedback())

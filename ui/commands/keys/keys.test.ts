@@ -81,6 +81,11 @@ const CASES: Case[] = [
     focus: '#ctext',
     calls: ['addComment', true],
   },
+  {
+    does: 'types the \\ of a German keyboard into a field',
+    key: { key: '\\', code: 'Minus', ctrlKey: true, altKey: true },
+    focus: '#ctext',
+  },
   { does: 'leaves the full screen from a field', key: { key: '\\', ...cmd }, focus: '#ctext', calls: ['toggleWide'] },
 ]
 
