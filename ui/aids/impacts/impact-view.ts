@@ -174,12 +174,9 @@ function linePeekHtml({ file, source, name, uses }: LinePeek): Html | false {
   return blocks.length > 0 && html`<div class="uses">${blocks}</div>`
 }
 
-/** Names of HTML entities aren't highlighted. */
-const SIGN_NAMES = new Set(['amp', 'lt', 'gt', 'quot', 'apos'])
-
 /** Highlights a name in the tokens. */
 function markName(tokens: readonly Token[], name: string): readonly Token[] {
-  if (!/^\w+$/.test(name) || SIGN_NAMES.has(name)) return tokens
+  if (!/^\w+$/.test(name)) return tokens
   const places = new RegExp(`\\b(${name})\\b`)
   return tokens.flatMap(({ t, c }) =>
     t.split(places).flatMap((part, at) => (part ? { t: part, c: at % 2 ? `${c} nm`.trim() : c } : [])),
