@@ -23,13 +23,3 @@ export function withSide(prefs: LayoutPrefs, width: number, window: number): Lay
 export function withHead(prefs: LayoutPrefs, height: number): LayoutPrefs {
   return { ...prefs, headCollapsed: height < LEAST_HEAD || undefined, head: undefined }
 }
-
-/** Returns the width from which keys move the sidebar's gutter. */
-export function navFrom({ nav, navCollapsed }: LayoutPrefs, window: number): number {
-  if (navCollapsed) return 0
-  return nav ?? (window >= 1440 ? 260 : 232)
-}
-
-export function sideFrom({ side, sideCollapsed }: LayoutPrefs): number {
-  return sideCollapsed ? 0 : (side ?? 480)
-}

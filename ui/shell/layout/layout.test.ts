@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openSavedPage, playEngine } from '../../../test/support/page/page.ts'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { workItem } from '../../../test/support/page/work-item.ts'
-import { navFrom, sideFrom, withHead, withNav, withSide } from './gutter-moves.ts'
+import { withHead, withNav, withSide } from './gutter-moves.ts'
 import { type LayoutPrefs, upgraded } from './prefs.ts'
 import { sizesIn } from './sizes.ts'
 
@@ -23,15 +23,9 @@ test.each([
 test.each<[string, LayoutPrefs, LayoutPrefs]>([
   ['the sidebar dragged away', withNav({ nav: 300 }, 98, 1500), { nav: 300, navCollapsed: true }],
   ['the sidebar dragged far', withNav({ navCollapsed: true }, 1200, 1500), { nav: 750 }],
-  ['a key on the untouched sidebar', withNav({}, navFrom({}, 1500) + 24, 1500), { nav: 284 }],
   ['the panel dragged away', withSide({}, 97, 1500), { sideCollapsed: true }],
   ['the panel dragged a little open', withSide({}, 200, 1500), { side: 400 }],
   ['the panel dragged over everything', withSide({}, 1490, 1500), { side: 1216 }],
-  [
-    'a key on the hidden panel',
-    withSide({ sideCollapsed: true }, sideFrom({ sideCollapsed: true }) + 24, 1500),
-    { sideCollapsed: true },
-  ],
   ['the header dragged up', withHead({ head: 90 }, 63), { headCollapsed: true }],
   ['widths of version 3', upgraded({ v: 3, nav: 300, side: 500 }), { v: 4, nav: 300 }],
   ['widths of version 2', upgraded({ v: 2, nav: 300, side: 500 }), { v: 4 }],
@@ -56,6 +50,9 @@ test('keeps resized regions after a reload, and resets them on a double-click', 
   expect(await width()).toBe(350)
   await gutter.dblclick()
   expect(await width()).toBe(272)
+  await gutter.press('ArrowRight')
+  expect(await width()).toBe(296)
+  await gutter.dblclick()
   expect(await gutter.getAttribute('aria-valuenow')).toBe('19')
   await page.locator('#headGutter').press('ArrowUp')
   expect(await page.locator('header').boundingBox()).toMatchObject({ height: 0 })

@@ -10,7 +10,7 @@ import { html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { toggleWide } from '../../review/map/wide.ts'
 import { drawer, placeDrawer } from '../../review/pane/drawer.ts'
-import { navFrom, sideFrom, withHead, withNav, withSide } from './gutter-moves.ts'
+import { withHead, withNav, withSide } from './gutter-moves.ts'
 import { sayPlace, wireGutter } from './gutters.ts'
 import { placeMarks, scheduleMarks, startMarks } from './marks.ts'
 import { type LayoutPrefs, layoutPrefs, readLayoutPrefs, saveLayoutPrefs } from './prefs.ts'
@@ -61,10 +61,11 @@ export function reveal(region: 'sidebar' | 'panel'): void {
   else if (sideCollapsed) togglePanel()
 }
 
+const sizesNow = () => sizesIn(innerWidth, layoutPrefs, document.body.classList.contains('wide'))
+
 export function applyLayout(): void {
   const body = document.body.classList
-  const wide = body.contains('wide')
-  const { overlay, drawer, nav, side, mapGone } = sizesIn(innerWidth, layoutPrefs, wide)
+  const { overlay, drawer, nav, side, mapGone } = sizesNow()
   const shell = document.querySelector<HTMLElement>('.shell')!
   shell.style.setProperty('--nav-w', `${nav}px`)
   shell.style.setProperty('--side-w', `${side}px`)
@@ -77,7 +78,7 @@ export function applyLayout(): void {
   body.toggle('nav-overlay-open', overlay && isOpen(sidebar))
   body.toggle('panel-drawer', drawer)
   placeDrawer()
-  byId('sideBtn').hidden = !overlay || wide
+  byId('sideBtn').hidden = !overlay || body.contains('wide')
   sayPlace(byId('navGutter'), nav / innerWidth)
   sayPlace(byId('sideGutter'), 1 - side / innerWidth)
   sayPlace(byId('headGutter'), layoutPrefs.headCollapsed ? 0 : 1)
@@ -94,13 +95,13 @@ function startGutters(): void {
   wireGutter(byId('navGutter'), 'x', {
     move: ({ clientX }) => setLayout(withNav(layoutPrefs, clientX - 2, innerWidth)),
     reset: () => setLayout({ navCollapsed: undefined, nav: undefined }),
-    step: (by) => setLayout(withNav(layoutPrefs, navFrom(layoutPrefs, innerWidth) + by, innerWidth)),
+    step: (by) => setLayout(withNav(layoutPrefs, sizesNow().nav + by, innerWidth)),
     save,
   })
   wireGutter(byId('sideGutter'), 'x', {
     move: ({ clientX }) => setLayout(withSide(layoutPrefs, innerWidth - clientX - 3, innerWidth)),
     reset: () => setLayout({ sideCollapsed: undefined, side: undefined }),
-    step: (by) => setLayout(withSide(layoutPrefs, sideFrom(layoutPrefs) - by, innerWidth)),
+    step: (by) => setLayout(withSide(layoutPrefs, sizesNow().side - by, innerWidth)),
     save,
   })
   const top = () => document.querySelector('header')!.getBoundingClientRect().top
