@@ -92,3 +92,12 @@ test('reopens a change that comes back, unless the user is already writing about
   await page.keyboard.type(' only')
   expect(await page.locator('#atext').inputValue()).toBe('For b only')
 })
+
+test('marks a change with new work, even if all counts are the same', async () => {
+  const [a, b] = [workItem('a'), workItem('b')]
+  const { page, tell } = await playEngine([a, b])
+  await page.locator('#sessions').getByText('Change b').click()
+  expect(await page.locator('#sessions .unseen').count()).toBe(0)
+  await tell('sessions', [{ ...a, workKey: 'later' }, b])
+  await page.locator('#sessions .unseen').getByText('Change a').waitFor()
+})

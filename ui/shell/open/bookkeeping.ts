@@ -27,7 +27,7 @@ import { loadCurrentView } from './view.ts'
 const SEEN_WORK = 'quillmap-seen-work'
 const PROJECT = 'quillmap-project'
 
-/** The signature of each change's work when it was last open, by change id. */
+/** The mark of each change's work when it was last open, by change id. */
 let seenWork: Record<string, string> = {}
 
 /** Restores the project and the seen work from earlier visits. */
@@ -216,20 +216,27 @@ function bringBackMovedWork(): void {
   toast(`New work in ${moved.map(changeTitle).join(', ')}, unarchived`)
 }
 
+/** Differs after every edit and commit, even if these keep all counts. Undefined before the first analysis. */
+function workMark(change: WorkItem): string | undefined {
+  const signature = workSignature(change)
+  return signature && `${signature}|${change.workKey}`
+}
+
 /** Stores that the user has seen the current work of a change. */
 function markWorkSeen(id: string | null): void {
   const change = pageState.changes.find((each) => each.id === id)
-  const signature = change && workSignature(change)
-  if (!change || !signature || seenWork[change.id] === signature) return
-  seenWork[change.id] = signature
+  const mark = change && workMark(change)
+  if (!change || !mark || seenWork[change.id] === mark) return
+  seenWork[change.id] = mark
   writeJson(SEEN_WORK, seenWork)
 }
 
 /** Whether the change has new work since it was last open. */
 export function hasUnseenWork(change: WorkItem): boolean {
-  const signature = workSignature(change)
+  const mark = workMark(change)
   const seen = seenWork[change.id]
-  return change.id !== pageState.openId && Boolean(seen && signature && seen !== signature)
+  // Earlier versions stored only the signature.
+  return change.id !== pageState.openId && Boolean(seen && mark && seen !== mark && seen !== workSignature(change))
 }
 
 /** Archives changes until the user restores them or they have new work. */
