@@ -13,7 +13,7 @@ test.each<[KeptRisks, typeof codex & { movedAt?: number }, number, string | unde
   [{ state: 'off' }, codex, 0, undefined],
   [{ state: 'working' }, codex, 3, 'Looking for risks in Codex’s last edit…'],
   [{ state: 'none' }, { name: 'Codex', working: true }, 0, 'Looks for risks when Codex stops'],
-  [{ state: 'none' }, codex, 0, 'Looks for risks once the change is quiet a minute'],
+  [{ state: 'none' }, codex, 0, 'Looks for risks once the change is quiet'],
   [
     { ...ready, stale: true },
     { name: '', working: false },

@@ -43,7 +43,7 @@ export function riskStatus(
   }
   if (kept.state === 'none') {
     if (!looksSoon) return { mark: 'ring', text: 'Not looked for risks yet', action: 'look' }
-    if (!working) return { mark: 'ring', text: 'Looks for risks once the change is quiet a minute', action: 'look' }
+    if (!working) return { mark: 'ring', text: 'Looks for risks once the change is quiet', action: 'look' }
     return {
       mark: 'ring',
       text: name ? `Looks for risks when ${name} stops` : 'Looks for risks once the code is quiet',

@@ -13,7 +13,7 @@ export function conventionsCard({ conventions }: Atlas, query: Query): Html {
   const rows = byName(query, found, ({ label }) => label).map((convention) => conventionRowHtml(convention, query))
   return cardHtml('conventions', 'Conventions', rows, {
     count: grouped(conventions.length),
-    empty: 'No recognisable conventions yet.',
+    empty: 'No recognizable conventions yet.',
   })
 }
 
