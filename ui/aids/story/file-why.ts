@@ -33,7 +33,8 @@ export async function askFileWhy(path: string, go: boolean): Promise<void> {
   const range = changedLineRange(path)
   if (!range || exportedPage) return
   const key = keyOf(path)
-  fileWhyCache.set(key, { state: go ? 'loading' : 'none' })
+  const asked: FileWhy = { state: go ? 'loading' : 'none' }
+  fileWhyCache.set(key, asked)
   if (go) redraw('strip')
   const query = new URLSearchParams({
     file: path,
@@ -43,8 +44,8 @@ export async function askFileWhy(path: string, go: boolean): Promise<void> {
     ...(go && { go: '1' }),
   })
   const reply = await readAiText<WhyReply | AiOffState>(`/api/why${sessionQuery()}&${query}`)
-  // Keep the result of a request with `go` that was started in the meantime.
-  if (!go && fileWhyCache.get(key)?.state !== 'none') return
+  // In the meantime, the user may have started a request with `go`, or the worktree may have got another change.
+  if (fileWhyCache.get(key) !== asked) return
   if (reply.state === 'ready') fileWhyCache.set(key, { state: 'ready', text: reply.answer.text })
   else if (go) {
     const error = (reply.state === 'error' && reply.error) || "Couldn't explain this file"

@@ -140,4 +140,16 @@ test("doesn't show the reason for a file in the next change of the worktree", as
   await tell('sessions', next)
   await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).click()
   await expect.poll(() => strip.innerText()).toContain('Ask why')
+
+  let answerLate = (_: unknown) => {}
+  answers['/api/why'] = () => new Promise((done) => (answerLate = done))
+  await strip.getByText('Ask why').click()
+  await expect.poll(() => strip.innerText()).not.toContain('Ask why')
+  answers['/api/why'] = { state: 'none' }
+  const third = [workItem('a', { change: 'third' })]
+  answers['/api/sessions'] = listReply(third)
+  await tell('sessions', third)
+  answerLate({ state: 'ready', answer: { text: 'As the second change needs it' } })
+  await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).click()
+  await expect.poll(() => strip.innerText()).toContain('Ask why')
 })
