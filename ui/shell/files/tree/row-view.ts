@@ -70,7 +70,7 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
   )}<span class="tname" data-full="${name}">${name}</span><span class="meta">${issue && severityDot(issue)}${treeCommentMark(
     facts.comments.get(path) ?? [],
   )}${edited && html`<span class="edited">edited</span>`}</span>${
-    !edited && file && html`<span class="counts"><span>${lineChangesHtml(file)}</span></span>`
+    !edited && file && !file.binary && html`<span class="counts"><span>${lineChangesHtml(file)}</span></span>`
   }${viewed === 'viewed' && html`<span class="tick" role="img" aria-label="Viewed">✓</span>`}</div>`
 }
 
