@@ -66,6 +66,18 @@ test('opens the first levels of a large tree and folders with comments, and fold
   expect(await open()).toEqual([])
 })
 
+test('keeps an open folder in sight when an agent adds a file to its parent', async () => {
+  const paths = [...many.slice(0, 39), 'README.md', 'src/main.ts', 'src/core/a/b/x.ts']
+  const { page, answers, tell } = await playEngine([workItem('a')], { answers: { '/api/analysis': changeOf(paths) } })
+  const tree = page.locator('#ftree')
+  await tree.locator('[data-tdir="src/core/a/b"]').click()
+  await tree.getByText('x.ts').waitFor()
+  answers['/api/analysis'] = { ...changeOf([...paths, 'src/core/a/y.ts']), version: 2 }
+  await tell('analysis', { session: 'a', version: 2, reason: '1 file changed' })
+  await tree.locator('[data-tdir="src/core/a"]').waitFor()
+  await tree.getByText('x.ts').waitFor()
+})
+
 test("counts viewed files, resets them when they change, and says if a mark can't be saved", async () => {
   const files = ['src/a.ts', 'src/b.ts']
   const { page, answers, tell } = await playEngine([workItem('a')], {

@@ -103,7 +103,8 @@ function litFiles(): string[] | null {
 function openFolders(files: number, { pressing }: FileFacts, selected: string | undefined): Set<string> {
   treeFlags.treeOpenDirs ??= new Set()
   const { treeOpenDirs: open, treeKnownDirs: known } = treeFlags
-  const toSee = foldersAbove(pressing)
+  // A file that an agent adds can split an open folder such as "a/b" into two.
+  const toSee = foldersAbove([...pressing, ...open])
   for (const [folder, depth] of foldersUnder(top)) {
     if (!known.has(folder) && (files <= FEW_FILES || depth < 2 || toSee.has(folder))) open.add(folder)
     known.add(folder)
