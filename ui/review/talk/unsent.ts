@@ -16,7 +16,7 @@ export function tellUnsent(gone: string, texts: readonly string[]): void {
   // Another text field may take the focus, and what the user types next would go to another agent.
   document.querySelector<HTMLElement>('#pane textarea:focus')?.blur()
   if (texts.length > 0) toast(`${gone} has gone · ${WHERE}`, { label: 'Copy', run: () => copyUnsent(texts) })
-  else toast(`${gone} has no changes anymore`)
+  else toast(`${gone} is no longer listed`)
 }
 
 /** The same for users who have continued to type and notice it only now. */
