@@ -1,5 +1,6 @@
 import type { WalkPart } from '../../../../common/records/walkthrough.ts'
 import { walkableFiles } from '../../../core/change/changes.ts'
+import { pageState } from '../../../core/state/state.ts'
 import { viewedState } from '../../../core/viewed.ts'
 import { type KeptPlan, partDone, tourState, walkPlanCache } from '../../../core/walk-model.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
