@@ -7,6 +7,22 @@ scratchHome()
 const screen = (name: string, route = '/api/orders') =>
   `export function ${name}() {\n  return <a onClick={() => fetch(\`${route}/\${id}\`)} />\n}\n`
 
+test("doesn't take the routes of another server for calls", () => {
+  const server = (path: string, answer: string) =>
+    `const app = express()\napp.post(\n  '${path}',\n  (_, res) => res.send('${answer}'))\n`
+  const files = (answer: string) => ({
+    'shop/app.js': server('/api/orders/open', answer),
+    'stock/app.js': server('/orders/open', answer),
+  })
+  const repo = scratchRepo(files('a'))
+  writeFiles(repo, files('b'))
+  const { edges } = analyze(repo, { atlas: null })
+  expect(edges.map(({ from, to }) => `${from} > ${to}`).sort()).toEqual([
+    'op:POST /api/orders/open > file:shop/app.js',
+    'op:POST /orders/open > file:stock/app.js',
+  ])
+})
+
 test('links a changed route to its changed and unchanged callers', () => {
   const more = Object.fromEntries(['A', 'B', 'C', 'D'].map((name) => [`web/${name}.tsx`, screen(name)]))
   const repo = scratchRepo({

@@ -5,7 +5,7 @@ import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { isSource, READER_GLOBS } from '../text/source-files.ts'
-import type { Entries } from './entries.ts'
+import { type Entries, entryDefsOf } from './entries.ts'
 import {
   askedParts,
   asksElsewhere,
@@ -95,9 +95,13 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
       const mayBeUsed = list.filter((_, nth) => parts[nth]!.every(holds))
       const used = mostSpecific(mayBeUsed.filter(isUsed), client.withoutImports)
       const text = client.text.split('\n')
+      // `app.get('/orders', list)` declares a route of another server. The path may be on the next line.
+      const declared = new Set(run.known(path, entryDefsOf).map(({ line }) => line))
+      const declares = (line: number) =>
+        declared.has(line) || (declared.has(line - 1) && /\(\s*$/.test(text[line - 2] ?? ''))
       const isMeant = (entry: EntryPoint) => {
         const routers = entry.api === 'rpc' ? routersOf(entry.file).split(',').filter(Boolean) : []
-        return (line: number) => kind !== 'screen' || !asksElsewhere(text, line, entry, routers)
+        return (line: number) => !declares(line) && (kind !== 'screen' || !asksElsewhere(text, line, entry, routers))
       }
       return used.flatMap((entry) => {
         const named = namingLines(client, entry)
