@@ -14,9 +14,11 @@ const COMPOSED = new RegExp(
   'g',
 )
 
+// The argument names a setting instead of a path: `os.Getenv("BASE_PATH")`, `viper.GetString(baseKey)`.
+const READS_SETTING = String.raw`[\w.]*(?:[gG]et\w*|String|Env)\((?!"/)|[\w.]+\("[^/"]`
 // Calls that only add to a path: `router.Group(withBase(API))`, `router.GET(withBase("/orders"), list)`.
 const ADDED_TO = new RegExp(
-  String.raw`(\.(?:${GROUPS}|(?:${METHOD}|${VERB})(?=\([\w.]+\("/))\(\s*)[\w.]+\((${PIECE}(?:[ \t]*\+[ \t]*${PIECE})*)\)(?=\s*,|\))`,
+  String.raw`(\.(?:${GROUPS}|(?:${METHOD}|${VERB})(?=\([\w.]+\("/))\(\s*)(?!${READS_SETTING})[\w.]+\((${PIECE}(?:[ \t]*\+[ \t]*${PIECE})*)\)(?=\s*,|\))`,
   'g',
 )
 

@@ -26,6 +26,8 @@ test.each([
   ['r.GET(c.Base+"/files/"+paths.Images+"/:id", h.File)', 'GET /files/*/:id h.File'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   ['r.Get(\n\t"/orders", h.List)', 'GET /orders h.List'],
+  ['r.Group(withBase("/v1")).GET("/orders", h.List)', 'GET /v1/orders h.List'],
+  ['r.Group(os.Getenv("BASE_PATH")).GET("/orders", h.List)', 'GET /orders h.List'],
   ['r.Post("/orders", // the till\n  h.Create, // makes one\n)', 'POST /orders h.Create'],
   ['r.Post("/orders", func(w http.ResponseWriter, req *http.Request) {\n})', 'POST /orders -'],
 ])('%s', (line, route) => expect(routes(line)).toEqual([route]))
