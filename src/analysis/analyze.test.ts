@@ -115,6 +115,9 @@ test.each([
   ['unclosed tables', 'a.sql', '', 'CREATE TABLE a(\n'],
   ['chained members', 'a.go', 'package a\n\nfunc F() {\n', 'a.'],
   ['bundled code', 'a.js', '', "a.select(b);var c='"],
+  ['unclosed types', 'a.ts', "import { Worker } from 'bullmq'\n", 'new Worker<'],
+  ['unclosed calls', 'a.ts', 'const app = express()\n', 'a.get<'],
+  ['blank lines after a word', 'a.ts', 'const sql = `UPDATE', ' \n'],
 ])('quickly reads a file full of %s: %s', (_, path, start, piece) => {
   const repo = scratchRepo({ [path]: start })
   writeFiles(repo, { [path]: start + piece.repeat(300_000 / piece.length) })

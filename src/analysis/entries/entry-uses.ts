@@ -74,7 +74,7 @@ const linesOf = oncePer(({ text, withoutImports }: Client) => ({
 // Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`, `route.path === '/orders'`
 const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]|\.path\s*[!=]==?/
 const METHOD = /(?<![\w$])\$?(get|post|put|patch|delete)\(\s*(?:['"`]|$)/i
-const BEGUN = /(?<![\w$])\$?(get|post|put|patch|delete)(?:<[^()]*>)?\(\s*$/i
+const BEGUN = /(?<![\w$])\$?(get|post|put|patch|delete)(?:<[^()]{0,500}>)?\(\s*$/i
 
 /**
  * Whether a line certainly refers to something else: it uses another HTTP method or another router, or means a page of
@@ -107,7 +107,7 @@ const MOST_CALL_LINES = 30
 const OPTION = /(?<![\w$.])method:\s*(['"`])(\w+)\1/
 // Calls that send a GET request: `useSWR('/orders', fetcher)`, `mutate('/orders')`, which reloads the data, and
 // `fetch('/orders')` without options
-const READS = /\b(?:useSWR|mutate|revalidate|invalidate)\w*\s*(?:<[^()]*>\s*)?$/
+const READS = /\b(?:useSWR|mutate|revalidate|invalidate)\w*\s*(?:<[^()]{0,500}>\s*)?$/
 const FETCHES = /\bfetch\s*$/
 
 /** Returns the HTTP method in the call or object around a line: `fetch('/orders', { method: 'POST' })`. */

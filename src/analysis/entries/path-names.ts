@@ -45,9 +45,18 @@ const TEXT = /^\s*(?:[\w$.]+\s*(?:\|\||\?\?|or\b)\s*)?\w*['"`]([^'"`\s]*)['"`]/
 // `${prefix}/orders`
 const PART = /\$\{\s*([\w$.]+)\s*\}/g
 const MOST_LEVELS = 3
+const LONGEST_PATH = 200
 
-/** Returns the string that a file assigns to a name. For `orders.path`, the one in the object `orders` is preferred. */
-function writtenIn(text: string, [...owners]: readonly string[], levels = MOST_LEVELS): string | undefined {
+/** Returns the string that a file assigns to a name, with the values of other names in it. */
+function writtenIn(text: string, names: readonly string[]): string | undefined {
+  let value = assignedIn(text, names)
+  for (let level = 0; level < MOST_LEVELS && value?.includes('${') && value.length <= LONGEST_PATH; level++)
+    value = value.replace(PART, (part, other: string) => assignedIn(text, other.split('.')) ?? part)
+  return value
+}
+
+/** Returns the string itself. For `orders.path`, the one in the object `orders` is preferred. */
+function assignedIn(text: string, [...owners]: readonly string[]): string | undefined {
   const name = owners.pop() ?? ''
   const found = Array.from(text.matchAll(writing(name)), ({ 1: code = '', index }) => {
     const [, value] = TEXT.exec(code) ?? []
@@ -57,9 +66,7 @@ function writtenIn(text: string, [...owners]: readonly string[], levels = MOST_L
     const at = text.slice(from).search(new RegExp(`(?<![\\w$.])${quoted(owner)}\\b\\s*[:={]`))
     return at === -1 ? from : from + at
   }, 0)
-  const { value } = found.find(({ index }) => index >= start) ?? found[0] ?? {}
-  if (levels === 0) return value
-  return value?.replace(PART, (part, other: string) => writtenIn(text, other.split('.'), levels - 1) ?? part)
+  return (found.find(({ index }) => index >= start) ?? found[0])?.value
 }
 
 /** Returns the path that the repository assigns to a setting; undefined if there are several. */

@@ -110,7 +110,7 @@ function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Inc
 
 // Wrappers that keep the parameters of a function: `getOrder = cache(async (id) => …)`.
 const CALLED_ALIKE =
-  /^[^(\n]*=\s*(?:\w+\.)?(?:\w*[cC]ache|memo|memoize|once|debounce|throttle|useCallback)\s*(?:<[^()]*>)?\(\s*(?:async\b\s*)?(?:function\b[\s\w]*)?(?=\()/
+  /^[^(\n]*=\s*(?:\w+\.)?(?:\w*[cC]ache|memo|memoize|once|debounce|throttle|useCallback)\s*(?:<[^()]{0,500}>)?\(\s*(?:async\b\s*)?(?:function\b[\s\w]*)?(?=\()/
 
 /** Returns the parameter list of the function that starts at a line; '' if it is unknown. */
 function listAt(lines: readonly string[], line: number): string {

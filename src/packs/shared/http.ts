@@ -160,7 +160,7 @@ export function requestsRoute(code: string, path: string): boolean {
 
 const BASE_PART = 'api|rest|backend|v\\d+'
 // `api.get('/orders')`, `api.get('orders/open')`: the client adds the base path. `form.get('orders')` isn't a request.
-const ASKED = `\\.(?:get|post|put|patch|delete|request)(?:<[^()]*>)?\\(\\s*['"\`](?:\\$\\{[^}]*\\})?(?:/|(?=[^'"\`\\s]*/))(?:(?:${BASE_PART})/)*`
+const ASKED = `\\.(?:get|post|put|patch|delete|request)(?:<[^()]{0,500}>)?\\(\\s*['"\`](?:\\$\\{[^}]{0,500}\\})?(?:/|(?=[^'"\`\\s]*/))(?:(?:${BASE_PART})/)*`
 
 /** Removes what clients usually add: "/orders" for "/api/v1/orders". */
 export const withoutBase = (path: string): string => path.replace(new RegExp(`^(?:/(?:${BASE_PART})(?=/))+`), '')

@@ -20,7 +20,7 @@ export interface MethodCall {
 }
 
 // Names with a capital, as in `express.Router()`, create an owner instead.
-const METHOD_CALL = /\.\s*(?![A-Z])([\w$]+)\s*(?:<[^()]*>)?\(/g
+const METHOD_CALL = /\.\s*(?![A-Z])([\w$]+)\s*(?:<[^()]{0,500}>)?\(/g
 const LAST_NAME = /([\w$]+)\s*$/
 const CALLED = /([\w$]+)\s*(?:<[^()]*>)?$/
 const ASSIGNED = /([\w$]+)\s*(?::[^=;(){}]{1,80})?=\s*(?:await\s+)?(?:new\s+)?[\w$.]*(?:<[^()]*>)?$/
@@ -70,7 +70,7 @@ export function giverIn(text: string): (router: string, index: number) => string
   const known = new Map<string, { fn?: string; index: number }[]>()
   const bindings = (router: string) => {
     const name = quoted(router)
-    const given = `(?:\\bfunction\\s+([\\w$]+)|([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*(?:<[^()]*>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
+    const given = `(?:\\bfunction\\s+([\\w$]+)|([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*(?:<[^()]{0,500}>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
     const binds = new RegExp(`${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])`, 'g')
     return Array.from(bare.matchAll(binds), ({ 1: declared, 2: assigned, index }) => ({
       fn: declared ?? assigned,

@@ -70,7 +70,7 @@ const TYPED = new RegExp(
   [
     `(?<![\\w$])(${NAME})\\s*(?:${[
       // `private orders: OrderService,`
-      `[?!]?\\s*:\\s*(${TYPE})(?:<[^<>()\\n]*>)?(?=\\s*(?:[,)=;|]|$))`,
+      `(?:[?!]\\s*)?:\\s*(${TYPE})(?:<[^<>()\\n]*>)?(?=\\s*(?:[,)=;|]|$))`,
       // `orders = new OrderService(db)`, `orders = inject(OrderService)`, `orders = OrderService.create()`
       `=\\s*(?:await\\s+)?(?:new\\s+|[\\w$.]+\\(\\s*(?=${TYPE}\\s*[,)]))?(${TYPE})(?=\\s*[.(,)])`,
     ].join('|')})`,

@@ -8,7 +8,7 @@ const ID = `${QUOTE}([\\w:./-]+)${QUOTE}`
 
 const JOBS = [
   // A worker with a script file is a thread, not a job.
-  `\\bnew\\s+Worker(?:<[^()]*>)?\\(\\s*(?!${QUOTE}[\\w:.-]+\\.[cm]?[jt]s${QUOTE})${QUEUE}`,
+  `\\bnew\\s+Worker(?:<[^()]{0,500}>)?\\(\\s*(?!${QUOTE}[\\w:.-]+\\.[cm]?[jt]s${QUOTE})${QUEUE}`,
   `[bB]oss\\.work\\(\\s*${QUEUE}`,
   `\\bcreateFunction\\(\\s*\\{[^}]*?\\bid:\\s*${ID}`,
   `\\btask\\(\\s*\\{\\s*id:\\s*${ID}`,
@@ -16,7 +16,7 @@ const JOBS = [
 ].map((form) => new RegExp(form, 'g'))
 
 // `new Worker(EMAILS, send)`, where the queue's name is defined elsewhere
-const NAMED_WORKERS = /\bnew\s+Worker(?:<[^()]*>)?\(\s*([A-Z]\w*(?:\.\w+)*)\s*,/g
+const NAMED_WORKERS = /\bnew\s+Worker(?:<[^()]{0,500}>)?\(\s*([A-Z]\w*(?:\.\w+)*)\s*,/g
 
 const WORKFLOWS =
   /^[ \t]*export\s+(?:async\s+function\s+(\w+)|const\s+(\w+)\s*=\s*(?:async\s*\(|[\w.]*[wW]orkflow\w*\())/gm
