@@ -30,12 +30,14 @@ test('links a changed route to its changed and unchanged callers', () => {
     'web/Other.tsx': screen('Other', '/api/customers'),
     'web/Cart.tsx': 'export const Cart = 1\n',
     'src/sync.ts': 'export const sync = 1\n',
+    'src/clean.ts': 'export const clean = 1\n',
     'src/routes.ts': "router.get('/orders/:id', show)\n",
   })
   writeFiles(repo, {
     'web/Cart.tsx': screen('Cart'),
     'src/sync.ts':
       "export const sync = () => {\n  axios.get(BASE + '/orders/1')\n  fetch('https://pay.example.com/sync')\n}\n",
+    'src/clean.ts': "export const clean = () => axios.delete('/orders/1')\n",
     'src/routes.ts': "router.get('/orders/:id', check, show)\n",
   })
   const { nodes, edges, ops } = analyze(repo, { atlas: null })

@@ -101,7 +101,7 @@ function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
         declared.has(line) || (declared.has(line - 1) && /\(\s*$/.test(text[line - 2] ?? ''))
       const isMeant = (entry: EntryPoint) => {
         const routers = entry.api === 'rpc' ? routersOf(entry.file).split(',').filter(Boolean) : []
-        return (line: number) => !declares(line) && (kind !== 'screen' || !asksElsewhere(text, line, entry, routers))
+        return (line: number) => !declares(line) && !asksElsewhere(text, line, entry, routers)
       }
       return used.flatMap((entry) => {
         const named = namingLines(client, entry)
