@@ -1,4 +1,5 @@
 import { basename, dirname } from 'node:path/posix'
+import { DATA } from '../../packs/shared/project.ts'
 import { namesIn } from '../calls/names.ts'
 import type { Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
@@ -48,7 +49,9 @@ const passesOn = ({ known }: Run, path: string): boolean =>
 function naming(run: Run, modules: readonly ChangedModule[]): string[] {
   const names = modules.flatMap(({ path, symbols }) => {
     const called = packageOf(path) === undefined ? [] : [basename(dirname(path)), ...symbols.keys()]
-    return [importName(path), ...called]
+    const name = importName(path)
+    // Most changes edit texts like `lang/en.json`, and the module that loads them is always the same.
+    return DATA.test(path) && name.length < SHORTEST_NAME ? called : [name, ...called]
   })
   const patterns = [...new Set(names)].flatMap((name) => {
     if (name === 'index' || !name) return []
