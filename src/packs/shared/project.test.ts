@@ -3,7 +3,7 @@ import { IGNORE, isProse, project } from './project.ts'
 
 test.each([
   ['src/routes/config.ts', 'entry'],
-  ['server/api/util.ts', 'entry, if nothing else fits'],
+  ['server/api/util.ts', 'weak entry'],
   ['src/orders/orders.test.ts', 'test'],
   ['orders/test_views.py', 'test'],
   ['cypress/e2e/login.cy.ts', 'test'],
@@ -26,7 +26,7 @@ test.each([
   ['README.md', undefined],
 ])('%s is %s', (path, layer) => {
   const rule = project.layers?.find(({ match }) => match.test(path))
-  expect(rule?.weak ? `${rule.layer}, if nothing else fits` : rule?.layer).toBe(layer)
+  expect(rule?.weak ? `weak ${rule.layer}` : rule?.layer).toBe(layer)
 })
 
 test('distinguishes prose from the inputs of a build, and ignores images and generated files', () => {
