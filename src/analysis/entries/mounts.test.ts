@@ -183,10 +183,11 @@ app.mount("/backoffice", app=backoffice)
 class Settings(BaseSettings):
     API_V1_STR: str = "/api/v1"
 === app/api/__init__.py
-from app.api import orders, users
+from app.api import Stock, orders, users
 
 api_router = APIRouter()
 api_router.include_router(orders.router)
+api_router.include_router(Stock.router, prefix="/stock")
 api_router.include_router(
     users.admin_router,
     dependencies=[Depends(admin)],
@@ -203,6 +204,12 @@ def show(id: int):
     return {}
 
 router.include_router(items)
+=== app/api/Stock.py
+router = APIRouter()
+
+@router.get("/left")
+def left():
+    return {}
 === app/api/users.py
 router = APIRouter()
 admin_router = APIRouter()
@@ -211,7 +218,7 @@ admin_router = APIRouter()
 def add():
     return {}
 `,
-    ['GET /api/v1/orders/items/:id', 'GET /backoffice', 'POST /api/v1/:shop/admins'],
+    ['GET /api/v1/orders/items/:id', 'GET /api/v1/stock/left', 'GET /backoffice', 'POST /api/v1/:shop/admins'],
   ],
   [
     'Flask, with routes in another module than their blueprint',
@@ -387,3 +394,10 @@ func main() {
     ],
   ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
+
+test('quickly reads paths that consist of each other', () => {
+  const many = (name: string) => `\`${`\${${name}}`.repeat(3000)}\``
+  const routes = "import { ALL } from './paths'\nconst app = express()\napp.get(ALL, list)\n"
+  const paths = `export const ALL = ${many('PART')}\nconst PART = ${many('ALL')}\n`
+  expect(routesOf(`\n=== app.ts\n${routes}=== paths.ts\n${paths}`)).toHaveLength(1)
+})

@@ -139,7 +139,8 @@ function routerNames(run: Run): RouterNames {
     // A fast check: most routers are created in the file that uses them.
     if (!run.known(path, wordsImported).includes(name)) return { file: path, name }
     const found = namedAt(path).get(name)
-    if (found) return givenBy(run, found.file, found.fn)
+    // `Orders.router` may be in a Python module that is only named like a class.
+    if (found && (member === undefined || namesOf(run).origin(found))) return givenBy(run, found.file, found.fn)
     const file = importedFrom(path, run.textOf(path), name, run.workingFiles)
     return file ? givenBy(run, file, member) : { file: path, name }
   }
