@@ -104,7 +104,7 @@ function handedOver(text: string, giver: ReturnType<typeof giverIn>, mounted: re
 
 // Any function may get a router, so search all files that create one. Git is fast if a pattern begins with literal
 // text.
-const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]|\\([.][.][.]args\\)| Router\\(|\\.Router\\(|Hono'
+const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]|outes\\([.][.][.]args\\)| Router\\(|\\.Router\\(|Hono'
 
 export const express: Pack = {
   id: 'typescript/api/express',
