@@ -211,8 +211,6 @@ export function definitionOf(index: GoIndex, path: string, text: string, handler
   const name = parts.at(-1)
   if (name === undefined) return undefined
   const receiver = parts.at(-2)
-  const implemented = receiver === undefined ? undefined : implementedBy(index, path, text, name)
-  if (implemented) return implemented
   const { imports } = fileOf(text)
   const declaredBy = (pkg: GoPackage | undefined) => {
     const file = pkg?.decls.get(name)
@@ -224,6 +222,8 @@ export function definitionOf(index: GoIndex, path: string, text: string, handler
   }
   if (parts.length === 2 && imports.some(({ alias }) => alias === receiver))
     return declaredBy(reachOf(index, path, imports).imported.get(receiver))
+  const implemented = implementedBy(index, path, text, name)
+  if (implemented) return implemented
   const called = callsIn(index, path, text, `${receiver}.${name}()`).find(({ fn }) => fn.endsWith(`.${name}`))
   if (called) return called
   const own = functions(text).find((each) => each.name === name || each.name.endsWith(`.${name}`))
