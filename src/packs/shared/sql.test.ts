@@ -25,6 +25,8 @@ test.each([
   ['UPDATE IGNORE orders SET total = 1', 'write table:orders UPDATE'],
   ['DROP TABLE IF EXISTS audit', 'schema table:audit DROP TABLE'],
   ['ON CONFLICT (id) DO UPDATE SET', undefined],
+  ['Here you can update or remove orders', undefined],
+  ['We update only orders', undefined],
   ['REFERENCES users (id) ON UPDATE CASCADE', undefined],
   ['import { select } from "d3"', undefined],
   ['<p>Select a plan from Stripe, or from the list</p>', undefined],

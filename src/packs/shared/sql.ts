@@ -18,9 +18,11 @@ const table = (match: RegExpExecArray) => `table:${match[2]}`
 const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].toUpperCase() ?? ''
 const writeVerb = (match: RegExpExecArray) => firstWord(match).replace('REPLACE', 'UPSERT')
 
+// Only these words, because texts for users say "update or remove orders".
+const ON_CONFLICT = '(?:\\s+(?:OR\\s+(?:REPLACE|IGNORE|ABORT|FAIL|ROLLBACK)|IGNORE))?'
 // UPDATE is also part of locks, upserts, foreign keys and triggers, where no table follows.
 const WRITE =
-  '\\b((?:INSERT(?:\\s+(?:OR\\s+\\w+|IGNORE))?|REPLACE)\\s+INTO|UPDATE(?:\\s+(?:OR\\s+\\w+|IGNORE|ONLY)(?=\\s+["`\\w]))?|DELETE\\s+FROM)' +
+  `\\b((?:INSERT${ON_CONFLICT}|REPLACE)\\s+INTO|UPDATE${ON_CONFLICT}|DELETE\\s+FROM)` +
   '(?<!\\b(?:FOR|KEY|ON)\\s+\\1)' +
   `\\s+(?!(?:SET|ON|OR|IGNORE|ONLY)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(\\b(?:SET|VALUES|WHERE|SELECT)\\b|[(;]|$)`
 const WRITE_IN_ANY_CASE = new RegExp(WRITE, 'i')
