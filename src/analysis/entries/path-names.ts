@@ -55,7 +55,7 @@ function writtenIn(text: string, names: readonly string[]): string | undefined {
   return value
 }
 
-/** Returns the string itself. For `orders.path`, the one in the object `orders` is preferred. */
+/** Returns the string as it is written. For `orders.path`, the one in the object `orders` is preferred. */
 function assignedIn(text: string, [...owners]: readonly string[]): string | undefined {
   const name = owners.pop() ?? ''
   const found = Array.from(text.matchAll(writing(name)), ({ 1: code = '', index }) => {
