@@ -1,7 +1,7 @@
 // The layers of the codebase, from the bottom up. A folder may import from common/ and from the folders in the lines
 // above its own, but not from others in its own line. Modules next to the folders belong to the layer on top of them,
 // unless a line lists them.
-const FLOORS = {
+const LAYERS = {
   src: ['base', 'git', 'packs account', 'analysis comments', 'work browser', 'agents', 'ai', 'server', 'cli'],
   'src/base': [
     'files', // paths, and atomic writes
@@ -120,14 +120,14 @@ const rule = (name, from, to) => ({ name, severity: 'error', from, to })
 const pathOf = (name) => (name.endsWith('.ts') ? `${name}$` : `${name}/`)
 const notTests = '\\.test\\.tsx?$'
 
-const floors = Object.entries(FLOORS).flatMap(([place, lines]) =>
-  lines.flatMap((line, floor) =>
+const layers = Object.entries(LAYERS).flatMap(([parent, lines]) =>
+  lines.flatMap((line, index) =>
     line.split(' ').map((folder) => {
-      const known = [...lines.slice(0, floor).flatMap((under) => under.split(' ')), folder].map(pathOf).join('|')
+      const allowed = [...lines.slice(0, index).flatMap((lower) => lower.split(' ')), folder].map(pathOf).join('|')
       return rule(
-        `${place}/${folder} knows only the floors under it`,
-        { path: `^${place}/${pathOf(folder)}`, pathNot: notTests },
-        { path: `^${place}/`, pathNot: `^${place}/(${known})` },
+        `${parent}/${folder} imports only from lower layers`,
+        { path: `^${parent}/${pathOf(folder)}`, pathNot: notTests },
+        { path: `^${parent}/`, pathNot: `^${parent}/(${allowed})` },
       )
     }),
   ),
@@ -135,24 +135,24 @@ const floors = Object.entries(FLOORS).flatMap(([place, lines]) =>
 
 module.exports = {
   forbidden: [
-    rule('no import circles', {}, { circular: true }),
-    rule('common stands alone', { path: '^common/', pathNot: notTests }, { pathNot: '^common/' }),
-    ...floors,
-    rule('the engine knows no page', { path: '^src/', pathNot: notTests }, { path: '^(ui|desktop|bin)/' }),
-    rule('the page knows no engine', { path: '^ui/', pathNot: notTests }, { path: '^(src|bin|desktop)/' }),
+    rule('no import cycles', {}, { circular: true }),
+    rule('common imports only from common', { path: '^common/', pathNot: notTests }, { pathNot: '^common/' }),
+    ...layers,
+    rule('the engine imports no other program', { path: '^src/', pathNot: notTests }, { path: '^(ui|desktop|bin)/' }),
+    rule('the page imports no other program', { path: '^ui/', pathNot: notTests }, { path: '^(src|bin|desktop)/' }),
     rule(
-      'the desktop app knows only common and the ground floor',
+      'the desktop app imports only from common and src/base',
       { path: '^desktop/', pathNot: notTests },
       { path: '^(src|bin|ui)/', pathNot: '^src/base/' },
     ),
     rule(
-      'programs know no tests',
+      'programs import no tests or scripts',
       { path: '^(bin|common|src|ui|desktop)/', pathNot: notTests },
       {
         path: '^(test|scripts)/|\\.test\\.tsx?$',
       },
     ),
-    rule('imports lead somewhere', {}, { couldNotResolve: true }),
+    rule('imports exist', {}, { couldNotResolve: true }),
   ],
   options: {
     parser: 'swc',

@@ -10,7 +10,7 @@ const CHECKS = {
   "types of the page's tests": ['tsc', '-p', 'ui/tsconfig.test.json'],
   'types of the desktop app': ['tsc', '-p', 'desktop'],
   'format and lint': ['biome', 'check', '--error-on-warnings'],
-  'floors of the house': [
+  'layers and import cycles': [
     'depcruise',
     '--config',
     '.dependency-cruiser.cjs',
