@@ -156,8 +156,8 @@ async function tellMemory(input: BenchInput): Promise<void> {
   console.log(`Passing 200 MB on between the browser and an agent takes ${await tunnelMemory()} MB more`)
   const [few, many] = await pageMemory()
   console.log(`The page holds ${many} MB after 1,000 lists of 300 changes, and ${few} MB after 10`)
-  const [coloured, plain] = await diffMemory()
-  console.log(`A diff of 20,000 lines has the page hold ${coloured} MB, and as many plain rows ${plain} MB`)
+  const [highlighted, plain] = await diffMemory()
+  console.log(`The page holds ${highlighted} MB with a diff of 20,000 lines, and ${plain} MB with as many plain rows`)
   const [talking, quiet] = await talkMemory()
   console.log(`The page holds ${talking} MB with an Agent tab of 300 comments open, and ${quiet} MB before`)
 }

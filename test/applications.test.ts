@@ -5,22 +5,20 @@ import { analyze } from '../src/analysis/analyze.ts'
 import { applicationText, filesOf } from './support/applications.ts'
 import { scratchRepo, writeFiles } from './support/scratch.ts'
 
-// Each text in `applications/` is a small application as people write them. It begins with all that the map has to say of a
-// change to it. The files follow, each under its path (`=== src/main.ts`); lines that begin with "+" or "-" are the change.
+// Each file in `applications/` contains a small application with a change. It starts with the expected map of the change, as
+// `summaryOf` returns it. The application's files follow, each below its path (`=== src/main.ts`), with "+" and "-" at the
+// start of changed lines.
 const folder = new URL('applications/', import.meta.url)
 
-test.each(readdirSync(folder))('knows what a change reaches, writes and breaks in %s', (name) => {
+test.each(readdirSync(folder))('finds the routes, tables, callers and rules that the change affects in %s', (name) => {
   const text = applicationText(name)
   const repo = scratchRepo(filesOf(text, '-'))
   writeFiles(repo, filesOf(text, '+'))
-  expect(told(repo)).toEqual(text.slice(0, text.indexOf('\n===')).trim().split('\n'))
+  expect(summaryOf(repo)).toEqual(text.slice(0, text.indexOf('\n===')).trim().split('\n'))
 })
 
-/**
- * The routes and jobs that the change adds or reaches, what it does with tables from now on, the callers that break, and the
- * written rules that it does.
- */
-function told(repo: string): string[] {
+/** Returns the affected routes and jobs, the new and removed writes to tables, the broken callers, and the violated rules. */
+function summaryOf(repo: string): string[] {
   const { entries, ops, impacted, patterns } = analyze(repo)
   const writes = ops.filter(({ kind, target }) => target.startsWith('table:') && kind !== 'read')
   const tables = [...groupBy(writes, ({ verb, label }) => `${verb} ${label}`)].map(([what, uses]) => {

@@ -76,9 +76,7 @@ function isNews(event: EventName, input: Record<string, unknown>): boolean {
   return event === 'edit' || !isHelper(input)
 }
 
-/**
- * Subagents and reviews report the id of the conversation that has started them, but some have their own transcript.
- */
+/** Whether a subagent or a review reports the event. They use the id of the main conversation, but some have a transcript. */
 function isHelper({ agent_id: helper, session_id: id, transcript_path: path }: Record<string, unknown>): boolean {
   const transcript = someText(path) ?? ''
   return !!helper || (!!someText(id) && transcript.endsWith('.jsonl') && !transcript.endsWith(`${id}.jsonl`))

@@ -25,7 +25,7 @@ interface StoryEntry {
   story: Story
   /** Time of the latest analysis when this was stored. */
   analysis: string | undefined
-  /** Name of the change. The folder may have another one next. */
+  /** The change's name. By now, the folder may contain another change. */
   change: string
 }
 

@@ -35,7 +35,7 @@ async function runBesideEngine(folder: string, args: readonly string[], input?: 
 }
 
 export const hookRuns: Row = {
-  name: `${TIMES} runs of the hook that agents run after every tool they use`,
+  name: `${TIMES} runs of the hook that agents call after every tool`,
   measure({ folder }) {
     const input = JSON.stringify({ hook_event_name: 'PostToolUse', session_id: 'one', cwd: folder })
     return runBesideEngine(folder, ['hook', 'claude'], input)
@@ -50,7 +50,7 @@ export const pings: Row = {
 }
 
 export const helps: Row = {
-  name: `${TIMES} looks at the list of commands`,
+  name: `${TIMES} runs of quillmap help`,
   measure: () => run([PROGRAM, 'help']),
   ...bareStart,
 }

@@ -11,7 +11,7 @@ const TIMES = 50
 
 /** The engine does this when it sees a long conversation for the first time. */
 export const firstQuestions: Row = {
-  name: `${TIMES} first looks for questions in a transcript of 300 MB`,
+  name: `${TIMES} first searches for questions in a transcript of 300 MB`,
   against: 'reading and splitting its last 4 MiB',
   async measure(input) {
     const file = transcriptOf(input)

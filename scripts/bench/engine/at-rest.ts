@@ -33,7 +33,7 @@ export const idleMinute: Row = {
 }
 
 export const editShown: Row = {
-  name: 'from an edit to the page hearing of its analysis',
+  name: 'from an edit to the event for its analysis',
   async measure(input) {
     const engine = await resting(input)
     await wait(PAUSE_MS)

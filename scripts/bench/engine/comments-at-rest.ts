@@ -15,7 +15,7 @@ let bridge: Promise<AgentBridge> | undefined
 
 /** The engine's timers do this every few seconds, even if there are no new comments. */
 export const commentsAtRest: Row = {
-  name: `${ROUNDS} rounds over the comments of 40 worktrees, 120 in each`,
+  name: `${ROUNDS} checks of the comments in 40 worktrees, 120 in each`,
   against: 'looking at the time of each file',
   async measure(input) {
     bridge ??= withAgents(input)

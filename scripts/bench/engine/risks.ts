@@ -81,20 +81,20 @@ export const waitDuringReview: Row = {
 }
 
 /** Measures how long it takes to load stored risks, first without and then with cached data, in milliseconds. */
-async function looks(worktree: string): Promise<{ first: number; second: number }> {
-  await risksOf('looked-at', worktree, changeIn(worktree))
+async function loadTimes(worktree: string): Promise<{ first: number; second: number }> {
+  await risksOf('loaded', worktree, changeIn(worktree))
   const analysis = changeIn(worktree)
-  const look = async () => {
+  const load = async () => {
     const start = performance.now()
-    await risksOf('looked-at', worktree, analysis, false)
+    await risksOf('loaded', worktree, analysis, false)
     return performance.now() - start
   }
-  return { first: await look(), second: await look() }
+  return { first: await load(), second: await load() }
 }
 
 export const risksAgain: Row = {
-  name: 'a second look at the risks of 30 files',
-  measure: async ({ large }) => (await looks(large)).second,
+  name: 'loading the cached risks of 30 files',
+  measure: async ({ large }) => (await loadTimes(large)).second,
   against: 'the first after an analysis',
-  unavoidable: async ({ large }) => (await looks(large)).first,
+  unavoidable: async ({ large }) => (await loadTimes(large)).first,
 }

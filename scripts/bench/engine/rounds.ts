@@ -23,14 +23,14 @@ async function round(input: BenchInput): Promise<void> {
 }
 
 export const idleRound: Row = {
-  name: 'a round over 40 worktrees in which nothing changed',
+  name: 'a check of 40 unchanged worktrees',
   measure: round,
   against: '`git status` in the same folders, four at a time',
   unavoidable: ({ busy, worktrees }) => statusOf([busy, ...worktrees]),
 }
 
 export const roundAfterEdit: Row = {
-  name: 'a round after one edit',
+  name: 'a check after one edit',
   async measure(input) {
     appendFileSync(join(input.worktrees[20]!, 'task-20.ts'), '// More.\n')
     // Wait for the file event.
@@ -39,6 +39,6 @@ export const roundAfterEdit: Row = {
     await round(input)
     return performance.now() - start
   },
-  against: 'a round in which nothing changed',
+  against: 'a check of unchanged worktrees',
   unavoidable: round,
 }

@@ -55,7 +55,7 @@ async function start(input: BenchInput): Promise<Served> {
 export const peakMemory = async (input: BenchInput): Promise<number> => Math.round((await served(input)).peak)
 
 export const analysisAgain: Row = {
-  name: 'asking again for the review model of 200,000 lines',
+  name: 'requesting the analysis of 200,000 lines again',
   against: 'as many bytes from a bare server',
   async measure(input) {
     const { ask, long } = await served(input)

@@ -106,7 +106,7 @@ function untilSeen(events: readonly TraceEvent[]): number[] {
 const row = (name: string, limit: number, measure: () => Promise<number>): Row => ({
   name,
   measure,
-  against: 'what people feel as at once',
+  against: 'the limit for an instant response',
   unavoidable: async () => limit,
 })
 

@@ -105,7 +105,7 @@ async function openWhole(page: Page, path: string): Promise<void> {
 const openLongFile = () => inDiff((page) => open(page, 'src/long.ts'))
 
 export const longBesideUsual: Row = {
-  name: 'from opening a diff of 10,000 lines until it is seen',
+  name: 'from opening a diff of 10,000 lines until it is visible',
   measure: () => inDiff((page) => open(page, 'src/generated.ts')),
   against: 'one of 300',
   unavoidable: () => inDiff((page) => open(page, 'src/usual.ts')),

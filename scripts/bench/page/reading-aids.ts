@@ -175,7 +175,7 @@ const askedAfter = (events: number) => () =>
   })
 
 export const storyEvents: Row = {
-  name: 'the page asks for a story of which 100 events tell within a second',
+  name: 'requests of the page for a story after 100 events within a second',
   unit: 'times',
   measure: askedAfter(100),
   against: 'after one event',

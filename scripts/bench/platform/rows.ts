@@ -149,7 +149,7 @@ async function openPage({ folder }: BenchInput): Promise<OpenEngine> {
 }
 
 export const saveShown: Row = {
-  name: 'from a save to the new model in an open page, with 465 changed files among 4,700',
+  name: 'from a save to the new analysis in an open page, with 465 changed files among 4,700',
   async measure(input) {
     open ??= openPage(input)
     const engine = await open

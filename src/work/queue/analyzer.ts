@@ -28,7 +28,7 @@ interface Thread {
 /** A job exceeded its time or memory limit. Retrying it is pointless. */
 export class LimitExceeded extends Error {}
 
-/** A job was stopped in favour of others. It can be retried. */
+/** A job was stopped in favor of others. It can be retried. */
 export class Preempted extends Error {}
 
 const LIMIT_MS = 10 * 60_000
@@ -68,7 +68,7 @@ export class Analyzer {
     return (this.#thread?.waiting.size ?? 0) > 1
   }
 
-  /** Stops the current job in favour of the waiting ones. */
+  /** Stops the current job in favor of the waiting ones. */
   preempt(): void {
     if (this.#thread) this.#giveUp(this.#thread, new Preempted('It took too long while others waited.'))
   }

@@ -22,7 +22,7 @@ const ADDED_TO = new RegExp(
   'g',
 )
 
-/** Writes each path as a single string, with names from other files between bars. */
+/** Returns the lines of a text in which each path is a single string, with names from other files between bars. */
 export const linesOf = ofLastText((text): readonly string[] => {
   const constants = new Map(
     Array.from(text.matchAll(CONSTANT), ([, name = '', path = '']): [string, string] => [name, path]).filter(
