@@ -69,7 +69,7 @@ const LAYERS = {
   'ui/kit': ['markup', 'pieces'],
   'ui/core': ['state', 'layers change', 'engine'],
   'ui/review': [
-    'upstairs.ts flow', // flow: which routes, effects and files belong together
+    'higher-layers.ts flow', // flow: which routes, effects and files belong together
     'model', // what is open and selected
     'parts diff', // rows that several views share; the lines of a diff
     'embeds', // code references and images in texts
@@ -86,7 +86,7 @@ const LAYERS = {
   'ui/review/map': ['layout', 'drawing'],
   'ui/review/pane': ['overview find'],
   'ui/aids': [
-    'upstairs.ts impacts', // impacts: unchanged files that the change affects
+    'higher-layers.ts impacts', // impacts: unchanged files that the change affects
     'setup account',
     'ai-source browser', // the model that writes the AI texts; the agents' browser
     'story', // the summary above the map

@@ -31,7 +31,7 @@ export function answerPage(app: App): void {
     },
     capture() {
       const shown = window.current()
-      return shown && !shown.minimised ? shown.capture() : null
+      return shown && !shown.minimized ? shown.capture() : null
     },
     getUpdate: () => app.updater?.state() ?? null,
     checkUpdate: () => app.updater?.check(true) ?? null,

@@ -47,7 +47,7 @@ export function createWindowKeeper(theApp: () => App): WindowKeeper {
       return
     }
     if (hash) load(hash)
-    if (window.minimised) window.restore()
+    if (window.minimized) window.restore()
     window.show()
     window.focus()
     void recover()

@@ -79,9 +79,9 @@ try {
   tell(`${changed.length} files edited`)
   await sleep(AT_REST_MS)
   tell('at rest')
-  const [session] = (await sessions(url)) as { id: string }[]
-  if (page && session) {
-    for (const path of ['walk-plan', 'walkthrough']) await ask(url, `/api/${path}?s=${session.id}&go=1`)
+  const [change] = (await changesOf(url)) as { id: string }[]
+  if (page && change) {
+    for (const path of ['walk-plan', 'walkthrough']) await ask(url, `/api/${path}?s=${change.id}&go=1`)
     await sleep(ANSWER_MS * 4)
     tell('walked through')
   }
@@ -111,6 +111,6 @@ async function ask(url: string, path: string): Promise<unknown> {
   return answer.json()
 }
 
-async function sessions(url: string): Promise<object[]> {
+async function changesOf(url: string): Promise<object[]> {
   return ((await ask(url, '/api/sessions')) as { sessions: object[] }).sessions
 }

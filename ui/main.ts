@@ -22,7 +22,7 @@ import { startHeader } from './shell/header/start.ts'
 import { reveal, startLayout } from './shell/layout/start.ts'
 import { startNotices } from './shell/notices/badge.ts'
 import { notify } from './shell/notices/notify.ts'
-import { applySessions, openFirstVisible, startBookkeeping } from './shell/open/bookkeeping.ts'
+import { applyChanges, openFirstVisible, startBookkeeping } from './shell/open/bookkeeping.ts'
 import { notificationsOn } from './shell/open/old-and-new.ts'
 import { loadCurrentView, refreshComments } from './shell/open/view.ts'
 import { startPageErrors } from './shell/page-errors.ts'
@@ -34,7 +34,7 @@ import { startUpdateBanner } from './shell/update-banner.ts'
 const shell = {
   showPane: () => reveal('panel'),
   refreshComments,
-  applySessions,
+  applyChanges,
   loadCurrentView,
   openFirstVisible,
   pickProject,

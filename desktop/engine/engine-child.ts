@@ -28,7 +28,7 @@ export interface EngineChild {
 /** An engine that exits is restarted unless `quitting` returns true. */
 export function createEngineChild(shell: Shell, quitting: () => boolean): EngineChild {
   let own: { child: Child; port: number } | undefined
-  let underWay: Promise<number> | undefined
+  let starting: Promise<number> | undefined
 
   async function startEngine(): Promise<number> {
     const found = findEngine()
@@ -74,9 +74,9 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
 
   function start(): Promise<number> {
     const run = startEngine()
-    underWay = run
+    starting = run
     const done = () => {
-      if (underWay === run) underWay = undefined
+      if (starting === run) starting = undefined
     }
     run.then(done, done)
     return run
@@ -84,7 +84,7 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
 
   return {
     start,
-    join: () => underWay ?? start(),
+    join: () => starting ?? start(),
     own: () => own !== undefined,
     stop() {
       if (!own) return undefined

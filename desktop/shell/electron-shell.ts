@@ -180,7 +180,7 @@ function openWindow(how: WindowOptions, on: WindowEvents): [ShellWindow, Browser
   own.on('responsive', () => on.answering())
 
   const window: ShellWindow = {
-    get minimised() {
+    get minimized() {
       return own.isMinimized()
     },
     get focused() {

@@ -111,7 +111,7 @@ export interface WindowEvents {
 }
 
 export interface ShellWindow {
-  readonly minimised: boolean
+  readonly minimized: boolean
   readonly focused: boolean
   /** Whether the page's process has ended. */
   readonly crashed: boolean

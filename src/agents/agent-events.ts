@@ -176,8 +176,8 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     })
     const isNews = (comment: Comment) => Date.parse(lastAgentTurn(comment)?.at ?? '') > since
     const done = sent.flatMap(({ comments }) => comments.filter(isNews))
-    const underWay = sent.filter(({ id }) => runs.isBusy(id)).flatMap(({ comments }) => awaitingAnswer(comments))
-    return done.length + underWay.length > 0 ? [backgroundNote(done, underWay)] : []
+    const inProgress = sent.filter(({ id }) => runs.isBusy(id)).flatMap(({ comments }) => awaitingAnswer(comments))
+    return done.length + inProgress.length > 0 ? [backgroundNote(done, inProgress)] : []
   }
 
   /** Call this before claiming comments, or the agent could get a second answer to its question. */

@@ -20,7 +20,7 @@ import { transcriptOf } from './transcripts/transcripts.ts'
 /** Imports images, questions and remarks from the agents' transcripts into the comments. */
 export interface TranscriptImports {
   /** Imports what the agent has shown since the last import. Never rejects. */
-  importShown(worktree: string, sessionId: string, agent: AgentSession): Promise<void>
+  importShown(worktree: string, changeId: string, agent: AgentSession): Promise<void>
   importQuestions(): void
   importNarration(): void
 }
@@ -29,7 +29,7 @@ export interface TranscriptImports {
 interface Followed {
   agent: AgentSession
   kind: WakeableKind
-  sessions: [WorktreeSession, ...WorktreeSession[]]
+  changes: [WorktreeSession, ...WorktreeSession[]]
 }
 
 // How much of a conversation to read at first, and how old the images and questions in it may be.
@@ -53,7 +53,7 @@ export function createTranscriptImports(
 
   const listed = () => [...tracker.changes.values()].filter((change) => change.active)
 
-  async function importShown(worktree: string, sessionId: string, agent: AgentSession): Promise<void> {
+  async function importShown(worktree: string, changeId: string, agent: AgentSession): Promise<void> {
     if (!persist || !canBeWoken(agent.kind) || agent.elsewhere) return
     const state = stateOf(shownAt, agent, SHOWN_BYTES, { since: ago(SHOWN_MS) })
     if (!state) return
@@ -62,15 +62,15 @@ export function createTranscriptImports(
     let count = 0
     for (const item of found) {
       try {
-        count += await keepShown({ id: sessionId, path: worktree }, agent, item)
+        count += await keepShown({ id: changeId, path: worktree }, agent, item)
       } catch (error) {
         tracker.emit('log', `couldn't keep what ${agent.name} showed: ${(error as Error).message}`)
       }
     }
     if (count === 0) return
     const what = count === 1 ? 'screenshot or recording' : 'screenshots or recordings'
-    tracker.emit('log', `${agent.name} showed ${count} ${what} on ${tracker.get(sessionId)?.branch || sessionId}`)
-    notifyComments(host, sessionId)
+    tracker.emit('log', `${agent.name} showed ${count} ${what} on ${tracker.get(changeId)?.branch || changeId}`)
+    notifyComments(host, changeId)
   }
 
   /** Returns the conversations for which `isWanted` is true, with their changes. */
@@ -80,14 +80,14 @@ export function createTranscriptImports(
       for (const agent of tracker.agentsIn(change.id)) {
         const { kind } = agent
         if (!canBeWoken(kind) || !isWanted(agent, change)) continue
-        const before = found.get(agent.key)?.sessions
+        const before = found.get(agent.key)?.changes
         const isHome = !before || !agent.elsewhere
-        found.set(agent.key, { agent, kind, sessions: isHome ? [change, ...(before ?? [])] : [...before, change] })
+        found.set(agent.key, { agent, kind, changes: isHome ? [change, ...(before ?? [])] : [...before, change] })
       }
     }
     // Each line is read only once, so skip a conversation if one of its comment files is locked. The next import
     // follows soon.
-    return [...found.values()].filter(({ sessions }) => !sessions.some(({ path }) => isBeingWritten(path)))
+    return [...found.values()].filter(({ changes }) => !changes.some(({ path }) => isBeingWritten(path)))
   }
 
   function importQuestions(): void {
@@ -98,21 +98,21 @@ export function createTranscriptImports(
    * Returns the changes whose comments were updated. The agent may have left the worktree of its question by the time
    * of the answer.
    */
-  function readQuestions({ agent, kind, sessions }: Followed): WorktreeSession[] {
+  function readQuestions({ agent, kind, changes }: Followed): WorktreeSession[] {
     const isFirst = !questionsAt.has(agent.key)
     const state = stateOf(questionsAt, agent, FIRST_BYTES, {})
     if (!state) return []
-    const calls = sessions.flatMap((change) => callsIn(isFirst ? allComments(change) : readComments(change.path)))
+    const calls = changes.flatMap((change) => callsIn(isFirst ? allComments(change) : readComments(change.path)))
     const scan = scanQuestions(newLines(state), calls)
     const asked = scan.asked.filter(
       (question) => !calls.includes(question.callId) && !(isFirst && isPast(question, scan)),
     )
-    const [home] = sessions
+    const [home] = changes
     for (const question of asked) {
       ask(home.path, { ...question, via: kind, name: agent.name, to: agent.key })
       tracker.emit('log', `${agent.name} asked a question on ${changeLabel(home)}`)
     }
-    return sessions.filter((change) => {
+    return changes.filter((change) => {
       const { path } = change
       const answered = scan.answered.filter(({ callId, ...answer }) => answeredElsewhere(path, callId, answer))
       const isTyped = scan.typed.length > 0 && answeredByTyping(path, agent.key, scan.typed)
@@ -126,10 +126,10 @@ export function createTranscriptImports(
       const done = doneAt(readComments(path))
       return [key, `new:${kind}`].some((recipient) => (done.get(recipient) ?? 0) > since)
     }
-    for (const { agent, sessions } of follow(isAtWork)) {
+    for (const { agent, changes } of follow(isAtWork)) {
       const said = readNarration(agent)
       // The pages are notified when the engine notices the change of the comment file.
-      if (said.length > 0) for (const { path } of sessions) addProgress(path, agent.key, said)
+      if (said.length > 0) for (const { path } of changes) addProgress(path, agent.key, said)
     }
   }
 

@@ -155,7 +155,7 @@ export function pickupIntro({ review, branch, base, url }: Pickup): string {
  * Tells an agent in a terminal what its conversation has done, or is doing, in a background run. The ids have no square
  * brackets, or the comments would count as delivered to the terminal.
  */
-export function backgroundNote(done: readonly Comment[], underWay: readonly Comment[]): string {
+export function backgroundNote(done: readonly Comment[], inProgress: readonly Comment[]): string {
   const lineOf = ({ id, text }: Comment) => `- ${id}, "${shortened(text)}"`
   const answerOf = (comment: Comment) => {
     const { kind, text } = lastAgentTurn(comment)!
@@ -168,10 +168,10 @@ export function backgroundNote(done: readonly Comment[], underWay: readonly Comm
           ...done.slice(-MAX_NOTED).map((comment) => `${lineOf(comment)}: ${answerOf(comment)}`),
         ]
       : []),
-    ...(underWay.length > 0
+    ...(inProgress.length > 0
       ? [
           'You are handling these in the background right now. Leave them to that, and look at files again before you change them:',
-          ...underWay.slice(-MAX_NOTED).map(lineOf),
+          ...inProgress.slice(-MAX_NOTED).map(lineOf),
         ]
       : []),
   ].join('\n')

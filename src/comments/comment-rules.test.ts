@@ -36,12 +36,12 @@ test('reopening keeps the replies and the address, unless it was addressed to a 
 })
 
 test('"do this first" releases a claimed comment, unless the agent has answered', () => {
-  const inHand = comment('a', { delivered: delivered('claude:1', 5), baseline: {} })
+  const claimed = comment('a', { delivered: delivered('claude:1', 5), baseline: {} })
   const early: CommentTurn = { by: 'agent', text: 'a', at: at(4), kind: 'reply' }
-  const again = updated({ ...inHand, turns: [early] }, { urgent: true }, at(6))
+  const again = updated({ ...claimed, turns: [early] }, { urgent: true }, at(6))
   expect([again.urgent, again.delivered, again.baseline]).toEqual([true, undefined, undefined])
-  const answered = updated({ ...inHand, turns: [{ ...early, at: at(5) }] }, { urgent: true }, at(6))
-  expect(answered.delivered).toEqual(inHand.delivered)
+  const answered = updated({ ...claimed, turns: [{ ...early, at: at(5) }] }, { urgent: true }, at(6))
+  expect(answered.delivered).toEqual(claimed.delivered)
   expect(updated(again, { urgent: false }, at(7)).urgent).toBeUndefined()
 })
 

@@ -115,11 +115,11 @@ export function claim(
   worktree: string,
   recipient: { key: string; name: string },
   via: Delivery['via'],
-  { baseline, ...portion }: ClaimOptions = {},
+  { baseline, ...filter }: ClaimOptions = {},
 ): readonly Comment[] {
   return changeComments(worktree, (comments) => {
     const delivered = { to: recipient.key, name: recipient.name, at: now(), via }
-    return waitingFor(comments, recipient.key, portion).map((comment) => claimed(comment, delivered, baseline))
+    return waitingFor(comments, recipient.key, filter).map((comment) => claimed(comment, delivered, baseline))
   })
 }
 

@@ -4,14 +4,15 @@ import { at, comment, delivered } from '../../test/support/comments.ts'
 import { progressTarget, withProgress } from './progress-rules.ts'
 
 test('adds a remark to the first open comment in the latest message that names any', () => {
-  const inHand = (id: string, more: Partial<Comment> = {}) => comment(id, { delivered: delivered('claude:1'), ...more })
+  const claimed = (id: string, more: Partial<Comment> = {}) =>
+    comment(id, { delivered: delivered('claude:1'), ...more })
   const comments = [
-    inHand('a'),
-    inHand('b', { resolvedAt: at(5) }),
-    inHand('c'),
-    inHand('d', { delivered: delivered('claude:2') }),
-    inHand('e', { source: { kind: 'share' } }),
-    inHand('f', { delivered: delivered('new:claude') }),
+    claimed('a'),
+    claimed('b', { resolvedAt: at(5) }),
+    claimed('c'),
+    claimed('d', { delivered: delivered('claude:2') }),
+    claimed('e', { source: { kind: 'share' } }),
+    claimed('f', { delivered: delivered('new:claude') }),
   ]
   const target = (on: string[][], second = 6) =>
     progressTarget(comments, 'claude:1', { at: at(second), text: 'x', on })?.id
@@ -34,8 +35,8 @@ test('adds the last remark of a turn only to a comment without an answer', () =>
 
 test('keeps the last 40 remarks, each once', () => {
   const remarks = Array.from({ length: 41 }, (_, n) => ({ at: at(n), text: `${n} `.repeat(400), on: [['a']] }))
-  const inHand = comment('a', { delivered: delivered('claude:1') })
-  const [changed] = withProgress([inHand], 'claude:1', [...remarks, remarks[40]!])
+  const claimed = comment('a', { delivered: delivered('claude:1') })
+  const [changed] = withProgress([claimed], 'claude:1', [...remarks, remarks[40]!])
   expect(changed?.progress?.map((line) => line.at)).toEqual(remarks.slice(1).map((remark) => remark.at))
   expect(changed?.progress?.[0]?.text).toHaveLength(600)
   expect(withProgress([changed!], 'claude:1', remarks.slice(5))).toEqual([])

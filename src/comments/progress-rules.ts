@@ -26,10 +26,10 @@ export interface Remark {
 export function progressTarget(comments: readonly Comment[], key: string, remark: Remark): Comment | undefined {
   // Comments that have started a conversation were claimed before its key was known.
   const recipients = [key, `new:${key.split(':')[0]}`]
-  const inHand = ({ delivered, source }: Comment) =>
+  const isClaimed = ({ delivered, source }: Comment) =>
     !!delivered && recipients.includes(delivered.to) && source?.kind !== 'ask' && source?.kind !== 'share'
   for (const ids of remark.on.toReversed()) {
-    const named = ids.flatMap((id) => comments.find((comment) => comment.id === id) ?? []).filter(inHand)
+    const named = ids.flatMap((id) => comments.find((comment) => comment.id === id) ?? []).filter(isClaimed)
     const isOpen = ({ resolvedAt }: Comment) => !resolvedAt || resolvedAt > remark.at
     if (named.length > 0) return named.find((comment) => isOpen(comment) && !(remark.isLast && isAnswered(comment)))
   }

@@ -193,9 +193,9 @@ test('reports why an analysis has failed twice, and succeeds once the cause is g
   expect(await failed).toMatchObject([{ error: expect.stringMatching(/^git .* failed: /) }])
 
   writeFileSync(index, sound)
-  const analysed = once(tracker, 'analysis')
+  const analyzed = once(tracker, 'analysis')
   tracker.retryAnalysis(tracker.get(changeIdOf(repo))!)
-  expect(await analysed).toMatchObject([{ version: 1, reason: 'new work detected' }])
+  expect(await analyzed).toMatchObject([{ version: 1, reason: 'new work detected' }])
 })
 
 test('applies a base that was picked during a check with the next check', async () => {

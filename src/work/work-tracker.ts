@@ -59,7 +59,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
   #timer: NodeJS.Timeout | undefined
   /** The next extra check, and when the last one started. */
   #soon: NodeJS.Timeout | undefined
-  #lookedAt = Number.NEGATIVE_INFINITY
+  #checkedAt = Number.NEGATIVE_INFINITY
   #stopped = false
 
   constructor({ repos = [], pollMs = 2500, persist = true, ...watching }: WorkTrackerOptions = {}) {
@@ -74,7 +74,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     this.#watch = new WorktreeWatch({
       ...watching,
       // A change that no page shows can wait for the next regular check.
-      onDirty: (path) => this.#queue.onScreen.has(changeIdOf(path)) && this.#lookSoon(SETTLE_MS),
+      onDirty: (path) => this.#queue.onScreen.has(changeIdOf(path)) && this.#checkSoon(SETTLE_MS),
     })
     const host = {
       changes,
@@ -241,7 +241,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
       this.#queue.agentWorked(change, stepDone)
     }
     // Edits that no page shows can wait for the next regular check.
-    if (!change || stepDone || this.#queue.onScreen.has(id)) this.#lookSoon()
+    if (!change || stepDone || this.#queue.onScreen.has(id)) this.#checkSoon()
     return id
   }
 
@@ -306,7 +306,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
       const update = await updateMain(repo)
       if (!update) continue
       updates.push(update)
-      this.#lookAgainIn(repo)
+      this.#checkAgainIn(repo)
     }
     void this.tick()
     return updates
@@ -342,7 +342,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
 
   /** Called when a page shows a change, which then has priority. */
   focus(id: string, page?: string): void {
-    if (!this.#queue.onScreen.has(id)) this.#lookSoon()
+    if (!this.#queue.onScreen.has(id)) this.#checkSoon()
     this.#queue.focus(id, page)
   }
 
@@ -377,7 +377,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
   /** Discards the results of a repository's previous configuration, and analyzes its changes again. */
   forgetConfig(repo: string): void {
     this.#queue.forgetConfig(repo)
-    this.#lookAgainIn(repo)
+    this.#checkAgainIn(repo)
     void this.tick()
   }
 
@@ -394,18 +394,18 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     }
   }
 
-  #lookSoon(afterMs = 0): void {
+  #checkSoon(afterMs = 0): void {
     this.#soon ??= setTimeout(
       () => {
         this.#soon = undefined
-        this.#lookedAt = performance.now()
+        this.#checkedAt = performance.now()
         void this.tick()
       },
-      Math.max(afterMs, this.#lookedAt + PINGS_MS - performance.now()),
+      Math.max(afterMs, this.#checkedAt + PINGS_MS - performance.now()),
     ).unref()
   }
 
-  #lookAgainIn(repo: string): void {
+  #checkAgainIn(repo: string): void {
     for (const { id } of this.#of(repo)) this.requestCheck(id)
   }
 

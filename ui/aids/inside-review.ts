@@ -1,4 +1,4 @@
-import type { Upstairs } from '../review/upstairs.ts'
+import type { HigherLayers } from '../review/higher-layers.ts'
 import { openAiSheet } from './ai-source/ai-sheet.ts'
 import { refreshBrowser } from './browser/refresh.ts'
 import { agentBrowsing } from './browser/stream/tabs.ts'
@@ -42,4 +42,4 @@ export const insideReview = {
   agentBrowsing,
   refreshBrowser,
   noteTray: { on: () => notesState.isOn, trayTitle, count: () => notesState.drafts.length, trayHtml },
-} satisfies Partial<Upstairs>
+} satisfies Partial<HigherLayers>

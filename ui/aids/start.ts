@@ -2,6 +2,7 @@ import { exportedPage } from '../core/state/state.ts'
 import { startAi } from './ai-source/ai-sheet.ts'
 import { startBrowserView } from './browser/view.ts'
 import { followStripTarget, startExplain } from './explain/explain.ts'
+import { type HigherLayers, higherLayers } from './higher-layers.ts'
 import { noteOverlay, startNotes } from './notes/annotator.ts'
 import { openSettings, startSettings } from './settings/settings.ts'
 import { startAgentRows } from './setup/agents/agent-rows.ts'
@@ -9,14 +10,13 @@ import { startSetup } from './setup/start.ts'
 import { startAnnouncing } from './story/announce.ts'
 import { loadStory } from './story/store.ts'
 import { startStrip } from './story/strip.ts'
-import { type Upstairs, upstairs } from './upstairs.ts'
 import { startRisks } from './verdicts/start.ts'
 import { startWalks } from './walks/start.ts'
 import { resumeWalkthrough } from './walks/walking/opening.ts'
 
 /** Starts the reading aids, settings and setup. */
-export function startAids(shell: Upstairs): void {
-  Object.assign(upstairs, shell)
+export function startAids(shell: HigherLayers): void {
+  Object.assign(higherLayers, shell)
   startStrip(followStripTarget)
   if (exportedPage) return
   startBrowserView(noteOverlay)

@@ -83,6 +83,6 @@ export function placeTip(
   const from = (region?.left ?? 0) + EDGE
   const inRegion = (region?.right ?? view.width) - size.width - EDGE
   const to = inRegion < from ? view.width - size.width - EDGE : inRegion
-  const centred = of.left + of.width / 2 - size.width / 2
-  return { left: Math.max(EDGE, Math.min(Math.max(centred, from), to)), top }
+  const centered = of.left + of.width / 2 - size.width / 2
+  return { left: Math.max(EDGE, Math.min(Math.max(centered, from), to)), top }
 }

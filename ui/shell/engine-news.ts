@@ -15,7 +15,7 @@ import { byId } from '../kit/markup/elements.ts'
 import { capitalize, plural } from '../kit/pieces/text.ts'
 import { toast } from '../kit/toast.ts'
 import { selectedNode } from '../review/model/selection.ts'
-import { applySessions, fetchChanges, makeCurrent, takeMarks } from './open/bookkeeping.ts'
+import { applyChanges, fetchChanges, makeCurrent, takeMarks } from './open/bookkeeping.ts'
 import { notificationsOn } from './open/old-and-new.ts'
 import { openChange } from './open/open-change.ts'
 import { noteProgress, requestRetry, showLoadingOverlay } from './open/overlay.ts'
@@ -32,7 +32,7 @@ export function startEngineNews(): void {
     pageState.accountGate?.check()
     forgetArchiveList()
     // The new engine may watch other projects, which its events don't name.
-    applySessions().catch(console.warn)
+    applyChanges().catch(console.warn)
   })
   onEngine('sessions', takeChanges)
   onEngine('marks', takeMarks)
@@ -42,7 +42,7 @@ export function startEngineNews(): void {
   onEngine('risks', ({ session: changeId }) => loadRisks(changeId))
   onEngine('comments', ({ session: changeId }) => isOpen(changeId) && refreshComments(changeId))
   onEngine('atlas', ({ repo }) => {
-    if (!listFlags.repoList.includes(repo)) applySessions().catch(console.warn)
+    if (!listFlags.repoList.includes(repo)) applyChanges().catch(console.warn)
     if (isOpen('atlas')) void loadCurrentView()
   })
   onEngine('analysis', takeAnalysis)
@@ -67,7 +67,7 @@ async function takeChanges(changes: WorkItem[]): Promise<void> {
   const known = new Set(pageState.changes.map((change) => change.id))
   const { openId } = pageState
   const before = currentChange()
-  await applySessions(changes)
+  await applyChanges(changes)
   const after = currentChange()
   if (before && after && before.id === after.id && changeOpen()) {
     if (differ(before.pending, after.pending)) showPendingEdits(before.pending, after.pending)
@@ -153,7 +153,7 @@ async function takeReview(event: ReviewEvent): Promise<void> {
   toast(`${label} is ready`, isWriting ? { label: 'Open', run: () => openChange(event.session) } : undefined)
   // Only after loading the list: if the review were missing from it, the page would open another change.
   if (!isWriting) makeCurrent(event.session)
-  await applySessions(changes)
+  await applyChanges(changes)
   if (!isWriting) await loadCurrentView()
 }
 

@@ -17,13 +17,13 @@ import { byId } from '../kit/markup/elements.ts'
 import { toast } from '../kit/toast.ts'
 import { startEngineNews } from './engine-news.ts'
 import { openEarly } from './notices/notify.ts'
-import { applySessions } from './open/bookkeeping.ts'
+import { applyChanges } from './open/bookkeeping.ts'
 import { startOverlay } from './open/overlay.ts'
 import { loadCurrentView } from './open/view.ts'
 
 const ACCOUNT_CHECK_MS = 30 * 60_000
 const LOCAL_MODELS_AFTER_MS = 3000
-const LOOK_AGAIN_MS = 300
+const POLL_MS = 300
 
 export function startLoading(): void {
   startOverlay()
@@ -72,9 +72,9 @@ function offerFeedback(): void {
 async function firstLoad(): Promise<void> {
   await pageState.accountGate?.ready
   for (;;) {
-    await applySessions()
+    await applyChanges()
     if (!listFlags.looking) break
-    await new Promise((done) => setTimeout(done, LOOK_AGAIN_MS))
+    await new Promise((done) => setTimeout(done, POLL_MS))
   }
   await loadCurrentView('start')
   await openEarly()

@@ -15,7 +15,7 @@ test.each([
 })
 
 /** Returns the pieces that have a class, each as "class:text". */
-function coloured(text: string, language: Language = 'js', state: LineState = null): string {
+function highlighted(text: string, language: Language = 'js', state: LineState = null): string {
   const { toks } = tokenizeLine(text, language, state)
   expect(toks.map((token) => token.t).join('')).toBe(text)
   const shown = toks.filter((token) => token.c && !/^tk-[ox]$/.test(token.c))
@@ -34,7 +34,7 @@ test.each<[text: string, pieces: string, language?: Language]>([
   ['Total: f(1)', 'id:Total f.id:f n:1', 'sql'],
   [`x = rb'''a''' + '"""'`, `id:x s:rb''' s:a''' s:'"""'`, 'py'],
 ])('highlights %s', (text, pieces, language) => {
-  expect(coloured(text, language)).toBe(pieces)
+  expect(highlighted(text, language)).toBe(pieces)
 })
 
 test('keeps a character of two code units whole', () => {
@@ -44,7 +44,7 @@ test('keeps a character of two code units whole', () => {
 test('continues comments and strings on the next line', () => {
   const lines = ['a /* b', 'c `', '*/ `x', "y'"]
   expect(lineStartStates(lines, 'js')).toEqual([null, 'block', 'block', 'tpl'])
-  expect(coloured('y` + z', 'js', 'tpl')).toBe('s:y` id:z')
+  expect(highlighted('y` + z', 'js', 'tpl')).toBe('s:y` id:z')
   expect(lineStartStates(['"""a', "b '''", '"""', 'c'], 'py').map(Boolean)).toEqual([false, true, true, false])
 })
 

@@ -17,7 +17,7 @@ export interface Summary {
 const RATE = 0.19
 
 // Lines without a price are gifts.
-export function summarise(order: Order): Summary {
+export function summarize(order: Order): Summary {
   const lines = order.lines.filter((line) => line.price !== undefined)
   let total = 0
   for (const line of lines) {
@@ -36,7 +36,7 @@ export async function close(id: string) {
     where: { id },
     data: { status: 'closed' },
   })
-  return summarise(order)
+  return summarize(order)
 }
 `,
   python: `from decimal import Decimal
@@ -85,7 +85,7 @@ type Summary struct {
 }
 
 // Lines without a price are gifts.
-func Summarise(order Order) Summary {
+func Summarize(order Order) Summary {
 	summary := Summary{ID: order.ID}
 	for _, line := range order.Lines {
 		if line.Price == nil {

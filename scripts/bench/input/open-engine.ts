@@ -16,16 +16,16 @@ export async function openEngine(
   const engine = startEngine(state, repos)
   for (;;) {
     await wait(500)
-    const { sessions } = await engine.ask('/api/sessions').then(
+    const { sessions: changes } = await engine.ask('/api/sessions').then(
       (reply) => reply.json() as Promise<ChangesReply>,
       () => ({ sessions: [] }),
     )
-    const shown = sessions.find(isShown)
+    const shown = changes.find(isShown)
     if (!shown) continue
     // This opens the change, so it is analyzed even if there are newer ones.
     await engine.ask(`/api/analysis?s=${shown.id}`)
     const isRead = ({ id, older, version }: WorkItem) => version > 0 || (older && id !== shown.id)
-    if (sessions.every(isRead)) return { ...engine, shown }
+    if (changes.every(isRead)) return { ...engine, shown }
   }
 }
 

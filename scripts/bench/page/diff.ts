@@ -35,7 +35,7 @@ export interface DiffPage {
   /** Replaces all previous comments. */
   showComments(comments: Comment[]): void
   openAgentTab(): void
-  colour(line: string): void
+  highlight(line: string): void
   openPeek(place: { file: string; line: number; name: string }): Promise<void>
   loadFileLines(path: string, route: 'source'): Promise<unknown>
   /** Returns how long it takes until the result is painted, in milliseconds. */
@@ -67,7 +67,7 @@ const SCRIPT = `
       pageState.comments = comments
       redraw('pane')
     },
-    colour: (line) => renderTokens(tokenizeLine(line, 'js', null).toks),
+    highlight: (line) => renderTokens(tokenizeLine(line, 'js', null).toks),
     async timed(run) {
       await painted()
       const start = performance.now()
@@ -174,14 +174,14 @@ export const oneCardMore: Row = {
   unavoidable: openLongFile,
 }
 
-const colourLine = (length: number) =>
+const highlightLine = (length: number) =>
   inDiff((page) =>
     page.evaluate(
       (line) => {
-        const { colour } = globalThis as unknown as DiffPage
-        colour(line)
+        const { highlight } = globalThis as unknown as DiffPage
+        highlight(line)
         const start = performance.now()
-        colour(line)
+        highlight(line)
         return performance.now() - start
       },
       'a<b&&c(d,"e");'.repeat(length / 14),
@@ -189,10 +189,10 @@ const colourLine = (length: number) =>
   )
 
 export const minifiedLine: Row = {
-  name: 'colouring a line of 200,000 characters',
-  measure: () => colourLine(200_000),
+  name: 'highlighting a line of 200,000 characters',
+  measure: () => highlightLine(200_000),
   against: 'one of 100,000',
-  unavoidable: () => colourLine(100_000),
+  unavoidable: () => highlightLine(100_000),
 }
 
 /** Returns the memory of the page, in megabytes. */

@@ -75,7 +75,7 @@ interface AidsPage {
     keepRisks(change: string, answer: object): void
     redraw(view: string): void
     draw(el: Box, view: View): void
-    upstairs: {
+    higherLayers: {
       renderMustRisks(): View
       renderWorthChecking(): View
       renderWalkHeader(): View
@@ -87,13 +87,13 @@ interface AidsPage {
 const SCRIPT = `
   import './main.ts'
   import { aidsState } from './core/state/aids-state.ts'
-  import { upstairs } from './review/upstairs.ts'
+  import { higherLayers } from './review/higher-layers.ts'
   import { redraw } from './core/state/redraw.ts'
   import { keepRisks } from './core/risk-model.ts'
   import { pageState } from './core/state/state.ts'
   import { tourState, walkthroughCache } from './core/walk-model.ts'
   import { draw } from './kit/markup/draw.ts'
-  window.aids = { aidsState, upstairs, redraw, keepRisks, pageState, tourState, walkthroughCache, draw }`
+  window.aids = { aidsState, higherLayers, redraw, keepRisks, pageState, tourState, walkthroughCache, draw }`
 
 async function withAids<T>(run: (page: Page) => Promise<T>): Promise<T> {
   const script = await pageScript(SCRIPT)
@@ -109,7 +109,7 @@ function timeAids(scale: 1 | 0.1): Promise<{ first: number; again: number }> {
   return withAids((page) =>
     page.evaluate((told) => {
       const { aids, document } = globalThis as unknown as AidsPage
-      const { renderMustRisks, renderWorthChecking, renderWalkHeader, riskCardsForFile } = aids.upstairs
+      const { renderMustRisks, renderWorthChecking, renderWalkHeader, riskCardsForFile } = aids.higherLayers
       const drawAll = (els: readonly Box[]) => {
         aids.redraw('strip')
         // The cards of the file in the pane.

@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import { runProgram } from '../../base/programs/programs.ts'
 import { home } from '../../base/state/home.ts'
 
-const LOOK_MS = 10_000
+const TIMEOUT_MS = 10_000
 
 /**
  * Links the machine's npm settings, such as a company's certificates, to the state folder. `npx` runs with that folder
@@ -12,7 +12,7 @@ const LOOK_MS = 10_000
 export async function shareNpmSettings(): Promise<void> {
   const link = home('etc', 'npmrc')
   mkdirSync(dirname(link), { recursive: true })
-  const { stdout } = await runProgram('npm', ['config', 'get', 'globalconfig'], { cwd: home(), timeoutMs: LOOK_MS })
+  const { stdout } = await runProgram('npm', ['config', 'get', 'globalconfig'], { cwd: home(), timeoutMs: TIMEOUT_MS })
   rmSync(link, { force: true })
   if (existsSync(stdout.trim())) symlinkSync(stdout.trim(), link)
 }

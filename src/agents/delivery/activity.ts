@@ -27,13 +27,13 @@ export interface AgentActivity {
 
 /** How long a working agent may be silent before its transcript is read, and how often to read it. */
 const SILENT_MS = 15_000
-const LOOK_MS = 10_000
+const CHECK_MS = 10_000
 /** How long to wait for new instructions after the user has stopped an agent. */
 const STOPPED_MS = 10_000
 
 export function createAgentActivity({ tracker }: Pick<AgentsHost, 'tracker'>): AgentActivity {
   /** Time of the last check, by conversation key. */
-  const lookedAt = new Map<string, number>()
+  const checkedAt = new Map<string, number>()
 
   function noteEnd(agent: AgentSession, change: WorktreeSession): void {
     if (agent.state === 'idle' || agent.elsewhere || !hasEnded(agent)) return
@@ -47,8 +47,8 @@ export function createAgentActivity({ tracker }: Pick<AgentsHost, 'tracker'>): A
     // A program reports that it is idle only after the hooks of its last event have finished.
     if (open.length > 0) return open.every(({ isIdle, at }) => isIdle && at > lastSeen)
     const now = Date.now()
-    if (now - lastSeen < SILENT_MS || now - (lookedAt.get(key) ?? 0) < LOOK_MS) return false
-    lookedAt.set(key, now)
+    if (now - lastSeen < SILENT_MS || now - (checkedAt.get(key) ?? 0) < CHECK_MS) return false
+    checkedAt.set(key, now)
     return isGone(agent) || (turnOf(agent)?.state ?? 'under way') !== 'under way'
   }
 

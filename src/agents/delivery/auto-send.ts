@@ -31,7 +31,7 @@ const SOON_MS = PAUSE_MS + 20
 /** Older comments are only sent on request. */
 const STALE_MS = 30 * 60_000
 /** How often to search a worktree for stored conversations. */
-const LOOK_MS = 10_000
+const SEARCH_MS = 10_000
 /** A stored conversation written to within this time counts as active, unless its transcript says that it ended. */
 const RECENT_MS = 2 * 60_000
 
@@ -50,7 +50,7 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
   const { host, runs, claims, recipients: targets, held, activity, recovery, wake } = needs
   const { tracker, persist } = host
   /** Time of the last search for stored conversations, by change id. */
-  const lookedAt = new Map<string, number>()
+  const searchedAt = new Map<string, number>()
 
   function autoSend(): void {
     claims.retryUnclaiming()
@@ -84,9 +84,9 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
     const heldAt = held.heldAt(id)
     const due = recipients(change, comments)
       .map((recipient) => {
-        const portion = waitingFor(comments, recipient.target.key, recipient)
-        const step = nextStep(portion, { heldAt, now: Date.now() })
-        return { ...recipient, step, writtenAt: lastWritten(portion) }
+        const waiting = waitingFor(comments, recipient.target.key, recipient)
+        const step = nextStep(waiting, { heldAt, now: Date.now() })
+        return { ...recipient, step, writtenAt: lastWritten(waiting) }
       })
       .filter(({ step, target, writtenAt }) => {
         return step !== 'send' || !(activity.hasResumed(target) || activity.wasJustStopped(target, writtenAt))
@@ -121,8 +121,8 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
   /** Returns the latest stored conversation of a worktree without known agents. */
   function stored(change: WorktreeSession): AgentSession | undefined {
     const now = Date.now()
-    if (now - (lookedAt.get(change.id) ?? 0) < LOOK_MS) return undefined
-    lookedAt.set(change.id, now)
+    if (now - (searchedAt.get(change.id) ?? 0) < SEARCH_MS) return undefined
+    searchedAt.set(change.id, now)
     const found = targets.attachLatestStored(change)
     if (found) tracker.emit('log', `found ${found.name}'s last session on ${changeLabel(change)} on disk`)
     // An agent that started before its hooks were connected doesn't report, but may be working.

@@ -27,11 +27,11 @@ export interface ClaimRequest {
 export interface Claims {
   /** Returns undefined if no comments match. */
   claim(request: ClaimRequest): Promise<readonly Comment[] | undefined>
-  /** Claims comments and runs `carry` to deliver them. Resolves as soon as they are claimed; never rejects. */
+  /** Claims comments and calls `deliver` with them. Resolves as soon as they are claimed; never rejects. */
   claimAndSend(
     request: ClaimRequest,
     log: RunLog,
-    carry: (claimed: readonly Comment[]) => Promise<RunOutcome>,
+    deliver: (claimed: readonly Comment[]) => Promise<RunOutcome>,
   ): Promise<SendResult | undefined>
   /** Releases undelivered comments, so that they are sent again. If the file can't be written, `retryUnclaiming` retries. */
   unclaim(worktree: string, claimed: readonly Comment[]): Promise<void>
@@ -70,12 +70,12 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
 
   return {
     claim,
-    async claimAndSend(request, log, carry) {
+    async claimAndSend(request, log, deliver) {
       const { change } = request
       if (runs.isBusy(change.id)) return { error: BUSY }
       if (isEmpty(request)) return undefined
       try {
-        const claimed = await runs.runExclusively(change, log, () => claim(request), carry)
+        const claimed = await runs.runExclusively(change, log, () => claim(request), deliver)
         if (!claimed) return undefined
         notifyComments(host, change.id)
         return { count: claimed.length }

@@ -7,7 +7,7 @@ import { agentEnvironment, newConversationCommand } from '../runs/agent-commands
 import { RunLog } from '../runs/agent-run.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
 import { changeLabel, type RunOutcome, type WorktreeRuns } from '../runs/worktree-runs.ts'
-import { latestSession } from '../transcripts/transcripts.ts'
+import { latestConversation } from '../transcripts/transcripts.ts'
 import type { Claims, SendResult } from './claims.ts'
 
 /** Tolerance for file timestamps that lag behind the system clock. */
@@ -37,8 +37,8 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
     const log = new RunLog()
     const isFree = !runs.isBusy(change.id)
     if (isFree) started.set(change.id, kind)
-    const parcel = { change, recipient, via: 'sent now', filter: {} } as const
-    const sent = await claims.claimAndSend(parcel, log, (claimed) =>
+    const request = { change, recipient, via: 'sent now', filter: {} } as const
+    const sent = await claims.claimAndSend(request, log, (claimed) =>
       runConversation(change, kind, claimed, log).finally(() => started.delete(change.id)),
     )
     if (!sent || 'error' in sent) {
@@ -85,7 +85,7 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
 
   /** Registers the new conversation if its hooks haven't done so. */
   function attachConversation({ id, path }: WorktreeSession, kind: WakeableKind, startedAt: number): void {
-    const made = latestSession(path, (folder) => tracker.innermostWorktree(folder) === path)
+    const made = latestConversation(path, (folder) => tracker.innermostWorktree(folder) === path)
     if (made?.kind !== kind || made.at < startedAt - CLOCK_MS) return
     if (!tracker.agentsIn(id).some(({ key }) => key === `${kind}:${made.sessionId}`)) tracker.recall(id, made)
   }

@@ -6,7 +6,7 @@ import { readdress } from '../../comments/comments.ts'
 import { type WorktreeSession, workSince } from '../../work/change/worktree-session.ts'
 import { type AgentsHost, notifyComments } from '../runs/agents-host.ts'
 import { changeLabel } from '../runs/worktree-runs.ts'
-import { latestSession, transcriptOf } from '../transcripts/transcripts.ts'
+import { latestConversation, transcriptOf } from '../transcripts/transcripts.ts'
 
 /** How long an agent without a stored conversation stays listed after its last event. */
 const OFFERED_MS = 30 * 60 * 1000
@@ -88,7 +88,7 @@ export function createRecipients(host: AgentsHost): Recipients {
       return { addressedOnly, since: change && workSince(change) }
     },
     attachLatestStored({ id, path }) {
-      const found = latestSession(path, (folder) => tracker.innermostWorktree(folder) === path)
+      const found = latestConversation(path, (folder) => tracker.innermostWorktree(folder) === path)
       return found && !lost.has(`${found.kind}:${found.sessionId}`) ? tracker.recall(id, found) : undefined
     },
     readdressGone(change) {

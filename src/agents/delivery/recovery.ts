@@ -6,7 +6,7 @@ import { readComments } from '../../comments/comment-file.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import { type AgentsHost, notifyComments } from '../runs/agents-host.ts'
 import { changeLabel, type WorktreeRuns } from '../runs/worktree-runs.ts'
-import { type ReceivedComments, receivedSince } from '../transcripts/told-comments.ts'
+import { type ReceivedComments, receivedSince } from '../transcripts/received-comments.ts'
 import { transcriptOf } from '../transcripts/transcripts.ts'
 import type { AgentActivity } from './activity.ts'
 import type { Claims } from './claims.ts'
@@ -21,7 +21,7 @@ type ClaimedComment = Comment & Required<Pick<Comment, 'delivered'>>
 /** How long agents may take to write a received message to their transcript. */
 const WRITTEN_MS = 5_000
 /** How often to reread the transcript of a working agent. */
-const LOOK_MS = 60_000
+const READ_MS = 60_000
 /** Older deliveries are ignored, since agents delete their transcripts after a while. */
 const RECENT_MS = 24 * 60 * 60 * 1000
 
@@ -42,7 +42,7 @@ export function createRecovery({ host, runs, claims, activity }: RecoveryNeeds):
   /** Deliveries that need no further checks. */
   const settled = new Set<string>()
   /** Time of the last transcript read, by conversation key. */
-  const lookedAt = new Map<string, number>()
+  const readAt = new Map<string, number>()
 
   /** Whether a delivery still has to be checked. Runs started by this engine release their own comments. */
   function isOpen({ id, delivered }: ClaimedComment): boolean {
@@ -65,10 +65,10 @@ export function createRecovery({ host, runs, claims, activity }: RecoveryNeeds):
   /**
    * Reads which comments an agent has received since a time. Returns undefined if it is working and was checked recently.
    */
-  function look(agent: AgentSession, since: number): TranscriptState | undefined {
+  function readTranscript(agent: AgentSession, since: number): TranscriptState | undefined {
     const isAtWork = agent.state === 'working' || Date.now() - agent.lastSeen < WRITTEN_MS || activity.hasResumed(agent)
-    if (isAtWork && Date.now() - (lookedAt.get(agent.key) ?? 0) < LOOK_MS) return undefined
-    lookedAt.set(agent.key, Date.now())
+    if (isAtWork && Date.now() - (readAt.get(agent.key) ?? 0) < READ_MS) return undefined
+    readAt.set(agent.key, Date.now())
     const file = transcriptOf(agent, { fresh: true })
     return { isAtWork, ...(file ? receivedSince(file, since) : { comments: new Map(), endedAt: '' }) }
   }
@@ -83,7 +83,7 @@ export function createRecovery({ host, runs, claims, activity }: RecoveryNeeds):
       const lost = given.filter((comment) => {
         const fates = recipientsOf(id, comment.delivered).map((agent) => {
           if (!canBeWoken(agent.kind)) return 'settled'
-          if (!seen.has(agent.key)) seen.set(agent.key, look(agent, since))
+          if (!seen.has(agent.key)) seen.set(agent.key, readTranscript(agent, since))
           return fateOf(comment, seen.get(agent.key))
         })
         if (fates.includes('settled')) settled.add(comment.id + comment.delivered.at)

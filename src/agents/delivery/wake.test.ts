@@ -24,7 +24,7 @@ import { createWake } from './wake.ts'
 const onDisk = vi.hoisted(() => ({ latest: undefined as StoredConversation | undefined, transcript: 'none' }))
 vi.mock('../transcripts/transcripts.ts', () => ({
   transcriptOf: ({ sessionId }: AgentSession) => (sessionId === 'helper' ? undefined : onDisk.transcript),
-  latestSession: () => onDisk.latest,
+  latestConversation: () => onDisk.latest,
 }))
 
 const disk = vi.hoisted(() => ({ isFull: false }))

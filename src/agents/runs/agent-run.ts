@@ -9,7 +9,7 @@ const MAX_TAIL = 4000
 const MAX_REASON = 300
 
 /** How often to read a program's output. */
-const LOOK_MS = 200
+const POLL_MS = 200
 const BLOCK = 64 * 1024
 const MOST_BLOCKS = 64
 
@@ -113,7 +113,7 @@ function openOutput(onText: (text: string) => void): Output {
       onText(decoder.write(block.subarray(0, length)))
     }
   }
-  const timer = setInterval(read, LOOK_MS)
+  const timer = setInterval(read, POLL_MS)
   return {
     file,
     end() {

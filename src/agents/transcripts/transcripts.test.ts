@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
 import { storeTranscript } from '../../../test/support/agents/agents.ts'
 import { scratchFolder } from '../../../test/support/scratch.ts'
-import { latestSession, noteTranscript, transcriptOf } from './transcripts.ts'
+import { latestConversation, noteTranscript, transcriptOf } from './transcripts.ts'
 
 const id = (nth: number) => `0199a5c2-1111-7000-8000-00000000000${nth}`
 const session = (kind: AgentKind, sessionId: string): AgentSession => {
@@ -47,7 +47,7 @@ test('finds a transcript by its name, and repeats a failed search only after a w
 
 test('finds the latest conversation that names the worktree or a folder in it', () => {
   const worktree = '/work/a b.tree'
-  expect(latestSession(worktree)).toBeUndefined()
+  expect(latestConversation(worktree)).toBeUndefined()
   expect(transcriptOf(session('codex', id(2)))).toBeUndefined()
   const claude = storeTranscript('claude', id(1), { worktree })
   const inside = { payload: { cwd: 'file:///work/a%20b.tree/src' } }
@@ -59,13 +59,13 @@ test('finds the latest conversation that names the worktree or a folder in it', 
   }
   at(claude, 2)
   at(codex, 1)
-  expect(latestSession(worktree)).toMatchObject({ kind: 'codex', sessionId: id(2) })
+  expect(latestConversation(worktree)).toMatchObject({ kind: 'codex', sessionId: id(2) })
   // The worktree may contain another one.
-  expect(latestSession(worktree, (folder) => folder === worktree)).toMatchObject({ kind: 'claude' })
+  expect(latestConversation(worktree, (folder) => folder === worktree)).toMatchObject({ kind: 'claude' })
   expect(transcriptOf(session('codex', id(2)))).toBe(codex)
   at(codex, 3)
-  expect(latestSession(worktree)).toMatchObject({ kind: 'claude', sessionId: id(1) })
+  expect(latestConversation(worktree)).toMatchObject({ kind: 'claude', sessionId: id(1) })
   at(claude, 80)
   at(codex, 80)
-  expect(latestSession(worktree)).toBeUndefined()
+  expect(latestConversation(worktree)).toBeUndefined()
 })

@@ -69,7 +69,7 @@ export function noteTranscript({ key, sessionId }: Pick<AgentSession, 'key' | 's
  * Returns the latest conversation of the last days that has worked in the worktree. If the worktree contains another
  * one, `isHere` decides which folders belong to it.
  */
-export function latestSession(
+export function latestConversation(
   worktree: string,
   isHere = (folder: string) => contains(worktree, folder),
 ): StoredConversation | undefined {

@@ -4,7 +4,7 @@ import { cachedText, storeText } from './cache.ts'
 import { keyOf } from './cache-keys.ts'
 
 // By repository and cache key. Two worktrees with the same edits send the same prompts at the same time.
-const underWay = new Map<string, Promise<string>>()
+const running = new Map<string, Promise<string>>()
 
 /** Caches models' answers by prompt: many edits leave it unchanged, for example that of a summary. */
 export function reuseAnswers(repo: string, ask: Complete = askModel): Complete {
@@ -15,14 +15,14 @@ export function reuseAnswers(repo: string, ask: Complete = askModel): Complete {
     const known = cachedText(repo, key)
     if (known) return known.text
     const name = `${repo}|${key}`
-    const other = underWay.get(name)
+    const other = running.get(name)
     if (other) return other
     const answer = remember(ask(settings, prompt, model, onUsage, onText))
-    underWay.set(name, answer)
+    running.set(name, answer)
     try {
       return await answer
     } finally {
-      underWay.delete(name)
+      running.delete(name)
     }
 
     async function remember(asked: Promise<string>): Promise<string> {

@@ -22,7 +22,7 @@ const CALL = /(?<![\w$])[A-Za-z_$][\w$]{5,}(?=\s*\()/g
 const MINOR = /^(?:get|find|describe|read|load|fetch|resolve|is|has|to)[A-Z]|Error$/
 const MOST_OF_KIND = 2
 // Keywords and common calls, which say nothing about the behavior of a program.
-const NOT_BEHAVIOUR = new Set(
+const NOT_BEHAVIOR = new Set(
   (
     'if for while switch return function catch typeof await new super import require console push map filter reduce forEach ' +
     'toString includes slice splice join parse stringify resolve reject then finally log query find some every keys values ' +
@@ -41,7 +41,7 @@ type Places = Record<Side, Set<string>>
 /** Returns the access checks that a change adds or removes, and the behavior that it removes. */
 export async function mustMention(files: readonly File[]): Promise<Fact[]> {
   const access = new Map<string, Places>()
-  const behaviour = new Map<string, Places>()
+  const behavior = new Map<string, Places>()
   const flags = new Set<string>()
   const stays = new Set<string>()
   for (const file of files) {
@@ -66,13 +66,13 @@ export async function mustMention(files: readonly File[]): Promise<Fact[]> {
         if (file.status === 'deleted') continue
         const found = CONDITION.test(line) ? (line.match(FLAG) ?? []) : []
         for (const name of found) flags.add(name)
-        const calls = isReplaced ? [] : (line.match(CALL) ?? []).filter((name) => !NOT_BEHAVIOUR.has(name))
-        note(behaviour, 'removed', [...found, ...calls])
+        const calls = isReplaced ? [] : (line.match(CALL) ?? []).filter((name) => !NOT_BEHAVIOR.has(name))
+        note(behavior, 'removed', [...found, ...calls])
       }
     }
   }
-  for (const name of stays) behaviour.delete(name)
-  return [...accessFacts(access), ...removedFacts(behaviour, flags)]
+  for (const name of stays) behavior.delete(name)
+  return [...accessFacts(access), ...removedFacts(behavior, flags)]
 }
 
 function accessFacts(names: ReadonlyMap<string, Places>): Fact[] {

@@ -7,7 +7,7 @@ import { contentIn, type Reply, readStream } from './completion.ts'
 import { askLocal, withoutSlash } from './local-models.ts'
 import { AI_OFF, aiIsOff, type ModelSettings, OPENROUTER_API, OTHER_WRITER } from './model-settings.ts'
 import { openrouterError } from './openrouter-error.ts'
-import { queueForServer } from './turns.ts'
+import { queueForServer } from './server-queue.ts'
 
 export interface CallUsage {
   model: string

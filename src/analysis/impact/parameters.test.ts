@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { callArguments } from './handed-over.ts'
+import { callArguments } from './call-arguments.ts'
 import { incompatibilities, isIncompatible } from './parameters.ts'
 
 const breaks = (language: LanguageId, before: string, after: string, call: string): boolean => {

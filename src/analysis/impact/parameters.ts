@@ -1,7 +1,7 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { quoted } from '../../packs/contract.ts'
 import { codeOf, partsBetween } from '../../packs/shared/code.ts'
-import type { CallArguments } from './handed-over.ts'
+import type { CallArguments } from './call-arguments.ts'
 
 /** A parameter list including its parentheses, with the text of its file. */
 export interface ParameterList {

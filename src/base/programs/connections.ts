@@ -28,7 +28,7 @@ interface Holder {
   name: string
 }
 
-const LOOK_MS = 5000
+const TIMEOUT_MS = 5000
 const LISTENING = '0A'
 
 /** Ids of the processes last found listening, by port. */
@@ -172,4 +172,4 @@ const other = (known: readonly Holder[]) => known.find((holder) => holder.proces
 
 /** Fails if nothing is found, so callers only use the output. */
 const lsof = (args: readonly string[]) =>
-  runProgram(process.platform === 'darwin' ? '/usr/sbin/lsof' : 'lsof', args, { timeoutMs: LOOK_MS })
+  runProgram(process.platform === 'darwin' ? '/usr/sbin/lsof' : 'lsof', args, { timeoutMs: TIMEOUT_MS })

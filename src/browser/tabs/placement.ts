@@ -50,7 +50,7 @@ interface DevServer {
 
 const KNOWN_MS = 15_000
 /** A name server may take long to reject an unknown name. */
-const LOOK_MS = 1000
+const TIMEOUT_MS = 1000
 const MOST_ELSEWHERE = 8
 const DEFAULT_PORTS: Record<string, number> = { 'http:': 80, 'https:': 443 }
 
@@ -79,7 +79,7 @@ export function createPlacement({ changes, browserTabs, tabOwner }: PlacementNee
     const tabs = await browserTabs()
     const servers = tabs.map(({ url }) => serverOf(url))
     const looking = Promise.all(servers.map((server) => server?.looking))
-    await Promise.race([looking, wait(LOOK_MS, undefined, { ref: false })])
+    await Promise.race([looking, wait(TIMEOUT_MS, undefined, { ref: false })])
     devByTab.clear()
     tabs.forEach(({ id }, at) => void devByTab.set(id, servers[at]?.dir))
     openers.clear()

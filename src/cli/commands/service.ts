@@ -35,7 +35,7 @@ const USUAL_PATH = '/usr/local/bin:/opt/homebrew/bin:/usr/bin:/bin'
 const ANSWER_MS = 5000
 /** An engine may take two seconds to send its last usage events. */
 const END_MS = 5000
-const LOOK_AGAIN_MS = 50
+const POLL_MS = 50
 
 const launchd: ServiceManager = {
   file: () => join(homedir(), 'Library/LaunchAgents', `${SERVICE_LABEL}.plist`),
@@ -165,7 +165,7 @@ async function stopEngine(engine: RunningEngine | undefined): Promise<string[]> 
   const deadline = Date.now() + END_MS
   while (isRunning(pid)) {
     if (Date.now() > deadline) throw new Error(`The Quillo that is running (pid ${pid}) doesn't stop. Stop it first.`)
-    await wait(LOOK_AGAIN_MS)
+    await wait(POLL_MS)
   }
   return [`Stopped the Quillo that was already running (pid ${pid}) so the service can take over.`]
 }

@@ -1,4 +1,4 @@
-import { gitCached } from './ask-once.ts'
+import { gitCached } from './git-cached.ts'
 
 // Commits must be given by their full ids, because git's answers are cached.
 

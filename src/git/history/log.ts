@@ -1,5 +1,5 @@
 import { gitOrEmpty } from '../run/run-git.ts'
-import { gitCached } from './ask-once.ts'
+import { gitCached } from './git-cached.ts'
 
 export interface LogEntry {
   /** In milliseconds. */

@@ -27,14 +27,14 @@ function savedServer(): string {
   return choice?.runner === 'custom' ? choice.baseUrl : ''
 }
 
-async function choose(context: EngineContext, response: ServerResponse, wish: Body): Promise<void> {
+async function choose(context: EngineContext, response: ServerResponse, input: Body): Promise<void> {
   // Earlier versions used the second name for the hosted service.
-  if (wish.provider === 'hosted' || wish.provider === 'openrouter') {
+  if (input.provider === 'hosted' || input.provider === 'openrouter') {
     updateConfig((config) => ({ ...config, ai: { provider: 'hosted' } }))
     context.queueStories()
     return json(response, { ok: true })
   }
-  const choice = localModel(wish)
+  const choice = localModel(input)
   if (!choice) return json(response, { error: 'Pick a server and a model.' }, 400)
   // The test may take minutes, so the other settings are only read after it.
   const answer = await testLocal(choice)
@@ -44,9 +44,9 @@ async function choose(context: EngineContext, response: ServerResponse, wish: Bo
   json(response, { ok: true, ms: answer.ms })
 }
 
-function localModel(wish: Body): LocalModel | undefined {
-  const runner = oneOf(RUNNERS, wish.runner)
-  const [baseUrl, model] = [trimmed(wish.baseUrl), trimmed(wish.model)]
+function localModel(input: Body): LocalModel | undefined {
+  const runner = oneOf(RUNNERS, input.runner)
+  const [baseUrl, model] = [trimmed(input.baseUrl), trimmed(input.model)]
   if (!runner || !validBaseUrl(baseUrl) || !model) return undefined
-  return { runner, baseUrl, model, fileModel: trimmed(wish.fileModel) || model }
+  return { runner, baseUrl, model, fileModel: trimmed(input.fileModel) || model }
 }

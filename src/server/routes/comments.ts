@@ -48,17 +48,17 @@ export const commentsRoutes: ChangeRouteGroup = async (call) => {
   if (pathname === '/api/comments' && method === 'GET') {
     return json(response, forPage(call, await withNamedVideos(readComments(change.path))))
   }
-  const wish = async () => {
+  const readInput = async () => {
     const read = await body(request)
     await whenWritten(change.path)
     return read
   }
   const route = ROUTES.get(pathname)
-  if (route && method === 'POST') return answerWith(await route(call, await wish()))
+  if (route && method === 'POST') return answerWith(await route(call, await readInput()))
   const [, id, action] = /^\/api\/comments\/(\w+)(?:\/(dismiss|answer|reply))?$/.exec(pathname) ?? []
   if (id && (method === 'DELETE' || method === 'POST')) {
     const act = method === 'DELETE' ? remove : (ON_A_COMMENT[action ?? ''] ?? update)
-    return answerWith(act(call, id, await wish()))
+    return answerWith(act(call, id, await readInput()))
   }
   return NEXT
 }
@@ -67,20 +67,20 @@ const refuse = (error: string, status = 400): Reply => [{ error }, status]
 
 const OK = { ok: true }
 
-async function add(call: ChangeCall, wish: Body): Promise<Reply> {
+async function add(call: ChangeCall, input: Body): Promise<Reply> {
   const { context, change } = call
   const { id, path } = change
-  const kind = oneOf(WAKEABLE, wish.start)
+  const kind = oneOf(WAKEABLE, input.start)
   const isQueued = !!kind && context.startedIn(id) === kind
   if (kind && !isQueued && context.isBusy(id)) {
     return refuse('An agent is already running for this worktree. Send it when it finishes.', 409)
   }
   const comment = store.add(path, {
-    text: asText(wish.text),
-    target: objectOrNone(wish.target) as CommentTarget | undefined,
-    to: kind ? `new:${kind}` : textOrNone(wish.to),
-    source: sourceOf(wish.source),
-    urgent: wish.urgent === true || undefined,
+    text: asText(input.text),
+    target: objectOrNone(input.target) as CommentTarget | undefined,
+    to: kind ? `new:${kind}` : textOrNone(input.to),
+    source: sourceOf(input.source),
+    urgent: input.urgent === true || undefined,
   })
   context.usage.capture('comment sent', { from: 'code', on: targetKind(comment), comments: 1 })
   if (isQueued) {
@@ -119,8 +119,8 @@ function markSeen({ context, change }: ChangeCall, { ids }: Body): Reply {
 }
 
 /** Starts a conversation with the comments that are waiting. */
-async function start({ context, change }: ChangeCall, wish: Body): Promise<Reply> {
-  const kind = oneOf(WAKEABLE, wish.kind)
+async function start({ context, change }: ChangeCall, input: Body): Promise<Reply> {
+  const kind = oneOf(WAKEABLE, input.kind)
   if (!kind) return refuse(`Expected { kind: ${WAKEABLE.map((known) => `"${known}"`).join(' | ')} }.`)
   const sent = await context.startConversation(change, kind)
   if ('error' in sent) return refuse(sent.error, context.isBusy(change.id) ? 409 : 400)
@@ -172,20 +172,20 @@ function dismiss(call: ChangeCall, id: string, { on }: Body): Reply {
   return marked(call, comment)
 }
 
-function answer(call: ChangeCall, id: string, wish: Body): Reply {
+function answer(call: ChangeCall, id: string, input: Body): Reply {
   const { context, change } = call
   const ask = findAsk(change, id)
   if (!ask) return refuse('No such question.', 404)
   if (ask.source.answered || ask.turns?.some(({ by }) => by === 'you')) return refuse('Already answered.', 409)
-  const answers = asList(wish.answers).map(asText)
+  const answers = asList(input.answers).map(asText)
   if (!answerText(ask.source.questions, answers)) return refuse('Pick an answer first.')
   const comment = store.answer(change.path, id, answers)
   context.sendSoon()
   return marked(call, comment)
 }
 
-function reply(call: ChangeCall, id: string, wish: Body): Reply {
-  const text = textOrNone(wish.text)?.trim()
+function reply(call: ChangeCall, id: string, input: Body): Reply {
+  const text = textOrNone(input.text)?.trim()
   if (!text) return refuse('Write a reply first.')
   const comment = store.reply(call.change.path, id, { by: 'you', text })
   call.context.sendSoon()

@@ -24,8 +24,8 @@ test.each([
     { ai: true, usage: true, editor: 'auto' },
     { prefs: {} },
   ],
-] as const)('updates the settings with %s', (_what, before, wishes, after) => {
-  expect(withPreferences(before, wishes)).toEqual(after)
+] as const)('updates the settings with %s', (_what, before, input, after) => {
+  expect(withPreferences(before, input)).toEqual(after)
 })
 
 test('names the models of the hosted service if there are accounts, otherwise those of an API key', async () => {

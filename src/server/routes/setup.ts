@@ -91,9 +91,9 @@ function setupInfo({ tracker }: EngineContext): SetupInfo {
   }
 }
 
-function savePreferences(context: EngineContext, wishes: Body): void {
+function savePreferences(context: EngineContext, input: Body): void {
   const wasOff = aiIsOff()
-  updateConfig((config) => withPreferences(config, wishes))
+  updateConfig((config) => withPreferences(config, input))
   const isOff = aiIsOff()
   if (wasOff === isOff) return
   context.usage.capture(isOff ? 'ai turned off' : 'ai turned on')
@@ -101,8 +101,8 @@ function savePreferences(context: EngineContext, wishes: Body): void {
 }
 
 /** Returns the settings with the page's changes. Values of a wrong type are ignored. */
-export function withPreferences(config: EngineConfig, wishes: Body): EngineConfig {
-  const { notifications, badge, ai, usage, editor } = wishes
+export function withPreferences(config: EngineConfig, input: Body): EngineConfig {
+  const { notifications, badge, ai, usage, editor } = input
   return {
     ...config,
     prefs: {

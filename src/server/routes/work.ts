@@ -24,7 +24,7 @@ const CHECK_MS = 20_000
 export const workRoutes: RouteGroup = async ({ context, request, response, url }) => {
   switch (url.pathname) {
     case '/api/sessions':
-      return json(response, sessionsReply(context))
+      return json(response, changesReply(context))
     case '/api/sessions/checked':
       await Promise.race([context.tracker.whenChecked(), wait(CHECK_MS, undefined, { ref: false })])
       return json(response, { sessions: context.listed() })
@@ -105,7 +105,7 @@ async function notified({ tracker }: EngineContext, request: IncomingMessage, ur
   return tracker.notify(textOrNone(cwd), textOrNone(agent) ?? url.searchParams.get('agent') ?? undefined)
 }
 
-function sessionsReply({ tracker, listed, pendingReviews }: EngineContext): ChangesReply {
+function changesReply({ tracker, listed, pendingReviews }: EngineContext): ChangesReply {
   return {
     sessions: listed(),
     repos: tracker.repos,

@@ -139,7 +139,7 @@ export function forgetGone(isGone: (id: string) => boolean, before: number): voi
   changeState((state) => {
     const perChange = Object.keys(ENTRIES) as (keyof typeof ENTRIES)[]
     const gone = new Set(perChange.flatMap((key) => Object.keys(state[key] ?? {})).filter(isGone))
-    const last = new Map(Array.from(gone, (id) => [id, lookedAt(state, id) ?? state.missed?.[id] ?? Date.now()]))
+    const last = new Map(Array.from(gone, (id) => [id, lastViewed(state, id) ?? state.missed?.[id] ?? Date.now()]))
     const isOld = (id: string) => (last.get(id) ?? before) < before
     const kept = perChange.flatMap((key) =>
       state[key] ? [[key, Object.fromEntries(Object.entries(state[key]).filter(([id]) => !isOld(id)))]] : [],
@@ -150,7 +150,7 @@ export function forgetGone(isGone: (id: string) => boolean, before: number): voi
 }
 
 /** Returns when the user last viewed a file of the change or archived it, if known. */
-function lookedAt({ snapshots, archived }: WorkspaceState, id: string): number | undefined {
+function lastViewed({ snapshots, archived }: WorkspaceState, id: string): number | undefined {
   const viewed = Object.entries(snapshots?.[id] ?? {}).flatMap(([path, at]) => (path.endsWith('\0at') ? +at : []))
   const times = [...viewed, archived?.[id]?.at ?? 0].filter((at) => at > 0)
   return times.length > 0 ? Math.max(...times) : undefined

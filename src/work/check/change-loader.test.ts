@@ -13,30 +13,30 @@ const works = (repo = '/r') =>
     workKey: `k${n}`,
     agents: [] as AgentSession[],
   }))
-const wishes = { archived: {}, added: new Set<string>(), onScreen: new Set<string>() }
+const wanted = { archived: {}, added: new Set<string>(), onScreen: new Set<string>() }
 const archived = (key?: string) => ({ at: 1, sig: null, branch: 'b', ...(key && { key }) })
 
 test('analyzes the five newest changes of a repository, and older ones that are open, added or in progress', () => {
-  expect([...olderChanges(works(), wishes)]).toEqual(['w6', 'w7'])
-  expect([...olderChanges(works(), { ...wishes, added: new Set(['w6']), onScreen: new Set(['w7']) })]).toEqual([])
+  expect([...olderChanges(works(), wanted)]).toEqual(['w6', 'w7'])
+  expect([...olderChanges(works(), { ...wanted, added: new Set(['w6']), onScreen: new Set(['w7']) })]).toEqual([])
 
   const [w1, ...others] = works()
   const inactive = [{ ...w1!, active: false }, ...others]
   const review = [{ ...w1!, review: { input: '1', label: 'PR #1' } }, ...others]
-  for (const six of [inactive, review]) expect([...olderChanges(six, wishes)]).toEqual(['w7'])
+  for (const six of [inactive, review]) expect([...olderChanges(six, wanted)]).toEqual(['w7'])
 
   const busy = works()
   busy[5]!.agents = [codexSession({ state: 'working', elsewhere: '/other' })]
   busy[6]!.agents = [codexSession({ state: 'working' })]
-  expect([...olderChanges(busy, wishes)]).toEqual(['w6'])
+  expect([...olderChanges(busy, wanted)]).toEqual(['w6'])
   busy[6]!.agents = [codexSession({ lastSeen: 1000 })]
-  expect([...olderChanges(busy, wishes)]).toEqual(['w5', 'w6'])
+  expect([...olderChanges(busy, wanted)]).toEqual(['w5', 'w6'])
 })
 
 test("an archived change doesn't make another one load, and returns once it is edited", () => {
-  expect([...olderChanges(works(), { ...wishes, archived: { w1: archived('k1') } })]).toEqual(['w1', 'w6', 'w7'])
-  expect([...olderChanges(works(), { ...wishes, archived: { w1: archived() } })]).toEqual(['w1', 'w6', 'w7'])
-  expect([...olderChanges(works(), { ...wishes, archived: { w1: archived('before') } })]).toEqual(['w6', 'w7'])
+  expect([...olderChanges(works(), { ...wanted, archived: { w1: archived('k1') } })]).toEqual(['w1', 'w6', 'w7'])
+  expect([...olderChanges(works(), { ...wanted, archived: { w1: archived() } })]).toEqual(['w1', 'w6', 'w7'])
+  expect([...olderChanges(works(), { ...wanted, archived: { w1: archived('before') } })]).toEqual(['w6', 'w7'])
 })
 
 test('postpones all changes until the newest are known, and older ones until they are opened', () => {

@@ -104,7 +104,7 @@ export class WorkCheck {
     try {
       const known = await this.#repoReads.attempt(repo, () => this.#read(repo))
       if (!known || this.#isAtRest(known)) return
-      await this.#lookAround(known)
+      await this.#checkAll(known)
       known.seenAt = performance.now()
     } finally {
       this.#running.delete(repo)
@@ -134,7 +134,7 @@ export class WorkCheck {
     return own.length === worktrees.length && own.every(isQuietHere)
   }
 
-  async #lookAround({ facts, worktrees }: KnownRepo): Promise<void> {
+  async #checkAll({ facts, worktrees }: KnownRepo): Promise<void> {
     const { changes, repos } = this.#needs
     const { repo } = facts
     // Check edited worktrees first.
@@ -148,31 +148,31 @@ export class WorkCheck {
     }
     const read = (next: Worktree) =>
       this.#looks.attempt(next.path, () => checkWorktree(this.#needs, facts, next, onEdited))
-    for await (const [worktree, look] of readAhead(inOrder, AT_ONCE, read)) {
+    for await (const [worktree, check] of readAhead(inOrder, AT_ONCE, read)) {
       // The user may have removed the repository in the meantime.
-      if (look && !this.#stopped && repos.includes(repo)) this.#note(repo, worktree, look)
+      if (check && !this.#stopped && repos.includes(repo)) this.#note(repo, worktree, check)
     }
   }
 
-  #note(repo: string, worktree: Worktree, look: WorktreeCheck): void {
+  #note(repo: string, worktree: Worktree, check: WorktreeCheck): void {
     const { path, branch } = worktree
     const { changes, pinged, bases, emit } = this.#needs
     const id = changeIdOf(path)
     const change = changes.get(id) ?? newSession(id, repo, path)
     changes.set(id, change)
-    const { review } = look.identity
+    const { review } = check.identity
     const agent = review ? 'Review' : (pinged.get(id) ?? change.agent ?? guessAgent(path, branch))
-    change.isStashed = change.active && !look.shown.active && isPutAside(change, worktree)
+    change.isStashed = change.active && !check.shown.active && isPutAside(change, worktree)
     if (change.isStashed) {
       // Forget the fingerprint, so that the change is analyzed again once the edits are back.
       Object.assign(change, { checked: undefined, fingerprint: undefined, pending: undefined })
       return
     }
-    const shown = { ...look.shown, ...look.identity, agent }
+    const shown = { ...check.shown, ...check.identity, agent }
     const moved = Object.entries(shown).some(([key, now]) => !isDeepStrictEqual(change[key as keyof typeof shown], now))
-    const isRead = change.base === look.shown.base && change.analyzedAt !== look.analyzedAt
+    const isRead = change.base === check.shown.base && change.analyzedAt !== check.analyzedAt
     const { active: wasActive } = change
-    Object.assign(change, shown, { stat: look.stat, statKey: look.statKey })
+    Object.assign(change, shown, { stat: check.stat, statKey: check.statKey })
 
     const { active } = change
     if (active !== wasActive) change[active ? 'startedAt' : 'endedAt'] = Date.now()
@@ -180,17 +180,17 @@ export class WorkCheck {
     if (active && !wasActive) emit('new-session', change)
 
     // A check requested during this one needs another run.
-    const isAnswered = change.checkRequests === look.checkRequests
-    const isOutdated = !isAnswered && look.picked !== bases.picked(path, branch)
-    if (active && !isOutdated && change.fingerprint !== look.fingerprint) {
-      change.fingerprint = look.fingerprint
+    const isAnswered = change.checkRequests === check.checkRequests
+    const isOutdated = !isAnswered && check.picked !== bases.picked(path, branch)
+    if (active && !isOutdated && change.fingerprint !== check.fingerprint) {
+      change.fingerprint = check.fingerprint
       // An analysis that started during the check already contains these edits.
-      if (isRead) change.analyzedStat = look.stat
-      else this.#bringIn(change, look.stat, look.edits)
+      if (isRead) change.analyzedStat = check.stat
+      else this.#bringIn(change, check.stat, check.edits)
     }
     // Forget the fingerprint, so that the change is analyzed again if the same edits come back.
     if (!active) Object.assign(change, { fingerprint: undefined, pending: undefined })
-    change.checked = isAnswered ? { sig: look.sig, at: look.at, checkRequests: look.checkRequests } : undefined
+    change.checked = isAnswered ? { sig: check.sig, at: check.at, checkRequests: check.checkRequests } : undefined
   }
 
   #bringIn(change: WorktreeSession, stat: WorktreeCheck['stat'] = new Map(), edits: readonly Edit[]): void {

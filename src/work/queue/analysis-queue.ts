@@ -54,7 +54,7 @@ export type WaitResult = 'analyzed' | 'failed' | 'no changes' | 'cancelled' | 't
 
 const BUSY = 1.2
 const BUSY_WAIT_MS = 60_000
-const LOOK_AGAIN_MS = 500
+const POLL_MS = 500
 const PATIENCE_MS = 10_000
 /** Factor for the patience in the slow lane. */
 const PATIENCE_ASIDE = 6
@@ -163,7 +163,7 @@ export class AnalysisQueue {
           if (isDone && change.analysisError) return 'failed'
           if (isDone && change.version > 0) return 'analyzed'
         }
-        await delay(LOOK_AGAIN_MS)
+        await delay(POLL_MS)
       }
       return 'timed out'
     } finally {

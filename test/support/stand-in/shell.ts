@@ -86,8 +86,8 @@ export function createStandInShell(facts: StandInFacts): Shell {
     drop: ({ path, on }) => open().drop(String(path), String(on)),
     navigate: ({ url }) => open().on.navigate(String(url)),
     newWindow: ({ url }) => open().on.newWindow(String(url)),
-    window({ minimised, focused }) {
-      if (typeof minimised === 'boolean') open().minimised = minimised
+    window({ minimized, focused }) {
+      if (typeof minimized === 'boolean') open().minimized = minimized
       if (typeof focused === 'boolean') open().focused = focused
     },
     closeWindow: () => open().close(),

@@ -7,7 +7,7 @@ import type { Wire } from './wire.ts'
 /** The app's window, with functions that control it in a test. */
 export interface PlayedWindow extends ShellWindow {
   on: WindowEvents
-  minimised: boolean
+  minimized: boolean
   focused: boolean
   crashed: boolean
   url: string
@@ -45,7 +45,7 @@ export function openPlayedWindow(
 
   const window: PlayedWindow = {
     on,
-    minimised: false,
+    minimized: false,
     focused: true,
     crashed: false,
     url: '',
@@ -67,7 +67,7 @@ export function openPlayedWindow(
       window.focused = true
     },
     restore: () => {
-      window.minimised = false
+      window.minimized = false
     },
     close() {
       // `on.close` may quit the app, which closes the window too.

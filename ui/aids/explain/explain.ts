@@ -1,6 +1,6 @@
 import { shortPath } from '../../core/change/change-words.ts'
+import { fitChangeNames } from '../../core/change/fit-change-names.ts'
 import { followLines } from '../../core/change/lines-now.ts'
-import { fitChangeNames } from '../../core/change/name-room.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'

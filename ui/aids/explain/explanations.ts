@@ -3,7 +3,7 @@ import type { ExplainReply, Explanation } from '../../../common/records/explanat
 import type { Moves } from '../../core/change/lines-now.ts'
 import { readAiText } from '../../core/engine/ai-texts.ts'
 import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
 
@@ -77,7 +77,7 @@ const load = oneAtATime(async (key, wish: Wishes & { change: string; file?: stri
     redraw('strip')
   }
   const query = [file && `&file=${encodeURIComponent(file)}`, go && '&go=1', force && '&force=1'].filter(Boolean)
-  const reply = await readAiText<ExplainReply | AiOffState>(`/api/explain${sessionQuery()}${query.join('')}`)
+  const reply = await readAiText<ExplainReply | AiOffState>(`/api/explain${changeQuery()}${query.join('')}`)
   explainCache.set(key, {
     ...reply,
     analysis,

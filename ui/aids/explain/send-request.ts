@@ -1,17 +1,17 @@
 import type { AddedComment, CommentRequest } from '../../../common/records/comments.ts'
 import { currentChange, latestAgent } from '../../core/change/changes.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { toast } from '../../kit/toast.ts'
 import { withdrawComment } from '../../review/talk/sending/comment-actions.ts'
-import { upstairs } from '../upstairs.ts'
+import { higherLayers } from '../higher-layers.ts'
 
 /** Subjects of requests that aren't on the page yet, so that they aren't sent twice. */
-const underWay = new Set<string>()
+const inProgress = new Set<string>()
 
 const nameOf = (about: string) => `${currentChange()?.id} ${about}`
 
-export const isBeingAsked = (about: string) => underWay.has(nameOf(about))
+export const isBeingAsked = (about: string) => inProgress.has(nameOf(about))
 
 /**
  * Sends a request to the most recently seen agent, or saves it for the next one, and offers to undo it. `about` has a
@@ -20,11 +20,11 @@ export const isBeingAsked = (about: string) => underWay.has(nameOf(about))
 export async function sendRequest(request: CommentRequest, about: readonly string[], failed: string): Promise<void> {
   const change = currentChange()!
   const names = about.map(nameOf)
-  for (const name of names) underWay.add(name)
+  for (const name of names) inProgress.add(name)
   const agent = latestAgent(change)
-  const { ok, id } = await postJson<AddedComment>(`/api/comments${sessionQuery()}`, { to: agent?.key, ...request })
-  if (ok) await upstairs.refreshComments(change.id)
-  for (const name of names) underWay.delete(name)
+  const { ok, id } = await postJson<AddedComment>(`/api/comments${changeQuery()}`, { to: agent?.key, ...request })
+  if (ok) await higherLayers.refreshComments(change.id)
+  for (const name of names) inProgress.delete(name)
   if (!ok) {
     toast(failed)
     return

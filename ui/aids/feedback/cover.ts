@@ -97,12 +97,12 @@ export async function redactShot(picture: string, covers: readonly Cover[]): Pro
 
   for (const { media, width } of covers) {
     const factor = canvas.width / width
-    context.fillStyle = colour('--q-surface-3', '#d9d9d6')
+    context.fillStyle = colorOf('--q-surface-3', '#d9d9d6')
     for (const box of media) context.fillRect(box.x * factor, box.y * factor, box.width * factor, box.height * factor)
   }
   for (const { texts, width } of covers) {
     const factor = canvas.width / width
-    context.fillStyle = colour('--q-line-2', '#c8c8c4')
+    context.fillStyle = colorOf('--q-line-2', '#c8c8c4')
     context.beginPath()
     for (const { x, y, width, height } of texts) {
       const size = [width, height].map((length) => Math.max((length + 2) * factor, 2)) as [number, number]
@@ -114,7 +114,7 @@ export async function redactShot(picture: string, covers: readonly Cover[]): Pro
 }
 
 /** Resolves a color token, because a canvas doesn't support `var()`. */
-function colour(token: string, otherwise: string): string {
+function colorOf(token: string, otherwise: string): string {
   const probe = document.createElement('span')
   probe.style.color = `var(${token}, ${otherwise})`
   document.body.append(probe)

@@ -1,7 +1,7 @@
 import type { PageNote } from '../../../common/records/page-notes.ts'
 import { currentAgent } from '../../core/change/changes.ts'
 import { oneAtATime } from '../../core/engine/one-at-a-time.ts'
-import { queryOf, sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery, queryOf } from '../../core/engine/page-api.ts'
 import { getJson, postJson, sendDelete } from '../../core/engine/requests.ts'
 import { pageState } from '../../core/state/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
@@ -14,7 +14,7 @@ import { dropWriting, isChanged, isWriting, notesState } from './state.ts'
 const NOT_KEPT = 'Couldn’t keep that note'
 
 const loadDrafts = oneAtATime(async (changeId) => {
-  const notes = await getJson<PageNote[]>(`/api/notes${sessionQuery()}`).catch(() => [])
+  const notes = await getJson<PageNote[]>(`/api/notes${changeQuery()}`).catch(() => [])
   if (changeId !== pageState.openId) return
   notesState.drafts = notes
   drawAllNotes()
@@ -99,7 +99,7 @@ async function keepLeft(note: ReturnType<typeof written>): Promise<void> {
 export async function sendNotes(): Promise<void> {
   if (isWriting() && writtenText() && !(await saveNote())) return
   if (notesState.drafts.length === 0) return
-  const { ok } = await postJson(`/api/notes/send${sessionQuery()}`, { to: currentAgent()?.key })
+  const { ok } = await postJson(`/api/notes/send${changeQuery()}`, { to: currentAgent()?.key })
   if (!ok) {
     toast('Couldn’t send the notes')
     return
@@ -110,7 +110,7 @@ export async function sendNotes(): Promise<void> {
 
 export async function deleteNote(id: string): Promise<void> {
   if (notesState.editing === id) notesState.editing = undefined
-  await sendDelete(`/api/notes/${id}${sessionQuery()}`)
+  await sendDelete(`/api/notes/${id}${changeQuery()}`)
   await loadNotes()
 }
 

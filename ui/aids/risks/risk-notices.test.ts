@@ -3,7 +3,7 @@ import type { Risk } from '../../../common/records/risks.ts'
 import { workItem } from '../../../test/support/page/work-item.ts'
 import { keepRisks } from '../../core/risk-model.ts'
 import { pageState } from '../../core/state/state.ts'
-import { upstairs } from '../upstairs.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { noticeMustRisks } from './risk-notices.ts'
 
 const told: unknown[] = []
@@ -18,7 +18,7 @@ beforeEach(() => {
     reported.push(`${props.level} ${props.action}`)
     return Response.json({ ok: true })
   })
-  Object.assign(upstairs, { notificationsOn: () => true, notify: (...notice: unknown[]) => told.push(notice) })
+  Object.assign(higherLayers, { notificationsOn: () => true, notify: (...notice: unknown[]) => told.push(notice) })
   pageState.changes = ['a', 'b', 'c', 'open'].map((id) => workItem(id))
   pageState.openId = 'open'
 })
@@ -80,9 +80,9 @@ test("doesn't notify about risks that the user has seen on the page", () => {
   load('open', 'r1 r2')
   expect(notices()).toHaveLength(1)
 
-  upstairs.notificationsOn = () => false
+  higherLayers.notificationsOn = () => false
   load('open', 'r3')
-  upstairs.notificationsOn = () => true
+  higherLayers.notificationsOn = () => true
   load('open', 'r3 r4')
   expect(notices()).toEqual([['Before you merge: Change open', 'Money · r4 is paid twice', 'open']])
 })

@@ -5,7 +5,7 @@ import { usageEvent } from '../../core/engine/page-api.ts'
 import { batch, mayNotify } from '../../core/notices.ts'
 import { riskCache, riskSummary } from '../../core/risk-model.ts'
 import { pageState } from '../../core/state/state.ts'
-import { upstairs } from '../upstairs.ts'
+import { higherLayers } from '../higher-layers.ts'
 
 /** Keys of known risks, by change id. Each is announced only once. */
 const notifiedMustRisks = new Map<string, Set<string>>()
@@ -23,7 +23,7 @@ interface Found {
 const queueNotice = batch<Found>(
   (found) => {
     const { title, body } = noticeOf(found)
-    upstairs.notify(title, body, found[0]!.change.id)
+    higherLayers.notify(title, body, found[0]!.change.id)
   },
   ({ change }) => change.id,
 )
@@ -55,7 +55,7 @@ export function noticeMustRisks(id: string): void {
   )
   for (const { key } of news) known.add(key)
   const [risk] = news
-  if (!risk || !upstairs.notificationsOn() || !mayNotify(id)) return
+  if (!risk || !higherLayers.notificationsOn() || !mayNotify(id)) return
   for (const { kind } of news) usageEvent('risk', { level: 'must', kind, action: 'notified' })
   queueNotice({ change, risk, count: news.length })
 }

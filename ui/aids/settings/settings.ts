@@ -12,11 +12,11 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { toast } from '../../kit/toast.ts'
 import { aiState, lookUnlessLooking, setAiOn } from '../ai-source/ai-source.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { refreshSetupInfo } from '../setup/agents/connections.ts'
 import { loadSetupInfo, postSetup, setupState } from '../setup/setup-info.ts'
 import { openSetup } from '../setup/setup-sheet.ts'
 import { loadStory } from '../story/store.ts'
-import { upstairs } from '../upstairs.ts'
 import { type SettingsSection, settingsSections } from './sections.ts'
 
 /** The second click of a double click on "Remove" must not confirm the removal. */
@@ -196,5 +196,5 @@ async function removeProject(repo: string): Promise<void> {
   if (settings) dropConfirm()
   await loadSetupInfo()
   renderSettings()
-  await upstairs.applySessions()
+  await higherLayers.applyChanges()
 }

@@ -9,26 +9,26 @@ import { marks, prefsState } from '../../core/state/state.ts'
 /** Undefined until the engine has answered. */
 export const setupState = { info: undefined as SetupInfo | undefined }
 
-let underWay: Promise<SetupInfo | null> | undefined
+let request: Promise<SetupInfo | null> | undefined
 let asked = 0
 let taken = 0
 
 /** Loads the setup information. Simultaneous calls share a request. Returns null if the engine doesn't respond. */
 export function loadSetupInfo(): Promise<SetupInfo | null> {
-  underWay ??= ask(++asked)
-  return underWay
+  request ??= ask(++asked)
+  return request
 }
 
 /** Changes the setup. Later calls of `loadSetupInfo` send a new request, so that they include the change. */
 export async function postSetup<T>(path: string, body: unknown, failed?: string): Promise<PostReply<T>> {
   const reply = await postJson<T>(path, body, failed)
-  underWay = undefined
+  request = undefined
   return reply
 }
 
 async function ask(question: number): Promise<SetupInfo | null> {
   const info = await getJson<SetupInfo>('/api/setup').catch(() => null)
-  if (question === asked) underWay = undefined
+  if (question === asked) request = undefined
   if (!info) return null
   // Ignore responses that arrive after a newer one.
   if (question > taken) {

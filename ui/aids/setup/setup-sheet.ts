@@ -9,7 +9,7 @@ import { listFlags, pageState } from '../../core/state/state.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { toast } from '../../kit/toast.ts'
-import { upstairs } from '../upstairs.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { refreshSetupInfo } from './agents/connections.ts'
 import { closeAgentLayers } from './agents/step-actions.ts'
 import { setupState } from './setup-info.ts'
@@ -114,7 +114,7 @@ export async function applyWorkPicks(): Promise<void> {
     return
   }
   close()
-  await upstairs.applySessions(pageState.changes)
+  await higherLayers.applyChanges(pageState.changes)
   tell()
 }
 
@@ -123,13 +123,13 @@ async function finish(): Promise<void> {
   const own = sheetState.setup
   if (!own) return
   close()
-  await upstairs.applySessions()
+  await higherLayers.applyChanges()
   const { repo, name, isFirst, connected } = own
   const isWatched = repo !== undefined && listFlags.repoList.includes(repo)
-  if (!isWatched) await upstairs.loadCurrentView()
+  if (!isWatched) await higherLayers.loadCurrentView()
   // On the first run, the Codebase page is still open.
-  else if (isFirst) upstairs.openFirstVisible()
-  else upstairs.pickProject(repo)
+  else if (isFirst) higherLayers.openFirstVisible()
+  else higherLayers.pickProject(repo)
 
   const hooked = setupState.info?.agents.flatMap((agent) => (agent.connected ? agent.kind : [])) ?? []
   const agents = [...new Set([...connected, ...hooked])].map((kind) => AGENT_NAMES[kind])

@@ -10,7 +10,7 @@ import { on } from '../../kit/events.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { toast } from '../../kit/toast.ts'
-import { upstairs } from '../upstairs.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { sheetState, type WorkPick } from './state.ts'
 import { pickedChanges, pickTexts } from './work-pick-step.ts'
 
@@ -25,7 +25,7 @@ export async function offerWork(
 ): Promise<Required<Pick<WorkPick, 'ids' | 'on'>> | 'few' | undefined> {
   const reply = await getJson<{ sessions?: WorkItem[] }>('/api/sessions/checked').catch(() => undefined)
   if (!isAwaited()) return undefined
-  if (reply?.sessions) await upstairs.applySessions(reply.sessions)
+  if (reply?.sessions) await higherLayers.applyChanges(reply.sessions)
   if (!isAwaited()) return undefined
   const offered = pickable(pageState.changes, repo)
   if (inFlow && offered.length <= PICK_ABOVE) return 'few'
@@ -72,7 +72,7 @@ export function applyPicks(pick: WorkPick): () => void {
   const hidden = offered.length - shown.length
   usageEvent('work picked', { from: pick.inFlow ? 'setup' : 'menu', shown: shown.length, hidden })
   // The open change has been archived.
-  if (pageState.openId !== null && archivedChanges.has(pageState.openId)) upstairs.openFirstVisible()
+  if (pageState.openId !== null && archivedChanges.has(pageState.openId)) higherLayers.openFirstVisible()
   const count = plural(shown.length, 'change')
   const text = hidden > 0 ? `Showing ${count} of ${offered.length}` : `Showing all ${count}`
   return () => toast(text, { label: 'Undo', run: () => takeBack(before, older) })
@@ -84,5 +84,5 @@ function takeBack(before: typeof archivedChanges, loaded: readonly string[]): vo
   for (const [id, entry] of before) archivedChanges.set(id, entry)
   void storeArchiveList()
   void addWork(loaded, false)
-  void upstairs.applySessions(pageState.changes)
+  void higherLayers.applyChanges(pageState.changes)
 }

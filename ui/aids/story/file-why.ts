@@ -3,7 +3,7 @@ import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { WhyReply } from '../../../common/records/explanations.ts'
 import { filesByPath } from '../../core/change/change-index.ts'
 import { readAiText } from '../../core/engine/ai-texts.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
 import { openAiSheet } from '../ai-source/ai-sheet.ts'
@@ -43,7 +43,7 @@ export async function askFileWhy(path: string, go: boolean): Promise<void> {
     brief: '1',
     ...(go && { go: '1' }),
   })
-  const reply = await readAiText<WhyReply | AiOffState>(`/api/why${sessionQuery()}&${query}`)
+  const reply = await readAiText<WhyReply | AiOffState>(`/api/why${changeQuery()}&${query}`)
   // In the meantime, the user may have started a request with `go`, or the worktree may have got another change.
   if (fileWhyCache.get(key) !== asked) return
   if (reply.state === 'ready') fileWhyCache.set(key, { state: 'ready', text: reply.answer.text })

@@ -3,7 +3,7 @@ import type { Story, StoryReply } from '../../../common/records/story.ts'
 import { currentRepo } from '../../core/change/changes.ts'
 import { openStory } from '../../core/change/open-story.ts'
 import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
-import { pageApi, sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery, pageApi } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { perChange } from '../../core/state/per-change.ts'
@@ -72,7 +72,7 @@ export function loadStory(changeId: string, retry = false, force = false): Promi
 const load = oneAtATime(async (changeId, wishes: Wishes) => {
   if (exportedPage || changeId !== pageState.openId) return
   const wished = Object.entries(wishes).map(([name, on]) => (on ? `&${name}=1` : ''))
-  const answer = await getJson<StoryReply | AiOffState>(`/api/story${sessionQuery()}${wished.join('')}`).catch(
+  const answer = await getJson<StoryReply | AiOffState>(`/api/story${changeQuery()}${wished.join('')}`).catch(
     (): AiOffState => ({ state: 'off' }),
   )
   if (changeId === pageState.openId) takeStory(changeId, answer)

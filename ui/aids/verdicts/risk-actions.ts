@@ -29,9 +29,9 @@ import { defaultSendTo, newConversationToast, newKind, recipients } from '../../
 import { withdrawComment } from '../../review/talk/sending/comment-actions.ts'
 import { currentFixAction } from '../../review/talk/sending/send-action.ts'
 import { plainText } from '../../text/inline.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { drawRisks, loadRisks } from '../risks/risk-loader.ts'
 import { riskView } from '../risks/state.ts'
-import { upstairs } from '../upstairs.ts'
 import { askAgent } from '../walks/walking/ask-agent.ts'
 import { leaveWalkthrough } from '../walks/walking/leaving.ts'
 import { goToStep } from '../walks/walking/steps.ts'
@@ -107,7 +107,7 @@ async function sendFixRequest(changeId: string, risk: Risk, text: string): Promi
     return
   }
   usageEvent('risk', { level: tier, kind, action: 'sent' })
-  await upstairs.refreshComments(changeId)
+  await higherLayers.refreshComments(changeId)
   if (start) {
     const isQueued = reply.queued === true
     toast(newConversationToast(start, isQueued) + (isQueued ? '' : ' to fix it'))

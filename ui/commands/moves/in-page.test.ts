@@ -61,15 +61,15 @@ test('counts matches, wraps around, and keeps the current match when the pane is
   await expect.poll(() => count.textContent()).toBe(`${total}/${total}`)
   expect(await marked(page).count()).toBe(1)
   await page.keyboard.press('Control+f')
-  const coloured = 'applyCredit(orderId, card.balance)'
-  await page.keyboard.type(coloured)
+  const highlighted = 'applyCredit(orderId, card.balance)'
+  await page.keyboard.type(highlighted)
   expect(await count.textContent()).toBe('1/1')
-  expect((await marked(page).allTextContents()).join('')).toBe(coloured)
+  expect((await marked(page).allTextContents()).join('')).toBe(highlighted)
   await page.keyboard.press('Escape')
   expect(await page.locator('#pane .fnd').count()).toBe(0)
   expect(await page.locator('#pane .diff').textContent()).toBe(code)
   // The cursor stays on the line that was found.
-  expect(await page.locator('#pane .cur').textContent()).toContain(coloured)
+  expect(await page.locator('#pane .cur').textContent()).toContain(highlighted)
 })
 
 test('goes to the next file with ] until all are viewed', async () => {

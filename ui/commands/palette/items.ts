@@ -2,7 +2,7 @@ import type { MapNode } from '../../../common/records/map.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { shortPath } from '../../core/change/change-words.ts'
 import { changeOpen, changeTitle, workingAgent } from '../../core/change/changes.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { perAnalysis } from '../../core/state/per-analysis.ts'
 import { renderAll } from '../../core/state/redraw.ts'
@@ -75,7 +75,7 @@ function fileItem(path: string, unchanged: boolean): PaletteItem {
     hasAlt: !exportedPage,
     ...(unchanged && { word: 'unchanged', dim: true }),
     run(alt) {
-      if (alt && !exportedPage) void postJson(`/api/open${sessionQuery()}`, { file: path })
+      if (alt && !exportedPage) void postJson(`/api/open${changeQuery()}`, { file: path })
       else openFileAt(path, undefined, { compose: false })
     },
   }

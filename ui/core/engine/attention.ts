@@ -4,7 +4,7 @@ import { desktop, listFlags } from '../state/state.ts'
 export const pageId = Math.random().toString(36).slice(2)
 
 const UNSEEN_MS = 5000
-const LOOK_MS = 1000
+const POLL_MS = 1000
 const TURN = 'quillo-notifications'
 
 /** Set while this page holds the lock for sending notifications. */
@@ -59,7 +59,7 @@ export function onceUnneeded(run: () => void): () => void {
   const timer = setInterval(() => {
     if (isNeeded()) since = performance.now()
     else if (performance.now() - since >= UNSEEN_MS) run()
-  }, LOOK_MS)
+  }, POLL_MS)
   return () => clearInterval(timer)
 }
 

@@ -1,5 +1,5 @@
 import type { BrowserInfo } from '../../../common/records/browser.ts'
-import { sessionQuery } from './page-api.ts'
+import { changeQuery } from './page-api.ts'
 import { getJson } from './requests.ts'
 
 /** The last known state of the agents' browser, as seen from the change that was open then. */
@@ -11,7 +11,7 @@ let taken = 0
 /** Updates `browserState`. Keeps the old state on failure, and ignores replies that arrive out of order. */
 export async function fetchBrowserInfo(): Promise<void> {
   const question = ++asked
-  const info = await getJson<BrowserInfo>(`/api/browser${sessionQuery()}`).catch(() => undefined)
+  const info = await getJson<BrowserInfo>(`/api/browser${changeQuery()}`).catch(() => undefined)
   if (!info || question < taken) return
   taken = question
   browserState.info = info

@@ -26,7 +26,7 @@ test('separates the comments of saved pages with the same change id', async () =
   const kept = {}
   const first = { repo: 'shop', summary, files: [], comments: [written('old')] }
   const one = await openApi(kept, first)
-  const { sessions: changes } = await one.pageApi.sessions()
+  const { sessions: changes } = await one.pageApi.changes()
   expect(changes).toMatchObject([{ id: 'single', branch: 'working tree', version: 1, openAsks: 0 }])
   expect(await one.pageApi.analysis('single')).toMatchObject({ repo: 'shop', version: 1 })
   one.pageComments.save([written('new')], 'single')

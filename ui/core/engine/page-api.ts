@@ -14,7 +14,7 @@ import { readSavedPage, type SavedChange } from './saved-page.ts'
 /** The data source of all views: the engine, or the data embedded in a saved page. */
 export const pageApi = {
   /** The list of changes, with the user's marks and archive. */
-  async sessions(): Promise<ChangesReply> {
+  async changes(): Promise<ChangesReply> {
     return exportedPage ? savedReply() : getJson('/api/sessions')
   },
 
@@ -26,7 +26,7 @@ export const pageApi = {
   },
 
   /** Tells the engine which change is open, so that it is analyzed first. */
-  async lookAt(id: string): Promise<void> {
+  async reportOpen(id: string): Promise<void> {
     if (!exportedPage) await postJson(`/api/analysis${queryOf(id)}&page=${pageId}`)
   },
 
@@ -89,7 +89,7 @@ export function queryOf(id: string | null): string {
   return `?s=${encodeURIComponent(id ?? '')}`
 }
 
-export function sessionQuery(): string {
+export function changeQuery(): string {
   return queryOf(pageState.openId)
 }
 

@@ -6,6 +6,7 @@ import { reviewState } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 import { tourState, walkthroughCache } from '../../core/walk-model.ts'
 import { html } from '../../kit/markup/html.ts'
+import { type HigherLayers, higherLayers } from '../higher-layers.ts'
 import { issueCardHtml } from '../issues/card.ts'
 import { issuesByLine } from '../issues/collect.ts'
 import type { Issue } from '../issues/issue.ts'
@@ -13,7 +14,6 @@ import { selectionChipHtml } from '../lines/chip.ts'
 import { whyCardsHtml } from '../lines/why.ts'
 import { renderThreadCard } from '../talk/cards/thread-card.ts'
 import { renderComposer } from '../talk/sending/composer.ts'
-import { type Upstairs, upstairs } from '../upstairs.ts'
 import { renderFileDiff } from './view.ts'
 
 vi.mock('../issues/card.ts', { spy: true })
@@ -30,11 +30,11 @@ Object.assign(pageState, { openId: 'a', analysisOf: 'a' })
 pageState.analysis = { ...sample, files: [{ ...sample.files[0]!, path: FILE, status: 'modified', hunks }] }
 
 beforeEach(() => {
-  Object.assign(upstairs, {
+  Object.assign(higherLayers, {
     stepMarkHtml: () => html``,
     userStepMarkHtml: () => html``,
     riskCardsForFile: () => new Map(),
-  } satisfies Partial<Upstairs>)
+  } satisfies Partial<HigherLayers>)
 })
 afterEach(() => {
   vi.resetAllMocks()
@@ -72,11 +72,11 @@ test('marks the steps of a walkthrough and dims other lines', () => {
   const walkthrough = { intro: '', steps: [step, asked], leftOut: 0, model: '', at: 0 }
   walkthroughCache.set('a', { state: 'ready', walkthrough })
   tourState.tour = { at: 'a', step: 1 }
-  Object.assign(upstairs, {
+  Object.assign(higherLayers, {
     stepMarkHtml: (_, at) => (at === 1 ? card('◆ 1') : html``),
     userStepMarkHtml: () => card('◇ 2'),
     riskCardsForFile: (_, at, count, lines) => new Map([[at ? 0 : 2, card(`risk ${count} ${lines}`)]]),
-  } satisfies Partial<Upstairs>)
+  } satisfies Partial<HigherLayers>)
   expect(told()).toBe('o:1 l:1 [◇ 2] [risk 2 1,2] l:2 x:3 [◆ 1] [risk 2 40,41] l:40 l:41 x:42')
   const lit = () =>
     [...renderFileDiff(FILE).text.matchAll(/class="ln[^"]* tw" data-ck="([^"]*)"/g)].map(([, key]) => key)

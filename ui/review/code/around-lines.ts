@@ -6,6 +6,7 @@ import { currentStep, tourState, walkSteps } from '../../core/walk-model.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import type { DiffLook } from '../diff/markup.ts'
 import type { PlacedComments } from '../diff/rows.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { issueCardHtml } from '../issues/card.ts'
 import { fileIssues, issuesByLine } from '../issues/collect.ts'
 import { selectionChipHtml } from '../lines/chip.ts'
@@ -13,7 +14,6 @@ import { whyCardsHtml } from '../lines/why.ts'
 import { paneState } from '../model/state.ts'
 import { renderThreadCard } from '../talk/cards/thread-card.ts'
 import { renderComposer } from '../talk/sending/composer.ts'
-import { upstairs } from '../upstairs.ts'
 
 /**
  * Returns the cards below the lines of a file: issues, comments, explanations and the composer. `chipLine` is the line
@@ -83,15 +83,15 @@ export function guidesAtLines(path: string, hunks: readonly DiffHunk[]): Guides 
   const hunkTops = new Map<number, Html>()
   for (const [at, { lines }] of hunks.entries()) {
     const numbers = lines.flatMap((line) => line.newNo ?? [])
-    const { 0: top, ...risks } = Object.fromEntries(upstairs.riskCardsForFile(path, at, hunks.length, numbers))
+    const { 0: top, ...risks } = Object.fromEntries(higherLayers.riskCardsForFile(path, at, hunks.length, numbers))
     for (const [line, card] of Object.entries(risks)) above.set(Number(line), card)
-    const mark = walk ? upstairs.stepMarkHtml(path, at) : undefined
+    const mark = walk ? higherLayers.stepMarkHtml(path, at) : undefined
     if (top || mark?.text) hunkTops.set(at, html`${mark}${top}`)
   }
   for (const { file, lines } of walk ? walkSteps() : []) {
     if (file !== path || !lines) continue
     const [from] = lines
-    above.set(from, html`${upstairs.userStepMarkHtml(path, from)}${above.get(from)}`)
+    above.set(from, html`${higherLayers.userStepMarkHtml(path, from)}${above.get(from)}`)
   }
   const step = walk ? currentStep() : undefined
   if (step?.file !== path) return { above, hunkTops }

@@ -16,12 +16,12 @@ import { placeInSight, returnTo } from '../diff/place.ts'
 import { diffParts, firstChange, lastShown, placeComments, rowKey, withLines } from '../diff/rows.ts'
 import { sinceView } from '../diff/since.ts'
 import { reachesGroups, reachesStripHtml } from '../flow/reaches.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { currentDiff } from '../model/scroll.ts'
 import { codeFileOf, selectedNode } from '../model/selection.ts'
 import { diffState, issuesState, nodeDetailState } from '../model/state.ts'
 import { fileLines } from '../model/worktree-files.ts'
 import { choosingAgent } from '../talk/sending/composer.ts'
-import { upstairs } from '../upstairs.ts'
 import { cardsAtLines, cardsOnTop, type Guides, guidesAtLines, linesWithCards } from './around-lines.ts'
 import { renderAttentionBar } from './attention-bar.ts'
 
@@ -63,7 +63,7 @@ export function renderCodeTab(stays: boolean): Html {
   const path = codeFileOf(node)
   const isUnchanged = node.type === 'file' && node.status === 'context'
   if (path === undefined || isUnchanged) {
-    return html`${reaches}${path !== undefined && cardsOfFile(path)}${upstairs.renderImpactDetail(node)}`
+    return html`${reaches}${path !== undefined && cardsOfFile(path)}${higherLayers.renderImpactDetail(node)}`
   }
   const { tabs, hunks } = sinceView(path, stays)
   const last = shown?.path === path ? shown : undefined

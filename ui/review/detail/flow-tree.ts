@@ -54,10 +54,10 @@ function rowHtml({ node, edges }: NextStep, chain: string, next: number, effects
 
 /** Labels of the edges to a node, except for calls. */
 function pillsHtml(edges: readonly MapEdge[]): Html {
-  const labelled = edges.filter(({ kind, label }) => kind !== 'call' && label)
-  const labels = unique(labelled.map((edge) => edge.label!))
+  const labeled = edges.filter(({ kind, label }) => kind !== 'call' && label)
+  const labels = unique(labeled.map((edge) => edge.label!))
   const rest = labels.slice(LABELS_SHOWN)
-  const kindOf = (label: string) => edgeKind(labelled.find((edge) => edge.label === label)!.kind)
+  const kindOf = (label: string) => edgeKind(labeled.find((edge) => edge.label === label)!.kind)
   return html`${labels.slice(0, LABELS_SHOWN).map((label) => html`<span class="epill ${kindOf(label)}">${label}</span>`)}${
     rest.length > 0 && html`<span class="epill" title="${rest.join(', ')}">+${rest.length}</span>`
   }`

@@ -1,5 +1,5 @@
 import type { DefinitionHit } from '../../../common/records/analysis.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { exportedPage } from '../../core/state/state.ts'
@@ -37,7 +37,7 @@ export async function goToDefinition(token: HTMLElement, row: HTMLElement): Prom
     text: row.querySelector('.c')!.textContent,
     [isModule ? 'module' : 'name']: name,
   })
-  const asked = getJson<{ definition: DefinitionHit | null }>(`/api/definition${sessionQuery()}&${query}`)
+  const asked = getJson<{ definition: DefinitionHit | null }>(`/api/definition${changeQuery()}&${query}`)
   const definition = await asked.then(
     (answer) => answer.definition,
     () => null,

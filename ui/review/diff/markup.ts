@@ -43,7 +43,7 @@ interface DiffRow {
 
 interface Block {
   lines: readonly DiffLine[]
-  colours: Colours
+  colors: Colors
   /** By index in `lines`. Most lines have none. */
   extras: ReadonlyMap<number, Extras>
   top?: Html
@@ -60,11 +60,11 @@ export interface DrawnBlock {
   content: () => Html
   columns: number
   /** The highlighter's states after the last line. */
-  end: Colours
+  end: Colors
 }
 
 /** The highlighter's states in the old and in the new version of the file. */
-type Colours = readonly [before: LineState, now: LineState]
+type Colors = readonly [before: LineState, now: LineState]
 
 interface Extras {
   mark?: Range
@@ -90,11 +90,11 @@ export function diffBody(parts: readonly DiffPart[], look: DiffLook, last?: Diff
     } else {
       const { oldNo = 0, newNo = 0 } = part.lines.at(-1)!
       highest = Math.max(highest, oldNo, newNo)
-      let colours: Colours = [part.state, part.state]
+      let colors: Colors = [part.state, part.state]
       for (const block of cutBlocks(part, look)) {
         const key = rowKey(block.lines[0]!)
-        const drawn = drawBlock({ ...block, colours }, look, last?.blocks.get(key))
-        colours = drawn.end
+        const drawn = drawBlock({ ...block, colors }, look, last?.blocks.get(key))
+        colors = drawn.end
         columns = Math.max(columns, drawn.columns)
         blocks.set(key, drawn)
         rows.push({ key, row: blockHtml(drawn), block: drawn })
@@ -121,7 +121,7 @@ function blockHtml({ lines, hasCards }: DrawnBlock, content?: Html): Html {
  * Splits lines into blocks. A line with cards gets its own block, so that the height of all others is known before they
  * are drawn.
  */
-function* cutBlocks({ lines, hunk }: LinesPart, look: DiffLook): Generator<Omit<Block, 'colours'>> {
+function* cutBlocks({ lines, hunk }: LinesPart, look: DiffLook): Generator<Omit<Block, 'colors'>> {
   const marks = changedRanges(lines)
   const extras = lines.map((line, at) => extrasOf(line, hunk, marks.get(at), look))
   const hasCards = (at: number) => Boolean(extras[at]?.above || extras[at]?.below)
@@ -153,7 +153,7 @@ function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): 
   ) {
     return last
   }
-  let [before, now] = block.colours
+  let [before, now] = block.colors
   let columns = 0
   for (const { t, text } of lines) {
     if (t !== '+') before = stateBehind(text, look.language, before)
@@ -169,10 +169,10 @@ function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): 
 }
 
 function linesHtml(
-  { lines, colours, extras, top }: Block,
+  { lines, colors, extras, top }: Block,
   { path, language, isPeek }: Pick<DiffLook, 'path' | 'language' | 'isPeek'>,
 ): Html {
-  let [before, now] = colours
+  let [before, now] = colors
   const rows = lines.map((line, at) => {
     // Browsers show a carriage return as a line break.
     const text = line.text.endsWith('\r') ? line.text.slice(0, -1) : line.text
@@ -194,8 +194,8 @@ function withoutSigns(token: Token): Token {
   return token.c === 'tk-o' || token.c === 'tk-x' ? { t: token.t, c: '' } : token
 }
 
-function stampOf({ colours, extras, top }: Block): string {
-  let stamp = `${colours} ${top?.text}`
+function stampOf({ colors, extras, top }: Block): string {
+  let stamp = `${colors} ${top?.text}`
   for (const [at, { mark, severity, classes, above, below }] of extras) {
     stamp += `\n${at} ${mark} ${severity} ${classes} ${above?.text} ${below?.text}`
   }

@@ -5,7 +5,7 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { inlineHtml, lineHtml } from '../../text/inline.ts'
 import { type Embeds, markdownHtml } from '../../text/markdown.ts'
 import { isCodeOpen } from './code-blocks.ts'
-import { learntSoFar } from './learnt.ts'
+import { embedsVersion } from './embeds-version.ts'
 import { knownRefPath, placeRef } from './ref-chips.ts'
 import { remoteHtml } from './remote.ts'
 import { figureHtml } from './shots.ts'
@@ -15,9 +15,9 @@ interface Kept {
   images: string
   change: string | null
   /**
-   * Set if the markup depends on more than the text. It is then valid until the analysis or `learntSoFar()` changes.
+   * Set if the markup depends on more than the text. It is then valid until the analysis or `embedsVersion()` changes.
    */
-  known?: { A: Analysis | null; learnt: number }
+  known?: { analysis: Analysis | null; version: number }
 }
 
 const MOST_KEPT = 5000
@@ -64,14 +64,17 @@ export function renderMarkdown(text: string, images: readonly Image[] = []): Htm
       view,
       images: names,
       change: changeId,
-      known: isSettled ? undefined : { A: analysis, learnt: learntSoFar() },
+      known: isSettled ? undefined : { analysis, version: embedsVersion() },
     })
   if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!)
   return view
 }
 
 function stillHolds({ change, known }: Kept): boolean {
-  return change === pageState.openId && (!known || (known.A === pageState.analysis && known.learnt === learntSoFar()))
+  return (
+    change === pageState.openId &&
+    (!known || (known.analysis === pageState.analysis && known.version === embedsVersion()))
+  )
 }
 
 /** Renders a single line with its links, code and references. */

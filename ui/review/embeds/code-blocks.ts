@@ -2,7 +2,7 @@ import { perChange } from '../../core/state/per-change.ts'
 import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
 import { foldLabel } from '../../text/fence.ts'
-import { noteLearnt } from './learnt.ts'
+import { noteEmbedsChanged } from './embeds-version.ts'
 
 const COPIED_MS = 1500
 
@@ -23,7 +23,7 @@ export function startCodeBlocks(): void {
     const code = lines.join('\n')
     const isOpen = !opened.codes.delete(code)
     if (isOpen) opened.codes.add(code)
-    noteLearnt()
+    noteEmbedsChanged()
     // Update the element directly, because this module doesn't know which view to redraw.
     block.classList.toggle('open', isOpen)
     button.ariaExpanded = String(isOpen)

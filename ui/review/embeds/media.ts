@@ -5,7 +5,7 @@ import { pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { fragment } from '../../kit/markup/draw.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
-import { noteLearnt } from './learnt.ts'
+import { noteEmbedsChanged } from './embeds-version.ts'
 
 const VIDEOS: readonly Image['ext'][] = ['mp4', 'webm', 'mov', 'm4v']
 
@@ -60,7 +60,7 @@ export function startMedia(): void {
   on('error', 'img[data-hash], video[data-hash]', (el) => {
     if (!pageState.analysis) return
     gone(pageState.analysis).add(el.dataset.hash!)
-    noteLearnt()
+    noteEmbedsChanged()
     el.replaceWith(fragment(GONE))
   })
   // This event doesn't bubble.
@@ -69,7 +69,7 @@ export function startMedia(): void {
     ({ target }) => {
       if (!(target instanceof HTMLVideoElement && target.dataset.hash && target.videoHeight)) return
       videoAspect.set(target.dataset.hash, target.videoWidth / target.videoHeight)
-      noteLearnt()
+      noteEmbedsChanged()
     },
     true,
   )

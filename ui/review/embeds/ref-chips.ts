@@ -1,6 +1,6 @@
 import { filesByPath } from '../../core/change/change-index.ts'
 import { changeOpen, currentChange } from '../../core/change/changes.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { perAnalysis } from '../../core/state/per-analysis.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -12,7 +12,7 @@ import { toast } from '../../kit/toast.ts'
 import { type FileRef, linesOf, matchChanged, refLabel } from '../../text/refs.ts'
 import { showMoreLines } from '../diff/more-lines.ts'
 import { openFileAt } from '../model/selection.ts'
-import { noteLearnt } from './learnt.ts'
+import { noteEmbedsChanged } from './embeds-version.ts'
 
 /** Limits of the engine for one request: the number of paths, and the length of each in characters. */
 const PATHS_AT_ONCE = 200
@@ -29,7 +29,7 @@ const refCache = new Map<string, string>()
  */
 const noFile = perAnalysis(() => new Set<string>())
 /** Paths that the engine is looking up. */
-const underWay = perAnalysis(() => new Set<string>())
+const lookups = perAnalysis(() => new Set<string>())
 const changedPaths = perAnalysis(({ files }): ReadonlySet<string> => new Set(files.map(({ path }) => path)))
 
 /** Returns the file that a written path refers to, null if there is none, or undefined if only the engine can tell. */
@@ -76,7 +76,7 @@ async function resolvePendingRefs(): Promise<void> {
   const { analysis, openId } = pageState
   if (!analysis || !changeOpen()) return
   const none = noFile(analysis)
-  const running = underWay(analysis)
+  const running = lookups(analysis)
   const asked = new Set<string>()
   for (const { ref } of placeholders()) {
     if (ref.path.length > MOST_LENGTH) none.add(ref.path)
@@ -84,7 +84,7 @@ async function resolvePendingRefs(): Promise<void> {
   }
   const paths = [...asked]
   for (const path of paths) running.add(path)
-  const address = `/api/refs${sessionQuery()}`
+  const address = `/api/refs${changeQuery()}`
   for (let at = 0; at < paths.length; at += PATHS_AT_ONCE) {
     const some = paths.slice(at, at + PATHS_AT_ONCE)
     const { paths: meant } = await postJson<{ paths: Record<string, string | null> }>(address, { paths: some })
@@ -96,7 +96,7 @@ async function resolvePendingRefs(): Promise<void> {
     }
   }
   for (const path of paths) running.delete(path)
-  noteLearnt()
+  noteEmbedsChanged()
   if (pageState.openId === openId) showKnown()
 }
 
@@ -134,7 +134,7 @@ export async function openFileRef({ path, line, end }: FileRef): Promise<void> {
 }
 
 async function openInEditor(file: string, line: number | undefined): Promise<void> {
-  const { editor, error } = await postJson<{ editor: string }>(`/api/open${sessionQuery()}`, { file, line })
+  const { editor, error } = await postJson<{ editor: string }>(`/api/open${changeQuery()}`, { file, line })
   if (editor) toast(`Opened ${fileName(file)}${linesOf({ line })} in ${editor}`)
   else toast(error ?? 'Couldn’t open that file')
 }

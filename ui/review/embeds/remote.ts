@@ -2,7 +2,7 @@ import { perChange } from '../../core/state/per-change.ts'
 import { on } from '../../kit/events.ts'
 import { fragment } from '../../kit/markup/draw.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
-import { noteLearnt } from './learnt.ts'
+import { noteEmbedsChanged } from './embeds-version.ts'
 
 /** Addresses of external pictures that the user has loaded. */
 const wanted = perChange(() => ({ pictures: new Set<string>() }))
@@ -22,7 +22,7 @@ export function startRemote(): void {
   on('click', '[data-remote]', (button) => {
     const { remote = '', label = '' } = button.dataset
     wanted.pictures.add(remote)
-    noteLearnt()
+    noteEmbedsChanged()
     button.replaceWith(fragment(remoteHtml(remote, label)))
   })
 }

@@ -41,7 +41,7 @@ function findFocus(analysis: Analysis, ids: readonly string[]): RouteGraph {
   const own = ids.length === 1 && entryTraces(analysis).get(last)
   if (own) return own
   const before = pathFocus(analysis, ids.slice(0, -1))
-  const base = before?.nodes.has(last) ? before : neighbourhood(analysis, last)
+  const base = before?.nodes.has(last) ? before : neighborhood(analysis, last)
   const down = walk(analysis, last, base.edges, 'from')
   const up = walk(analysis, last, base.edges, 'to')
   return {
@@ -56,7 +56,7 @@ function findFocus(analysis: Analysis, ids: readonly string[]): RouteGraph {
 /**
  * Returns all routes through a node, and its own edges. For an effect, leaves out the other effects on these routes.
  */
-function neighbourhood(analysis: Analysis, id: string): Pick<RouteGraph, 'edges'> {
+function neighborhood(analysis: Analysis, id: string): Pick<RouteGraph, 'edges'> {
   const edgesFrom = edgesOut(analysis)
   const edgesTo = edgesIn(analysis)
   const touching = [...(edgesFrom.get(id) ?? []), ...(edgesTo.get(id) ?? [])]

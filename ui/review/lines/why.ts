@@ -2,7 +2,7 @@ import type { AiOffState } from '../../../common/records/ai.ts'
 import type { WhyReply } from '../../../common/records/explanations.ts'
 import { agentName } from '../../core/change/change-words.ts'
 import type { Moves } from '../../core/change/lines-now.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { redraw } from '../../core/state/redraw.ts'
@@ -17,8 +17,8 @@ import { linesLabel } from '../../kit/pieces/text.ts'
 import { GENERATED } from '../../kit/pieces/vocabulary.ts'
 import { sinceHunks } from '../diff/since.ts'
 import { inlineMarkdown } from '../embeds/agent-text.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { currentDiff, cursorRow, scrollIntoPane } from '../model/scroll.ts'
-import { upstairs } from '../upstairs.ts'
 import { hunksOf, type LineRange, linesAround, rowLine } from './selection.ts'
 
 export interface WhyCard extends LineRange {
@@ -102,7 +102,7 @@ function rangeHasAddedLine({ file, from, to }: LineRange): boolean {
 
 async function explain({ file, from, to, at, isArea }: Asked): Promise<void> {
   if (aidsState.storyOff) {
-    upstairs.openAiSheet()
+    higherLayers.openAiSheet()
     return
   }
   const { openId } = pageState
@@ -136,7 +136,7 @@ async function explain({ file, from, to, at, isArea }: Asked): Promise<void> {
   }
   if (pageState.openId !== openId) return
   redraw('pane')
-  if (reply.state === 'off') upstairs.openAiSheet()
+  if (reply.state === 'off') higherLayers.openAiSheet()
 }
 
 function scrollToCard({ key }: WhyCard): void {
@@ -150,7 +150,7 @@ const FAILED = "Couldn't explain these lines"
 export async function askWhy({ file, from, to }: LineRange, on?: 'step'): Promise<WhyReply | AiOffState> {
   const query = new URLSearchParams({ file, from: `${from}`, to: `${to}`, go: '1', ...(on && { on }) })
   try {
-    return await getJson(`/api/why${sessionQuery()}&${query}`, '')
+    return await getJson(`/api/why${changeQuery()}&${query}`, '')
   } catch (error) {
     return { state: 'error', error: (error as Error).message }
   }

@@ -10,9 +10,9 @@ import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { sinkLabels } from '../../kit/pieces/vocabulary.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { nodeById, setSelectionPath } from '../model/selection.ts'
 import { type ChangeKind, mapFilters, showWiring } from '../model/state.ts'
-import { upstairs } from '../upstairs.ts'
 import { columnKindWord } from './boxes.ts'
 import { mapControls } from './drawing/view.tsx'
 import { CHANGE_KINDS, chapterFiles, chapterKey, openChapter, setChangedOnly, toggleKind } from './filters.ts'
@@ -32,7 +32,7 @@ export function renderMapToolbar(): void {
   const { mainView } = aidsState
   if (mainView === 'browser' && browsed !== pageState.openId) {
     browsed = pageState.openId
-    upstairs.refreshBrowser()
+    higherLayers.refreshBrowser()
   }
   const whole = toolbarHtml(0)
   if (whole.text === shown) return
@@ -58,7 +58,7 @@ function toolbarHtml(level: number): Html {
 
 function viewsHtml(): Html {
   const { mainView } = aidsState
-  const active = mainView === 'map' && upstairs.agentBrowsing()
+  const active = mainView === 'map' && higherLayers.agentBrowsing()
   const tip = 'Watch the agent test in Quillo’s browser'
   const view = (id: string, name: 'map' | 'browser', label: Html) =>
     html`<button id="${id}" role="tab" class="${mainView === name && 'on'}" aria-selected="${String(mainView === name)}" data-tip="${name === 'browser' && tip}">${label}</button>`

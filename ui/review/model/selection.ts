@@ -9,7 +9,7 @@ import { tourState, walkSteps } from '../../core/walk-model.ts'
 import { toast } from '../../kit/toast.ts'
 import { edgesOut, findNode } from '../flow/analysis-index.ts'
 import { pathFocus, type RouteGraph } from '../flow/focus.ts'
-import { upstairs } from '../upstairs.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { currentDiff, cursorRow, focusComposer, scrollIntoPane } from './scroll.ts'
 import { diffState, hoverState, issuesState, nodeDetailState } from './state.ts'
 import { defaultTab } from './tabs.ts'
@@ -107,7 +107,7 @@ export function selectNode(id: string, tab?: PanelTab): void {
   const node = nodeById(id)
   const step = walkStepIn(node)
   if (step) {
-    upstairs.goToStep(step)
+    higherLayers.goToStep(step)
     return
   }
   if (!node) {

@@ -1,5 +1,5 @@
 import { changeOpen } from '../../core/change/changes.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { perAnalysis } from '../../core/state/per-analysis.ts'
 import { pageState } from '../../core/state/state.ts'
@@ -10,7 +10,7 @@ type Route = 'file' | 'source'
 type Lines = readonly string[]
 
 /** Each analysis has its own lines, because it belongs to one version of one change. */
-const linesOf = perAnalysis(() => ({ loaded: new Map<string, Lines>(), underWay: new Map<string, Promise<Lines>>() }))
+const linesOf = perAnalysis(() => ({ loaded: new Map<string, Lines>(), requests: new Map<string, Promise<Lines>>() }))
 
 /** Returns the lines of a file in the open change's worktree, or undefined until they are loaded. */
 export function fileLines(path: string): Lines | undefined {
@@ -21,19 +21,19 @@ export function fileLines(path: string): Lines | undefined {
 export async function loadFileLines(path: string, route: Route = 'file'): Promise<Lines> {
   const analysis = pageState.analysis
   if (!analysis || !changeOpen()) throw new Error('No change is open')
-  const { loaded, underWay } = linesOf(analysis)
+  const { loaded, requests } = linesOf(analysis)
   const lines = loaded.get(path)
   if (lines) return lines
   const key = `${route} ${path}`
   // `forgetFileLines` replaces these maps, so an old answer never gets into the new ones.
-  const loading = underWay.get(key) ?? fetchLines(loaded, path, route).finally(() => underWay.delete(key))
-  underWay.set(key, loading)
+  const loading = requests.get(key) ?? fetchLines(loaded, path, route).finally(() => requests.delete(key))
+  requests.set(key, loading)
   return loading
 }
 
 async function fetchLines(loaded: Map<string, Lines>, path: string, route: Route): Promise<Lines> {
   const { lines } = await getJson<{ lines?: string[] }>(
-    `/api/${route}${sessionQuery()}&path=${encodeURIComponent(path)}`,
+    `/api/${route}${changeQuery()}&path=${encodeURIComponent(path)}`,
   )
   if (!lines) throw new Error('The file has no text')
   loaded.set(path, lines)
@@ -42,7 +42,7 @@ async function fetchLines(loaded: Map<string, Lines>, path: string, route: Route
 
 /** Call this when files may have changed since their lines were loaded. */
 export function forgetFileLines(): void {
-  if (pageState.analysis) Object.assign(linesOf(pageState.analysis), { loaded: new Map(), underWay: new Map() })
+  if (pageState.analysis) Object.assign(linesOf(pageState.analysis), { loaded: new Map(), requests: new Map() })
 }
 
 /**

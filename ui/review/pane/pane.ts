@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import { changeOpen, currentChange } from '../../core/change/changes.ts'
-import { fitChangeNames } from '../../core/change/name-room.ts'
+import { fitChangeNames } from '../../core/change/fit-change-names.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { findState, pageState } from '../../core/state/state.ts'
@@ -15,6 +15,7 @@ import { renderFlowTab } from '../detail/flow.ts'
 import { drawPeek } from '../detail/peek-view.ts'
 import { renderSchemaTab } from '../detail/schema.ts'
 import { renderUsagesTab } from '../detail/usages.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { issueByKey } from '../issues/collect.ts'
 import { issueViewHtml } from '../issues/issue-view.ts'
 import { changedFileOf, codeFileOf, selectedNode } from '../model/selection.ts'
@@ -22,7 +23,6 @@ import { nodeDetailState } from '../model/state.ts'
 import { type NodeTab, panelTabs } from '../model/tabs.ts'
 import { drawAgentList, renderAgentTab } from '../talk/agent-tab.ts'
 import { watchUnseenCards } from '../talk/cards/seen.ts'
-import { upstairs } from '../upstairs.ts'
 import { placeDrawer } from './drawer.ts'
 import { fileGroupHtml } from './file-group.ts'
 import { highlightFinds } from './find/find.ts'
@@ -57,7 +57,7 @@ export function noteScroll(): void {
 
 /** Redraws the pane immediately, so the caller can scroll and set the focus right after. */
 export function renderPane(): void {
-  const { noteTray } = upstairs
+  const { noteTray } = higherLayers
   if (noteTray.on()) {
     show({ key: 'notes', head: trayHeadHtml(noteTray.trayTitle(), noteTray.count()), body: noteTray.trayHtml() })
     redraw('marks')
@@ -103,11 +103,11 @@ function changeView(analysis: Analysis): PaneView {
   if (agentTabShown()) return agentView(view)
   if (!tour) return { ...view, body: changeOverviewHtml(analysis), looks: ['home'] }
   const step = tour.sub && currentStep()
-  const header = (tour.sub || walkSteps().length > 0) && upstairs.renderWalkHeader()
+  const header = (tour.sub || walkSteps().length > 0) && higherLayers.renderWalkHeader()
   return {
     ...view,
     key: `walk ${tour.step}`,
-    body: html`${header}${step ? upstairs.renderCommentWalkStep() : upstairs.renderWalkHero()}`,
+    body: html`${header}${step ? higherLayers.renderCommentWalkStep() : higherLayers.renderWalkHero()}`,
   }
 }
 
@@ -125,11 +125,11 @@ function nodeView(node: MapNode): PaneView {
   const code = nodeDetailState.peek.length > 0 ? 'peeking' : 'codetab'
   if (tour && currentStep()) {
     const key = `step ${tour.step}`
-    const step = tour.sub ? upstairs.renderCommentWalkStep() : renderCodeTab(key === shownKey)
+    const step = tour.sub ? higherLayers.renderCommentWalkStep() : renderCodeTab(key === shownKey)
     return {
       ...view,
       key,
-      body: html`${upstairs.renderWalkHeader()}${step}`,
+      body: html`${higherLayers.renderWalkHeader()}${step}`,
       looks: [code, 'walking'],
     }
   }
@@ -187,6 +187,6 @@ function show({ key, head, tabs, body, looks = [] }: PaneView): void {
   shownKey = key
   for (const el of drawnAnew) {
     fitChangeNames(el)
-    upstairs.fitRoutes(el)
+    higherLayers.fitRoutes(el)
   }
 }

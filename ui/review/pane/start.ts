@@ -1,10 +1,10 @@
-import { fitChangeNames } from '../../core/change/name-room.ts'
+import { fitChangeNames } from '../../core/change/fit-change-names.ts'
 import { renderAll, setView } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { byId } from '../../kit/markup/elements.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { setSelectionPath } from '../model/selection.ts'
 import { issuesState, paneState } from '../model/state.ts'
-import { upstairs } from '../upstairs.ts'
 import { startActions } from './actions.ts'
 import { noteScroll, renderPane } from './pane.ts'
 
@@ -14,7 +14,7 @@ export function startPane(): void {
   const refit = new ResizeObserver((seen) => {
     for (const { target } of seen) {
       fitChangeNames(target)
-      upstairs.fitRoutes(target)
+      higherLayers.fitRoutes(target)
     }
   })
   for (const id of ['phead', 'pane']) refit.observe(byId(id))

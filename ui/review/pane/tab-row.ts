@@ -6,12 +6,12 @@ import { tourState } from '../../core/walk-model.ts'
 import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { selectedNode } from '../model/selection.ts'
 import { issuesState } from '../model/state.ts'
 import { type NodeTab, panelTabs } from '../model/tabs.ts'
 import { needsAnswer } from '../model/thread-state.ts'
 import { agentTabAvailable, openAgentTab } from '../talk/agent-tab.ts'
-import { upstairs } from '../upstairs.ts'
 
 /** `review` is the change overview, next to its walkthrough and the Agent tab. */
 export type RowTab = PanelTab | 'review' | 'walk' | 'agent'
@@ -53,7 +53,7 @@ function tabHtml({ tab, label }: RowEntry, at: number): Html {
   const on = isOn(tab)
   const hint = tab === 'walk' ? 'w' : `⌥⌘${at + 1}`
   const tip = tab !== 'agent' && label
-  const text = tab === 'walk' ? upstairs.walkthroughTabTitle() : label
+  const text = tab === 'walk' ? higherLayers.walkthroughTabTitle() : label
   const needsYou =
     tab === 'agent' &&
     pageState.comments.some((comment) => comment.unseen || needsAnswer(comment)) &&
@@ -74,11 +74,11 @@ export function agentTabShown(): boolean {
 
 export function chooseTab(tab: RowTab): void {
   if (tab === 'walk') {
-    upstairs.openWalkthrough()
+    higherLayers.openWalkthrough()
     return
   }
   // Leaving the walkthrough redraws the page and opens the code, so set the tab afterwards.
-  if (tourState.tour) upstairs.leaveWalkthrough()
+  if (tourState.tour) higherLayers.leaveWalkthrough()
   if (tab === 'agent') {
     openAgentTab(false)
     return

@@ -13,15 +13,15 @@ import { focusEnd } from '../../kit/move-focus.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
 import { allShots, shotGridHtml } from '../embeds/shots.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { agentMark } from '../parts/comment-rows.ts'
-import { upstairs } from '../upstairs.ts'
 import { renderAgentsMenu, startAgentsMenu } from './agents-menu.ts'
 import { renderThreadCard } from './cards/thread-card.ts'
 import { type Recipients, recipients } from './sending/agents.ts'
 import { agentBox, draftIn, dropSent, noteTyped } from './sending/drafts.ts'
 import { agentItemsHtml } from './sending/recipient-items.ts'
 import { type AgentSendAction, addressee, agentSendAction } from './sending/send-action.ts'
-import { choice, underWay } from './sending/state.ts'
+import { choice, inProgress } from './sending/state.ts'
 
 const drawPane = () => redraw('pane')
 
@@ -50,7 +50,7 @@ export function openAgentTab(focus = true): void {
   if (!agentTabAvailable()) return
   if (!reviewState.agentTab) list.opened = true
   Object.assign(reviewState, { agentTab: true, homeFilter: null, issueSel: null })
-  upstairs.showPane()
+  higherLayers.showPane()
   drawPane()
   if (focus) focusMessage()
 }
@@ -63,11 +63,11 @@ export async function sendAgentMessage(alt = false): Promise<void> {
   const text = draftIn(box).trim()
   const action = agentSendAction()
   const run = alt ? action.alt?.run : text && action.run
-  if (!run || underWay.boxes.has(box)) return
+  if (!run || inProgress.boxes.has(box)) return
   closeLayer(toMenu)
-  underWay.boxes.add(box)
+  inProgress.boxes.add(box)
   const isSent = await run(text)
-  underWay.boxes.delete(box)
+  inProgress.boxes.delete(box)
   if (isSent) {
     dropSent(box, text)
     list.atEnd = true
@@ -109,7 +109,7 @@ function messageBox(who: Recipients, agent: AgentSession | undefined, start: Wak
     : start
       ? `Tell ${AGENT_NAMES[start]} what to fix…`
       : 'Message the agent about this change…'
-  return html`<div class="atbox"><textarea id="atext" class="field" rows="3" placeholder="${placeholder}" aria-label="Message">${'\n'}${draftIn(box)}</textarea><div class="cfoot">${pillHtml(who, agent, start, action)}<button id="asend" class="btn primary" data-tip="${action.tip}" disabled="${underWay.boxes.has(box) && ''}">${action.label}${keysHtml('⌘↵')}</button></div><p class="hint cut" title="${action.hint}">${action.hint}</p></div>`
+  return html`<div class="atbox"><textarea id="atext" class="field" rows="3" placeholder="${placeholder}" aria-label="Message">${'\n'}${draftIn(box)}</textarea><div class="cfoot">${pillHtml(who, agent, start, action)}<button id="asend" class="btn primary" data-tip="${action.tip}" disabled="${inProgress.boxes.has(box) && ''}">${action.label}${keysHtml('⌘↵')}</button></div><p class="hint cut" title="${action.hint}">${action.hint}</p></div>`
 }
 
 /** The recipient, with a menu of others. */

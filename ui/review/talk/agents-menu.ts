@@ -5,9 +5,9 @@ import { exportedPage, pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { minutesAgo, plural } from '../../kit/pieces/text.ts'
-import { upstairs } from '../upstairs.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { recipients, shortSessionId } from './sending/agents.ts'
-import { underWay } from './sending/state.ts'
+import { inProgress } from './sending/state.ts'
 import { sendWaitingNow, startNewConversation } from './waiting.ts'
 
 /** Counts the waiting comments. With an agent, only those that it would get. */
@@ -29,7 +29,7 @@ export function renderAgentsMenu(): Html {
     : 'No agent connected'
   return html`<h4>Agents</h4>${who.agents.map(agentRow)}${who.agents.length === 0 && html`<p class="note">${none}</p>`}${
     waiting > 0 &&
-    !underWay.sendingTo &&
+    !inProgress.sendingTo &&
     who.kinds.map(
       (kind) =>
         html`<button role="menuitem" data-start="${kind}">Send ${plural(waiting, 'comment')} to a new ${AGENT_NAMES[kind]} conversation</button>`,
@@ -45,7 +45,7 @@ function agentRow(agent: AgentSession): Html {
   const tip = `${shortSessionId(sessionId)}${elsewhere ? ` · now in ${elsewhere}` : ''}`
   return html`<div class="agentrow" title="${tip}"><i class="dot ${isIdle ? 'idle' : 'work'}"></i><span class="cut">${name} · ${words}</span>${
     waiting > 0 &&
-    html`<button class="link" data-send-now="${key}" disabled="${underWay.sendingTo !== '' && ''}">${underWay.sendingTo === key ? 'Sending…' : `Send ${waiting} now`}</button>`
+    html`<button class="link" data-send-now="${key}" disabled="${inProgress.sendingTo !== '' && ''}">${inProgress.sendingTo === key ? 'Sending…' : `Send ${waiting} now`}</button>`
   }</div>`
 }
 
@@ -58,6 +58,6 @@ export function startAgentsMenu(closeMenu: () => void): void {
   })
   on('click', '[data-setup="agents"]', () => {
     closeMenu()
-    upstairs.openSetup('agents')
+    higherLayers.openSetup('agents')
   })
 }

@@ -10,10 +10,10 @@ import { focusEnd } from '../../kit/move-focus.ts'
 import { copyText } from '../../kit/toast.ts'
 import { toggle } from '../../kit/toggle.ts'
 import { stripAgentTags } from '../../text/agent-tags.ts'
+import { higherLayers } from '../higher-layers.ts'
 import { scrollIntoPane } from '../model/scroll.ts'
 import { chooseComments, nodeById, openFileAt } from '../model/selection.ts'
 import { isAsk, isMessage } from '../model/thread-state.ts'
-import { upstairs } from '../upstairs.ts'
 import { openAgentTab } from './agent-tab.ts'
 import { threadText } from './cards/thread-card.ts'
 import { deleteComment, markCommentsSeen, setCommentStatus, toggleUrgent } from './sending/comment-actions.ts'
@@ -46,7 +46,7 @@ export function openThread(id: string): void {
   const comment = commentById(id)
   if (!comment) return
   openParts.threads.add(id)
-  upstairs.showPane()
+  higherLayers.showPane()
   showPlace(comment)
   const card = cardOf(id)
   if (!card) return

@@ -1,5 +1,5 @@
 import type { Comment } from '../../../common/records/comments.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { getText, postJson } from '../../core/engine/requests.ts'
 import { perChange } from '../../core/state/per-change.ts'
 import { renderAll } from '../../core/state/redraw.ts'
@@ -36,7 +36,7 @@ export async function copyPrompt(): Promise<void> {
   const { openId } = pageState
   let prompt: string
   try {
-    prompt = exportedPage ? staticReviewPrompt(pageState.comments) : await getText(`/api/prompt${sessionQuery()}`)
+    prompt = exportedPage ? staticReviewPrompt(pageState.comments) : await getText(`/api/prompt${changeQuery()}`)
   } catch (error) {
     toast((error as Error).message)
     return
@@ -79,7 +79,7 @@ function promptLines({ id, text, target: { file, line, label, code } }: Comment)
 
 /** Runs the user's own agent command on the open comments. Its progress comes as events. */
 export async function dispatchToAgent(): Promise<void> {
-  const { error } = await postJson(`/api/dispatch${sessionQuery()}`)
+  const { error } = await postJson(`/api/dispatch${changeQuery()}`)
   if (error) toast(error)
   else shown.run = true
 }

@@ -1,5 +1,5 @@
 import type { WakeableKind } from '../../../common/agent-kinds.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
@@ -8,12 +8,12 @@ import { toast } from '../../kit/toast.ts'
 import { agentByKey, newConversationToast, recipients } from './sending/agents.ts'
 import { confirmSendNow } from './sending/confirm.ts'
 import { reloadComments } from './sending/requests.ts'
-import { underWay } from './sending/state.ts'
+import { inProgress } from './sending/state.ts'
 
 /** Starts a new conversation with the waiting comments. */
 export async function startNewConversation(kind: WakeableKind): Promise<void> {
   const { openId } = pageState
-  const { error } = await postJson(`/api/agent/start${sessionQuery()}`, { kind }, "Couldn't start it")
+  const { error } = await postJson(`/api/agent/start${changeQuery()}`, { kind }, "Couldn't start it")
   toast(error ?? newConversationToast(kind, false))
   await reloadComments(openId!)
 }
@@ -22,12 +22,12 @@ export async function startNewConversation(kind: WakeableKind): Promise<void> {
 export async function sendWaitingNow(key: string): Promise<void> {
   const agent = agentByKey(key, recipients())
   const { openId } = pageState
-  if (!agent || underWay.sendingTo || !(await confirmSendNow(agent))) return
-  underWay.sendingTo = key
+  if (!agent || inProgress.sendingTo || !(await confirmSendNow(agent))) return
+  inProgress.sendingTo = key
   drawSending()
   const address = `/api/comments/send?s=${encodeURIComponent(openId!)}&to=${encodeURIComponent(key)}`
   const { error, count = 0 } = await postJson<{ count: number }>(address)
-  underWay.sendingTo = ''
+  inProgress.sendingTo = ''
   toast(error ?? `Sent ${plural(count, 'comment')} to ${agent.name}`)
   drawSending()
   await reloadComments(openId!)

@@ -4,7 +4,7 @@ import { redraw } from '../../core/state/redraw.ts'
 import { listFlags } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { toast } from '../../kit/toast.ts'
-import { applySessions } from '../open/bookkeeping.ts'
+import { applyChanges } from '../open/bookkeeping.ts'
 
 /** The projects of the reviews by label, for retries. */
 const projects = new Map<string, string | undefined>()
@@ -49,6 +49,6 @@ async function reviewAction(id: string, action: 'refresh' | 'remove'): Promise<v
   else if (action === 'remove') {
     toast('Review removed')
     // If the review was open, this opens another change.
-    await applySessions()
+    await applyChanges()
   }
 }

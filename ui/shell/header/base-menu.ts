@@ -1,6 +1,6 @@
 import type { BaseOption, WorkItem } from '../../../common/records/work.ts'
 import { currentChange } from '../../core/change/changes.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { getJson, postJson } from '../../core/engine/requests.ts'
 import { closeLayer, isOpen, openLayer, placeBelow } from '../../core/layers/layers.ts'
 import { menuLayer } from '../../core/layers/menu-layer.ts'
@@ -12,7 +12,7 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { toast } from '../../kit/toast.ts'
-import { applySessions } from '../open/bookkeeping.ts'
+import { applyChanges } from '../open/bookkeeping.ts'
 
 const WIDTH = 322
 /** Time for the engine to compare the change with its new base. */
@@ -42,7 +42,7 @@ async function openMenu(): Promise<void> {
   known = undefined
   openLayer(menu)
   menu.el()?.querySelector('button')?.focus({ preventScroll: true })
-  const reply = await getJson<BaseOptions>(`/api/base-options${sessionQuery()}`).catch(() => undefined)
+  const reply = await getJson<BaseOptions>(`/api/base-options${changeQuery()}`).catch(() => undefined)
   // The user may have closed the menu or opened another change in the meantime.
   if (!isOpen(menu) || openId !== pageState.openId) return
   known = reply
@@ -81,11 +81,11 @@ function entryView({ ref, label }: Pick<BaseOption, 'ref' | 'label'>, note: stri
 
 /** Compares the open change with another branch. With an empty ref, the engine selects the base. */
 async function pickBase(ref: string, label: string): Promise<void> {
-  const { ok } = await postJson(`/api/base${sessionQuery()}`, { ref: ref || null })
+  const { ok } = await postJson(`/api/base${changeQuery()}`, { ref: ref || null })
   if (!ok) {
     toast('Couldn’t change the base')
     return
   }
   toast(ref ? `Comparing with ${label}` : 'Quillo picks the base again')
-  setTimeout(() => void applySessions(), RELOAD_MS)
+  setTimeout(() => void applyChanges(), RELOAD_MS)
 }

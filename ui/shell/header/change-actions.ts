@@ -1,5 +1,5 @@
 import { currentRepo } from '../../core/change/changes.ts'
-import { sessionQuery } from '../../core/engine/page-api.ts'
+import { changeQuery } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { analysisCache, pageState } from '../../core/state/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
@@ -15,7 +15,7 @@ export function refreshChange(): void {
 
 /** Opens the selected file in the user's editor, or the worktree if no file is selected. */
 export function requestOpenInEditor(): void {
-  void openWith(`/api/open${sessionQuery()}`, { file: selectedFile() ?? '' })
+  void openWith(`/api/open${changeQuery()}`, { file: selectedFile() ?? '' })
 }
 
 export function openRepoInEditor(): void {

@@ -27,18 +27,18 @@ test('keeps a change open until it is archived or ends, even if it belongs to an
   await page.route('**/api/**', (route) => route.fulfill({ json: { ok: true } }))
   const [a, b, c] = ['a', 'b', 'c'].map((id) => workItem(id, { version: 0, repoPath: id === 'c' ? '/other' : '/one' }))
   const opened = await modules.evaluate(
-    async ({ applySessions, archiveChanges, restoreChanges, makeCurrent, ...state }, [a, b, c]) => {
+    async ({ applyChanges, archiveChanges, restoreChanges, makeCurrent, ...state }, [a, b, c]) => {
       const { archivedChanges, listFlags, pageState, projectState } = state
       const opened: (string | null)[] = []
       const note = () => opened.push(pageState.openId)
       listFlags.repoList = ['/one', '/other']
-      await applySessions([a!, b!, c!])
+      await applyChanges([a!, b!, c!])
       note()
       // The user may open a change of another project.
       makeCurrent('c')
-      await applySessions([a!, b!, c!])
+      await applyChanges([a!, b!, c!])
       note()
-      await applySessions([a!, b!])
+      await applyChanges([a!, b!])
       note()
       archiveChanges(['a'])
       note()

@@ -46,7 +46,7 @@ export function hasMovedOn(entry: ArchiveEntry, change: WorkItem): boolean {
 
 /** Loads the changes and the user's marks. */
 export async function fetchChanges(): Promise<WorkItem[]> {
-  const reply = await pageApi.sessions()
+  const reply = await pageApi.changes()
   takeArchiveList(reply.archived)
   marks.viewed = reply.viewed ?? {}
   marks.dismissed = reply.dismissed ?? {}
@@ -88,7 +88,7 @@ export function listChanged(): void {
 }
 
 /** Updates the page with this list of changes, or loads one. If the open change has gone, opens another one. */
-export async function applySessions(changes?: WorkItem[]): Promise<void> {
+export async function applyChanges(changes?: WorkItem[]): Promise<void> {
   const repo = currentRepo()
   // Replaced changes have other marks, which only the full reply contains.
   const areOthers = changes !== undefined && forgetReplaced(changes)

@@ -31,7 +31,7 @@ let lastOpened: string | undefined
 const failedVersions = new Map<string, number | undefined>()
 
 /** Changes without an analysis that were reported to the engine as open. */
-const lookedAt = new Set<string>()
+const reportedOpen = new Set<string>()
 
 /** Counts engine restarts. A new engine counts versions from the start, so earlier responses are ignored. */
 let engine = 0
@@ -39,7 +39,7 @@ let engine = 0
 /** Clears the caches. The page keeps its content until newer data arrives. */
 export function forgetLoaded(): void {
   engine++
-  lookedAt.clear()
+  reportedOpen.clear()
   analysisCache.clear()
   commentsCache.clear()
   failedVersions.clear()
@@ -109,13 +109,13 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
   const version = currentChange()?.version
   if (cached && cached.version === version) {
     // Loading a change also reports it to the engine as open. Without loading, that needs a separate request.
-    void pageApi.lookAt(id)
+    void pageApi.reportOpen(id)
     return refreshComments(id)
   }
   if (!cached && version === 0) {
     // There is no analysis yet. An event reports when it is ready.
-    lookedAt.add(id)
-    return pageApi.lookAt(id)
+    reportedOpen.add(id)
+    return pageApi.reportOpen(id)
   }
   const before = cached && changeOpen() ? cached : undefined
   const asked = engine
@@ -176,7 +176,7 @@ const isOlder = (answer: Analysis, known: Analysis | undefined) => (answer.versi
 export function missesAnalysis(): boolean {
   const change = currentChange()
   if (!change || analysisCache.has(change.id) || loadChange.runs(change.id)) return false
-  return change.version ? failedVersions.get(change.id) !== change.version : !lookedAt.has(change.id)
+  return change.version ? failedVersions.get(change.id) !== change.version : !reportedOpen.has(change.id)
 }
 
 /** Shows how many files a new analysis has added and removed. */

@@ -39,12 +39,12 @@ test('converts keys to text, editing commands and modifiers', () => {
 
 test('sends input in order, one message at a time, and merges waiting moves', async () => {
   const sent: BrowserInput[] = []
-  let underWay = 0
+  let inProgress = 0
   const queue = createInputQueue(async (message) => {
-    expect(++underWay).toBe(1)
+    expect(++inProgress).toBe(1)
     sent.push(message)
     await new Promise((resolve) => setTimeout(resolve, 1))
-    underWay--
+    inProgress--
   })
   const move = (x: number) => queue('a', { type: 'mouse', ev: 'move', x, y: 0, buttons: 0 })
   const wheel = (dy: number) => queue('a', { type: 'wheel', x: 0, y: 0, dx: 0, dy })

@@ -1,6 +1,6 @@
 import type { StreamPacket, TabState, ViewSize } from '../../../../common/records/browser.ts'
 import { packetReader } from '../../../../common/stream-packet.ts'
-import { sessionQuery } from '../../../core/engine/page-api.ts'
+import { changeQuery } from '../../../core/engine/page-api.ts'
 
 const AGAIN_MS = 1000
 
@@ -14,7 +14,7 @@ export interface StreamEvents {
 /** Returns the URL of a route of the agents' browser, for the open change. */
 export function browserUrl(path: string, query: Record<string, string | number> = {}): string {
   const more = Object.entries(query).map(([name, value]) => `&${name}=${encodeURIComponent(value)}`)
-  return `/api/browser${path}${sessionQuery()}${more.join('')}`
+  return `/api/browser${path}${changeQuery()}${more.join('')}`
 }
 
 /** Streams a tab, and reconnects if the stream ends. Returns a function that stops it. */

@@ -98,7 +98,7 @@ function fitWalkRoute(route: HTMLElement): void {
 }
 
 const BEHIND_LAST = 8
-const BEFORE_CENTRE = 4
+const BEFORE_CENTER = 4
 
 /** Returns how far the line is filled: up to the current step, or to the end if all steps are done. */
 function fillWidth(route: HTMLElement): number {
@@ -108,7 +108,7 @@ function fillWidth(route: HTMLElement): number {
   const box = (dot: Element | undefined) => dot?.getBoundingClientRect() ?? { left, right: left, width: 0 }
   if (dots.length > 0 && dots.every(isDone)) return Math.max(0, box(dots.at(-1)).right - left - BEHIND_LAST)
   const at = box(dots.find((dot) => dot.classList.contains('on')) ?? dots.findLast(isDone))
-  return Math.max(0, at.left + at.width / 2 - left - BEFORE_CENTRE)
+  return Math.max(0, at.left + at.width / 2 - left - BEFORE_CENTER)
 }
 
 /** The last state of the line in the header. The animation to the next step starts there. */

@@ -16,8 +16,8 @@ import {
 import { byId } from '../../../kit/markup/elements.ts'
 import { setSelectionPath } from '../../../review/model/selection.ts'
 import { openAiSheet } from '../../ai-source/ai-sheet.ts'
+import { higherLayers } from '../../higher-layers.ts'
 import { ensureRisks } from '../../risks/risk-loader.ts'
-import { upstairs } from '../../upstairs.ts'
 import { followTour } from './following.ts'
 import { isAiOff, isShown, kindOf, walkState } from './state.ts'
 import { clearPane, goToStep } from './steps.ts'
@@ -34,7 +34,7 @@ interface OpenOptions {
 export async function openWalkthrough(sub?: CommentWalkRef, { start = false, part }: OpenOptions = {}): Promise<void> {
   const { openId: changeId } = pageState
   if (!canWalk() || !changeId) return
-  upstairs.showPane()
+  higherLayers.showPane()
   if (!tourState.tour) usageEvent('walkthrough opened', kindOf({ sub }))
   if (!sub) void ensureRisks(changeId)
   const { chapter } = reviewState

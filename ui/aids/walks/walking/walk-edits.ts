@@ -1,5 +1,5 @@
 import type { WalkEdit, WalkEditReply, WalkStep } from '../../../../common/records/walkthrough.ts'
-import { sessionQuery } from '../../../core/engine/page-api.ts'
+import { changeQuery } from '../../../core/engine/page-api.ts'
 import { postJson, UNREACHABLE } from '../../../core/engine/requests.ts'
 import { aidsState } from '../../../core/state/aids-state.ts'
 import { redraw } from '../../../core/state/redraw.ts'
@@ -24,7 +24,7 @@ import { goToStep } from './steps.ts'
 async function editWalk(edit: WalkEdit): Promise<boolean> {
   const key = walkKey()
   const { part } = tourState.tour ?? {}
-  const reply = await postJson<WalkEditReply>(`/api/walkthrough/edit${sessionQuery()}`, { ...edit, part }, FAILED)
+  const reply = await postJson<WalkEditReply>(`/api/walkthrough/edit${changeQuery()}`, { ...edit, part }, FAILED)
   if (reply.walkthrough) keepWalk(key, { state: 'ready', walkthrough: reply.walkthrough })
   else toast(reply.status === 0 ? UNREACHABLE : (reply.error ?? FAILED))
   return reply.walkthrough !== undefined && walkKey() === key

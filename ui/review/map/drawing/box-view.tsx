@@ -1,6 +1,6 @@
 import { type NodeProps, NodeResizer, useStore } from '@xyflow/react'
 import { memo, useCallback } from 'react'
-import { fitLabel } from '../../../core/change/name-room.ts'
+import { fitLabel } from '../../../core/change/fit-change-names.ts'
 import { draw } from '../../../kit/markup/draw.ts'
 import type { Html } from '../../../kit/markup/html.ts'
 import { grouped } from '../../../kit/pieces/text.ts'

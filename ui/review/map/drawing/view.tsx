@@ -253,8 +253,8 @@ function useFocusInSight(nodes: readonly BoxNode[], links: readonly MapLink[], i
     const focus = drawn(ids)
     const area = freeArea(store.getState())
     if (focus.length === 0 || area.width <= 0) return
-    const neighbours = ids.length === 1 ? drawn(neighboursOf(ids[0]!, links)) : []
-    const view = viewOn(focus, neighbours, boundsOf([...rects.values()]), getViewport(), area)
+    const neighbors = ids.length === 1 ? drawn(neighborsOf(ids[0]!, links)) : []
+    const view = viewOn(focus, neighbors, boundsOf([...rects.values()]), getViewport(), area)
     if (view) void setViewport(view, movement(180))
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: the user may have moved the view in the meantime
@@ -275,7 +275,7 @@ function freeArea({ width, height }: Size): Size {
 }
 
 /** Returns the boxes that a box leads to, or if there are none, those that lead to it. */
-function neighboursOf(id: string, links: readonly MapLink[]): string[] {
+function neighborsOf(id: string, links: readonly MapLink[]): string[] {
   const targets = links.filter((link) => link.source === id).map((link) => link.target)
   return targets.length > 0 ? targets : links.filter((link) => link.target === id).map((link) => link.source)
 }

@@ -82,8 +82,8 @@ test.each([
   ['shows no space after the last column', rect(3000, 100), [rect(16, 100)], { x: -2240, y: 0, zoom: 1 }],
   ['includes the neighbors of the box', rect(900, 100), [rect(1148, 100)], { x: -396, y: 0, zoom: 1 }],
   ['puts the box on the left without enough space', rect(900, 700), [rect(3000, 0)], { x: -750, y: -520, zoom: 1 }],
-])('the view %s', (_, focus, neighbours, view) => {
-  expect(viewOn([focus], neighbours, { ...rect(16, 0), width: 3208 }, START, AREA)).toEqual(view)
+])('the view %s', (_, focus, neighbors, view) => {
+  expect(viewOn([focus], neighbors, { ...rect(16, 0), width: 3208 }, START, AREA)).toEqual(view)
 })
 
 test('jumps to columns out of view, the nearest first', () => {

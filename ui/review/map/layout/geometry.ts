@@ -174,14 +174,14 @@ export function fitView(boxes: readonly MapBox[], saved: SavedLayout, area: Size
  */
 export function viewOn(
   focus: readonly Rect[],
-  neighbours: readonly Rect[],
+  neighbors: readonly Rect[],
   map: Rect,
   view: Viewport,
   area: Size,
 ): Viewport | undefined {
   const here = onScreen(boundsOf(focus), view)
   if (isInside(here, area)) return undefined
-  const wanted = onScreen(boundsOf([...focus, ...neighbours]), view)
+  const wanted = onScreen(boundsOf([...focus, ...neighbors]), view)
   const fits = wanted.width <= area.width - 2 * FOCUS_MARGIN && wanted.height <= area.height - 2 * FOCUS_MARGIN
   if (fits) {
     const x = leastMove(wanted.x, wanted.width, area.width, MAP_PAD)

@@ -22,6 +22,7 @@ import { plainText } from '../../../text/inline.ts'
 import { needsYou, reviewFileOrder } from '../../attention/attention.ts'
 import { dataEffectsOfChange } from '../../flow/data-effects.ts'
 import { entryTraces } from '../../flow/focus.ts'
+import { higherLayers } from '../../higher-layers.ts'
 import { issueRowHtml } from '../../issues/card.ts'
 import { collectIssues } from '../../issues/collect.ts'
 import type { Issue } from '../../issues/issue.ts'
@@ -29,7 +30,6 @@ import { issuesState, paneState } from '../../model/state.ts'
 import { otherEffectRowHtml, readsToggleHtml, tableGroupsHtml } from '../../parts/effect-rows.ts'
 import { foldHtml } from '../../parts/folds.ts'
 import { renderThreadCard } from '../../talk/cards/thread-card.ts'
-import { upstairs } from '../../upstairs.ts'
 import { commentsOnlyHtml, commentsSectionHtml, listedComments } from './comments-section.ts'
 import { readingOrderHtml } from './reading-order.ts'
 
@@ -40,9 +40,9 @@ export function changeOverviewHtml(analysis: Analysis): Html {
   if (reviewState.homeFilter === 'comments') {
     return html`<p class="filter">Comments only <button id="showAll" class="link">Show all</button></p>${panelSectionHtml('Comments', commentsOnlyHtml(listedComments()))}`
   }
-  return html`${sectionHtml('risks', upstairs.renderMustRisks())}${needsSection()}${upstairs.renderWorthChecking()}${sectionHtml('issues', needsReview())}${
-    !tourState.tour && upstairs.renderWalkTile()
-  }${sectionHtml('files', readingOrder(analysis))}${effects(analysis)}${comments()}${upstairs.renderNotAProblem()}`
+  return html`${sectionHtml('risks', higherLayers.renderMustRisks())}${needsSection()}${higherLayers.renderWorthChecking()}${sectionHtml('issues', needsReview())}${
+    !tourState.tour && higherLayers.renderWalkTile()
+  }${sectionHtml('files', readingOrder(analysis))}${effects(analysis)}${comments()}${higherLayers.renderNotAProblem()}`
 }
 
 /** A section that the counts in the header lead to. */

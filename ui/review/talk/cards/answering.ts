@@ -1,4 +1,4 @@
-import { sessionQuery } from '../../../core/engine/page-api.ts'
+import { changeQuery } from '../../../core/engine/page-api.ts'
 import { postJson } from '../../../core/engine/requests.ts'
 import { commentById, exportedPage, pageState } from '../../../core/state/state.ts'
 import { toast } from '../../../kit/toast.ts'
@@ -15,7 +15,7 @@ export async function sendAnswer(id: string): Promise<void> {
   if (!answers.every(Boolean)) return
   await sendOnce(id, async () => {
     const { openId } = pageState
-    const { ok, status } = await postJson(`/api/comments/${id}/answer${sessionQuery()}`, { answers })
+    const { ok, status } = await postJson(`/api/comments/${id}/answer${changeQuery()}`, { answers })
     if (ok) keepAnswers(id, undefined)
     else toast(status === 409 ? 'Already answered' : "Couldn't send the answer")
     await reloadComments(openId!)

@@ -14,7 +14,7 @@ import {
 } from '../../model/thread-state.ts'
 import { agentMark } from '../../parts/comment-rows.ts'
 import { questionAnswers, readAnswer, singleChoiceQuestion } from '../sending/answers.ts'
-import { begunAnswers, underWay } from '../sending/state.ts'
+import { begunAnswers, inProgress } from '../sending/state.ts'
 import { moreButton, renderTurn } from './turns.ts'
 
 interface QuestionCard {
@@ -115,7 +115,7 @@ function hintHtml({ via }: AskSource, name: string): Html {
 
 function footHtml({ id, source }: Ask, name: string): Html {
   const begun = begunAnswers(id)
-  const isReady = questionAnswers(source, begun).every(Boolean) && !underWay.boxes.has(id)
+  const isReady = questionAnswers(source, begun).every(Boolean) && !inProgress.boxes.has(id)
   const byClick = singleChoiceQuestion(source) && begun.typed[0] === undefined
   return html`<footer>${hintHtml(source, name)}<span class="acts"><button class="tlink" data-put-away="${id}" data-tip="Already answered ${wayOf(source).place}? Stop asking here">Dismiss</button>${
     !byClick &&

@@ -21,7 +21,7 @@ import {
 } from '../../model/thread-state.ts'
 import { awaitsAgent, firstMarkHtml, placeText } from '../../parts/comment-rows.ts'
 import { draftIn, replyBox } from '../sending/drafts.ts'
-import { openParts, threadsState, underWay } from '../sending/state.ts'
+import { inProgress, openParts, threadsState } from '../sending/state.ts'
 import { renderQuestionCard } from './question-card.ts'
 import { copyButton, deliveryHtml, moreButton, progressHtml, renderTurn, WORKING_ARC, yourTurnHtml } from './turns.ts'
 
@@ -175,7 +175,7 @@ function replyHtml(comment: Comment, { agents }: Around): Html | undefined {
   if (threadsState.replying !== id) return undefined
   const name = lastAgentTurn(comment) || delivered ? agentNameOf(comment, agents) : 'the agent'
   const box = replyBox(id)
-  return html`<div class="reply"><textarea id="rtext" class="field" rows="3" placeholder="Reply to ${name}" aria-label="Your reply">${'\n'}${draftIn(box)}</textarea><div class="cfoot"><span class="hint">Goes back to ${name}${status === 'resolved' && ' and reopens it'}</span><button id="rcancel" class="link">Esc</button><button id="rsend" class="btn primary" disabled="${underWay.boxes.has(box) && ''}">Reply${keysHtml('⌘↵')}</button></div></div>`
+  return html`<div class="reply"><textarea id="rtext" class="field" rows="3" placeholder="Reply to ${name}" aria-label="Your reply">${'\n'}${draftIn(box)}</textarea><div class="cfoot"><span class="hint">Goes back to ${name}${status === 'resolved' && ' and reopens it'}</span><button id="rcancel" class="link">Esc</button><button id="rsend" class="btn primary" disabled="${inProgress.boxes.has(box) && ''}">Reply${keysHtml('⌘↵')}</button></div></div>`
 }
 
 function actionsHtml({ comment, around, menu }: Card): Html {

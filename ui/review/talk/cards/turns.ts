@@ -9,12 +9,12 @@ import { stripAgentTags } from '../../../text/agent-tags.ts'
 import { plainText } from '../../../text/inline.ts'
 import { renderMarkdown } from '../../embeds/agent-text.ts'
 import { turnShotsHtml } from '../../embeds/shots.ts'
+import { higherLayers } from '../../higher-layers.ts'
 import { aroundNow, redrawAt } from '../../model/around.ts'
 import { agentNameOf, deliveryLine } from '../../model/thread-state.ts'
 import { agentMark } from '../../parts/comment-rows.ts'
 import { routeHtml } from '../../parts/routes.ts'
-import { upstairs } from '../../upstairs.ts'
-import { openParts, underWay } from '../sending/state.ts'
+import { inProgress, openParts } from '../sending/state.ts'
 
 const MOST_CHIPS = 6
 const LATEST_LINES = 3
@@ -100,7 +100,7 @@ function changesBlock(comment: Comment, turn: CommentTurn): Html {
     done: viewedState(file) === 'viewed',
     open: 'diff' as const,
   }))
-  return html`<p class="chgs"><button class="tlink" data-chgopen="${key}" aria-expanded="${String(open)}">Changed ${plural(changes.length, 'file')} <span class="chev">›</span></button>${upstairs.commentWalkLinkHtml(comment, turn)}</p>${open && routeHtml(stops)}`
+  return html`<p class="chgs"><button class="tlink" data-chgopen="${key}" aria-expanded="${String(open)}">Changed ${plural(changes.length, 'file')} <span class="chev">›</span></button>${higherLayers.commentWalkLinkHtml(comment, turn)}</p>${open && routeHtml(stops)}`
 }
 
 /**
@@ -133,10 +133,10 @@ export function deliveryHtml(comment: Comment): Html {
   if (!line) return html``
   const { text, working, due, sendTo } = line
   if (due) redrawAt(due)
-  const sending = sendTo?.key === underWay.sendingTo
+  const sending = sendTo?.key === inProgress.sendingTo
   return html`<p class="dline${working && ' work'}${sendTo && ' held'}" role="status">${(working || due) && html`<i class="dot work"></i>`}${text}${
     sendTo &&
-    html`<button class="link" data-send-now="${sendTo.key}" disabled="${underWay.sendingTo !== '' && ''}">${sending ? 'Sending…' : around.held ? 'Send again' : 'Send now'}</button>${
+    html`<button class="link" data-send-now="${sendTo.key}" disabled="${inProgress.sendingTo !== '' && ''}">${sending ? 'Sending…' : around.held ? 'Send again' : 'Send now'}</button>${
       around.held &&
       html`<button class="link" data-copy-prompt title="Copy your open comments, to paste into the agent yourself">Copy</button>`
     }`

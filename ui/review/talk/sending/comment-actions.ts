@@ -1,10 +1,10 @@
 import type { Comment } from '../../../../common/records/comments.ts'
-import { sessionQuery } from '../../../core/engine/page-api.ts'
+import { changeQuery } from '../../../core/engine/page-api.ts'
 import { postJson, sendDelete } from '../../../core/engine/requests.ts'
 import { commentById, exportedPage, pageState } from '../../../core/state/state.ts'
 import { toast } from '../../../kit/toast.ts'
+import { higherLayers } from '../../higher-layers.ts'
 import { agentNameOf, isAsk } from '../../model/thread-state.ts'
-import { upstairs } from '../../upstairs.ts'
 import { recipients } from './agents.ts'
 import { askEngine, changeOne, keepHere, reloadComments } from './requests.ts'
 import { openParts } from './state.ts'
@@ -24,7 +24,7 @@ export async function setCommentStatus(id: string, status: Comment['status']): P
 export async function deleteComment(id: string): Promise<void> {
   const { openId } = pageState
   if (exportedPage) keepHere((comments) => comments.filter((comment) => comment.id !== id))
-  else await sendDelete(`/api/comments/${id}${sessionQuery()}`)
+  else await sendDelete(`/api/comments/${id}${changeQuery()}`)
   await reloadComments(openId!)
 }
 
@@ -51,6 +51,6 @@ export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
   if (ids.length === 0 || exportedPage || openId === null) return
   for (const id of ids) openParts.threads.add(id)
   // Ignore errors, because the user didn't request this.
-  await postJson(`/api/comments/seen${sessionQuery()}`, { ids })
-  await upstairs.refreshComments(openId)
+  await postJson(`/api/comments/seen${changeQuery()}`, { ids })
+  await higherLayers.refreshComments(openId)
 }

@@ -15,7 +15,7 @@ import { agentByKey, composerHint, newKind, type Recipients, recipients, sendToN
 import { composerBox, draftIn, moveDrafts, noteTyped } from './drafts.ts'
 import { addComment, closeComposer } from './messages.ts'
 import { agentItemsHtml } from './recipient-items.ts'
-import { choice, underWay } from './state.ts'
+import { choice, inProgress } from './state.ts'
 
 const toMenu = menuLayer('toMenu', 'toBtn', redrawPane, { about: composerBox })
 
@@ -35,7 +35,7 @@ export function renderComposer({ label }: { label?: string } = {}): Html {
   const box = composerBox()
   return html`<div class="composer" id="composer"><p class="about">Ask ${name} about ${placeHtml(label)}</p><textarea id="ctext" class="field" rows="3" placeholder="Ask a question, or say what to change" aria-label="Your comment">${'\n'}${draftIn(box)}</textarea><div class="cfoot">${
     (who.agents.length > 1 || canStart(who)) && recipientHtml(to, who)
-  }<span class="acts"><button id="cancelComposer" class="link">Esc</button><button id="csendFirst" class="ibtn" aria-label="Do this first" data-tip="Do this first: the agent handles it at its next step, before going on with what it's doing" data-key="⇧⌘↵">${icons.first}</button><button id="csend" class="btn primary" disabled="${underWay.boxes.has(box) && ''}">Send${keysHtml('⌘↵')}</button></span></div><p class="hint cut" title="${hint}">${hint}</p></div>`
+  }<span class="acts"><button id="cancelComposer" class="link">Esc</button><button id="csendFirst" class="ibtn" aria-label="Do this first" data-tip="Do this first: the agent handles it at its next step, before going on with what it's doing" data-key="⇧⌘↵">${icons.first}</button><button id="csend" class="btn primary" disabled="${inProgress.boxes.has(box) && ''}">Send${keysHtml('⌘↵')}</button></span></div><p class="hint cut" title="${hint}">${hint}</p></div>`
 }
 
 function placeHtml(label: string | undefined): Html {
@@ -68,8 +68,8 @@ export function cancelComposer(): void {
 function followTexts(moves: Moves): void {
   const from = composerBox()
   // Don't move a comment that is being sent, because it is looked up under its old place when the request is done.
-  if (pageState.target && !underWay.boxes.has(from)) pageState.target = moves.place(pageState.target)
-  moveDrafts(moves, { from, to: composerBox() }, underWay.boxes)
+  if (pageState.target && !inProgress.boxes.has(from)) pageState.target = moves.place(pageState.target)
+  moveDrafts(moves, { from, to: composerBox() }, inProgress.boxes)
 }
 
 export function startComposer(): void {

@@ -4,8 +4,8 @@ import { type PostReply, postJson } from '../../../core/engine/requests.ts'
 import { redrawPane } from '../../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../../core/state/state.ts'
 import { toast } from '../../../kit/toast.ts'
-import { upstairs } from '../../upstairs.ts'
-import { underWay } from './state.ts'
+import { higherLayers } from '../../higher-layers.ts'
+import { inProgress } from './state.ts'
 
 /** A request that changes the comments of a change. */
 export interface Wish<T> {
@@ -42,16 +42,16 @@ export function keepHere<T>(change: Wish<T>['saved']): PostReply<T> {
 
 export async function reloadComments(changeId: string): Promise<void> {
   // Redraws everything that shows comments, but only if they have changed.
-  await upstairs.refreshComments(changeId)
+  await higherLayers.refreshComments(changeId)
   if (pageState.openId === changeId) redrawPane()
 }
 
 /** Prevents a text from being sent twice while the request is running. */
 export async function sendOnce(box: string, send: () => Promise<unknown>): Promise<void> {
-  if (underWay.boxes.has(box)) return
-  underWay.boxes.add(box)
+  if (inProgress.boxes.has(box)) return
+  inProgress.boxes.add(box)
   await send()
-  underWay.boxes.delete(box)
+  inProgress.boxes.delete(box)
   redrawPane()
 }
 

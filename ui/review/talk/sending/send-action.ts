@@ -3,7 +3,7 @@ import type { AgentSession } from '../../../../common/records/agents.ts'
 import { latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage } from '../../../core/state/state.ts'
 import { copyText } from '../../../kit/toast.ts'
-import { upstairs } from '../../upstairs.ts'
+import { higherLayers } from '../../higher-layers.ts'
 import { agentByKey, defaultSendTo, fixAction, newKind, type Recipients, recipients, sendToNow } from './agents.ts'
 import { postAgentMessage } from './messages.ts'
 import { choice } from './state.ts'
@@ -76,7 +76,7 @@ export function agentSendAction(who = recipients()): AgentSendAction {
       alt: {
         label: 'Connect an agent',
         async run() {
-          upstairs.openSetup('agents')
+          higherLayers.openSetup('agents')
           return false
         },
       },

@@ -59,7 +59,7 @@ export function unsentAnswers(changeId?: string): string[] {
   return own.flatMap(({ typed }) => typed.filter((text) => text?.trim()) as string[])
 }
 
-export const underWay = {
+export const inProgress = {
   /** Text fields whose text is being sent, so that it isn't sent twice. */
   boxes: new Set<string>(),
   /** The key of the agent that is being sent its waiting comments. Only one at a time. */

@@ -1,7 +1,7 @@
 import type { AnalysisFile } from '../../../../common/records/analysis.ts'
 import { filesByPath } from '../../../core/change/change-index.ts'
 import { changeOpen } from '../../../core/change/changes.ts'
-import { fitChangeNames } from '../../../core/change/name-room.ts'
+import { fitChangeNames } from '../../../core/change/fit-change-names.ts'
 import { storyFile } from '../../../core/change/open-story.ts'
 import { closeLayer, type Layer, openLayer, placeBelow } from '../../../core/layers/layers.ts'
 import { pageState } from '../../../core/state/state.ts'

@@ -4,10 +4,10 @@ let count = 0
  * Increases when rendered texts may have to change: a reference was resolved, a picture is missing or a code block was
  * opened.
  */
-export function learntSoFar(): number {
+export function embedsVersion(): number {
   return count
 }
 
-export function noteLearnt(): void {
+export function noteEmbedsChanged(): void {
   count++
 }

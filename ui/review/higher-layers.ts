@@ -6,7 +6,7 @@ import type { Html } from '../kit/markup/html.ts'
  * Functions that this folder needs from higher layers. Most of them show reading aids in the map, the pane and the
  * diff.
  */
-export interface Upstairs {
+export interface HigherLayers {
   /** Shows the pane if it is hidden. */
   showPane(): void
   /** Reloads a change's comments, and redraws everything that shows them. */
@@ -51,4 +51,4 @@ export interface Upstairs {
 }
 
 /** Filled in by `startReview`. */
-export const upstairs = {} as Upstairs
+export const higherLayers = {} as HigherLayers

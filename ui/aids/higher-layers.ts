@@ -1,13 +1,13 @@
 import type { WorkItem } from '../../common/records/work.ts'
 
 /** Functions of the shell that the reading aids need. */
-export interface Upstairs {
+export interface HigherLayers {
   /** Shows the pane if it is hidden. */
   showPane(): void
   /** Reloads the comments of a change. */
   refreshComments(changeId: string): Promise<void>
   /** Updates the list of changes. Without `changes`, loads it from the engine. */
-  applySessions(changes?: WorkItem[]): Promise<void>
+  applyChanges(changes?: WorkItem[]): Promise<void>
   /** Loads and shows the open change or the Codebase page. */
   loadCurrentView(): Promise<void>
   /** Opens the first change in the list, or the Codebase page if the list is empty. */
@@ -20,4 +20,4 @@ export interface Upstairs {
 }
 
 /** `startAids` sets the members. */
-export const upstairs = {} as Upstairs
+export const higherLayers = {} as HigherLayers
