@@ -11,7 +11,7 @@ interface AgentFacts {
   /**
    * Whether it takes comments after each tool call and with the user's messages, instead of only at the end of a step.
    */
-  hearsWhileWorking: boolean
+  receivesWhileWorking: boolean
   /** The name of the tool with which it asks the user questions. */
   questionTool?: string
   /** Answers to that tool's questions must be sent in a message of their own. */
@@ -25,19 +25,19 @@ const FACTS = {
     name: 'Claude Code',
     folder: '.claude',
     canBeWoken: true,
-    hearsWhileWorking: true,
+    receivesWhileWorking: true,
     questionTool: 'AskUserQuestion',
   },
   codex: {
     name: 'Codex',
     folder: '.codex',
     canBeWoken: true,
-    hearsWhileWorking: true,
+    receivesWhileWorking: true,
     questionTool: 'request_user_input_async',
     answersAlone: true,
     approval: '/hooks',
   },
-  cursor: { name: 'Cursor', folder: '.cursor', canBeWoken: false, hearsWhileWorking: false },
+  cursor: { name: 'Cursor', folder: '.cursor', canBeWoken: false, receivesWhileWorking: false },
 } as const satisfies Record<string, AgentFacts>
 
 type Kind = keyof typeof FACTS
@@ -63,4 +63,4 @@ export const factsOf = (kind: string): Partial<AgentFacts> => (isAgentKind(kind)
 
 export const canBeWoken = (kind: Kind): kind is WakeableKind => factsOf(kind).canBeWoken === true
 
-export const receivesWhileWorking = (kind: Kind): boolean => factsOf(kind).hearsWhileWorking === true
+export const receivesWhileWorking = (kind: Kind): boolean => factsOf(kind).receivesWhileWorking === true

@@ -71,7 +71,7 @@ export function answerPage(app: App): void {
   }
   for (const [member, run] of Object.entries(messages)) {
     const { channel } = BRIDGE[member as Member]
-    shell.hear(channel, (from, argument) => {
+    shell.onMessage(channel, (from, argument) => {
       if (isOurPage(app, from)) run(argument)
     })
   }

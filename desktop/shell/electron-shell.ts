@@ -117,7 +117,8 @@ export function createElectronShell(): Shell {
     openOutside: (url) => void system.openExternal(url),
     reveal: (path) => system.showItemInFolder(path),
     answer: (channel, run) => ipcMain.handle(channel, (event, argument) => run(event.senderFrame?.url ?? '', argument)),
-    hear: (channel, run) => void ipcMain.on(channel, (event, argument) => run(event.senderFrame?.url ?? '', argument)),
+    onMessage: (channel, run) =>
+      void ipcMain.on(channel, (event, argument) => run(event.senderFrame?.url ?? '', argument)),
     fetch: (input, init) => net.fetch(input as string, init as RequestInit) as Promise<Response>,
     installer: {
       feed: (url) => autoUpdater.setFeedURL({ url, serverType: 'json' }),

@@ -40,7 +40,7 @@ export interface Shell {
   /** Handles requests of the page on a channel. `from` is the URL of the requesting frame. */
   answer(channel: string, run: (from: string, argument: unknown) => unknown): void
   /** Handles messages of the page on a channel. */
-  hear(channel: string, run: (from: string, argument: unknown) => void): void
+  onMessage(channel: string, run: (from: string, argument: unknown) => void): void
   fetch: typeof fetch
   installer: Installer
   tool(path: string, args: string[]): Promise<{ status: number; out: string; err: string }>

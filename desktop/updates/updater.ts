@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import type { UpdateChannel, UpdateState } from '../../common/records/updates.ts'
 import type { DesktopPrefs } from '../shell/prefs.ts'
 import type { Shell, UpdateConfig } from '../shell/shell.ts'
+import { passToInstaller } from './pass-to-installer.ts'
 import { downloadVerified, UpdateFileError } from './update-download.ts'
-import { handOver } from './update-handover.ts'
 import { channelOf, channelsFor, decide, parseManifest, type UpdateManifest } from './update-policy.ts'
 import { runningTeam, verifyApp } from './update-proof.ts'
 
@@ -189,7 +189,7 @@ export class Updater {
     this.#set({ phase: 'verifying', progress: undefined })
     await verifyApp(shell, archive, this.#config.updateTeams ?? [], manifest)
     this.#log('verified', { to, team: teamId })
-    await handOver(shell, archive, manifest)
+    await passToInstaller(shell, archive, manifest)
     this.#log('ready', { to })
     this.#manifest = manifest
     this.#set({ phase: 'ready', version: to, notes, message: undefined })

@@ -83,7 +83,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   const { host, runs, claims, recipients, importShown, stepEnded, noteWorkDir } = needs
   const { tracker } = host
   /** Keys of the conversations that were told about the agents' browser. */
-  const toldBrowser = new Set<string>()
+  const hinted = new Set<string>()
   /** Folders in other worktrees where subagents have worked, by conversation key. */
   const helped = new Map<string, Set<string>>()
   /** Time of the user's latest message to a conversation (ISO 8601), by its key. */
@@ -147,9 +147,9 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   /**
    * Whether to tell the agent about the browser. True only once per conversation, and only if it has the browser tool.
    */
-  function tellsBrowser({ key, kind }: AgentSession): boolean {
-    if (toldBrowser.has(key) || !browserConnected()[kind]) return false
-    toldBrowser.add(key)
+  function needsBrowserHint({ key, kind }: AgentSession): boolean {
+    if (hinted.has(key) || !browserConnected()[kind]) return false
+    hinted.add(key)
     return true
   }
 
@@ -162,7 +162,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     const comments = [...tracker.changes.values()].flatMap(({ path }) => readComments(path))
     const settled = about.filter((id) => isSettled(comments.find((comment) => comment.id === id)))
     return [
-      ...(tellsBrowser(agent) ? [browserHint()] : []),
+      ...(needsBrowserHint(agent) ? [browserHint()] : []),
       ...(settled.length > 0 ? [settledNote(settled)] : []),
       // The terminal doesn't show what its conversation has done in background runs.
       ...(!isOurs && before?.atHome && !showsRuns(agent) ? missed(agent.key, before.atHome) : []),
@@ -197,7 +197,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
    * Claims comments in all worktrees of the conversation, as many as the agent can be shown now, and adds them to
    * `texts`.
    */
-  function handOver(
+  function claimAll(
     { event, about }: AgentEvent,
     { agent, worktrees }: Tracked,
     via: Delivery['via'],
@@ -241,7 +241,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
 
   /** Marks an agent as idle if it never received the comments that would have made it continue. */
   function noteNotTaken(delivered: Delivery | undefined): void {
-    const isLast = delivered?.via === 'end of step' && tracker.heardAt(delivered.to) <= Date.parse(delivered.at)
+    const isLast = delivered?.via === 'end of step' && tracker.lastReportAt(delivered.to) <= Date.parse(delivered.at)
     if (isLast) tracker.setIdle(delivered.to)
   }
 
@@ -262,7 +262,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       const { agent, worktrees } = tracked
       settleAnswered(report, worktrees)
       const texts = report.event === 'prompt' ? notesFor(report, agent, before) : []
-      const given = handOver(report, tracked, via, texts)
+      const given = claimAll(report, tracked, via, texts)
       if (texts.length === 0) return { ...NOTHING, given }
       // The comments make the agent continue, but no hook reports that before its next tool call.
       if (report.event === 'stop') tracker.setWorking(agent.key)

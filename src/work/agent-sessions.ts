@@ -97,7 +97,7 @@ export class AgentSessions {
   }
 
   /** Returns the time of the latest report in milliseconds, or 0 if there was none since the engine started. */
-  heardAt(key: string): number {
+  lastReportAt(key: string): number {
     return this.#heard.get(key) ?? 0
   }
 

@@ -262,8 +262,8 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
    * Returns the time of a conversation's latest report in milliseconds, or 0 if there was none since the engine
    * started.
    */
-  heardAt(key: string): number {
-    return this.#agents.heardAt(key)
+  lastReportAt(key: string): number {
+    return this.#agents.lastReportAt(key)
   }
 
   setIdle(key: string): void {

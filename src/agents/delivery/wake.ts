@@ -178,7 +178,7 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
   async function checkPickup(job: SendJob, queuedAt: number): Promise<void> {
     const { change, target, via, claimed } = job
     const known = tracker.agentsIn(change.id).find(({ key }) => key === target.key)
-    if (known && tracker.heardAt(target.key) >= queuedAt) {
+    if (known && tracker.lastReportAt(target.key) >= queuedAt) {
       for (const { id } of claimed) missedPickup.delete(id)
       return
     }

@@ -22,7 +22,7 @@ async function hold(): Promise<number> {
   await once(addresses.server.listen(0, '127.0.0.1'), 'listening')
   const args = ['--remote-debugging-pipe', `--user-data-dir=${scratchFolder()}`, 'about:blank']
   const browser = spawn(await layHeadlessShell(), args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
-  const pipe = new BrowserPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable, addresses.hear)
+  const pipe = new BrowserPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable, addresses.onEvent)
   await pipe.call('Target.setDiscoverTargets', { discover: true })
   onTestFinished(async () => {
     addresses.server.close()

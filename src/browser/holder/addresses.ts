@@ -14,7 +14,7 @@ const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;
 /** Serves the debugging addresses of a browser, but only to the user who runs it. */
 export interface Addresses {
   /** Must be called with all events of the browser. */
-  hear(event: BrowserEvent): void
+  onEvent(event: BrowserEvent): void
   server: Server
 }
 
@@ -120,7 +120,7 @@ export function createAddresses(port: number, pipe: () => BrowserPipe): Addresse
 
   return {
     server,
-    hear({ method, params }) {
+    onEvent({ method, params }) {
       if (method === 'Target.targetDestroyed') came.delete(params.targetId)
       if (method === 'Target.targetCreated' && params.targetInfo.type === 'page') came.add(params.targetInfo.targetId)
     },

@@ -41,7 +41,7 @@ browser.on('exit', async (code) => {
 })
 process.on('SIGTERM', () => void browser.kill())
 
-const pipe = new BrowserPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable, addresses.hear)
+const pipe = new BrowserPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable, addresses.onEvent)
 await pipe.call('Target.setDiscoverTargets', { discover: true })
 
 /** Ends with the browser, and sends its last output to the engine, if that is still running. */

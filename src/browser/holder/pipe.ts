@@ -120,7 +120,7 @@ export class BrowserPipe {
     const tail = message.length - SESSION_LENGTH
     const [, session] = (tail > 0 && SESSION.exec(message.toString('latin1', tail))) || []
     const client = this.#clients.get(session ?? '')
-    if (session === undefined) this.#hear(objectIn(message.toString()))
+    if (session === undefined) this.#handle(objectIn(message.toString()))
     if (session === undefined || !client) return
     const start = message.toString('latin1', 0, DETACHED.length)
     if (start.startsWith(ATTACHED)) this.#clients.set(sessionIn(message), client)
@@ -132,7 +132,7 @@ export class BrowserPipe {
   }
 
   /** Handles the messages that aren't for a client. */
-  #hear(message: Partial<BrowserEvent> & { id?: number; result?: unknown }): void {
+  #handle(message: Partial<BrowserEvent> & { id?: number; result?: unknown }): void {
     if (message.id !== undefined) {
       this.#waiting.get(message.id)?.(message.result)
       this.#waiting.delete(message.id)

@@ -63,7 +63,7 @@ export class WatchedTab {
       capture: () => this.picture(),
     })
     this.#connection = new Connection(url, {
-      onEvent: (event) => this.#hear(event),
+      onEvent: (event) => this.#handle(event),
       onClosed: () => {
         this.#frames.stop()
         options.onClosed()
@@ -174,7 +174,7 @@ export class WatchedTab {
     return done
   }
 
-  #hear({ method, params }: TabEvent): void {
+  #handle({ method, params }: TabEvent): void {
     switch (method) {
       case 'Page.screencastFrame':
         // Acknowledge the frame in any case, since the browser waits for that.

@@ -14,7 +14,7 @@ import type { Args } from '../arguments/args.ts'
 import { worktreeAround } from '../arguments/repo-arg.ts'
 
 const LAST_EVENTS_MS = 2000
-const HAND_OVER_MS = 5000
+const ADD_MS = 5000
 
 /** Starts the engine, which keeps the process running until a signal stops it. */
 export async function up(args: Args): Promise<void> {
@@ -39,7 +39,7 @@ export async function up(args: Args): Promise<void> {
     if (process.stdout.isTTY) console.log(`Quillo is at http://localhost:${port} · Ctrl-C stops it.`)
   } catch (error) {
     if (!(error instanceof PortTaken)) throw error
-    if (await handOver(args)) process.exit(0)
+    if (await addToRunning(args)) process.exit(0)
     console.error(`[quillmap] ${error.message}`)
     // With an error status, the service manager would restart the engine every few seconds.
     process.exit(process.env.QUILLMAP_SERVICE ? 0 : 1)
@@ -49,11 +49,11 @@ export async function up(args: Args): Promise<void> {
 }
 
 /** Adds the given folders to the engine that runs at this port. Returns false if there are none or it fails. */
-async function handOver({ rest, port, flags }: Args): Promise<boolean> {
+async function addToRunning({ rest, port, flags }: Args): Promise<boolean> {
   const engine = findEngine()
   if (rest.length === 0 || engine?.port !== port) return false
   const repos = rest.map((folder) => mainCheckout(worktreeAround(folder)))
-  const replies = repos.map((path) => postToEngine(engine, '/api/repos', { path }, HAND_OVER_MS))
+  const replies = repos.map((path) => postToEngine(engine, '/api/repos', { path }, ADD_MS))
   const isDone = await Promise.all(replies).then(
     (all) => all.every(({ status }) => status === 200),
     () => false,

@@ -68,13 +68,13 @@ export function olderChanges(sessions: Iterable<Work>, { archived, added, onScre
     // Archived changes count towards the limit, so that archiving one doesn't load another.
     for (const [place, { change, working }] of project.sort((a, b) => b.last - a.last).entries()) {
       const tooOld = place >= LOADED_PER_PROJECT && !working && !added.has(change.id)
-      if (!onScreen.has(change.id) && (tooOld || isPutAway(change, archived[change.id]))) older.add(change.id)
+      if (!onScreen.has(change.id) && (tooOld || isArchived(change, archived[change.id]))) older.add(change.id)
     }
   }
   return older
 }
 
 /** Whether a change is archived and hasn't been edited since. */
-function isPutAway({ workKey }: Work, entry: ArchiveEntry | undefined): boolean {
+function isArchived({ workKey }: Work, entry: ArchiveEntry | undefined): boolean {
   return !!entry && (!entry.key || !workKey || entry.key === workKey)
 }

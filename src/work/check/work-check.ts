@@ -40,7 +40,7 @@ const AT_REST_MS = 30_000
 const FIRST_PAUSE_MS = 30_000
 const LONGEST_PAUSE_MS = 10 * 60_000
 /** A stash younger than this is expected to be restored. */
-const ASIDE_MS = 5 * 60_000
+const STASHED_MS = 5 * 60_000
 
 interface KnownRepo {
   facts: RepoFacts
@@ -144,7 +144,7 @@ export class WorkCheck {
     }
     const inOrder = [...new Set([...worktrees.filter(isPending), ...worktrees])]
     const onEdited = (change: WorktreeSession, edits: readonly Edit[]) => {
-      if (!this.#stopped && change.active) this.#bringIn(change, change.stat, edits)
+      if (!this.#stopped && change.active) this.#load(change, change.stat, edits)
     }
     const read = (next: Worktree) =>
       this.#looks.attempt(next.path, () => checkWorktree(this.#needs, facts, next, onEdited))
@@ -162,7 +162,7 @@ export class WorkCheck {
     changes.set(id, change)
     const { review } = check.identity
     const agent = review ? 'Review' : (pinged.get(id) ?? change.agent ?? guessAgent(path, branch))
-    change.isStashed = change.active && !check.shown.active && isPutAside(change, worktree)
+    change.isStashed = change.active && !check.shown.active && isStashed(change, worktree)
     if (change.isStashed) {
       // Forget the fingerprint, so that the change is analyzed again once the edits are back.
       Object.assign(change, { checked: undefined, fingerprint: undefined, pending: undefined })
@@ -186,14 +186,14 @@ export class WorkCheck {
       change.fingerprint = check.fingerprint
       // An analysis that started during the check already contains these edits.
       if (isRead) change.analyzedStat = check.stat
-      else this.#bringIn(change, check.stat, check.edits)
+      else this.#load(change, check.stat, check.edits)
     }
     // Forget the fingerprint, so that the change is analyzed again if the same edits come back.
     if (!active) Object.assign(change, { fingerprint: undefined, pending: undefined })
     change.checked = isAnswered ? { sig: check.sig, at: check.at, checkRequests: check.checkRequests } : undefined
   }
 
-  #bringIn(change: WorktreeSession, stat: WorktreeCheck['stat'] = new Map(), edits: readonly Edit[]): void {
+  #load(change: WorktreeSession, stat: WorktreeCheck['stat'] = new Map(), edits: readonly Edit[]): void {
     const { loader, emit } = this.#needs
     const { version, analyzedStat, analyzedAt, pending } = change
     const files = version > 0 ? filesEditedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
@@ -216,11 +216,11 @@ export class WorkCheck {
  * Whether the edits of a worktree are in a fresh stash. Agents stash edits to test without them and restore them soon after.
  * Until then, the change stays listed, so that its reader isn't sent to another one.
  */
-function isPutAside({ path, head, touchedAt = 0 }: WorktreeSession, now: Worktree): boolean {
+function isStashed({ path, head, touchedAt = 0 }: WorktreeSession, now: Worktree): boolean {
   if (head !== now.head) return false
   const at = stashedAt(path, now.branch)
   // Git stores the time in seconds.
-  return at + 1000 > touchedAt && Math.abs(Date.now() - at) < ASIDE_MS
+  return at + 1000 > touchedAt && Math.abs(Date.now() - at) < STASHED_MS
 }
 
 /** Leaves out the checkout that Quillo itself runs from. */

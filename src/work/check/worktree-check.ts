@@ -79,7 +79,7 @@ export async function checkWorktree(
     }
   }
   const { workKey } = change ?? {}
-  watch.takeUp(path)
+  watch.markClean(path)
 
   let work: WorkFacts
   let analyzedAt: number | undefined

@@ -225,7 +225,7 @@ export class AnalysisQueue {
     try {
       for (let now = begun ?? this.#begin(lane); now; now = this.#begin(lane)) {
         const isInTheWay = await this.#isInTheWay(now, lane)
-        if (isInTheWay && lane === this.#main && this.#putAside(now)) continue
+        if (isInTheWay && lane === this.#main && this.#moveToSlowLane(now)) continue
         if (isInTheWay) lane.analyzer.preempt()
         await now.run
       }
@@ -261,7 +261,7 @@ export class AnalysisQueue {
    * Moves a change to the slow lane for good. Returns whether its running analysis continues there; if not, it has to be
    * stopped and restarted.
    */
-  #putAside(now: Running): boolean {
+  #moveToSlowLane(now: Running): boolean {
     const { id, repo, path } = now.change
     const [main, aside] = [this.#main, this.#aside]
     this.#host.emit('log', `reads ${path} beside the others, since it takes long`)

@@ -11,7 +11,7 @@ export interface WatchOptions {
 }
 
 export interface WorktreeWatchOptions extends WatchOptions {
-  /** Called on the first event in a worktree after `takeUp`. */
+  /** Called on the first event in a worktree after `markClean`. */
   onDirty?: (worktree: string) => unknown
 }
 
@@ -65,13 +65,13 @@ export class WorktreeWatch {
     return watch !== undefined && watch.isReady !== false
   }
 
-  /** Whether there were events since the last `takeUp`. */
+  /** Whether there were events since the last `markClean`. */
   isDirty(worktree: string): boolean {
     return this.#dirty.has(worktree)
   }
 
   /** Resets `isDirty`. Call it just before reading the worktree, so that no later edit is missed. */
-  takeUp(worktree: string): void {
+  markClean(worktree: string): void {
     this.#dirty.delete(worktree)
   }
 

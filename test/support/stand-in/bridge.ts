@@ -1,7 +1,7 @@
 import { BRIDGE } from '../../../common/records/desktop.ts'
 import type { Shell } from '../../../desktop/shell/shell.ts'
 
-export interface Bridge extends Pick<Shell, 'answer' | 'hear'> {
+export interface Bridge extends Pick<Shell, 'answer' | 'onMessage'> {
   /** Calls a member of the bridge through its channel, as a frame with this URL would. */
   call(from: string, member: string, argument: unknown): unknown
 }
@@ -11,7 +11,7 @@ export function createBridge(): Bridge {
   const channels = new Map<string, (from: string, argument: unknown) => unknown>()
   return {
     answer: (channel, run) => void channels.set(channel, run),
-    hear: (channel, run) => void channels.set(channel, run),
+    onMessage: (channel, run) => void channels.set(channel, run),
     async call(from, member, argument) {
       // Only the page's side of the real bridge knows the path of a dropped file.
       if (member === 'droppedPath') return ''

@@ -207,7 +207,7 @@ export function createStandInShell(facts: StandInFacts): Shell {
     openOutside: (url) => say('open', { url }),
     reveal: (path) => say('reveal', { path }),
     answer: bridge.answer,
-    hear: bridge.hear,
+    onMessage: bridge.onMessage,
     fetch,
     installer,
     tool: (path, given) => runTool(facts, PROGRAM, path, given),

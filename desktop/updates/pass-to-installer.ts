@@ -9,7 +9,7 @@ import { squirrelFeed, type UpdateManifest } from './update-policy.ts'
 const MAX_WAIT_MS = 10 * 60_000
 
 /** Passes a verified archive to the system's installer, which downloads it from a temporary local server. */
-export async function handOver({ installer }: Shell, archive: string, manifest: UpdateManifest): Promise<void> {
+export async function passToInstaller({ installer }: Shell, archive: string, manifest: UpdateManifest): Promise<void> {
   const prefix = randomBytes(16).toString('hex')
   const server = serveRelease(prefix, archive, manifest)
   try {
