@@ -60,14 +60,14 @@ test('reopens a change that comes back, unless the user has opened another one',
     '<div id="toast" hidden></div><div id="atlasView"></div><div id="reviewView"><div class="mapwrap"></div><aside></aside></div>',
   )
   const works = ['a', 'b', 'c'].map((id) => workItem(id, { version: 0 }))
-  const opened = await modules.evaluate(async ({ applySessions, makeCurrent, pageState }, [a, b, c]) => {
+  const opened = await modules.evaluate(async ({ applyChanges, makeCurrent, pageState }, [a, b, c]) => {
     const opened: (string | null)[] = []
     for (const others of [[], ['b', 'a']]) {
-      await applySessions([a!, b!, c!])
+      await applyChanges([a!, b!, c!])
       makeCurrent('c')
-      await applySessions([a!, b!])
+      await applyChanges([a!, b!])
       others.forEach(makeCurrent)
-      await applySessions([a!, b!, c!])
+      await applyChanges([a!, b!, c!])
       opened.push(pageState.openId)
     }
     return opened
