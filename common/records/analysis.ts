@@ -66,6 +66,8 @@ export interface AnalysisFile {
   removed: number
   cut?: DiffFile['cut']
   binary?: DiffFile['binary']
+  executable?: DiffFile['executable']
+  link?: DiffFile['link']
   hunks: DiffHunk[]
 }
 

@@ -14,6 +14,10 @@ export interface DiffFile {
   /** `hunks` is incomplete because the file is too large or unreadable. `added` and `removed` still count all lines. */
   cut?: true
   binary?: true
+  /** Whether the change made the file executable. Undefined if that is as before. */
+  executable?: boolean
+  /** True for a symbolic link, whose only line is the path that it points to. False if a file replaced a link. */
+  link?: boolean
   untracked?: true
 }
 
@@ -34,4 +38,6 @@ export interface DiffLine {
   oldNo?: number
   /** Only on added and context lines. */
   newNo?: number
+  /** The file ends after this line, without a line break. Not set in untracked files. */
+  unended?: true
 }

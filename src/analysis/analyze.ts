@@ -100,7 +100,18 @@ function scanned(repo: string): Atlas | null {
 }
 
 function analysisFile(file: DiffFile & Pick<ChangedFile, 'layer'>): AnalysisFile {
-  const { path, oldPath, status, layer, added, removed, cut, binary, hunks } = file
-  const renamed = status === 'renamed' && oldPath ? { oldPath } : {}
-  return { path, ...renamed, status, layer, added, removed, ...(cut && { cut }), ...(binary && { binary }), hunks }
+  const { path, oldPath, status, layer, added, removed, cut, binary, executable, link, hunks } = file
+  return {
+    path,
+    ...(status === 'renamed' && oldPath && { oldPath }),
+    status,
+    layer,
+    added,
+    removed,
+    ...(cut && { cut }),
+    ...(binary && { binary }),
+    ...(executable !== undefined && { executable }),
+    ...(link !== undefined && { link }),
+    hunks,
+  }
 }

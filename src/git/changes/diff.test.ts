@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { DiffFile } from '../../../common/records/diff.ts'
@@ -25,6 +25,35 @@ test('reads added, deleted, renamed and binary files, and unusual names', () => 
     { path: 'new.txt', oldPath: 'new.txt', status: 'added', added: 1 },
     { path: 'nëw name.txt', oldPath: 'old name.txt', status: 'renamed', hunks: [], added: 0, removed: 0 },
     { path: 'tab\t.txt', oldPath: 'tab\t.txt', added: 1, removed: 1 },
+  ])
+})
+
+test('reports new modes, and lists a file that became a link once', () => {
+  const repo = scratchRepo({ 'run.sh': 'run\n', 'to-link.ts': 'a\nb\n', 'to-run.sh': 'run\n'.repeat(9) })
+  const link = (path: string, target: string) => {
+    rmSync(join(repo, path), { force: true })
+    symlinkSync(target, join(repo, path))
+  }
+  link('to-file.ts', 'run.sh')
+  link('link.ts', 'run.sh')
+  runGit(repo, 'add', '--all')
+  runGit(repo, 'commit', '--quiet', '--message', 'Links')
+  link('link.ts', 'gone.ts')
+  link('to-link.ts', 'run.sh')
+  link('new.ts', 'run.sh')
+  rmSync(join(repo, 'to-file.ts'))
+  writeFiles(repo, { 'to-file.ts': 'c\n' })
+  runGit(repo, 'mv', 'to-run.sh', 'moved.sh')
+  for (const path of ['run.sh', 'moved.sh']) chmodSync(join(repo, path), 0o755)
+  expect(
+    readDiff(repo, 'HEAD').map((file) => [file.path, file.status, file.executable, file.link, linesOf(file)]),
+  ).toEqual([
+    ['link.ts', 'modified', undefined, true, ['-run.sh', '+gone.ts']],
+    ['moved.sh', 'renamed', true, undefined, []],
+    ['run.sh', 'modified', true, undefined, []],
+    ['to-file.ts', 'modified', undefined, false, ['-run.sh', '+c']],
+    ['to-link.ts', 'modified', undefined, true, ['-a', '-b', '+run.sh']],
+    ['new.ts', 'added', undefined, true, ['+run.sh']],
   ])
 })
 

@@ -44,10 +44,32 @@ function filesSince(repo: string, revision: string, staged: readonly Staged[] | 
   const known = new KnownPatches(repo, changes)
   const files = Array.from(patchesOf(repo, revision, changes, known), ({ file }) => fitted(file, room))
   const binary = files.filter((file) => file.binary)
-  if (binary.length === 0) return files
+  if (binary.length === 0) return joined(files)
   const texts = new Map<string, DiffFile>()
   for (const { file } of hiddenTexts(repo, revision, changes, binary, known)) texts.set(file.path, fitted(file, room))
-  return files.map((file) => (file.binary && texts.get(file.path)) || file)
+  return joined(files.map((file) => (file.binary && texts.get(file.path)) || file))
+}
+
+/** Git describes a file that became a link, or the reverse, as a deleted and an added file. */
+function joined(files: readonly DiffFile[]): DiffFile[] {
+  const joined: DiffFile[] = []
+  for (const file of files) {
+    const before = joined.at(-1)
+    if (before?.path !== file.path) joined.push(file)
+    else {
+      const { removed, cut = file.cut } = before
+      const hunks = [...before.hunks, ...file.hunks]
+      joined[joined.length - 1] = {
+        ...file,
+        status: 'modified',
+        removed,
+        link: file.link === true,
+        hunks,
+        ...(cut && { cut }),
+      }
+    }
+  }
+  return joined
 }
 
 /** Yields the patches in git's order. Git only prints those that aren't cached. */

@@ -33,7 +33,7 @@ test('parses hunks by the first character of each line, and numbers the lines on
           lines: [
             { t: ' ', text: 'one', oldNo: 3, newNo: 3 },
             { t: '-', text: '-- a comment', oldNo: 4 },
-            { t: '+', text: '++ counter', newNo: 4 },
+            { t: '+', text: '++ counter', newNo: 4, unended: true },
             { t: ' ', text: 'two\r', oldNo: 5, newNo: 5 },
           ],
         },

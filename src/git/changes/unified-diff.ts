@@ -35,6 +35,10 @@ export function parseUnifiedDiff(text: string, room: Room = { ...ROOM_FOR_ALL })
       if (mark !== '+') entry.oldNo = oldNo++
       if (mark !== '-') entry.newNo = newNo++
       if (hunk.lines.push(entry) === 1) file.hunks.push(hunk)
+    } else if (file && mark === '\\') {
+      // "\ No newline at end of file"
+      const last = hunk!.lines.at(-1)
+      if (last && !file.cut) last.unended = true
     } else if (line.startsWith('diff --git ')) {
       file = fileOf(line)
       hunk = undefined
@@ -99,11 +103,17 @@ function fileOf(header: string): DiffFile {
   return { path, oldPath: path, status: 'modified', hunks: [], added: 0, removed: 0 }
 }
 
+/** The mode of a symbolic link, alone or after the ids of an unchanged mode. */
+const LINK = /(^| )120000$/
+const PROGRAM = '100755'
+
 function readHeader(file: DiffFile, line: string): void {
   const [, what, name = ''] =
-    /^(new file mode|deleted file mode|rename from|rename to|Binary files) (.*)$/s.exec(line) ?? []
+    /^(new file mode|deleted file mode|new mode|index|rename from|rename to|Binary files) (.*)$/s.exec(line) ?? []
+  if (what && /mode|index/.test(what) && LINK.test(name)) file.link = true
   if (what === 'new file mode') file.status = 'added'
   else if (what === 'deleted file mode') file.status = 'deleted'
+  else if (what === 'new mode') file.executable = name === PROGRAM
   else if (what === 'Binary files') file.binary = true
   else if (what === 'rename to') file.path = plainName(name)
   else if (what === 'rename from') {

@@ -19,7 +19,9 @@ export function untrackedFile(repo: string, path: string, room: Room): DiffFile 
   try {
     const stat = lstatSync(place)
     // Git stores a link as the path that it points to.
-    if (stat.isSymbolicLink()) return withLines(file, { lines: [readlinkSync(place)], count: 1 })
+    if (stat.isSymbolicLink()) {
+      return withLines({ ...file, link: true }, { lines: [readlinkSync(place)], count: 1 })
+    }
     if (!stat.isFile()) return null
     if (stat.size > MOST_BYTES) return { ...file, cut: true }
     const text = readText(place, stat.size, room, isCode(path))
