@@ -9,7 +9,7 @@ import {
 } from '../../core/change/change-words.ts'
 import { storyFiles } from '../../core/change/open-story.ts'
 import { html } from '../../kit/markup/html.ts'
-import { capitalize, plural } from '../../kit/pieces/text.ts'
+import { capitalize, lineCounts, plural } from '../../kit/pieces/text.ts'
 import { effectPhrases } from '../../review/flow/data-effects.ts'
 import { entriesReaching } from '../../review/flow/focus.ts'
 import { plainText } from '../../text/inline.ts'
@@ -32,7 +32,7 @@ function fileFacts(facts: StripFacts, node: FileNode): string {
   const { ui, layer, status, added = 0, removed = 0 } = node
   const kind = ui ? capitalize(ui) : (layerLabels[layer] ?? 'File')
   const counts =
-    status === 'added' ? [`New ${kind.toLowerCase()}`, plural(added, 'line')] : [kind, `+${added} −${removed}`]
+    status === 'added' ? [`New ${kind.toLowerCase()}`, plural(added, 'line')] : [kind, lineCounts({ added, removed })]
   return joined([...counts, ...fileReachFacts(facts, node)])
 }
 

@@ -122,7 +122,7 @@ test('shows facts without AI, and that it can be turned on', async () => {
   await strip.getByText('8 files · 2 ops · writes 2 tables').waitFor()
   await strip.getByText('Quillo AI is off').waitFor()
   await page.locator('#ftree').getByText('orderRepository.ts', { exact: true }).click()
-  await strip.getByText('Data access · +1 −0 · reaches').waitFor()
+  await strip.getByText('Data access · +1 · reaches').waitFor()
   expect(asked.filter((path) => /why|explain/.test(path))).toEqual([])
 })
 

@@ -1,6 +1,6 @@
 import { type Html, html } from '../markup/html.ts'
 import { icons, productMark } from './icons.ts'
-import { grouped } from './text.ts'
+import { type LineCounts, lineCounts } from './text.ts'
 
 export function panelSectionHtml(title: string, body: Html, count?: string | number, className?: string): Html {
   return html`<section class="psec${className && ` ${className}`}"><h3 class="eyebrow"><span>${title}</span>${
@@ -15,9 +15,10 @@ export function statusDotHtml(dot: string): Html {
   return dot === 'load' ? productMark(8, 'mini') : html`<i class="dot ${dot}"></i>`
 }
 
-/** The numbers of added and removed lines. Zeros have no color. */
-export function lineChangesHtml({ added, removed }: { added: number; removed: number }): Html {
-  return html`<span class="${added > 0 && 'plus'}">+${grouped(added)}</span> <span class="${removed > 0 && 'minus'}">−${grouped(removed)}</span>`
+/** The numbers of added and removed lines in color, without zeros. */
+export function lineCountsHtml({ added, removed }: LineCounts): Html {
+  const [plus, minus] = [lineCounts({ added }), lineCounts({ removed })]
+  return html`${plus && html`<span class="plus">${plus}</span>`}${plus && minus && ' '}${minus && html`<span class="minus">${minus}</span>`}`
 }
 
 /** The beginning of a status text. The tooltip has the whole text. */

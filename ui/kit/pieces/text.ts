@@ -12,6 +12,16 @@ export function plural(count: number, word: string): string {
   return `${grouped(count)} ${word}${count === 1 ? '' : 's'}`
 }
 
+export interface LineCounts {
+  added?: number
+  removed?: number
+}
+
+/** Returns the numbers of added and removed lines without zeros: "+12 −3", "+12". Empty if both are 0. */
+export function lineCounts({ added = 0, removed = 0 }: LineCounts): string {
+  return [added > 0 && `+${grouped(added)}`, removed > 0 && `−${grouped(removed)}`].filter(Boolean).join(' ')
+}
+
 /** Returns "line 3" or "lines 3–5". */
 export function linesLabel(from: number, to: number): string {
   return from === to ? `line ${from}` : `lines ${from}–${to}`

@@ -5,10 +5,10 @@ import type { FileGroup } from '../../core/state/review-state.ts'
 import { pageState } from '../../core/state/state.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { severityDot } from '../../kit/pieces/icons.ts'
+import { lineCountsHtml } from '../../kit/pieces/sections.ts'
 import { fileName } from '../../kit/pieces/text.ts'
 import { inlineMarkdown } from '../embeds/agent-text.ts'
 import { fileIssues } from '../issues/collect.ts'
-import { lineCountsHtml } from './head.ts'
 
 export function fileGroupHtml(analysis: Analysis, { files }: FileGroup): Html {
   return html`<div class="group">${files.map((path) => rowHtml(analysis, path))}</div>`
@@ -27,7 +27,7 @@ function rowHtml(analysis: Analysis, path: string): Html {
       : html`<i class="newfile"></i>`
   }<span class="name cut${file?.status === 'deleted' && ' deleted'}" data-full="${name}" title="${path}">${name}</span>${
     issue && severityDot(issue.sev)
-  }${open > 0 && html`<span class="n">○${open}</span>`}${file && lineCountsHtml(file)}${
+  }${open > 0 && html`<span class="n">○${open}</span>`}<span class="lines">${file && lineCountsHtml(file)}</span>${
     text && html`<small class="cut">${inlineMarkdown(text)}</small>`
   }</button>`
 }

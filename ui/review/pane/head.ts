@@ -11,8 +11,8 @@ import { viewedState } from '../../core/viewed.ts'
 import { type Html, html, type Piece } from '../../kit/markup/html.ts'
 import { icons, severityDot } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
-import { DOT_SEP } from '../../kit/pieces/sections.ts'
-import { capitalize, grouped, plural } from '../../kit/pieces/text.ts'
+import { DOT_SEP, lineCountsHtml } from '../../kit/pieces/sections.ts'
+import { capitalize, plural } from '../../kit/pieces/text.ts'
 import { sinkLabels } from '../../kit/pieces/vocabulary.ts'
 import type { Issue } from '../issues/issue.ts'
 import { issueTitle } from '../issues/words.ts'
@@ -20,12 +20,6 @@ import { changedFileOf } from '../model/selection.ts'
 import { flowTree } from '../model/state.ts'
 import { nodeGlyph } from '../parts/routes.ts'
 import { nodeMenu } from './popovers.ts'
-
-export function lineCountsHtml({ added = 0, removed = 0 }: { added?: number; removed?: number }): Html {
-  return html`<span class="lines">${added > 0 && html`<span class="plus">+${grouped(added)}</span>`}${
-    removed > 0 && html`<span class="minus">−${grouped(removed)}</span>`
-  }</span>`
-}
 
 function closeButton(id: string, tip: string): Html {
   return html`<button id="${id}" class="ibtn" aria-label="${tip}" data-tip="${tip}" data-key="Esc">${icons.close}</button>`
@@ -41,7 +35,7 @@ export function changeHeadHtml(change: WorkItem, analysis: Analysis): Html {
   const { linesAdded, linesRemoved } = analysis.summary
   const tip = change.pr?.title || change.review?.title || change.branch
   const top = topHtml(html`<b class="title cut" title="${tip}">${title}</b>`, wideMode.on && fullScreenButton())
-  return html`${top}<div class="psub"><span>Change overview</span>${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</div>`
+  return html`${top}<div class="psub"><span>Change overview</span><span class="lines">${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</span></div>`
 }
 
 export function issueHeadHtml(issue: Issue): Html {
@@ -106,7 +100,8 @@ function secondLine(node: MapNode): Html {
     node.type === 'file' &&
     pendingFiles().has(node.file) &&
     html`<span class="pending" title="This shows the file as of the last analysis; the new version replaces it when the analysis lands">edited since this analysis</span>`
-  const counts = node.type === 'file' && node.status !== 'context' && lineCountsHtml(node)
+  const counts =
+    node.type === 'file' && node.status !== 'context' && html`<span class="lines">${lineCountsHtml(node)}</span>`
   const facts = [words && html`<span>${words}</span>`, placeHtml(node), pending].filter(
     (fact) => fact !== false && fact !== '',
   )

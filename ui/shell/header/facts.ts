@@ -8,7 +8,7 @@ import { exportedPage, pageState } from '../../core/state/state.ts'
 import { viewedState } from '../../core/viewed.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
-import { DOT_SEP, lineChangesHtml } from '../../kit/pieces/sections.ts'
+import { DOT_SEP, lineCountsHtml } from '../../kit/pieces/sections.ts'
 import { grouped, plural } from '../../kit/pieces/text.ts'
 import { reviewFileOrder } from '../../review/attention/attention.ts'
 import { setSinceMode } from '../../review/diff/since.ts'
@@ -74,7 +74,7 @@ function baseView({ review, basePicked }: WorkItem, base: string): Html {
 }
 
 function filesFact({ summary: { filesChanged, linesAdded, linesRemoved } }: Analysis): Html {
-  return html`<button data-section="files">${plural(filesChanged, 'file')} ${lineChangesHtml({ added: linesAdded, removed: linesRemoved })}</button>`
+  return html`<button data-section="files">${plural(filesChanged, 'file')} ${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</button>`
 }
 
 function agentFact(change: WorkItem): Html | undefined {

@@ -46,7 +46,7 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
         {(box.kind || box.stat) && (
           <div className="second">
             {box.kind && <span className="cut">{box.kind}</span>}
-            {box.stat && <span className="plus">+{grouped(box.stat.added)}</span>}
+            {!!box.stat?.added && <span className="plus">+{grouped(box.stat.added)}</span>}
             {!!box.stat?.removed && <span className="minus">−{grouped(box.stat.removed)}</span>}
           </div>
         )}

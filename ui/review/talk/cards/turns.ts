@@ -4,7 +4,7 @@ import { storyFile } from '../../../core/change/open-story.ts'
 import { viewedState } from '../../../core/viewed.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { icons } from '../../../kit/pieces/icons.ts'
-import { clock, fileName, plural } from '../../../kit/pieces/text.ts'
+import { clock, fileName, lineCounts, plural } from '../../../kit/pieces/text.ts'
 import { stripAgentTags } from '../../../text/agent-tags.ts'
 import { plainText } from '../../../text/inline.ts'
 import { renderMarkdown } from '../../embeds/agent-text.ts'
@@ -77,13 +77,8 @@ function changedChipsHtml(changes: readonly ChangedFile[], label: string): Html 
     .slice(0, MOST_CHIPS)
     .map(
       ({ file, ...counts }) =>
-        html`<button class="chip" data-cfile="${file}" title="${file}">${fileName(file)}${countsText(counts, '')}</button>`,
+        html`<button class="chip" data-cfile="${file}" title="${file}">${fileName(file)} ${lineCounts(counts)}</button>`,
     )}${more > 0 && html`<span>+${more} more</span>`}</p>`
-}
-
-/** For example " +3 −1", without zeros. Returns `none` if both are 0. */
-function countsText({ added, removed }: Pick<ChangedFile, 'added' | 'removed'>, none: string): string {
-  return [added > 0 && ` +${added}`, removed > 0 && ` −${removed}`].filter(Boolean).join('') || none
 }
 
 /** The files that an answer changed, collapsed, with a link to a walkthrough of them. */
@@ -95,7 +90,7 @@ function changesBlock(comment: Comment, turn: CommentTurn): Html {
   const stops = changes.map(({ file, added, removed }) => ({
     path: file,
     name: shortPath(file),
-    kind: `+${added} −${removed}`,
+    kind: lineCounts({ added, removed }),
     second: plainText(storyFile(file)?.change ?? ''),
     done: viewedState(file) === 'viewed',
     open: 'diff' as const,

@@ -2,7 +2,7 @@ import type { AnalysisFile } from '../../../../common/records/analysis.ts'
 import { viewedState } from '../../../core/viewed.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { icons, severityDot } from '../../../kit/pieces/icons.ts'
-import { lineChangesHtml } from '../../../kit/pieces/sections.ts'
+import { lineCountsHtml } from '../../../kit/pieces/sections.ts'
 import { fileName, plural } from '../../../kit/pieces/text.ts'
 import { treeCommentMark } from '../../../review/talk/cards/summary.ts'
 import type { FileFacts } from './file-facts.ts'
@@ -70,7 +70,7 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
   )}<span class="tname" data-full="${name}">${name}</span><span class="meta">${issue && severityDot(issue)}${treeCommentMark(
     facts.comments.get(path) ?? [],
   )}${edited && html`<span class="edited">edited</span>`}</span>${
-    !edited && file && !file.binary && html`<span class="counts"><span>${lineChangesHtml(file)}</span></span>`
+    !edited && file && !file.binary && html`<span class="counts"><span>${lineCountsHtml(file)}</span></span>`
   }${viewed === 'viewed' && html`<span class="tick" role="img" aria-label="Viewed">✓</span>`}</div>`
 }
 
