@@ -13,18 +13,23 @@ const REWRITTEN = 0.7
  */
 export function changedRanges(lines: readonly DiffLine[]): ReadonlyMap<number, Range> {
   const ranges = new Map<number, Range>()
+  for (const [before, after] of linePairs(lines)) {
+    const edit = editBetween(lines[before]!.text, lines[after]!.text)
+    if (!edit) continue
+    ranges.set(before, edit[0])
+    ranges.set(after, edit[1])
+  }
+  return ranges
+}
+
+/** Yields the indexes of each removed line and the added line that replaces it. */
+export function* linePairs(lines: readonly DiffLine[]): Generator<[before: number, after: number]> {
   for (let at = 0; at < lines.length; ) {
     const added = endOfRun(lines, at, '-')
     const end = endOfRun(lines, added, '+')
-    for (let pair = 0; pair < Math.min(added - at, end - added); pair++) {
-      const edit = editBetween(lines[at + pair]!.text, lines[added + pair]!.text)
-      if (!edit) continue
-      ranges.set(at + pair, edit[0])
-      ranges.set(added + pair, edit[1])
-    }
+    for (let pair = 0; pair < Math.min(added - at, end - added); pair++) yield [at + pair, added + pair]
     at = Math.max(end, at + 1)
   }
-  return ranges
 }
 
 function endOfRun(lines: readonly DiffLine[], from: number, kind: DiffLine['t']): number {

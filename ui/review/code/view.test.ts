@@ -10,7 +10,7 @@ const TEXT = Array.from({ length: 300 }, (_, at) => `-line ${at + 1}`).join('\n'
 const FILES: Partial<AnalysisFile>[] = [
   { path: 'src/moved.ts', status: 'renamed' },
   { path: 'logo.png', added: 1 },
-  { path: 'run.sh' },
+  { path: 'run.sh', executable: true },
   { path: 'huge.csv', added: 9, cut: true },
   { path: 'long.csv', added: 9, cut: true, hunks: [hunk(0, 1, '+1')] },
   { path: 'src/gone.ts', status: 'deleted', removed: 300, hunks: [hunk(1, 0, TEXT)] },
@@ -42,7 +42,7 @@ test('explains why a file has no diff, and shortens deleted files', async () => 
   await page.keyboard.press('ControlOrMeta+Enter')
   await page.locator('.dtop .tcard').getByText('Why there?').waitFor()
   await (await open('logo.png')).getByText('Binary file · not shown').waitFor()
-  await (await open('run.sh')).getByText('No content changes').waitFor()
+  await (await open('run.sh')).getByText('Now executable · no content changes').waitFor()
   await (await open('huge.csv')).getByText('Too large to show, or not readable').waitFor()
   await (await open('long.csv')).getByText('these are the first ones').waitFor()
   const pane = await open('gone.ts')

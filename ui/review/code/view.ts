@@ -10,6 +10,8 @@ import { highlightLanguage, type Language } from '../../text/languages.ts'
 import { renderPeek } from '../detail/peek-view.ts'
 import { drawBody } from '../diff/blocks.ts'
 import { markRows } from '../diff/cursor.ts'
+import { fileNote, noLinesNote } from '../diff/file-notes.ts'
+import { endsNote } from '../diff/line-ends.ts'
 import { bodyHtml, type DiffBody, diffBody, wholeRows } from '../diff/markup.ts'
 import { fetchLines } from '../diff/more-lines.ts'
 import { placeInSight, returnTo } from '../diff/place.ts'
@@ -37,8 +39,6 @@ interface FileDiff {
   /** The key of the row with the cursor, until the user moves it. */
   start?: string
 }
-
-const CUT = 'Too many changed lines to show them all · these are the first ones'
 
 /** The last diff of the Code tab. The next one reuses its unchanged rows. */
 let shown: FileDiff | undefined
@@ -135,17 +135,14 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   if (!known) return 'This file is unchanged in the diff.'
   const file = since ? { ...known, hunks: withLines(since, linesWithCards(path), known.hunks) } : known
   const { status, hunks } = file
-  if (hunks.length === 0) {
-    if (status === 'renamed') return 'Renamed · no content changes'
-    if (file.cut) return 'Too large to show, or not readable'
-    return file.binary || file.added + file.removed > 0 ? 'Binary file · not shown' : 'No content changes'
-  }
-  const language = highlightLanguage(path)
+  if (hunks.length === 0) return noLinesNote(file)
+  const language = highlightLanguage(file.link ? '' : path)
   const loaded = fileLines(path)
   // Use the previous lines until the new ones are loaded.
   const source = loaded ?? last?.source
   const opened = diffState.shownLines.get(path) ?? new Set()
-  const expandable = !exportedPage && !since && status !== 'deleted' && status !== 'added'
+  // A link has no other lines. Those of its target belong to another file.
+  const expandable = !exportedPage && !since && !file.link && status !== 'deleted' && status !== 'added'
   if (expandable && !loaded) fetchLines(path, { opened: opened.size > 0 })
   const deletedWhole = diffState.shownDeletedFiles.has(path)
   const parts = diffParts(file, language, { expandable, source, opened, deletedWhole })
@@ -153,13 +150,14 @@ function fileDiff(path: string, since?: readonly DiffHunk[], last?: Partial<File
   const selection = !since && reviewState.lineSel?.file === path ? reviewState.lineSel : null
   const guides: Guides = since ? { above: new Map(), hunkTops: new Map() } : guidesAtLines(path, hunks)
   const chipAt = selection ? lastShown(parts, selection) : undefined
+  const note = since ? endsNote(hunks) : fileNote(file)
   const look = { path, language, ...cardsAtLines(path, comments.under, chipAt), ...guides }
   return {
     path,
     analysis,
     source,
     language,
-    top: html`${file.cut && !since && noticeHtml(CUT)}${cardsOnTop(path, comments, (line) => lastShown(parts, { from: line, to: line }) === line)}`,
+    top: html`${note && noticeHtml(note)}${cardsOnTop(path, comments, (line) => lastShown(parts, { from: line, to: line }) === line)}`,
     body: diffBody(parts, look, last?.body),
     classes: `${guides.classOf ? ' touring' : ''}${selection ? ' selecting' : ''}${choosingAgent() ? ' choosing' : ''}`,
     start: firstChange(hunks),

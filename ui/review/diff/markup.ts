@@ -4,11 +4,15 @@ import { type Severity, severityDot } from '../../kit/pieces/icons.ts'
 import { type LineState, renderTokens, stateBehind, type Token, tokenizeLine } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'
 import { changedRanges, type Range } from '../../text/word-marks.ts'
+import { changedEnds, withoutReturn } from './line-ends.ts'
 import type { BarPart, DiffPart, HeaderPart, LinesPart } from './records.ts'
 import { rowKey } from './rows.ts'
 
 /** Rows per block. The browser lays out a block only when it is visible. */
 const BLOCK = 50
+
+/** The width of the label for a line's ending, in characters. */
+const END_COLUMNS = 16
 
 export interface DiffLook {
   path: string
@@ -68,6 +72,8 @@ type Colors = readonly [before: LineState, now: LineState]
 
 interface Extras {
   mark?: Range
+  /** How the line ends, if the change replaced only that. */
+  end?: string
   severity?: Severity
   classes?: string
   above?: Html
@@ -123,7 +129,8 @@ function blockHtml({ lines, hasCards }: DrawnBlock, content?: Html): Html {
  */
 function* cutBlocks({ lines, hunk }: LinesPart, look: DiffLook): Generator<Omit<Block, 'colors'>> {
   const marks = changedRanges(lines)
-  const extras = lines.map((line, at) => extrasOf(line, hunk, marks.get(at), look))
+  const ends = changedEnds(lines)
+  const extras = lines.map((line, at) => extrasOf(line, hunk, { mark: marks.get(at), end: ends.get(at) }, look))
   const hasCards = (at: number) => Boolean(extras[at]?.above || extras[at]?.below)
   for (let from = 0, to = 0; from < lines.length; from = to) {
     to = from + 1
@@ -134,13 +141,19 @@ function* cutBlocks({ lines, hunk }: LinesPart, look: DiffLook): Generator<Omit<
   }
 }
 
-function extrasOf(line: DiffLine, hunk: number, mark: Range | undefined, look: DiffLook): Extras | undefined {
+function extrasOf(
+  line: DiffLine,
+  hunk: number,
+  edit: Pick<Extras, 'mark' | 'end'>,
+  look: DiffLook,
+): Extras | undefined {
   const classes = `${hunk < 0 ? ' ctx' : ''}${look.classOf?.(line, hunk) ?? ''}`
   const no = line.t === '-' ? 0 : line.newNo!
   const severity = look.severities.get(no)
   const above = look.above.get(no)
   const below = look.below.get(no)
-  return mark || classes || severity || above || below ? { mark, classes, severity, above, below } : undefined
+  const isPlain = !(edit.mark || edit.end || classes || severity || above || below)
+  return isPlain ? undefined : { ...edit, classes, severity, above, below }
 }
 
 function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): DrawnBlock {
@@ -155,10 +168,10 @@ function drawBlock(block: Block, look: DiffLook, last: DrawnBlock | undefined): 
   }
   let [before, now] = block.colors
   let columns = 0
-  for (const { t, text } of lines) {
+  for (const [at, { t, text }] of lines.entries()) {
     if (t !== '+') before = stateBehind(text, look.language, before)
     if (t !== '-') now = stateBehind(text, look.language, now)
-    columns = Math.max(columns, columnsOf(text))
+    columns = Math.max(columns, columnsOf(text) + (extras.get(at)?.end ? END_COLUMNS : 0))
   }
   // The height of a block is only known if it has nothing but lines.
   const hasCards = Boolean(top) || [...extras.values()].some(({ above, below }) => above || below)
@@ -174,9 +187,7 @@ function linesHtml(
 ): Html {
   let [before, now] = colors
   const rows = lines.map((line, at) => {
-    // Browsers show a carriage return as a line break.
-    const text = line.text.endsWith('\r') ? line.text.slice(0, -1) : line.text
-    const { toks, st } = tokenizeLine(text, language, line.t === '-' ? before : now)
+    const { toks, st } = tokenizeLine(withoutReturn(line.text), language, line.t === '-' ? before : now)
     if (line.t !== '+') before = st
     if (line.t !== '-') now = st
     const { above, below, ...own } = extras.get(at) ?? {}
@@ -196,8 +207,8 @@ function withoutSigns(token: Token): Token {
 
 function stampOf({ colors, extras, top }: Block): string {
   let stamp = `${colors} ${top?.text}`
-  for (const [at, { mark, severity, classes, above, below }] of extras) {
-    stamp += `\n${at} ${mark} ${severity} ${classes} ${above?.text} ${below?.text}`
+  for (const [at, { mark, end, severity, classes, above, below }] of extras) {
+    stamp += `\n${at} ${mark} ${end} ${severity} ${classes} ${above?.text} ${below?.text}`
   }
   return stamp
 }
@@ -216,13 +227,13 @@ function columnsOf(text: string): number {
 
 const KINDS = { '+': ' a', '-': ' d', ' ': '' }
 
-function lineHtml(line: DiffLine, path: string, code: Html, { classes, severity }: Extras): Html {
+function lineHtml(line: DiffLine, path: string, code: Html, { classes, severity, end }: Extras): Html {
   const key = rowKey(line)
   if (line.t === '-') {
-    return html`<div class="ln d${classes}" data-ck="${key}" data-line="${line.oldNo}" data-file="${path}"><i class="lp"></i><span class="no">${line.oldNo}</span><i class="idot"></i><i class="m">-</i><span class="c">${code}</span></div>`
+    return html`<div class="ln d${classes}" data-ck="${key}" data-line="${line.oldNo}" data-file="${path}"><i class="lp"></i><span class="no">${line.oldNo}</span><i class="idot"></i><i class="m">-</i><span class="c" data-end="${end}">${code}</span></div>`
   }
   const kind = `${KINDS[line.t]}${severity && severity !== 'info' ? ` iss-${severity}` : ''}`
-  return html`<div class="ln${kind}${classes}" data-ck="${key}" data-line="${line.newNo}" data-file="${path}"><i class="lp"></i><span class="no" data-tip="Select · shift-click or drag for more" data-tip-delay="700">${line.newNo}${askButton(line.newNo)}</span><i class="idot">${severity && severityDot(severity)}</i><i class="m">${line.t.trim()}</i><span class="c">${code}</span></div>`
+  return html`<div class="ln${kind}${classes}" data-ck="${key}" data-line="${line.newNo}" data-file="${path}"><i class="lp"></i><span class="no" data-tip="Select · shift-click or drag for more" data-tip-delay="700">${line.newNo}${askButton(line.newNo)}</span><i class="idot">${severity && severityDot(severity)}</i><i class="m">${line.t.trim()}</i><span class="c" data-end="${end}">${code}</span></div>`
 }
 
 function peekLineHtml({ t, newNo }: DiffLine, path: string, code: Html, { classes }: Extras): Html {

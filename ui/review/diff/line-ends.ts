@@ -1,0 +1,48 @@
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import { linePairs } from '../../text/word-marks.ts'
+
+const NONE = 'No line break'
+
+/** Browsers show a carriage return as a line break, so remove it before you show a line. */
+export function withoutReturn(text: string): string {
+  return text.endsWith('\r') ? text.slice(0, -1) : text
+}
+
+function endOf({ text, unended }: DiffLine): string {
+  if (unended) return NONE
+  return text.endsWith('\r') ? 'CRLF' : 'LF'
+}
+
+/** Returns labels for lines with another ending than before, by index. Without them, both lines would look the same. */
+export function changedEnds(lines: readonly DiffLine[]): ReadonlyMap<number, string> {
+  const labels = new Map<number, string>()
+  for (const [before, after] of linePairs(lines)) {
+    const ends = [endOf(lines[before]!), endOf(lines[after]!)] as const
+    if (ends[0] === ends[1]) continue
+    // Most lines end with a line break, so a label for it would only confuse.
+    const isBreak = ends.includes(NONE)
+    if (!isBreak || ends[0] === NONE) labels.set(before, ends[0])
+    if (!isBreak || ends[1] === NONE) labels.set(after, ends[1])
+  }
+  return labels
+}
+
+/** Describes a change that affects nothing but line endings. Returns undefined for any other change. */
+export function endsNote(hunks: readonly DiffHunk[]): string | undefined {
+  const found = new Set<string>()
+  for (const { lines } of hunks) {
+    let paired = 0
+    for (const pair of linePairs(lines)) {
+      const [before, after] = pair.map((at) => lines[at]!) as [DiffLine, DiffLine]
+      if (withoutReturn(before.text) !== withoutReturn(after.text)) return undefined
+      found.add(`from ${endOf(before)} to ${endOf(after)}`)
+      paired += 2
+    }
+    if (paired < lines.filter(({ t }) => t !== ' ').length) return undefined
+  }
+  const [ends] = found
+  if (ends === undefined) return undefined
+  if (found.size > 1) return 'Only line endings changed'
+  if (!ends.includes(NONE)) return `Only line endings changed, ${ends}`
+  return `Only the line break at the end of the file was ${ends.startsWith(`from ${NONE}`) ? 'added' : 'removed'}`
+}
