@@ -70,7 +70,7 @@ test('searches, sorts and opens the content of the Codebase page', async () => {
   await page.getByText('Nothing in this codebase matches “orders/WRITE?”.').waitFor()
   expect(await cards.count()).toBe(0)
   await page.keyboard.press('Escape')
-  expect(await cards.count()).toBe(7)
+  expect(await cards.count()).toBe(6)
 
   await page.locator('[data-table=orders]').click()
   await page.getByRole('button', { name: 'migrations/orders.sql:3' }).click()

@@ -5,18 +5,19 @@ import { fileName, grouped, targetName } from '../../../kit/pieces/text.ts'
 import { cardHtml, placeAt, placeHtml } from './card.ts'
 import { byName, isFound, markedName, type Query } from './search.ts'
 
-/** The queries, mutations and subscriptions of the GraphQL schema. */
+/** The queries, mutations and subscriptions of the GraphQL schema. Most projects have none. */
 export function apiCard({ graphql }: Atlas, query: Query): Html {
   const { queries, mutations, subscriptions } = graphql
   const as = (fields: readonly GraphqlField[], root: string) => fields.map((field) => ({ ...field, root }))
   const fields = [...as(queries, 'query'), ...as(mutations, 'mutation'), ...as(subscriptions, 'subscription')]
+  if (fields.length === 0) return html``
   const found = fields.filter(({ name }) => isFound(query, name))
   const rows = byName(query, found, ({ name }) => name).map((field) => {
     const { root, name, file } = field
     const content = html`<i class="root" role="img" aria-label="${root}">${root.charAt(0).toUpperCase()}</i><code class="cut">${markedName(query, name)}</code>`
     return placeHtml(placeAt(field), content, { cls: 'cbrow', title: file })
   })
-  return cardHtml('api', 'API surface', rows, { count: grouped(fields.length), empty: 'No GraphQL schema found.' })
+  return cardHtml('api', 'API surface', rows, { count: grouped(fields.length) })
 }
 
 const ICONS: Record<string, Html> = { external: icons.globe, event: icons.zap }
