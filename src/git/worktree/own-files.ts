@@ -41,7 +41,8 @@ function pathsOf(worktree: string, name: string): string[] {
   return trackedIn(worktree).filter((path) => ['.quillmap', `.quillmap/${name}`].includes(path.toLowerCase()))
 }
 
-function trackedIn(worktree: string): readonly string[] {
+/** Returns the files in `.quillmap` that the branch contains, except for those that git leaves alone. */
+export function trackedIn(worktree: string): readonly string[] {
   const index = fileStamp(join(gitFolder(worktree), 'index'))
   const before = known.get(worktree)
   if (before?.index === index) return before.tracked

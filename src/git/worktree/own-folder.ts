@@ -3,7 +3,7 @@ import { dirname, join, resolve } from 'node:path'
 import { reallyContains } from '../../base/files/paths.ts'
 import { parseLine } from '../run/listing.ts'
 import { gitSync } from '../run/run-git.ts'
-import { foreignEntry } from './own-files.ts'
+import { foreignEntry, trackedIn } from './own-files.ts'
 
 const NAME = '.quillmap'
 
@@ -18,6 +18,14 @@ const OWN_FILES = /^\.quillmap\/(?:(?:comments|notes|atlas)\.json|REVIEW\.md)$/
  */
 export const isOurFile = (path: string, isTracked: boolean): boolean =>
   isTracked ? OWN_FILES.test(path) : path.startsWith(`${NAME}/`)
+
+/** Whether a file or folder is in `.quillmap`, and the branch has no work of its own there. */
+export function isOnlyOurs(worktree: string, path: string): boolean {
+  const place = `${path.replaceAll('\\', '/')}/`
+  if (!place.startsWith(`${NAME}/`)) return false
+  const isAt = (file: string) => `${file}/`.startsWith(place) || place.startsWith(`${file}/`)
+  return !trackedIn(worktree).some((file) => !isOurFile(file, true) && isAt(file))
+}
 
 /**
  * Creates the folder, and makes git ignore it. Throws if it is a link or a submodule: a branch could use one to make us

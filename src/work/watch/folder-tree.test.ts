@@ -39,6 +39,18 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
+test.runIf(process.platform === 'linux')(
+  "reports edits of the branch's files in .quillmap, but not of ours",
+  async () => {
+    const repo = scratchRepo({ '.quillmap/run.js': 'a', '.quillmap/REVIEW.md': 'a' })
+    const told = await watched(repo)
+    writeFiles(repo, { '.quillmap/comments.json': '[]', '.quillmap/REVIEW.md': 'b', '.quillmap/assets/a.png': 'a' })
+    writeFiles(repo, { '.quillmap/run.js': 'b' })
+    await expect.poll(() => told.size).toBeGreaterThan(0)
+    expect([...told]).toEqual(['.quillmap/run.js'])
+  },
+)
+
 test.runIf(process.platform === 'linux')('ignores edits in other worktrees and in files that git ignores', async () => {
   const repo = scratchRepo({ '.gitignore': 'dist\n*.log\n', 'src/a.txt': 'a' })
   runGit(repo, 'worktree', 'add', '--quiet', join(repo, '.wt/task'))

@@ -110,7 +110,7 @@ class FolderTree {
 
   #isIgnored(path: string): boolean {
     const place = relative(this.#root, path)
-    return isLeftOut(place) || this.#ignored.has(place)
+    return isLeftOut(this.#root, place) || this.#ignored.has(place)
   }
 
   /** Closes the watches of a folder and of everything in it. */

@@ -1,3 +1,5 @@
+import { isOnlyOurs } from '../../git/worktree/own-folder.ts'
+
 export interface FolderWatch {
   /** False until all folders are watched. Before that, edits may be missed. */
   readonly isReady?: boolean
@@ -10,5 +12,6 @@ export interface FolderWatch {
  */
 export type WatchFolder = (folder: string, onEvent: (path: string | null) => void, onError: () => void) => FolderWatch
 
-/** Whether a path is never part of a change, even if git doesn't ignore it. */
-export const isLeftOut = (path: string): boolean => /(^|[\\/])(\.git|node_modules|\.quillmap)([\\/]|$)/.test(path)
+/** Whether a path, relative to the worktree, is never part of a change, even if git doesn't ignore it. */
+export const isLeftOut = (worktree: string, path: string): boolean =>
+  /(^|[\\/])(\.git|node_modules)([\\/]|$)/.test(path) || isOnlyOurs(worktree, path)

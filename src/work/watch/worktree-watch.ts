@@ -96,7 +96,7 @@ export class WorktreeWatch {
   }
 
   #note(worktree: string, path: string | null): void {
-    if (path === null || isLeftOut(path) || this.#dirty.has(worktree)) return
+    if (path === null || this.#dirty.has(worktree) || isLeftOut(worktree, path)) return
     const file = join(worktree, path)
     // Agents create worktrees inside a checkout. These have their own watches.
     const isInner = (other: string) => other !== worktree && contains(worktree, other) && contains(other, file)
