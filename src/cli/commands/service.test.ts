@@ -55,21 +55,37 @@ WorkingDirectory=${folder}
   expect(await serviceStatus('linux')).toMatch('Not installed.')
 })
 
+/** A service manager that remembers whether the service is loaded, and refuses to load one on the port 4401. */
+const LAUNCHCTL = `
+  const { existsSync, readFileSync, rmSync, writeFileSync } = require('node:fs')
+  const [verb, domain, file] = process.argv.slice(2)
+  const loaded = process.env.HOME + '/loaded'
+  if (verb === 'bootout') rmSync(loaded, { force: true })
+  if (verb === 'bootstrap' && readFileSync(file, 'utf8').includes('4401')) process.exit(5)
+  if (verb === 'bootstrap') writeFileSync(loaded, '')
+  if (verb === 'print' && domain.includes('quillmap') && !existsSync(loaded)) process.exit(113)
+  if (verb === 'print') console.log('state = running\\n\\tpid = 71')`
+
+test('loads the earlier service again if the new one is refused', async () => {
+  playProgram('launchctl', LAUNCHCTL)
+  await installService(4400, 'darwin')
+  await expect(installService(4401, 'darwin')).rejects.toThrow('launchctl refused')
+  expect(await serviceStatus('darwin')).toBe('Installed and running (pid 71).')
+  expect(readFileSync(join(folder, 'Library/LaunchAgents/com.example.quillmap.plist'), 'utf8')).toContain('4400')
+})
+
 test("doesn't stop a process that has reused the id of an engine that has ended", async () => {
-  const calls = playProgram(
-    'launchctl',
-    `if (process.argv[2] === 'print') console.log('state = running\\n\\tpid = 71')`,
-  )
+  const calls = playProgram('launchctl', LAUNCHCTL)
   const other = start('-e', 'setInterval(() => {}, 1000)')
   writeJson(home('server.json'), { port: 1, token: 'old', pid: other.pid })
 
   expect(await installService(4400, 'darwin')).toHaveLength(2)
   expect(isRunning(other.pid!)).toBe(true)
   expect(await serviceStatus('darwin')).toBe('Installed and running (pid 71).')
-  const [, unload, load] = calls().map(({ args }) => args)
   const domain = `gui/${process.getuid?.()}`
   const file = join(folder, 'Library/LaunchAgents/com.example.quillmap.plist')
-  expect([unload, load]).toEqual([
+  const changes = calls().flatMap(({ args }) => (args[0] === 'print' ? [] : [args]))
+  expect(changes.slice(-2)).toEqual([
     ['bootout', `${domain}/com.example.quillmap`],
     ['bootstrap', domain, file],
   ])
@@ -96,8 +112,11 @@ test("starts the engine again if it was stopped for a service that doesn't start
   await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)
   const { port } = findEngine()!
   await expect(installService(4400, 'linux')).rejects.toThrow('systemctl refused')
-  await vi.waitFor(() => expect(findEngine()?.pid).not.toBe(engine.pid), 10_000)
-  const again = findEngine()!
+  const again = await vi.waitFor(() => {
+    const found = findEngine()
+    expect(found?.pid ?? engine.pid).not.toBe(engine.pid)
+    return found!
+  }, 10_000)
   process.kill(again.pid!)
   expect(again.port).toBe(port)
   await vi.waitFor(() => expect(isRunning(again.pid!)).toBe(false), 10_000)

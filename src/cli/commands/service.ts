@@ -49,11 +49,14 @@ const launchd: ServiceManager = {
     await run('launchctl', 'bootstrap', domain(), launchd.file())
   },
   async unload() {
-    await runProgram('launchctl', ['bootout', `${domain()}/${SERVICE_LABEL}`])
+    await runProgram('launchctl', ['bootout', launchdService()])
+    // The service can't be loaded again while its engine is still ending.
+    const deadline = Date.now() + END_MS
+    while (Date.now() < deadline && (await runProgram('launchctl', ['print', launchdService()])).ok) await wait(POLL_MS)
   },
   async forget() {},
   async state() {
-    const { stdout } = await runProgram('launchctl', ['print', `${domain()}/${SERVICE_LABEL}`])
+    const { stdout } = await runProgram('launchctl', ['print', launchdService()])
     const pid = /\bpid = (\d+)/.exec(stdout)?.[1]
     return pid ? `Installed and running (pid ${pid}).` : `Installed, but not running right now. ${SEE_LOG}`
   },
@@ -106,7 +109,7 @@ export async function installService(port: number, platform = process.platform):
   mkdirSync(dirname(file), { recursive: true })
   writeWhole(file, manager.text({ command, env: environment(port), folder: homedir(), log }))
   const engine = findEngine()
-  let stopped: string[] = []
+  let stopped: string[]
   try {
     await manager.prepare()
     // Only after `prepare`, which may fail: then the running engine must continue.
@@ -117,7 +120,11 @@ export async function installService(port: number, platform = process.platform):
     if (earlier) writeWhole(file, earlier)
     else rmSync(file)
     await manager.forget()
-    if (engine && stopped.length > 0) startProgram(process.execPath, [SELF_PATH, 'up', '--port', String(engine.port)])
+    // `prepare` may have unloaded the earlier service.
+    const isBack = earlier !== undefined && (await succeeds(manager.start()))
+    if (engine?.pid && !isBack && !isRunning(engine.pid)) {
+      startProgram(process.execPath, [SELF_PATH, 'up', '--port', String(engine.port)])
+    }
     throw error
   }
   return [
@@ -175,4 +182,11 @@ async function run(command: string, ...args: string[]): Promise<void> {
   if (!ok) throw new Error(`${command} refused: ${reason}`)
 }
 
+const succeeds = (work: Promise<void>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  )
+
 const domain = () => `gui/${process.getuid?.()}`
+const launchdService = () => `${domain()}/${SERVICE_LABEL}`
