@@ -4,6 +4,7 @@
 const LAYERS = {
   src: ['base', 'git', 'packs account', 'analysis comments', 'work browser', 'agents', 'ai', 'server', 'cli'],
   'src/base': [
+    'serialize.ts', // running jobs one after the other
     'files', // paths, and atomic writes
     'programs', // starting programs, and finding running ones
     'state', // the state folder, settings, and JSON files that several processes write

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
+import { playProgram } from '../../../test/support/programs.ts'
 import { scratchFolder } from '../../../test/support/scratch.ts'
 import { callerProcess, callerUser, holdersIn, listeningProcess, socketsIn, workingFolder } from './connections.ts'
 
@@ -27,6 +28,26 @@ test('finds the process behind a connection or a port, with IPv4 and IPv6 addres
   const [served] = await once(program.stdout, 'data')
   expect(await listeningProcess(Number(served))).toBe(program.pid)
   expect(await listeningProcess(port)).toBeUndefined()
+})
+
+test('runs lsof once for connections that were opened together, and then only for the same process', async () => {
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'freebsd' })
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
+  const runs = playProgram(
+    'lsof',
+    `console.log('p71\\nu1000')
+    for (const port of [50001, 50002, 50003]) console.log('n127.0.0.1:' + port + '->127.0.0.1:4317')`,
+  )
+  const user = (remotePort: number) => {
+    const address = '127.0.0.1'
+    return callerUser({ localAddress: address, localPort: 4317, remoteAddress: address, remotePort })
+  }
+  expect(await Promise.all([50001, 50002, 50003].map(user))).toEqual([1000, 1000, 1000])
+  expect(await user(50002)).toBe(1000)
+  const all = ['-nP', '-iTCP:4317', '-sTCP:ESTABLISHED', '-Fpun']
+  expect(runs().map(({ args }) => args)).toEqual([all, ['-nP', '-a', '-p', '71', ...all.slice(1)]])
+  expect(await user(50004)).toBeUndefined()
 })
 
 test('parses the socket tables of Linux in both byte orders', () => {

@@ -2,6 +2,7 @@ import { readdir, readFile, readlink } from 'node:fs/promises'
 import { type Socket, SocketAddress } from 'node:net'
 import { endianness } from 'node:os'
 import { join } from 'node:path'
+import { serialize } from '../serialize.ts'
 import { runProgram } from './programs.ts'
 
 // Linux has tables of all connections that everyone can read. On other systems, `lsof` only finds the user's own
@@ -33,6 +34,10 @@ const LISTENING = '0A'
 
 /** Ids of the processes last found listening, by port. */
 const listeners = new Map<number, number>()
+/** Ids of the processes that were last found to have connected to our ports, by port. */
+const lastCallers = new Map<number, number>()
+/** Runs of `lsof` that haven't started yet, by port and process. */
+const plannedRuns = new Map<string, Promise<Holder[]>>()
 
 /** Returns the id of the user at the other end; undefined if it isn't found. */
 export async function callerUser(connection: Connection): Promise<number | undefined> {
@@ -78,8 +83,29 @@ async function callerSocket(connection: Connection): Promise<TcpSocket | undefin
 
 async function callers(connection: Connection): Promise<Holder[]> {
   const { local, remote } = seenFromThere(connection)
-  const known = await holders(connection.remotePort ?? 0, 'ESTABLISHED')
-  return known.filter(({ name }) => name === `${local}->${remote}`)
+  const port = connection.localPort ?? 0
+  const find = async (pid?: number) =>
+    (await connectedTo(port, pid)).filter(({ name }) => name === `${local}->${remote}`)
+  // Most connections are from the same browser, and `lsof` is much faster for one process than for all.
+  const likely = lastCallers.get(port)
+  const found = likely === undefined ? [] : await find(likely)
+  if (found.length > 0) return found
+  const all = await find()
+  if (all[0]) lastCallers.set(port, all[0].process)
+  return all
+}
+
+/** Callers share a run of `lsof` that hasn't started yet. One that is running may miss their connections. */
+function connectedTo(port: number, pid?: number): Promise<Holder[]> {
+  const name = `${port} ${pid}`
+  const planned = plannedRuns.get(name)
+  if (planned) return planned
+  const run = serialize(`lsof ${name}`, () => {
+    plannedRuns.delete(name)
+    return holders(port, 'ESTABLISHED', pid)
+  })
+  plannedRuns.set(name, run)
+  return run
 }
 
 // Compares addresses, too: the same port may be in use on another address of this machine.
@@ -151,8 +177,9 @@ async function holds(pid: number, names: ReadonlySet<string>): Promise<boolean> 
   return targets.some((target) => names.has(target))
 }
 
-async function holders(port: number, state: 'ESTABLISHED' | 'LISTEN'): Promise<Holder[]> {
-  return holdersIn((await lsof(['-nP', `-iTCP:${port}`, `-sTCP:${state}`, '-Fpun'])).stdout)
+async function holders(port: number, state: 'ESTABLISHED' | 'LISTEN', pid?: number): Promise<Holder[]> {
+  const ofProcess = pid === undefined ? [] : ['-a', '-p', String(pid)]
+  return holdersIn((await lsof(['-nP', ...ofProcess, `-iTCP:${port}`, `-sTCP:${state}`, '-Fpun'])).stdout)
 }
 
 /** Parses the output of `lsof -Fpun`. */
