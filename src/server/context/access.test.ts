@@ -16,6 +16,7 @@ test.each([
   ['the page itself', { host, origin: `http://${host}`, cookie: `a=b; quillmap-4317=${cookie}` }, true],
   ['an address that the user has entered', { host, cookie: `quillmap-4317=${cookie}`, 'sec-fetch-site': 'none' }, true],
   ['the token as a cookie', { host, cookie: `quillmap-4317=${token}` }, true],
+  ['a cookie of another server before ours', { host, cookie: `quillmap-4317=x; quillmap-4317=${cookie}` }, true],
   ['no token', { host }, false],
   ["the cookie's value as a token", { host, 'x-quillmap-token': cookie }, false],
   ['a token that is too short', { host, 'x-quillmap-token': token.slice(1) }, false],

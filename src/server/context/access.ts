@@ -33,9 +33,10 @@ export async function isAllowed(
   if (site === 'same-site' || site === 'cross-site') return false
   const header = headers['x-quillmap-token']
   if (header) return isSame(String(header), access.token)
-  const cookie = cookieValue(headers.cookie ?? '', access.port)
+  const cookies = cookieValues(headers.cookie ?? '', access.port)
+  const brings = (secret: string) => cookies.some((cookie) => isSame(cookie, secret))
   // Scripts may send the token as a cookie, too.
-  return isSame(cookie, access.token) || (isSame(cookie, access.cookie) && isOwner(socket))
+  return brings(access.token) || (brings(access.cookie) && isOwner(socket))
 }
 
 function isSame(given: string, expected: string): boolean {
@@ -46,7 +47,8 @@ function isSame(given: string, expected: string): boolean {
 /** Contains the port, since browsers share cookies between all ports of a host. */
 export const cookieName = (port: number): string => `quillmap-${port}`
 
-function cookieValue(cookies: string, port: number): string {
-  const entry = cookies.split(/; */).find((each) => each.startsWith(`${cookieName(port)}=`))
-  return entry?.split('=')[1] ?? ''
+/** Servers on other ports can set cookies with our name, which must not lock out the page. */
+function cookieValues(cookies: string, port: number): string[] {
+  const entries = cookies.split(/; */).filter((each) => each.startsWith(`${cookieName(port)}=`))
+  return entries.map((entry) => entry.split('=')[1] ?? '')
 }
