@@ -94,7 +94,8 @@ test('checks out a branch for review, and says where to open it', async () => {
   expect(tracker.repos).toEqual([own, colleague])
   expect(await quillmap(own, 'review', 'feature/pay')).toMatch(`Open ${url} — it has its own tab.\n`)
   expect(await quillmap(own, 'review', 'none')).toMatch(/^Fetching none…\n[^\n]+\n$/)
-  writeFiles(home, { '.quillmap/server.json': JSON.stringify({ port: Number(new URL(url).port), token: 'another' }) })
+  const other = { port: Number(new URL(url).port), token: 'another', pid: process.pid }
+  writeFiles(home, { '.quillmap/server.json': JSON.stringify(other) })
   expect(await quillmap(own, 'review', 'feature/pay')).toMatch(advice)
 })
 

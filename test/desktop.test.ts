@@ -24,7 +24,7 @@ test('starts an engine, restarts it when it is killed, and stops it when quittin
   // The engine must restart on the same port, since the page's settings belong to the address.
   const first = findEngine()?.pid ?? 0
   process.kill(first, 'SIGKILL')
-  await expect.poll(() => findEngine()?.pid).not.toBe(first)
+  await expect.poll(() => findEngine()?.pid ?? first).not.toBe(first)
   expect(findEngine()?.port).toBe(port)
   expect(readFileSync(home('desktop.log'), 'utf8')).toMatch(/Z engine exited \(\d+\); restarting\n/)
 

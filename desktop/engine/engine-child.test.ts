@@ -17,7 +17,7 @@ test('finds an engine that had to move to another port', async () => {
     const server = createServer((_, response) => response.end('{}')).listen(port, '127.0.0.1', () => {
       // Simulates that another program has taken the first port.
       if (ports.length === 1) exited(1)
-      else writeFileSync(engineFile(), JSON.stringify({ port, token: 'token' }))
+      else writeFileSync(engineFile(), JSON.stringify({ port, token: 'token', pid: process.pid }))
     })
     onTestFinished(() => void server.close())
     return {

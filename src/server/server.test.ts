@@ -1,12 +1,24 @@
-import { readFileSync, rmSync, statSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync, rmSync, statSync, utimesSync } from 'node:fs'
+import { Agent, type IncomingMessage, request } from 'node:http'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { text } from 'node:stream/consumers'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startEngine } from '../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { changeIdOf } from '../base/change-id.ts'
+import { callerUser } from '../base/programs/connections.ts'
+import { postToEngine } from '../base/state/engine-client.ts'
 import { home } from '../base/state/home.ts'
+import { writeJson } from '../base/state/json-file.ts'
 import { PortTaken, serve } from './server.ts'
-import { needsUpkeep } from './upkeep/engine-file.ts'
+import { keepEngineFile } from './upkeep/engine-file.ts'
+
+vi.mock('../base/programs/connections.ts', async (load) => {
+  const real = await load<typeof import('../base/programs/connections.ts')>()
+  return { ...real, callerUser: vi.fn(real.callerUser) }
+})
 
 const state = () => JSON.parse(readFileSync(home('server.json'), 'utf8'))
 
@@ -24,6 +36,28 @@ test('serves the page without a token, and requires its cookie for everything el
   expect([unknown.status, await unknown.json()]).toEqual([404, { error: 'Unknown session. It may have finished.' }])
   expect((await engine.ask('/fonts/inter.woff2')).headers.get('content-type')).toBe('font/woff2')
   expect((await engine.ask('/fonts/other.woff2')).status).toBe(404)
+})
+
+test('looks up the calling user once per connection of the page, and never for hooks', async () => {
+  const engine = await startEngine()
+  vi.mocked(callerUser).mockClear()
+  const port = Number(new URL(engine.url).port)
+  const event = { kind: 'claude', sessionId: 'one', cwd: home(), event: 'stop' }
+  const answer = await postToEngine({ port, token: engine.token }, '/api/agent-event', event, 10_000)
+  expect(answer.status).toBe(200)
+  expect(callerUser).not.toHaveBeenCalled()
+
+  const agent = new Agent({ keepAlive: true, maxSockets: 2 })
+  onTestFinished(() => agent.destroy())
+  const get = async (path: string, cookie = '') => {
+    const [response] = await once(request(engine.url + path, { agent, headers: { cookie } }).end(), 'response')
+    await text(response)
+    return response as IncomingMessage
+  }
+  const cookie = (await get('/')).headers['set-cookie']![0]!
+  const answers = await Promise.all(Array.from({ length: 6 }, () => get('/api/sessions', cookie)))
+  expect(answers.map(({ statusCode }) => statusCode)).toEqual(Array(6).fill(200))
+  expect(callerUser).toHaveBeenCalledTimes(2)
 })
 
 test('refuses a body that is too large, and forbids other pages to frame ours', async () => {
@@ -71,10 +105,22 @@ test('closes although a stream is still open', async () => {
 })
 
 test('replaces the engine file only if its engine has ended', () => {
-  const alive = (pid: number) => pid === 7
-  expect(needsUpkeep({}, 4317, alive)).toBe(true)
-  expect(needsUpkeep({ pid: 8, port: 4317 }, 4317, alive)).toBe(true)
-  expect(needsUpkeep({ pid: 7, port: 5000 }, 4317, alive)).toBe(false)
-  expect(needsUpkeep({ pid: process.pid, port: 4317 }, 4317, alive)).toBe(false)
-  expect(needsUpkeep({ pid: process.pid, port: 1 }, 4317, alive)).toBe(true)
+  const log = vi.spyOn(console, 'log').mockReturnValue()
+  const own = { port: 4317, token: 'own', pid: process.pid }
+  const ended = spawnSync(process.execPath, ['--version']).pid
+  const upkeep = (found: object) => {
+    writeJson(home('server.json'), found)
+    keepEngineFile(own)
+    return state()
+  }
+  const running = { port: 5000, token: 'other', pid: process.ppid }
+  expect(upkeep(running)).toEqual(running)
+  expect(upkeep(own)).toEqual(own)
+  expect(log).not.toHaveBeenCalled()
+  for (const found of [{}, { ...running, pid: ended }, { ...own, port: 1 }]) expect(upkeep(found)).toEqual(own)
+  // Its process id may have been reused since the machine has started.
+  writeJson(home('server.json'), running)
+  utimesSync(home('server.json'), 1, 1)
+  keepEngineFile(own)
+  expect(state()).toEqual(own)
 })

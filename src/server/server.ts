@@ -30,7 +30,11 @@ import { workRoutes } from './routes/work.ts'
 import { writeEngineFile } from './upkeep/engine-file.ts'
 import { startUpkeep } from './upkeep/upkeep.ts'
 
-const KEEP_ALIVE_MS = 60_000
+/**
+ * Longer than browsers keep idle connections: a request may hit one that is closing, and each new one means another
+ * look-up of the calling user.
+ */
+const KEEP_ALIVE_MS = 10 * 60_000
 
 /** Route groups that don't need a change, in the order in which they are tried. */
 const OPEN: readonly RouteGroup[] = [
@@ -82,7 +86,6 @@ export interface Engine extends Pick<Host, 'tracker' | 'token' | 'usage'> {
 export function serve(options: EngineOptions = {}): Engine {
   const context = createContext(options)
   const { tracker, token, usage } = context
-  // Keep idle connections longer than clients pause, or a request may hit one that is closing.
   const create = () =>
     createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => void handle(context, request, response))
   const server = create()

@@ -11,10 +11,20 @@ export function isRunning(pid: number): boolean {
   }
 }
 
-/** `since` is in milliseconds. Process ids are reused after the machine restarts. */
-export function isStillRunning(pid: number, since: number): boolean {
-  return since > Date.now() - uptime() * 1000 && isRunning(pid)
+/** Like `isRunning`, but false for other users' processes. */
+export function isOwnProcess(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
 }
+
+/** `since` is in milliseconds. */
+export const isStillRunning = (pid: number, since: number): boolean => isSinceBoot(since) && isRunning(pid)
+
+/** Process ids from before the machine has started belong to other processes now. `time` is in milliseconds. */
+export const isSinceBoot = (time: number): boolean => time > Date.now() - uptime() * 1000
 
 /** Returns undefined on systems without `/proc`. */
 export function processInfo(pid: number): { name: string; parent: number } | undefined {

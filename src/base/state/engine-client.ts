@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
+import { changedAt } from '../files/paths.ts'
+import { isOwnProcess, isSinceBoot } from '../programs/processes.ts'
 import { home } from './home.ts'
 
 // Agents wait for the programs that import this module, so it must load quickly.
@@ -21,8 +23,18 @@ export interface EngineAnswer {
   text: string
 }
 
-/** Returns the engine that was started last, even if it has ended. */
+/**
+ * Returns the running engine. Once it has ended, another user of this machine may listen on its port, and would get the
+ * agents' events and could answer them.
+ */
 export function findEngine(): RunningEngine | undefined {
+  const named = namedEngine()
+  const writtenAt = changedAt(engineFile())
+  return named?.pid && isOwnProcess(named.pid) && isSinceBoot(writtenAt) ? named : undefined
+}
+
+/** Returns the engine that was started last, even if it has ended. */
+export function namedEngine(): RunningEngine | undefined {
   try {
     const { port, token, pid } = JSON.parse(readFileSync(engineFile(), 'utf8')) as Partial<RunningEngine>
     return port && token ? { port, token, pid } : undefined

@@ -16,7 +16,7 @@ const args = (...words: string[]) => readArgs(['command', ...words], {})
 /** Starts a mock engine that records its requests. */
 async function playEngine(): Promise<Services> {
   const engine = await startServices()
-  writeJson(home('server.json'), { port: Number(new URL(engine.url).port), token: 'key', pid: 1 })
+  writeJson(home('server.json'), { port: Number(new URL(engine.url).port), token: 'key', pid: process.pid })
   return engine
 }
 

@@ -69,7 +69,7 @@ test('adds the given folders to the engine that has the port, and opens its page
   const engine = await startServices()
   const port = Number(new URL(engine.url).port)
   engine.on('POST /api/repos', () => ({}))
-  writeJson(home('server.json'), { port, token: 'key', pid: 1 })
+  writeJson(home('server.json'), { port, token: 'key', pid: process.pid })
   const opened = playProgram(process.platform === 'darwin' ? 'open' : 'xdg-open')
   vi.mocked(serve).mockReturnValue({ ready: Promise.reject(new PortTaken(port)) } as ReturnType<typeof serve>)
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => {

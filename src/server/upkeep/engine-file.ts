@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync } from 'node:fs'
-import { engineFile, findEngine, type RunningEngine } from '../../base/state/engine-client.ts'
+import { engineFile, findEngine, namedEngine, type RunningEngine } from '../../base/state/engine-client.ts'
 import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'
 import type { Host } from '../context/host.ts'
@@ -24,24 +24,10 @@ function keepPrivate(folder: string): void {
 
 /** Restores the engine file if it is missing or names an engine that has ended. Hooks find the engine by it. */
 export function keepEngineFile(engine: ThisEngine): void {
-  const found: Partial<RunningEngine> = findEngine() ?? {}
-  if (!needsUpkeep(found, engine.port, isAlive)) return
+  const running = findEngine()
+  if (running && (running.pid !== process.pid || running.port === engine.port)) return
+  const named = namedEngine()
   writeEngineFile(engine)
-  const before = found.port ? `:${found.port}` : 'nothing'
+  const before = named ? `:${named.port}` : 'nothing'
   console.log(`[quillmap] server.json pointed at ${before}; pointed it back here so hooks reach this server`)
-}
-
-/** Whether the file names neither this engine nor another running one. */
-export function needsUpkeep(found: Partial<RunningEngine>, port: number, isAlive: (pid: number) => boolean): boolean {
-  if (found.pid === process.pid) return found.port !== port
-  return found.pid === undefined || !isAlive(found.pid)
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    // Another user's process has reused the id, so the engine has ended.
-    return false
-  }
 }
