@@ -25,9 +25,14 @@ export function listStatus(change: WorkItem): ChangeStatus {
   return changeStatus(change, { reviewAsked: reviewAsked(change), live: !exportedPage })
 }
 
-/** Returns the status of a change in a few words. Risks that must be fixed take precedence. */
+/**
+ * Returns the status of a change in a few words. An agent that waits for the user comes first, then risks that must be
+ * fixed.
+ */
 export function changeStatus(change: WorkItem, facts: StatusFacts): ChangeStatus {
   const { must = 0, mustKind = 'breaks', fixing, check = 0 } = change.risks ?? {}
+  const asked = askedStatus(change)
+  if (asked) return must ? { ...asked, extra: ` · ${must} to fix` } : asked
   const agent = workingAgent(change)
   if (must && fixing && agent) return { dot: 'work', text: `${agent.name} is fixing · before you merge` }
   if (must) return { dot: 'bad', text: `Before you merge · ${riskKindLabels[mustKind]}` }
@@ -39,11 +44,15 @@ export function changeStatus(change: WorkItem, facts: StatusFacts): ChangeStatus
 /** Returns the number of changed files or, before the first analysis, of uncommitted ones. */
 export const changedFiles = ({ summary, changed }: WorkItem) => summary?.filesChanged ?? changed
 
+function askedStatus(change: WorkItem): ChangeStatus | undefined {
+  const { openAsks } = change
+  return openAsks ? { dot: 'need', text: `Waiting for you · ${plural(openAsks, 'question')}` } : undefined
+}
+
 /** Returns the first status that applies. */
 function workStatus(change: WorkItem, { reviewAsked, live, now = Date.now() }: StatusFacts): ChangeStatus {
-  const { openAsks, newAnswers, pr, summary, progress, review } = change
+  const { newAnswers, pr, summary, progress, review } = change
   const idle = (text: string): ChangeStatus => ({ dot: 'idle', text })
-  if (openAsks) return { dot: 'need', text: `Waiting for you · ${plural(openAsks, 'question')}` }
   const working = workingAgent(change)
   if (working) return { dot: 'work', text: `${working.name} is working` }
   if (newAnswers) {
