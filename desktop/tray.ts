@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { AgentSession } from '../common/records/agents.ts'
 import type { ChangesReply, WorkItem } from '../common/records/work.ts'
 import { findEngine, getFromEngine } from '../src/base/state/engine-client.ts'
 import { PKG_ROOT } from '../src/base/state/home.ts'
@@ -54,7 +55,7 @@ export function sortChanges({ sessions: changes, archived }: Pick<ChangesReply, 
   return { waiting: live.filter(waits), working: live.filter((change) => !waits(change)) }
 }
 
-const isWorking = ({ state }: { state: string }): boolean => state === 'working'
+const isWorking = ({ state, asks }: AgentSession): boolean => state === 'working' && !asks
 
 export function trayRows(app: App, { waiting, working }: TrayLists): Row[] {
   const { shell, window } = app

@@ -11,6 +11,8 @@ export interface AgentSession {
   /** The agent's own id of the conversation. */
   sessionId: string
   state: 'working' | 'idle'
+  /** Set if a working agent waits for the user in its own terminal, for example for a permission. */
+  asks?: true
   /** Time of its last event, or when it was registered, in milliseconds. */
   lastSeen: number
   /** Set if the agent has moved to another worktree: that worktree's folder. */

@@ -2,6 +2,7 @@ import type { Comment } from '../../common/records/comments.ts'
 import { hasUnseenAnswer } from '../comments/comment-rules.ts'
 import type { WorktreeSession } from '../work/change/worktree-session.ts'
 import { type AgentEvents, createAgentEvents, type StepListeners } from './agent-events.ts'
+import { type AskingAgents, createAskingAgents } from './asking-agents.ts'
 import { createAgentActivity } from './delivery/activity.ts'
 import { type AutoSend, createAutoSend } from './delivery/auto-send.ts'
 import { createClaims } from './delivery/claims.ts'
@@ -18,6 +19,7 @@ import { createTranscriptImports, type TranscriptImports } from './transcript-im
 /** Delivers comments to agents, and imports what they say and show. */
 export interface AgentBridge
   extends AgentEvents,
+    AskingAgents,
     AutoSend,
     NewConversations,
     TranscriptImports,
@@ -52,6 +54,7 @@ export function createAgentBridge(host: AgentsHost, options: BridgeOptions): Age
   const { importShown } = imports
   return {
     ...autoSend,
+    ...createAskingAgents(host),
     ...imports,
     ...createNewConversations({ host, runs, claims, sendSoon: autoSend.sendSoon }),
     ...createAgentEvents({ host, runs, claims, recipients, importShown, stepEnded, noteWorkDir }),

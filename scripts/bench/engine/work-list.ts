@@ -32,6 +32,7 @@ async function list(input: BenchInput): Promise<number> {
   listedChanges(tracker.list(), {
     answersSince: '2024-01-01T00:00:00.000Z',
     isListed: () => true,
+    isAsking: () => false,
     isSendHeld: () => false,
     riskCounts: () => ({}),
     storyProgress: () => ({}),

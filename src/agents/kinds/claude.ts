@@ -36,9 +36,11 @@ const IS_IDLE = new Map([
   ['waiting', false],
 ])
 
-function programIn({ sessionId: id, status, statusUpdatedAt }: JsonObject): OpenProgram | undefined {
+function programIn({ sessionId: id, status, statusUpdatedAt, waitingFor }: JsonObject): OpenProgram | undefined {
   const [sessionId, isIdle, at] = [asText(id), IS_IDLE.get(asText(status)), asNumber(statusUpdatedAt)]
-  return sessionId && isIdle !== undefined && at ? { sessionId, isIdle, at } : undefined
+  // It also waits while the user has one of its menus open.
+  const asks = status === 'waiting' && waitingFor !== 'dialog open'
+  return sessionId && isIdle !== undefined && at ? { sessionId, isIdle, asks, at } : undefined
 }
 
 export const claude: WakeableAgentAdapter = {

@@ -1,6 +1,6 @@
 import { AGENT_FACTS } from '../../../common/agent-kinds.ts'
 import type { Question } from '../../../common/records/comments.ts'
-import type { Answer, Message, TranscriptFormat, TurnState } from './contract.ts'
+import type { Answer, Message, ToolCall, TranscriptFormat, TurnState } from './contract.ts'
 import { isText, type Line, object, optionsIn, parse, partsOf, textsIn } from './lines.ts'
 
 const { questionTool } = AGENT_FACTS.codex
@@ -16,6 +16,9 @@ const TURNS: Record<string, TurnState> = {
   user_message: 'under way',
 }
 
+/** The tools for which Codex may ask for a permission. */
+const GUARDED: readonly unknown[] = ['exec_command', 'shell', 'shell_command', 'apply_patch']
+
 export const codexLines: TranscriptFormat = {
   marks: {
     turn: /"(?:task|turn)_(?:started|complete|aborted)"/,
@@ -25,6 +28,7 @@ export const codexLines: TranscriptFormat = {
   message: messageIn,
   turn: (line) => TURNS[eventIn(line)],
   opensTurn: (line) => ['task_started', 'turn_started'].includes(eventIn(line)),
+  call: callIn,
   typed(line) {
     const { message, item } = object(line.payload)
     if (eventIn(line) === 'user_message') return String(message ?? '')
@@ -49,6 +53,16 @@ function messageIn(line: Line): Message | undefined {
   const { type, role, phase, content } = object(line.payload)
   if (line.type !== 'response_item' || type !== 'message') return undefined
   return { role, texts: textsIn(content), isRemark: role === 'assistant' && phase === 'commentary' }
+}
+
+function callIn(line: Line): ToolCall | undefined {
+  const { type, name, call_id: callId, input } = object(line.payload)
+  if (line.type !== 'response_item' || !callId) return undefined
+  if (type === 'function_call_output' || type === 'custom_tool_call_output') return { callId, hasEnded: true }
+  if (type !== 'function_call' && type !== 'custom_tool_call') return undefined
+  // Some models call the tools from a script.
+  const tools = name === 'exec' ? [...String(input).matchAll(/\btools\.(\w+)/g)].map(([, tool]) => tool) : [name]
+  return tools.length > 0 && tools.every((tool) => GUARDED.includes(tool)) ? { callId, hasEnded: false } : undefined
 }
 
 function questionsIn(input: unknown): Question[] {

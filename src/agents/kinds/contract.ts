@@ -80,6 +80,8 @@ export interface OpenProgram {
   sessionId: string
   /** Whether the program waits for the next message: no turn, question or subagent is pending. */
   isIdle: boolean
+  /** Whether the program waits for the user to answer it, for example to allow a command. */
+  asks: boolean
   /** When this status began, in milliseconds. */
   at: number
 }
@@ -116,6 +118,11 @@ export interface TranscriptFormat {
    * not change anything.
    */
   mode?(line: Line): string
+  /**
+   * Returns a tool call that may need the user's permission, or the end of any call. Only for an agent that doesn't report
+   * that it waits for the user.
+   */
+  call?(line: Line): ToolCall | undefined
   /** Returns the message typed by the user, or ''. */
   typed(line: Line): string
   /**
@@ -137,6 +144,11 @@ export interface Message {
 
 /** A turn is "stopped" by the user, and has "failed" if the agent's service did. */
 export type TurnState = 'under way' | 'over' | 'stopped' | 'failed'
+
+export interface ToolCall {
+  callId: unknown
+  hasEnded: boolean
+}
 
 export interface AskedQuestions {
   callId: unknown

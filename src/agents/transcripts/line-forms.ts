@@ -1,6 +1,6 @@
 import { AGENT_KINDS, canBeWoken } from '../../../common/agent-kinds.ts'
 import { AGENTS } from '../kinds/agents.ts'
-import type { Answer, AskedQuestions, Message, TranscriptFormat, TurnState } from '../kinds/contract.ts'
+import type { Answer, AskedQuestions, Message, ToolCall, TranscriptFormat, TurnState } from '../kinds/contract.ts'
 import type { Line } from '../kinds/lines.ts'
 
 // Each line shows which agent has written it, so it is safe to try all formats.
@@ -33,6 +33,8 @@ export const turnIn = (line: Line): TurnState | undefined => first((form) => for
 export const opensTurn = (line: Line): boolean => FORMS.some((form) => form.opensTurn(line))
 
 export const modeIn = (line: Line): string => first((form) => form.mode?.(line)) ?? ''
+
+export const callIn = (line: Line): ToolCall | undefined => first((form) => form.call?.(line))
 
 export const typedIn = (line: Line): string => first((form) => form.typed(line)) ?? ''
 

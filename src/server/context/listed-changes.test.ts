@@ -7,6 +7,7 @@ import { type ListNeeds, listedChanges } from './listed-changes.ts'
 
 const needs: ListNeeds = {
   answersSince: '2024-01-02',
+  isAsking: () => true,
   isListed: (agent) => agent.state === 'working',
   isSendHeld: (id) => id === 'a',
   riskCounts: () => ({ risks: { must: 1, check: 0 } }),
@@ -29,7 +30,7 @@ test('lists a change with the state of its comments, story and agents', () => {
   const counts = { openComments: 0, openAsks: 0, newAnswers: 0, newAnswersResolved: false }
   expect(list()).toMatchObject({
     ...counts,
-    agents: [{ state: 'working' }],
+    agents: [{ state: 'working', asks: true }],
     risks: { must: 1 },
     storyWaiting: { until: 5, reason: 'gap' },
     sendHeld: true,

@@ -1,3 +1,4 @@
+import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { ChangeInfo, WorkItem } from '../../../common/records/work.ts'
 import type { AgentBridge } from '../../agents/bridge.ts'
@@ -8,7 +9,7 @@ import { askWaiting } from '../../comments/question-rules.ts'
 
 /** Sources of the list's data that the tracker doesn't have. */
 export interface ListNeeds
-  extends Pick<AgentBridge, 'isListed' | 'isSendHeld'>,
+  extends Pick<AgentBridge, 'isAsking' | 'isListed' | 'isSendHeld'>,
     Pick<AiTexts, 'riskCounts' | 'storyProgress'> {
   /** Agents' answers since this time count as new. In ISO 8601. */
   answersSince: string
@@ -16,12 +17,15 @@ export interface ListNeeds
 
 /** Returns the changes as the pages see them, in the tracker's order. */
 export function listedChanges(tracked: readonly ChangeInfo[], engine: ListNeeds): WorkItem[] {
+  const isAsking = ({ key, state }: AgentSession) => state === 'working' && engine.isAsking(key)
   return tracked.map((change) => {
     const comments = readComments(change.path)
     return {
       ...change,
       ...engine.riskCounts(change.id, comments),
-      agents: change.agents.filter(engine.isListed),
+      agents: change.agents
+        .filter(engine.isListed)
+        .map((agent) => (isAsking(agent) ? { ...agent, asks: true } : agent)),
       ...countsOf(comments, engine.answersSince),
       ...engine.storyProgress(change.id),
       ...(engine.isSendHeld(change.id) && { sendHeld: true as const }),

@@ -18,7 +18,7 @@ const DAY = 24 * 60 * MINUTE
  * engine file isn't restored while `isListening` returns false.
  */
 export function startUpkeep(context: EngineContext, isListening: () => boolean): () => void {
-  const { tracker, persist, importQuestions, importNarration, autoSend } = context
+  const { tracker, persist, importQuestions, importNarration, autoSend, checkAsking } = context
   const tasks: { seconds: number; run: () => unknown }[] = []
   let beat = 0
   // A single timer for all tasks, since waking an idle machine costs more than the tasks themselves.
@@ -40,6 +40,7 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
   if (persist) {
     writeLauncher()
     every(1, autoSend)
+    every(2, checkAsking)
     every(3, importQuestions)
     every(3, importNarration)
     every(15, () => isListening() && keepEngineFile(context))

@@ -106,10 +106,14 @@ export function storeTranscript(
 }
 
 /** Sets the status of a conversation that is open in Claude Code. The test's own process counts as its program. */
-export function openInClaude(sessionId: string, status: 'idle' | 'shell' | 'busy' | 'waiting'): void {
+export function openInClaude(
+  sessionId: string,
+  status: 'idle' | 'shell' | 'busy' | 'waiting',
+  waitingFor?: 'permission prompt' | 'dialog open',
+): void {
   const folder = join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'sessions')
   mkdirSync(folder, { recursive: true })
-  const said = { pid: process.pid, sessionId, kind: 'interactive', status, statusUpdatedAt: Date.now() }
+  const said = { pid: process.pid, sessionId, kind: 'interactive', status, waitingFor, statusUpdatedAt: Date.now() }
   writeFileSync(join(folder, `${process.pid}.json`), JSON.stringify(said))
 }
 

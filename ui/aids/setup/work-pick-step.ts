@@ -1,5 +1,5 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { changeTitle, workingAgent } from '../../core/change/changes.ts'
+import { agentStateText, askingAgent, changeTitle, workingAgent } from '../../core/change/changes.ts'
 import { lastActive } from '../../core/work-pick.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing } from '../../kit/pieces/icons.ts'
@@ -59,8 +59,8 @@ function rowHtml(change: WorkItem, ticked: boolean, now: number): Html {
 function standing(change: WorkItem): string | false {
   const { pr } = change
   if (pr && pr.state !== 'OPEN') return pr.state === 'MERGED' ? 'Merged' : 'Closed'
-  const agent = workingAgent(change)
-  return agent !== undefined && `${agent.name} is working`
+  const agent = askingAgent(change) ?? workingAgent(change)
+  return agent !== undefined && `${agent.name} ${agent.asks ? agentStateText(agent) : 'is working'}`
 }
 
 function activity(change: WorkItem, now: number): string | false {

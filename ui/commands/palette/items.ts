@@ -1,7 +1,7 @@
 import type { MapNode } from '../../../common/records/map.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { shortPath } from '../../core/change/change-words.ts'
-import { changeOpen, changeTitle, workingAgent } from '../../core/change/changes.ts'
+import { askingAgent, changeOpen, changeTitle, workingAgent } from '../../core/change/changes.ts'
 import { changeQuery } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { perAnalysis } from '../../core/state/per-analysis.ts'
@@ -32,7 +32,7 @@ export function changeItem(change: WorkItem): PaletteItem {
 function changeWord(change: WorkItem): string {
   const { agents, pr, review } = change
   if (review) return 'review'
-  if (workingAgent(change)) return 'working'
+  if (workingAgent(change) && !askingAgent(change)) return 'working'
   if (agents.length > 0) return 'waiting'
   return pr ? pr.state.toLowerCase() : 'change'
 }

@@ -46,6 +46,11 @@ export function currentChange(): WorkItem | undefined {
 
 export const workingAgent = ({ agents }: WorkItem) => agents.find((agent) => agent.state === 'working')
 
+/** The agent that waits for the user in its own terminal. */
+export const askingAgent = ({ agents }: WorkItem) => agents.find((agent) => agent.asks)
+
+export const agentStateText = ({ state, asks }: AgentSession): string => (asks ? 'asks in its terminal' : state)
+
 /** Time of the latest analysis or agent event, in milliseconds. */
 export const movedAt = ({ lastChange = 0, agents }: WorkItem): number =>
   Math.max(lastChange, ...agents.map(({ lastSeen }) => lastSeen))

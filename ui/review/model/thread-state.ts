@@ -3,7 +3,7 @@ import { assertNever } from '../../../common/assert-never.ts'
 import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
 import type { AskSource, Comment } from '../../../common/records/comments.ts'
-import { latestAgent } from '../../core/change/changes.ts'
+import { agentStateText, latestAgent } from '../../core/change/changes.ts'
 import { clock } from '../../kit/pieces/text.ts'
 
 /** The states of a comment, the most urgent first. */
@@ -207,6 +207,7 @@ function deliveredLine(
   const time = Date.parse(at)
   const inBackground = via === 'sent automatically' || via === 'sent now'
   const isThere = agent !== undefined && agent.lastSeen > time
+  if (agent?.asks) return { text: `${name} ${agentStateText(agent)}` }
   if (agent?.state === 'working' && (!inBackground || isThere))
     return { text: `${name} is working on it`, working: true }
   const due = time + STARTING_MS

@@ -1,6 +1,6 @@
 import { AGENT_NAMES, type WakeableKind } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import { changeOpen, currentChange } from '../../core/change/changes.ts'
+import { agentStateText, changeOpen, currentChange } from '../../core/change/changes.ts'
 import { closeLayer, isOpen, toggleLayer } from '../../core/layers/layers.ts'
 import { menuLayer } from '../../core/layers/menu-layer.ts'
 import { redraw } from '../../core/state/redraw.ts'
@@ -15,7 +15,7 @@ import { keysHtml } from '../../kit/pieces/keys.ts'
 import { allShots, shotGridHtml } from '../embeds/shots.ts'
 import { higherLayers } from '../higher-layers.ts'
 import { agentMark } from '../parts/comment-rows.ts'
-import { renderAgentsMenu, startAgentsMenu } from './agents-menu.ts'
+import { agentDot, renderAgentsMenu, startAgentsMenu } from './agents-menu.ts'
 import { renderThreadCard } from './cards/thread-card.ts'
 import { type Recipients, recipients } from './sending/agents.ts'
 import { agentBox, draftIn, dropSent, noteTyped } from './sending/drafts.ts'
@@ -121,12 +121,10 @@ function pillHtml(
 ): Html {
   const open = isOpen(toMenu)
   const name = agent?.name ?? (start && AGENT_NAMES[start])
-  const state = agent?.state ?? 'new conversation'
+  const state = agent ? agentStateText(agent) : 'new conversation'
   const items = agentItemsHtml(who, agent?.key ?? (start ? `new:${start}` : ''))
   return html`<span class="to"><button id="asendMore" class="pill" aria-haspopup="menu" aria-expanded="${String(open)}">${
-    name
-      ? html`${agentMark(name)}<i class="dot ${agent?.state === 'working' ? 'work' : 'idle'}"></i>${name} · ${state}`
-      : 'No agent'
+    name ? html`${agentMark(name)}<i class="dot ${agentDot(agent)}"></i>${name} · ${state}` : 'No agent'
   } ▾</button>${
     open &&
     html`<div id="agentToMenu" class="menu" role="menu">${items}${

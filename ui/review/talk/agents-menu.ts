@@ -1,6 +1,6 @@
 import { AGENT_NAMES, canBeWoken, type WakeableKind } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
-import { changeOpen } from '../../core/change/changes.ts'
+import { agentStateText, changeOpen } from '../../core/change/changes.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
@@ -37,13 +37,19 @@ export function renderAgentsMenu(): Html {
   }${who.agents.length === 0 && html`<button role="menuitem" data-setup="agents">Connect an agent…</button>`}`
 }
 
+/** Returns the class of the dot that shows an agent's state. */
+export function agentDot(agent: AgentSession | undefined): 'need' | 'work' | 'idle' {
+  if (agent?.asks) return 'need'
+  return agent?.state === 'working' ? 'work' : 'idle'
+}
+
 function agentRow(agent: AgentSession): Html {
   const { key, name, kind, state, lastSeen, sessionId, elsewhere } = agent
   const isIdle = state === 'idle'
-  const words = isIdle ? `idle ${minutesAgo(lastSeen).replace(/ ago$/, '')}` : 'working'
+  const words = isIdle ? `idle ${minutesAgo(lastSeen).replace(/ ago$/, '')}` : agentStateText(agent)
   const waiting = isIdle && canBeWoken(kind) ? waitingCount(agent) : 0
   const tip = `${shortSessionId(sessionId)}${elsewhere ? ` · now in ${elsewhere}` : ''}`
-  return html`<div class="agentrow" title="${tip}"><i class="dot ${isIdle ? 'idle' : 'work'}"></i><span class="cut">${name} · ${words}</span>${
+  return html`<div class="agentrow" title="${tip}"><i class="dot ${agentDot(agent)}"></i><span class="cut">${name} · ${words}</span>${
     waiting > 0 &&
     html`<button class="link" data-send-now="${key}" disabled="${inProgress.sendingTo !== '' && ''}">${inProgress.sendingTo === key ? 'Sending…' : `Send ${waiting} now`}</button>`
   }</div>`

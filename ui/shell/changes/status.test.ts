@@ -39,6 +39,7 @@ test.each<[status: string, from: Partial<WorkItem>, when?: 'asked' | 'saved']>([
   ['idle: Edited just now', { touchedAt: now, lastChange: 1 }],
   ['idle: Edited 2 days ago', { lastChange: now - 37 * 60 * minute }],
   ['idle: 3 files changed', { summary: { ...noFiles, filesChanged: 3 }, touchedAt: now }, 'saved'],
+  ['need: Waiting for you · in the terminal', { newAnswers: 1, agents: [{ ...codex, asks: true }] }],
   ['need: Waiting for you · 1 question · 1 to fix', { risks: { must: 1, check: 2, fixing: true }, openAsks: 1 }],
   ['bad: Before you merge · Breaks', { risks: { must: 1, check: 2 }, newAnswers: 1 }],
   ['bad: Before you merge · Data loss', { risks: { must: 1, check: 0, mustKind: 'data', fixing: true } }],

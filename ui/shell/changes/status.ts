@@ -1,5 +1,5 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { latestAgent, workingAgent } from '../../core/change/changes.ts'
+import { askingAgent, latestAgent, workingAgent } from '../../core/change/changes.ts'
 import { exportedPage } from '../../core/state/state.ts'
 import { daysAgo, minutesAgo, plural } from '../../kit/pieces/text.ts'
 import { ANALYSIS_STEPS, riskKindLabels } from '../../kit/pieces/vocabulary.ts'
@@ -46,7 +46,8 @@ export const changedFiles = ({ summary, changed }: WorkItem) => summary?.filesCh
 
 function askedStatus(change: WorkItem): ChangeStatus | undefined {
   const { openAsks } = change
-  return openAsks ? { dot: 'need', text: `Waiting for you · ${plural(openAsks, 'question')}` } : undefined
+  const what = openAsks ? plural(openAsks, 'question') : askingAgent(change) && 'in the terminal'
+  return what ? { dot: 'need', text: `Waiting for you · ${what}` } : undefined
 }
 
 /** Returns the first status that applies. */

@@ -14,6 +14,11 @@ test.each([
     '3 files · 2 issues · 1 comment waiting',
   ],
   [[workItem('cards', { summary: null, openAsks: 1 })], 'Your agent has a question in cards', ''],
+  [
+    [workItem('cards', { summary: null, agents: [{ ...codex, asks: true }] })],
+    'Codex asks in its terminal: Change cards',
+    '',
+  ],
   [[workItem('cards', { summary })], 'Review asked of you: Change cards', '3 files · 2 issues'],
   [[workItem('cards'), workItem('carts')], '2 changes waiting for you', 'cards, carts'],
 ])('describes waiting changes in a sentence: %#', (changes, title, body) => {
@@ -91,5 +96,13 @@ test('notifies the desktop app of new events, but not of those in the open chang
     return (await notices()).slice(3)
   }
   await expect.poll(later).toEqual([{ title: 'Your agent has a question in two', body: '8 files', session: 'two' }])
-  expect((await told()).filter(([name]) => name === 'setBadge').map(([, count]) => count)).toEqual([0, 2, 0, 2])
+  // An agent that waits in its terminal is announced the first time, too, unless the user answers it soon.
+  const agents = [{ ...codex, asks: true as const }]
+  await tell('sessions', [open, workItem('old', { agents }), { ...bad, agents }])
+  await page.clock.runFor(5_000)
+  await tell('sessions', [open, workItem('old', { agents }), bad])
+  await page.clock.runFor(10_000)
+  const title = 'Codex asks in its terminal: Change old'
+  expect((await notices()).slice(4)).toEqual([{ title, body: '8 files', session: 'old' }])
+  expect((await told()).filter(([name]) => name === 'setBadge').map(([, count]) => count)).toEqual([0, 2, 0, 2, 1])
 })

@@ -21,11 +21,17 @@ export function notify(title: string, body: string, changeId: string, shown?: ()
   }
 }
 
-/** Combines several changes in one notification, which opens the first of them. */
-export const tellOfChanges = (noticeOf: (changes: WorkItem[]) => { title: string; body: string }) =>
-  batch<WorkItem>((changes) => {
+/** Combines several changes in one notification, which opens the first of them. Leaves out those without `isNews`. */
+export const tellOfChanges = (
+  noticeOf: (changes: WorkItem[]) => { title: string; body: string },
+  isNews: (change: WorkItem) => boolean = () => true,
+) =>
+  batch<WorkItem>((found) => {
+    const changes = found.filter(isNews)
+    const [first] = changes
+    if (!first) return
     const { title, body } = noticeOf(changes)
-    notify(title, body, changes[0]!.id)
+    notify(title, body, first.id)
   })
 
 const AGENT = '#agent'

@@ -1,6 +1,6 @@
 import type { Comment, CommentTurn } from '../../../common/records/comments.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
-import { branchEnd, changeTitle } from '../../core/change/changes.ts'
+import { agentStateText, askingAgent, branchEnd, changeTitle } from '../../core/change/changes.ts'
 import { fileName, plural } from '../../kit/pieces/text.ts'
 
 export interface Notice {
@@ -26,6 +26,8 @@ export function waitingNotice(changes: readonly WorkItem[]): Notice {
 }
 
 function waitingTitle(change: WorkItem): string {
+  const agent = askingAgent(change)
+  if (change.openAsks === 0 && agent) return `${agent.name} ${agentStateText(agent)}: ${changeTitle(change)}`
   if (change.openAsks === 0) return `Review asked of you: ${changeTitle(change)}`
   const questions = change.openAsks > 1 ? `${change.openAsks} questions` : 'a question'
   return `${change.agents[0]?.name ?? 'Your agent'} has ${questions} in ${branchEnd(change)}`

@@ -1,5 +1,7 @@
 import type { WorkItem } from '../../../common/records/work.ts'
+import { askingAgent } from '../../core/change/changes.ts'
 import { mayNotify } from '../../core/notices.ts'
+import { pageState } from '../../core/state/state.ts'
 import { notificationsOn } from '../open/old-and-new.ts'
 import { reviewAsked, waitingForYou } from '../open/waiting.ts'
 import { tellOfChanges } from './notify.ts'
@@ -12,9 +14,18 @@ let waitingBefore = new Set<string>()
 /** The time of the last notification by change id. */
 const notifiedAt = new Map<string, number>()
 
-const tellWaiting = tellOfChanges(waitingNotice)
+/** The changes whose agent waited for the user in its terminal at the last check. */
+let askingBefore = new Set<string>()
 
-/** Notifies the user when a change is waiting for them again. The first time on this page isn't announced. */
+// The user may answer before the notification is sent.
+const stillWaits = ({ id }: WorkItem) => pageState.changes.some((change) => change.id === id && waitingForYou(change))
+
+const tellWaiting = tellOfChanges(waitingNotice, stillWaits)
+
+/**
+ * Notifies the user when a change is waiting for them again. The first time on this page is only announced if an agent
+ * waits in its terminal.
+ */
 export function watchWaiting(changes: readonly WorkItem[]): void {
   const waiting = changes.filter(waitingForYou)
   const on = notificationsOn()
@@ -22,11 +33,13 @@ export function watchWaiting(changes: readonly WorkItem[]): void {
     const { id } = change
     const known = everWaiting.has(id)
     everWaiting.add(id)
-    if (!known || !on || waitingBefore.has(id)) continue
+    if (!on) continue
+    const isAskedAnew = askingAgent(change) !== undefined && !askingBefore.has(id)
     // New answers have their own notification.
-    if (change.openAsks === 0 && !reviewAsked(change)) continue
-    tellThatWaits(change)
+    const waitsAgain = known && !waitingBefore.has(id) && (change.openAsks > 0 || reviewAsked(change))
+    if (isAskedAnew || waitsAgain) tellThatWaits(change)
   }
+  askingBefore = new Set(waiting.filter(askingAgent).map((change) => change.id))
   waitingBefore = new Set(waiting.map((change) => change.id))
 }
 

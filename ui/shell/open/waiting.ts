@@ -1,4 +1,5 @@
 import type { WorkItem } from '../../../common/records/work.ts'
+import { askingAgent } from '../../core/change/changes.ts'
 import { marks } from '../../core/state/state.ts'
 
 /** Whether the user is asked for a review and hasn't viewed all files. */
@@ -8,9 +9,9 @@ export function reviewAsked({ id, review, pr, summary, changed }: WorkItem): boo
   return files === 0 || Object.keys(marks.viewed[id] ?? {}).length < files
 }
 
-/** Whether a question, a new answer or a review is waiting for the user. */
+/** Whether an agent that asks the user, a new answer or a review is waiting for them. */
 export function waitingForYou(change: WorkItem): boolean {
-  return change.openAsks > 0 || change.newAnswers > 0 || reviewAsked(change)
+  return change.openAsks > 0 || askingAgent(change) !== undefined || change.newAnswers > 0 || reviewAsked(change)
 }
 
 /** Like `waitingForYou`, but also true for risks that must be fixed before merging. */

@@ -1,6 +1,6 @@
 import { AGENT_NAMES, canBeWoken, receivesWhileWorking, type WakeableKind } from '../../../../common/agent-kinds.ts'
 import type { AgentKind, AgentSession } from '../../../../common/records/agents.ts'
-import { currentChange, latestAgent } from '../../../core/change/changes.ts'
+import { agentStateText, currentChange, latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
 
 /** The agents with which a conversation can be started, in the order of the menu. */
@@ -74,7 +74,8 @@ export function composerHint(to: string, who: Recipients): string {
       ? 'Delivered when an agent starts here'
       : "No agent connected · it's included in Copy as prompt"
   }
-  const { name, kind, state } = agent
+  const { name, kind, state, asks } = agent
+  if (asks) return answerFirst(agent)
   if (state === 'working') {
     return `${name} gets this ${receivesWhileWorking(kind) ? 'after its next tool call' : 'when it finishes its step'}`
   }
@@ -82,6 +83,10 @@ export function composerHint(to: string, who: Recipients): string {
     ? `${name} is idle · it gets this right away`
     : `${name} gets this when it next finishes a step`
 }
+
+/** The hint for messages to an agent that waits for the user. */
+export const answerFirst = (agent: AgentSession) =>
+  `${agent.name} ${agentStateText(agent)} · gets this after your answer`
 
 /** Returns the label of the button that asks an agent to fix something, and whether it can only copy the request. */
 export function fixAction(to: string, who: Recipients): { label: string; mode: 'ask' | 'copy' } {

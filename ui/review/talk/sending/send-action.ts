@@ -4,7 +4,16 @@ import { latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage } from '../../../core/state/state.ts'
 import { copyText } from '../../../kit/toast.ts'
 import { higherLayers } from '../../higher-layers.ts'
-import { agentByKey, defaultSendTo, fixAction, newKind, type Recipients, recipients, sendToNow } from './agents.ts'
+import {
+  agentByKey,
+  answerFirst,
+  defaultSendTo,
+  fixAction,
+  newKind,
+  type Recipients,
+  recipients,
+  sendToNow,
+} from './agents.ts'
 import { postAgentMessage } from './messages.ts'
 import { choice } from './state.ts'
 
@@ -47,14 +56,15 @@ export function agentSendAction(who = recipients()): AgentSendAction {
     }
   }
   if (agent) {
-    const { name, kind, state, key } = agent
+    const { name, kind, state, asks, key } = agent
     const run = send({ to: key })
     if (state === 'idle' && canBeWoken(kind)) {
       const tip = `Wakes ${name} with this and anything else waiting`
       return { label: 'Send', hint: `${name} is idle · it gets this right away`, tip, run }
     }
-    const hint =
-      state === 'working'
+    const hint = asks
+      ? answerFirst(agent)
+      : state === 'working'
         ? `${name} is working · gets it at its next step`
         : `${name} gets it when it next finishes a step`
     return { label: 'Send', hint, tip: `Delivered to ${name} at its next step`, run }

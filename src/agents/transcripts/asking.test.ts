@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { isWithoutCommand, pendingSince } from './asking.ts'
+
+const at = '2030-03-04T10:00:00.000Z'
+const line = (type: string, payload: object) => JSON.stringify({ timestamp: at, type, payload })
+const script = (input: string, id = 'a') =>
+  line('response_item', { type: 'custom_tool_call', call_id: id, name: 'exec', input })
+const call = (name: string, id = 'a') => line('response_item', { type: 'function_call', call_id: id, name })
+const output = (id = 'a', type = 'function_call_output') => line('response_item', { type, call_id: id, output: '' })
+const [started, aborted] = ['task_started', 'turn_aborted'].map((type) => line('event_msg', { type }))
+const COMMAND = 'text(await tools.exec_command({ cmd: "make" }))'
+
+test.each<[string, boolean, (string | undefined)[]]>([
+  ['a command', true, [started, call('exec_command')]],
+  ['an edit in a script', true, [started, script('await tools.apply_patch("…")')]],
+  ['one of two commands', true, [started, call('shell', 'a'), call('shell', 'b'), output('b')]],
+  ['a command that has ended', false, [started, script(COMMAND), output('a', 'custom_tool_call_output')]],
+  ['a tool that may take long', false, [started, call('web_search')]],
+  ['a script with such a tool', false, [started, script(`${COMMAND}; await tools.mcp__docs__search()`)]],
+  ['a command of an earlier turn', false, [call('shell'), started]],
+  ['a command that was stopped', false, [started, call('shell'), aborted]],
+])('%s may be waiting for a permission: %s', (_, isPending, lines) => {
+  const latestFirst = lines.map(String).reverse()
+  expect(pendingSince(latestFirst)).toBe(isPending ? Date.parse(at) : undefined)
+})
+
+const CODEX = '  10     1  01:02:03 /opt/codex/codex\n  11    10     00:05 codex-helper\n'
+
+test.each<[string, boolean, string]>([
+  ['only a server from before', true, `${CODEX}  12    10  1-00:00:31 node\n`],
+  ['a new command', false, `${CODEX}  12    10     00:29 /bin/bash\n`],
+  ['a new command of another program', true, `${CODEX}  12     1     00:29 /bin/bash\n`],
+  ['no such program', false, '  12     1     00:29 /bin/bash\n'],
+])('recognizes a program that hasn’t started its command, with %s: %s', (_, isWithout, listing) => {
+  expect(isWithoutCommand('codex', 30, listing)).toBe(isWithout)
+})
