@@ -203,8 +203,18 @@ export type InstanceRule = {
   sign: RegExp
 }
 
-/** `kw`: words for the variant in written rules; `ere`: an extended regular expression for one use of it. */
-export type ConcernVariant = { id: string; label: string; kw: readonly string[]; ere: string }
+export type ConcernVariant = {
+  id: string
+  label: string
+  /** Words for the variant in written rules. */
+  kw: readonly string[]
+  /** An extended regular expression for a line that uses it. */
+  ere: string
+  /** Only files with such a text count. In others, the line means something else. */
+  texts?: RegExp
+  /** Paths of the files in which it competes with the other variants. Elsewhere, only written rules can object to it. */
+  competesIn?: RegExp
+}
 export type Concern = { id: string; label: string; variants: readonly ConcernVariant[] }
 
 /** Outputs are relative to the configuration's folder, and may be folders. */

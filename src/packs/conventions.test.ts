@@ -1,82 +1,55 @@
 import { expect, test } from 'vitest'
-import type { LanguageReader } from './contract.ts'
 import { CONCERNS } from './registry.ts'
 
-/** A use of each variant in order, and lines that only look like one. */
-const SAMPLES: Record<LanguageReader['id'], { uses: string[]; others: string[] }> = {
-  typescript: {
-    uses: [
-      'await fetch(url)',
-      'axios(url)',
-      'got.get(url)',
-      'httpClient.get(url)',
-      'await prisma.order.findMany()',
-      "pool.query(' SELECT 1')",
-      "knex('orders')",
-      "logger.warn('x')",
-      "console.log('x')",
-      "new GraphQLError('x')",
-      "throw new NotFoundOrderError('x')",
-      "throw new Error('x')",
-      'config.port',
-      'process.env.PORT',
-      'randomUUID()',
-      'nanoid()',
-      'Math.random()',
-      'dayjs()',
-      'moment()',
-      "import { add } from 'date-fns/add'",
-      'z.object({})',
-      'yup.string()',
-      'Joi.string()',
-      'db.$transaction(x)',
-      'knex.transaction(x)',
-    ],
-    others: ['refetch(url)', 'reconfig.port', "throw new OtherError('x')", 'console.table(x)'],
-  },
-  python: {
-    uses: [
-      'requests.Session()',
-      'httpx.get(url)',
-      'aiohttp.ClientSession()',
-      'logging.exception("x")',
-      'structlog.get_logger()',
-      '    print(x)',
-      'settings.PORT',
-      'os.getenv("PORT")',
-      'class Order(BaseModel):',
-      'name = fields.Str()',
-      'datetime.now()',
-      'datetime.now( tz=UTC)',
-      'pendulum.now()',
-    ],
-    others: ['pprint(x)', 'datetime.now(zone)', 'my_settings.PORT'],
-  },
-  go: {
-    uses: [
-      'slog.Info("x")',
-      'logger.Infow("x")',
-      'log.Error().Msg("x")',
-      'logrus.Info("x")',
-      'log.Fatalf("x")',
-      '\tfmt.Println("x")',
-      'fmt.Errorf("x: %w", err)',
-      'errors.Wrap(err, "x")',
-      '\t\treturn nil, err',
-      'http.NewRequest("GET", url, nil)',
-      'resty.New()',
-      'os.LookupEnv("PORT")',
-      'viper.GetString("port")',
-      'Port int `env:"PORT"`',
-    ],
-    others: ['return err // done', 'http.Getter()', 'fmt.Errorf("x")'],
-  },
+/** Returns the variants that a file uses, in the order of its lines. */
+const waysIn = (path: string, text: string) => {
+  const language = { ts: 'typescript', py: 'python', go: 'go' }[path.split('.').at(-1) ?? '']
+  const concerns = CONCERNS.filter((concern) => concern.language === language)
+  return text.split('\n').flatMap((line) =>
+    concerns.flatMap(({ id: concern, variants }) =>
+      variants.flatMap(({ id, ere, texts, competesIn }) => {
+        const isUsed = new RegExp(ere).test(line) && (texts?.test(text) ?? true) && (competesIn?.test(path) ?? true)
+        return isUsed ? `${concern}:${id}` : []
+      }),
+    ),
+  )
 }
 
-test.each(['typescript', 'python', 'go'] as const)('finds each variant of %s once', (id) => {
-  const { uses, others } = SAMPLES[id]
-  const lines = [...uses, ...others]
-  const variants = CONCERNS.filter(({ language }) => language === id).flatMap((concern) => concern.variants)
-  for (const [index, { ere }] of variants.entries())
-    expect.soft(lines.filter((line) => new RegExp(ere).test(line))).toEqual([uses[index]])
+test.each([
+  ['a.ts', 'await fetch(url)\ngot.get(url)\nthis.http.get(url)', ['http:fetch', 'http:got', 'http:httpClient']],
+  ['a.ts', 'this.orders.fetch(id)\nasync fetch(id: string): Promise<Order> {\nrefetch()\nI got (1)', []],
+  ['a.ts', 'prisma.order.findMany()\nthis.prismaService.order.count()', ['db:orm', 'db:orm']],
+  ['a.ts', "knex('orders')\npool.query(' SELECT 1')\nOrder.findAll()", ['db:knex', 'db:raw', 'db:sequelize']],
+  ['migrations/a.js', "knex('orders')", []],
+  ['a.ts', "import { Repository } from 'typeorm'\nthis.orderRepository.save(order)", ['db:typeorm']],
+  ['a.ts', 'this.orderRepository.save(order)', []],
+  ['a.ts', 'log.info(a)\nLogger.error(a)\nconsole.log(a)', ['logging:logger', 'logging:logger', 'logging:console']],
+  ['scripts/a.ts', 'console.log(a)', []],
+  ['src/Page.tsx', 'console.error(a)', []],
+  ['a.ts', "throw new NotFoundOrderError('x')\nthrow new Error('x')", ['errors:appError']],
+  ['a.ts', "import env from './env'\nenv.PORT\nprocess.env.PORT", ['config:configModule', 'config:processEnv']],
+  ['a.ts', 'config.headers\nprocess.env.NODE_ENV', []],
+  ['src/config/index.ts', 'process.env.PORT', []],
+  ['a.ts', 'Math.random().toString(36)\nwait(1000 * Math.random())', ['ids:random']],
+  ['a.ts', 'Yup.string()\nz.object({})', ['validation:yup', 'validation:zod']],
+  ['a.py', 'import structlog\nlog.info("x")', ['logging:structlog']],
+  ['a.py', 'log.info("x")\nprint("x")', ['logging:logger', 'logging:print']],
+  ['management/commands/a.py', 'print("x")', []],
+  ['a.py', 'from app import settings\nsettings.PORT\nos.getenv("PORT")', ['config:settings', 'config:environ']],
+  ['a.py', 'def save(settings):\n  settings.theme', []],
+  ['settings.py', 'os.environ["PORT"]', []],
+  ['a.py', 'from pydantic import BaseModel\nclass Order(BaseModel):', ['validation:pydantic']],
+  ['a.py', 'from app.db import BaseModel\nclass Order(BaseModel):\nclass OrderOut(Schema):', []],
+  ['a.py', 'datetime.now()\ndatetime.now( tz=UTC)\ndatetime.now(zone)', ['dates:naive', 'dates:aware']],
+  ['a.go', 'import "log"\nlog.Fatalf("x")\nfmt.Println("x")', ['logging:stdlog']],
+  ['a.go', 'import "log/slog"\nlogger.Info("x")', ['logging:slog']],
+  ['a.go', 'import "go.uber.org/zap"\nlogger.Infow("x")', ['logging:zap']],
+  ['a.go', 'import "github.com/rs/zerolog/log"\nlog.Error().Msg("x")', ['logging:zerolog']],
+  ['a.go', 'import log "github.com/sirupsen/logrus"\nlog.Info("x")', ['logging:logrus']],
+  ['a.go', 'import "shop/pkg/log"\nlog.Infof("x")', ['logging:logger']],
+  ['a.go', 'package orders\nfmt.Println("x")', ['logging:fmt']],
+  ['a.go', 'package main\nfmt.Println("x")', []],
+  ['a.go', 'fmt.Errorf("x: %w", err)\nfmt.Errorf("x")\n\treturn nil, err', ['errors:wrap']],
+])('finds the habits in %s: %j', (path, text, ways) => {
+  expect(waysIn(path, text)).toEqual(ways)
 })

@@ -78,14 +78,14 @@ test('describes the committed code, not the working files', () => {
   expect(atlas.conventions[0]).toMatchObject({
     id: 'http',
     variants: [
-      { id: 'fetch', count: 5, files: 3 },
+      { id: 'fetch', count: 4, files: 2 },
       { id: 'axios', count: 1, files: 1, examples: ['src/pay.ts'] },
     ],
     established: 'fetch()',
     mixed: false,
     rules: [{ file: 'AGENTS.md', line: 3, section: 'HTTP', stance: 'forbids', variant: 'axios' }],
   })
-  expect(atlas.dataAccess).toMatchObject({ established: 'ORM client (prisma.*)', variants: [{ id: 'orm', count: 2 }] })
+  expect(atlas.dataAccess).toMatchObject({ established: null, variants: [{ id: 'orm', count: 1 }] })
 })
 
 test('reuses the stored atlas until there is a new commit or a new version of Quillo', () => {

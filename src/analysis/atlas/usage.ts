@@ -5,6 +5,7 @@ import type { EffectKind, Layer } from '../../../common/records/profile.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
 import type { OpRule } from '../../packs/contract.ts'
 import { LANGUAGES, languageOf, mayHaveEffect } from '../../packs/registry.ts'
+import { VENDORED } from '../../packs/shared/project.ts'
 import { rulesOn } from '../effects/effects.ts'
 import { rowWrites } from '../effects/row-writes.ts'
 import { tableKey } from '../effects/tables.ts'
@@ -42,7 +43,7 @@ export function usageOf(
   const tableOf = tableFinder(tables)
   const effects = new Map<string, { kind: EffectKind; files: Set<string> }>()
   const layers = new Map<Layer, Map<string, number>>()
-  const code = paths.filter((path) => CODE.test(path) && roleOf(path, config, '') !== 'test')
+  const code = paths.filter((path) => CODE.test(path) && !VENDORED.test(path) && roleOf(path, config, '') !== 'test')
   const found = findEach(code, config, find)
   for (const path of code) {
     const { layer, uses } = found.get(path)!

@@ -79,6 +79,29 @@ test('prefers written rules to habits, each in its own folder', () => {
   expect(judged()[0]).toBe('violates: fetch instead of shared httpClient')
 })
 
+test('leaves code with other purposes to the written rules', () => {
+  const titles = (rules: string) => {
+    const repo = scratchRepo({
+      'src/a.ts': `${'throw new AppError(a)\n'.repeat(9)}${'logger.info(a)\n'.repeat(9)}`,
+      'src/c.tsx': '',
+      'src/scripts/a.ts': '',
+      'a.go': `package orders\n${'fmt.Errorf("x: %w", err)\n'.repeat(9)}`,
+      'AGENTS.md': rules,
+    })
+    writeFiles(repo, {
+      'src/a.ts': 'throw new Error(a)\n',
+      'src/c.tsx': 'console.error(a)\n',
+      'src/scripts/a.ts': 'console.log(a)\n',
+      'a.go': 'package orders\nreturn err\n',
+    })
+    return analyze(repo).patterns.map(({ title }) => title)
+  }
+  expect(titles('')).toEqual([])
+  expect(titles("- Don't use `console.log`.\n- Throw our own error classes.\n")).toEqual([
+    'console.* where AGENTS.md forbids it',
+  ])
+})
+
 test('reports new packages, new folders and file names, but no updated versions', () => {
   const manifest = (version: string, more: string) =>
     `{\n  "version": "${version}",\n  "engines": {\n    "node": "${version}"\n  },\n  "dependencies": {\n    "zod": "${version}"${more}\n  }\n}\n`

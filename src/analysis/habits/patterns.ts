@@ -6,8 +6,6 @@ import { appliesTo, LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { fileId } from '../reading/map.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import type { ConfigConcern } from '../rules/config.ts'
-import { NO_CODE_LINE } from '../text/comment-lines.ts'
-import { anyOf, expression } from '../text/expression.ts'
 import { quoteLine } from '../text/lines.ts'
 import { isSource } from '../text/source-files.ts'
 import { newDependencies } from './dependencies.ts'
@@ -15,6 +13,7 @@ import { asksIn, forbidsIn, matchRules, ruleScore, rulesFor } from './rule-match
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
 import { type PatternCount, variantCounts } from './variant-counts.ts'
+import { competes, idOfVariants, variantFinder } from './variant-finder.ts'
 
 type Variant = ConfigConcern['variants'][number]
 type Locations = PatternFinding['locations']
@@ -67,20 +66,23 @@ function checkConcerns(run: Run): UntitledFinding[] {
     const counts = isUsed ? countsOf(concern) : []
     const uses = counts.map((count, n): Use => ({ variant: concern.variants[n]!, locations: places[n]!, count }))
     report({ step: 3, done: at + 1, total: concerns.length })
-    return uses.filter(({ locations }) => locations.length > 0).map((use) => findingOf(concern, use, uses, rules))
+    return uses.flatMap((use) => findingOf(concern, use, uses, rules) ?? [])
   })
 }
 
 /** Returns the added lines that use each variant. Keys are the indexes of the concern and the variant. */
 function waysOf({ reviewed, findings, seeChange }: Run, concerns: readonly ConfigConcern[]): Map<string, Locations> {
   const ways = concerns.flatMap(({ language, variants }, at) =>
-    variants.map(({ ere }, nth) => ({ way: `${at} ${nth}`, language, pattern: expression(ere) })),
+    variants.map((variant, nth) => ({ way: `${at} ${nth}`, language, variant })),
   )
   const seeWays = findings.source('ways', () =>
-    JSON.stringify(ways.map(({ way, language, pattern }) => [way, language, pattern.source])),
+    JSON.stringify([
+      ways.map(({ way, language }) => [way, language]),
+      idOfVariants(ways.map(({ variant }) => variant)),
+    ]),
   )
-  const waysFor = new Map(LANGUAGES.map(({ id }) => [id, finderOf(ways.filter((way) => appliesTo(way, id)))]))
-  const waysForAll = finderOf(ways.filter(({ language }) => !language))
+  const waysFor = new Map(LANGUAGES.map(({ id }) => [id, wayFinder(ways.filter((way) => appliesTo(way, id)))]))
+  const waysForAll = wayFinder(ways.filter(({ language }) => !language))
   const found = new Map<string, Locations>()
   for (const file of reviewed) {
     const { path } = file
@@ -88,44 +90,50 @@ function waysOf({ reviewed, findings, seeChange }: Run, concerns: readonly Confi
     const places = findings.keep(`ways in ${path}`, () => {
       seeChange(path)
       seeWays('')
-      return placesIn(file, find)
+      return find(file)
     })
     for (const { way, place } of places) addTo(found, way, place)
   }
   return found
 }
 
-type FindWays = (line: string) => string[]
-
-/** Tries a combined pattern first, because large changes have many lines and there are about fifty patterns. */
-function finderOf(ways: readonly { way: string; pattern: RegExp }[]): FindWays {
-  const isAny = anyOf(ways.map(({ pattern }) => pattern))
-  return (line) => (isAny(line) ? ways.flatMap(({ way, pattern }) => (pattern.test(line) ? way : [])) : [])
+function wayFinder(ways: readonly { way: string; variant: Variant }[]) {
+  const find = variantFinder(ways.map(({ variant }) => variant))
+  return ({ path, content, hunks }: ChangedFile) => {
+    const findIn = find(content)
+    return hunks.flatMap(({ lines }) =>
+      lines.flatMap(({ t, text, newNo }) => {
+        if (t !== '+' || !newNo) return []
+        return findIn(text).map((nth) => ({
+          way: ways[nth]!.way,
+          place: { file: path, line: newNo, code: quoteLine(text, MOST_QUOTED) },
+        }))
+      }),
+    )
+  }
 }
 
-const placesIn = ({ path, hunks }: ChangedFile, find: FindWays) =>
-  hunks.flatMap(({ lines }) =>
-    lines.flatMap(({ t, text, newNo }) => {
-      if (t !== '+' || !newNo || NO_CODE_LINE.test(text)) return []
-      return find(text).map((way) => ({ way, place: { file: path, line: newNo, code: quoteLine(text, MOST_QUOTED) } }))
-    }),
-  )
-
+/** Returns undefined if the change doesn't use the variant, or only where it has other purposes. */
 function findingOf(
   concern: ConfigConcern,
   use: Use,
   uses: readonly Use[],
   allRules: readonly AgentRule[],
-): UntitledFinding {
+): UntitledFinding | undefined {
   const { variant, locations } = use
+  if (locations.length === 0) return undefined
+  const competing = locations.filter(({ file }) => competes(variant, file))
+  const habit = competing.length > 0 ? judgedByHabit(concern, { ...use, locations: competing }, uses) : undefined
   const rules = allRules.filter((rule) => isInScope(rule, locations))
   const stances = stancesOn(concern, variant, rules, [...new Set(locations.map(({ file }) => file))])
   const { forbidsThis, prefersOther, prefersThis, conditional } = stances
   const all = uses.reduce((sum, { count }) => sum + count.total, 0)
   const isUsual = use.count.total > Math.max(all / 2, MANY)
-  const judged = judgedByStances(stances, variant, judgedByHabit(concern, use, uses), isUsual)
+  const judged = judgedByStances(stances, variant, habit, isUsual)
+  if (!judged) return undefined
   const cited = firstOfLine([...forbidsThis, ...prefersOther, ...prefersThis, ...conditional]).slice(0, MOST_RULES)
   const isHeld = judged.verdict === 'violates' || judged.verdict === 'check'
+  const places = forbidsThis.length > 0 || judged.verdict === 'check' ? locations : competing
   return {
     id: `${concern.id}:${variant.id}`,
     concern: concern.label,
@@ -133,7 +141,7 @@ function findingOf(
     ...judged,
     rules: cited,
     // The rules of a folder don't apply to locations elsewhere.
-    locations: isHeld ? locations.filter((place) => cited.some((rule) => isInScope(rule, [place]))) : locations,
+    locations: isHeld ? places.filter((place) => cited.some((rule) => isInScope(rule, [place]))) : places,
     baseline: uses
       .filter(({ count }) => count.total > 0)
       .map(({ variant: { label }, count: { total, files } }) => ({
@@ -220,16 +228,24 @@ function askedInstead(
   return others.find((other) => rulesFor(rule, other, '')[0]?.stance === 'prefers')?.label
 }
 
-/** Combines rules and habits. Rules win, but what most of the code does violates only rules that forbid it. */
-function judgedByStances(stances: Stances, { label }: Variant, habit: Judged, isUsual: boolean): Judged {
+/**
+ * Combines rules and habits. Rules win, but what most of the code does violates only rules that forbid it. So does a
+ * variant without a habit, because it doesn't compete with the others there.
+ */
+function judgedByStances(
+  stances: Stances,
+  { label }: Variant,
+  habit: Judged | undefined,
+  isUsual: boolean,
+): Judged | undefined {
   const { forbidsThis, prefersThis, prefersOther, conditional } = stances
   const condition = conditional.find((match) => match.variant === label)
   if (condition && forbidsThis.length === 0)
     return { verdict: 'check', note: `Allowed only in some cases. ${quoteRule(condition, 140)}` }
-  const against = forbidsThis[0] ?? (prefersThis.length === 0 && !isUsual ? prefersOther[0] : undefined)
+  const against = forbidsThis[0] ?? (habit && prefersThis.length === 0 && !isUsual ? prefersOther[0] : undefined)
   if (against) return { verdict: 'violates', note: quoteRule(against, 110) }
   const [allowing] = prefersThis
-  if (!allowing || habit.verdict === 'follows') return habit
+  if (!allowing || !habit || habit.verdict === 'follows') return habit
   return { verdict: 'follows', note: `Allowed by ${allowing.file}:${allowing.line}. ${habit.note}` }
 }
 

@@ -8,7 +8,7 @@ import { home, PKG_ROOT } from '../../base/state/home.ts'
 import { listWorkingFiles } from '../../git/files/working-files.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { settingsOf } from '../../git/worktree/settings.ts'
-import type { OpRule } from '../../packs/contract.ts'
+import type { ConcernVariant, OpRule } from '../../packs/contract.ts'
 import { CONCERNS, LANGUAGES, LAYERS, opsFor, type Tagged } from '../../packs/registry.ts'
 import { sqlVerb } from '../../packs/shared/sql.ts'
 import { expression } from '../text/expression.ts'
@@ -33,7 +33,7 @@ export type ConfigOps = Readonly<Record<LanguageId, readonly ConfigOp[]>>
 export type ConfigConcern = Tagged<{
   id: string
   label: string
-  variants: readonly { id: string; label: string; kw: readonly string[]; ere: string }[]
+  variants: readonly ConcernVariant[]
 }>
 
 /** The rules of the packs, combined with those of the repository. */

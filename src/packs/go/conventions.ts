@@ -1,30 +1,68 @@
 import type { Concern, Pack } from '../contract.ts'
+import { LOGS, NOWHERE, USES_SETTINGS } from '../shared/habits.ts'
+
+// A variable `log` or `logger` may belong to any of these, depending on the imports.
+const LIBRARIES = {
+  slog: 'log/slog',
+  zap: 'go.uber.org/zap',
+  zerolog: 'github.com/rs/zerolog(?:/log)?',
+  logrus: 'github.com/sirupsen/logrus',
+  std: 'log',
+}
+const importing = (...paths: readonly string[]) => new RegExp(`"(?:${paths.join('|')})"`)
+const LEVEL = '(?:Trace|Debug|Info|Warn|Warning|Error|Critical|Fatal)'
 
 const concerns: Concern[] = [
   {
     id: 'logging',
     label: 'Logging',
     variants: [
-      { id: 'slog', label: 'log/slog', kw: ['log/slog', 'slog'], ere: '\\bslog\\.(Info|Warn|Error|Debug|With)' },
+      {
+        id: 'slog',
+        label: 'log/slog',
+        kw: ['log/slog', 'slog'],
+        ere: '\\b(?:slog|log|logger)\\.(Info|Warn|Error|Debug|With)(?:Context)?\\(',
+        texts: importing(LIBRARIES.slog),
+      },
       {
         id: 'zap',
         label: 'zap',
         kw: ['zap'],
-        ere: '\\bzap\\.(String|Int|Error|Any)\\(|\\blogger\\.(Info|Warn|Error|Debug)w?\\(',
+        ere: `\\bzap\\.(String|Int|Error|Any)\\(|\\b(?:log|logger)\\.${LEVEL}[fw]?\\(`,
+        texts: importing(LIBRARIES.zap),
       },
-      { id: 'zerolog', label: 'zerolog', kw: ['zerolog'], ere: '\\blog\\.(Info|Warn|Error|Debug)\\(\\)\\.' },
-      { id: 'logrus', label: 'logrus', kw: ['logrus'], ere: '\\blogrus\\.' },
+      { id: 'zerolog', label: 'zerolog', kw: ['zerolog'], ere: `\\b(?:log|logger)\\.${LEVEL}\\(\\)\\.` },
+      {
+        id: 'logrus',
+        label: 'logrus',
+        kw: ['logrus'],
+        ere: `\\blogrus\\.|\\b(?:log|logger)\\.(?:With|${LEVEL}|Print)`,
+        texts: new RegExp(
+          `^(?=[\\s\\S]*"${LIBRARIES.logrus}")(?![\\s\\S]*(?:\\blog "(?!${LIBRARIES.logrus})|"(?:[^"]*/)?log(?:ger)?"))`,
+        ),
+      },
       {
         id: 'stdlog',
         label: 'log.Printf',
         kw: ['log.Printf', 'log.Println'],
         ere: '\\blog\\.(Printf|Println|Print|Fatal)',
+        competesIn: LOGS,
+        texts: importing(LIBRARIES.std),
+      },
+      {
+        id: 'logger',
+        label: 'own logger package',
+        kw: [],
+        ere: `\\b(?:log|logger)\\.${LEVEL}(?:f|ln|w)?\\((?!\\)\\.)`,
+        texts: new RegExp(`^(?![\\s\\S]*${importing(...Object.values(LIBRARIES)).source})`),
       },
       {
         id: 'fmt',
         label: 'fmt.Println',
         kw: ['fmt.Println', 'fmt.Printf'],
         ere: '^\\s*fmt\\.(Println|Printf|Print)\\(',
+        competesIn: LOGS,
+        texts: /^package (?!main\b)/m,
       },
     ],
   },
@@ -44,6 +82,7 @@ const concerns: Concern[] = [
         label: 'errors returned unwrapped',
         kw: ['return err'],
         ere: '^\\s*return\\s+(nil,\\s*)?err\\s*$',
+        competesIn: NOWHERE,
       },
     ],
   },
@@ -69,13 +108,14 @@ const concerns: Concern[] = [
         label: 'os.Getenv directly',
         kw: ['os.Getenv'],
         ere: '\\bos\\.(Getenv|LookupEnv)\\(',
+        competesIn: USES_SETTINGS,
       },
       { id: 'viper', label: 'Viper', kw: ['viper'], ere: '\\bviper\\.Get[A-Za-z0-9_]*\\(' },
       {
         id: 'envconfig',
         label: 'struct tags (envconfig, env)',
         kw: ['envconfig'],
-        ere: '`[^`]*env:"[^`]*`',
+        ere: '`[^`]*\\benv(?:config)?:"[^`]*`',
       },
     ],
   },

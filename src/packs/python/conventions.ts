@@ -1,4 +1,8 @@
 import type { Concern, Pack } from '../contract.ts'
+import { LOGS, USES_SETTINGS } from '../shared/habits.ts'
+
+const importing = (module: string) => new RegExp(`^[ \\t]*(?:from|import)[ \\t]+${module}\\b`, 'm')
+const CALLS = '\\b(log|logger|logging)\\.(info|warning|error|debug|exception)\\('
 
 const concerns: Concern[] = [
   {
@@ -23,22 +27,38 @@ const concerns: Concern[] = [
         id: 'logger',
         label: 'logger.*',
         kw: ['logger', 'logging'],
-        ere: '\\b(log|logger|logging)\\.(info|warning|error|debug|exception)\\(',
+        ere: CALLS,
+        texts: /^(?![\s\S]*\bstructlog\b)/,
       },
-      { id: 'structlog', label: 'structlog', kw: ['structlog'], ere: '\\bstructlog\\.' },
-      { id: 'print', label: 'print()', kw: ['print'], ere: '^\\s*print\\(' },
+      {
+        id: 'structlog',
+        label: 'structlog',
+        kw: ['structlog'],
+        ere: `\\bstructlog\\.|${CALLS}`,
+        texts: /\bstructlog\b/,
+      },
+      { id: 'print', label: 'print()', kw: ['print'], ere: '^\\s*print\\(', competesIn: LOGS },
     ],
   },
   {
     id: 'config',
     label: 'Config / secrets',
     variants: [
-      { id: 'settings', label: 'settings object', kw: ['settings'], ere: '\\bsettings\\.[A-Za-z_]' },
+      {
+        id: 'settings',
+        label: 'settings object',
+        kw: ['settings'],
+        // Flask has `app.config['PORT']`.
+        ere: '\\bsettings\\.[A-Za-z_]|\\bapp\\.config(?:\\[|\\.get\\()',
+        // A row or a parameter may have the same name.
+        texts: /^[ \t]*(?:from[ \t]+\S+[ \t]+)?import[ \t]+(?:\([^)]*|.*)\bsettings\b|settings\(|\bapp\.config\b/m,
+      },
       {
         id: 'environ',
         label: 'os.environ directly',
         kw: ['os.environ', 'getenv'],
         ere: '\\bos\\.(environ|getenv)',
+        competesIn: USES_SETTINGS,
       },
     ],
   },
@@ -51,12 +71,14 @@ const concerns: Concern[] = [
         label: 'Pydantic',
         kw: ['pydantic', 'basemodel'],
         ere: '\\(BaseModel\\)|\\bField\\(',
+        texts: importing('pydantic'),
       },
       {
         id: 'marshmallow',
         label: 'marshmallow',
         kw: ['marshmallow'],
         ere: '\\(Schema\\)|\\bfields\\.(Str|Int|Nested)\\(',
+        texts: importing('marshmallow'),
       },
     ],
   },

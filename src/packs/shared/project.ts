@@ -55,6 +55,10 @@ export const IGNORE = new RegExp(
   `${OUTPUT.source}|(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map))$`,
 )
 
+/** Third-party code that is stored in the repository. It says nothing about how the repository's own code works. */
+export const VENDORED =
+  /(^|\/)(vendors?|third[-_]?party|bower_components|pdfjs|_static)\/|[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i
+
 /** Whether a changed file is read as code. Others are only listed: binary files, lock files and build output. */
 export const isCodeFile = ({ path, binary }: { path: string; binary?: boolean }): boolean =>
   !binary && !IGNORE.test(path)

@@ -1,18 +1,29 @@
 import type { Concern, Pack } from '../contract.ts'
+import { LOGS, NOWHERE, QUERIES, USES_SETTINGS } from '../shared/habits.ts'
+
+const importing = (modules: string) => new RegExp(`['"](?:${modules})(?:/[^'"]*)?['"]`)
+
+// These objects also have a `config` without an import.
+const HOSTS = '(?:app|sails|strapi|fastify)'
 
 const concerns: Concern[] = [
   {
     id: 'http',
     label: 'Outbound HTTP',
     variants: [
-      { id: 'fetch', label: 'fetch()', kw: ['fetch'], ere: '\\bfetch\\(' },
+      { id: 'fetch', label: 'fetch()', kw: ['fetch'], ere: '(?<![\\w.$]|function )fetch\\((?!.*\\)\\s*(?::.*)?\\{$)' },
       { id: 'axios', label: 'axios', kw: ['axios'], ere: '\\baxios[.(]' },
-      { id: 'got', label: 'got', kw: ['got'], ere: '\\bgot[.(]' },
+      {
+        id: 'got',
+        label: 'got',
+        kw: ['got'],
+        ere: '(?<![\\w.$])got(?:\\.(?:get|post|put|patch|delete|stream|extend))?\\(',
+      },
       {
         id: 'httpClient',
         label: 'shared httpClient',
         kw: ['httpclient', 'http client'],
-        ere: '\\bhttpClient\\.',
+        ere: '\\bhttpClient\\.|\\bthis\\.http\\.(?:get|post|put|patch|delete|request)\\b',
       },
     ],
   },
@@ -24,7 +35,7 @@ const concerns: Concern[] = [
         id: 'orm',
         label: 'ORM client (prisma.*)',
         kw: ['prisma', 'orm'],
-        ere: 'prisma\\.[A-Za-z]+\\.[A-Za-z]+\\(',
+        ere: 'prisma(?:Service|Client)?\\.[A-Za-z]+\\.[A-Za-z]+\\(',
       },
       {
         id: 'raw',
@@ -32,7 +43,39 @@ const concerns: Concern[] = [
         kw: ['raw sql', '$executeraw', '$queryraw', 'raw quer'],
         ere: '\\$(queryRaw|executeRaw)|\\.query\\([\'"`]\\s*(SELECT|INSERT|UPDATE|DELETE)',
       },
-      { id: 'knex', label: 'knex builder', kw: ['knex'], ere: '\\bknex\\(' },
+      { id: 'knex', label: 'knex builder', kw: ['knex'], ere: '\\bknex\\(', competesIn: QUERIES },
+      {
+        id: 'sequelize',
+        label: 'Sequelize models',
+        kw: ['sequelize'],
+        ere: '\\b[A-Z]\\w*(?:\\.(?:unscoped|scope)\\(.*\\))?\\.(?:findAll|findByPk|findAndCountAll|findOrCreate|bulkCreate)\\(',
+      },
+      {
+        id: 'typeorm',
+        label: 'TypeORM repositories',
+        kw: ['typeorm'],
+        ere: '\\bgetRepository\\(|[rR]epo(?:sitory)?\\.(?:find\\w*|save|insert|update|delete|remove|count|createQueryBuilder)\\(',
+        texts: importing('typeorm|@nestjs/typeorm|[^\'"]*/(?:datasource|data-source|entit(?:y|ies))'),
+      },
+      {
+        id: 'mongoose',
+        label: 'Mongoose models',
+        kw: ['mongoose'],
+        ere: '\\b[A-Z]\\w*\\.(?:findById|findByIdAnd\\w+|findOneAnd\\w+|insertMany)\\(',
+      },
+      {
+        id: 'drizzle',
+        label: 'Drizzle',
+        kw: ['drizzle'],
+        ere: '\\b(?:db|tx|trx|database)\\.(?:select|selectDistinct|insert|update|delete|query\\.\\w+\\.\\w+)\\(',
+        texts: importing('drizzle-orm|[^\'"]*\\b(?:db|schema|database)'),
+      },
+      {
+        id: 'kysely',
+        label: 'Kysely',
+        kw: ['kysely'],
+        ere: '\\.(?:selectFrom|insertInto|updateTable|deleteFrom)\\(',
+      },
     ],
   },
   {
@@ -43,9 +86,15 @@ const concerns: Concern[] = [
         id: 'logger',
         label: 'logger.*',
         kw: ['logger', 'pino', 'winston'],
-        ere: '\\b(log|logger)\\.(info|warn|error|debug)\\(',
+        ere: '\\b(log|[lL]ogger)\\.(info|warn|error|debug|log)\\(',
       },
-      { id: 'console', label: 'console.*', kw: ['console'], ere: 'console\\.(log|info|warn|error)\\(' },
+      {
+        id: 'console',
+        label: 'console.*',
+        kw: ['console'],
+        ere: 'console\\.(log|info|warn|error)\\(',
+        competesIn: LOGS,
+      },
     ],
   },
   {
@@ -64,6 +113,7 @@ const concerns: Concern[] = [
         label: 'plain Error',
         kw: ['new error', 'plain error'],
         ere: 'throw new Error\\(',
+        competesIn: NOWHERE,
       },
     ],
   },
@@ -75,9 +125,23 @@ const concerns: Concern[] = [
         id: 'configModule',
         label: 'config module',
         kw: ['config module', 'lib/config'],
-        ere: '\\bconfig\\.[A-Za-z]',
+        ere: `(?<![\\w.$])(?:(?:config|env)|env\\(\\))\\.[A-Za-z]|\\b${HOSTS}\\.config\\.|\\b[cC]onfig(?:uration)?Service\\.get`,
+        texts: new RegExp(
+          [
+            '\\bimport\\s[^;\'"()]{0,500}\\b(?:config|env)\\b[^;\'"()]{0,500}\\bfrom\\b',
+            `\\b(?:config|env)\\s*=\\s*(?:require\\(|${HOSTS}\\.)`,
+            `\\b(?:${HOSTS}\\.config|[cC]onfig(?:uration)?Service)\\.`,
+          ].join('|'),
+        ),
       },
-      { id: 'processEnv', label: 'process.env directly', kw: ['process.env'], ere: 'process\\.env\\.' },
+      {
+        id: 'processEnv',
+        label: 'process.env directly',
+        kw: ['process.env'],
+        // `NODE_ENV` is no setting of the application.
+        ere: 'process\\.env\\.(?!NODE_ENV\\b)',
+        competesIn: USES_SETTINGS,
+      },
     ],
   },
   {
@@ -85,8 +149,15 @@ const concerns: Concern[] = [
     label: 'ID generation',
     variants: [
       { id: 'uuid', label: 'uuid / randomUUID', kw: ['uuid', 'randomuuid'], ere: '\\b(uuidv4|uuid|randomUUID)\\(' },
-      { id: 'cuid', label: 'cuid / nanoid', kw: ['cuid', 'nanoid'], ere: '\\b(cuid|createId|nanoid)\\(' },
-      { id: 'random', label: 'Math.random', kw: ['math.random'], ere: 'Math\\.random\\(' },
+      {
+        id: 'cuid',
+        label: 'cuid / nanoid',
+        kw: ['cuid', 'nanoid'],
+        ere: '\\b(cuid|createId|nanoid)\\(',
+        texts: /\b(?:cuid2?|nanoid)\b/,
+      },
+      // Other random numbers, such as delays, are no ids.
+      { id: 'random', label: 'Math.random', kw: ['math.random'], ere: 'Math\\.random\\(\\)\\.toString\\(' },
     ],
   },
   {
@@ -103,8 +174,15 @@ const concerns: Concern[] = [
     label: 'Input validation',
     variants: [
       { id: 'zod', label: 'zod', kw: ['zod'], ere: '\\bz\\.(object|string|number)\\(' },
-      { id: 'yup', label: 'yup', kw: ['yup'], ere: '\\byup\\.' },
+      { id: 'yup', label: 'yup', kw: ['yup'], ere: '\\b[yY]up\\.' },
       { id: 'joi', label: 'joi', kw: ['joi'], ere: '\\bJoi\\.' },
+      {
+        id: 'classValidator',
+        label: 'class-validator',
+        kw: ['class-validator'],
+        ere: '^\\s*@(?:Is[A-Z]\\w*|ValidateNested|MinLength|MaxLength|Min|Max|Matches)\\(',
+        texts: importing('class-validator'),
+      },
     ],
   },
   {
@@ -112,7 +190,13 @@ const concerns: Concern[] = [
     label: 'Transactions',
     variants: [
       { id: 'prismaTx', label: 'prisma.$transaction', kw: ['transaction'], ere: '\\$transaction\\(' },
-      { id: 'knexTx', label: 'knex.transaction', kw: ['transaction'], ere: 'knex\\.transaction\\(' },
+      {
+        id: 'knexTx',
+        label: 'knex.transaction',
+        kw: ['transaction'],
+        ere: 'knex\\.transaction\\(',
+        competesIn: QUERIES,
+      },
     ],
   },
 ]

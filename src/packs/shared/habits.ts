@@ -1,0 +1,20 @@
+// Paths of the files in which a variant competes with others.
+
+const outside = (folders: string, names: string) => new RegExp(`^(?!(?:.*/)?(?:(?:${folders})/|(?:${names})))`, 'i')
+
+/** Commands and scripts print their results, and a component can't use the server's logger. */
+export const LOGS = outside(
+  String.raw`\.?bin|cli|cmd|commands?|management|scripts?|tools?|tasks|build|examples?|demos?|docs|migrations?|versions`,
+  String.raw`cli\b|main\.|__main__|manage\.py|setup\.|magefile|gulpfile|gruntfile|[^/]*\.(?:(?:config|stories)\.\w+|[jt]sx|vue|svelte)$`,
+)
+
+/** Some code has to read the environment for all the rest, and scripts have no settings. */
+export const USES_SETTINGS = outside(
+  String.raw`\.?bin|cli|cmd|scripts?|tools?|build|examples?|docs|config(?:uration|s)?|settings|env(?:ironments?)?`,
+  String.raw`[^/]*(?:config|settings)[^/]*$|env(?:ironment)?\b|[^/]*\.env\.|magefile|gulpfile|gruntfile|manage\.py|wsgi|asgi|setup\.`,
+)
+
+/** Query builders create the tables of any application. */
+export const QUERIES = outside('migrations?|seeds?', String.raw`upgrade\b|knexfile`)
+
+export const NOWHERE = /(?!)/
