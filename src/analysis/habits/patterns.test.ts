@@ -133,6 +133,8 @@ test.each([
   ['Zod sql.type / sql.typeAlias', 'sql.typeAlias`x`', 'sql.typeAlias'],
   ['github.com/pkg/errors', '', '…/github.com/pkg/errors'],
   ['src/features/orders/refunds/', '', '…/orders/refunds'],
+  ['web/app/(shop)/[id]/', '', '…/web/app/(shop)/[id]'],
+  ['ORM client (prisma.*)', '', 'ORM client'],
   ['a label that goes on and on', '', 'a label that goes on an…'],
 ])('shortens the label %s', (label, code, short) => {
   expect(shortName(label, [code])).toBe(short)

@@ -6,7 +6,7 @@ const MOST_IN_TITLE = 60
 const MOST_IN_NAME = 24
 const MOST_OF_PATH = 22
 
-const PATH = /^[\w.@-]+(?:\/[\w.@-]+){2,}\/?$/
+const PATH = /^[^\s/]+(?:\/[^\s/]+){2,}\/?$/
 
 export const patternTitle = (finding: Omit<PatternFinding, 'title'>): string => cut(wholeTitle(finding), MOST_IN_TITLE)
 
@@ -43,7 +43,8 @@ function preferredTo({ variant, rules = [], baseline }: Omit<PatternFinding, 'ti
 
 /** `code` are the lines in which the label was found. */
 export function shortName(label: string, code: readonly string[]): string {
-  const plain = label.replace(/\s*\([^)]*\)/g, '').trim()
+  // Not the brackets in `app/(shop)/cart/`.
+  const plain = label.replace(/\s+\([^)]*\)|\(\)/g, '').trim()
   return cut(PATH.test(plain) ? endOfPath(plain) : oneOf(plain.split(/\s+\/\s+/), code), MOST_IN_NAME)
 }
 
