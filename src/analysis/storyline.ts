@@ -3,7 +3,7 @@ import { groupBy } from '../../common/group-by.ts'
 import type { Storyline } from '../../common/records/analysis.ts'
 import type { EffectOp, EntryPoint } from '../../common/records/findings.ts'
 import type { FunctionRef, MapEdge } from '../../common/records/map.ts'
-import { DATA, TRANSLATION } from '../packs/shared/project.ts'
+import { DATA, isTranslation } from '../packs/shared/project.ts'
 import { entryId, fileId } from './reading/map.ts'
 import type { ChangedFile } from './reading/run.ts'
 
@@ -130,7 +130,7 @@ const pathOf = (node: string): string => node.slice(fileId('').length)
 function tierOf(file: ChangedFile, input: StoryInput): Storyline['tiers'][string] {
   const { path, layer, ops } = file
   if (layer === 'test') return 'test'
-  const isData = DATA.test(path) || TRANSLATION.test(path)
+  const isData = DATA.test(path) || isTranslation(path)
   if (input.isGenerated(path) || layer === 'config' || isData || isAllWiring(file, input)) return 'plumbing'
   const answers = input.entries.some((entry) => entry.file === path || entry.implFile === path)
   const acts = ops.some(({ kind }) => effectFacts(kind).reaches !== 'setting' && kind !== 'schema')

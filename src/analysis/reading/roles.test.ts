@@ -20,6 +20,7 @@ test.each([
   ['tests/app/api/route.ts', '', 'test'],
   ['src/user-config.ts', 'export function read() {}\nexport function merge() {}', 'service'],
   ['src/config.ts', 'export const PORT = 1', 'config'],
+  ['config/webpack.base.js', 'function rules() {}\nfunction plugins() {}', 'config'],
   ['apps/worker/package.json', '', 'config'],
   ['src/util.ts', "import type { Pool } from 'pg'\n", 'other'],
 ])('finds the layer of %s by its path and text', (path, text, layer) => {

@@ -47,8 +47,9 @@ function placeOf(path: string): Placed {
   return { layer: first?.weak ? classify(path, STRONG_LAYERS) : (first?.layer ?? 'other') }
 }
 
-// Configuration files of tools, such as `vite.config.ts`.
-const TOLD = /\.config\.[cm]?[jt]s$/
+// Configuration files of tools: `vite.config.ts`, `config/webpack.base.js`.
+const TOLD =
+  /(?:\.config|(?:^|\/)(?:babel|esbuild|eslint|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack)(?:[.-][^/]*)?)\.[cm]?[jt]s$/
 /** Whether a file with "config" in its path may be ordinary code, such as `user-config.service.ts`. */
 const mayBeCode = (layer: Layer, path: string): boolean => layer === 'config' && isSource(path) && !TOLD.test(path)
 const SOME_FUNCTIONS = 2

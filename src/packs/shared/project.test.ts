@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { IGNORE, isProse, project } from './project.ts'
+import { IGNORE, isProse, isTranslation, project } from './project.ts'
 
 test.each([
   ['src/routes/config.ts', 'entry'],
@@ -38,4 +38,9 @@ test('distinguishes prose from the inputs of a build, and ignores images and gen
     true,
     false,
   ])
+})
+
+test('recognizes translations by the code of their language', () => {
+  const texts = ['locales/pt-br/errors/user.ts', 'src/lang/de.js', 'locale/fr.ts']
+  expect([...texts, 'locale/ui/button.ts', 'src/i18n/setup.ts'].filter(isTranslation)).toEqual(texts)
 })

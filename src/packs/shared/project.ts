@@ -72,9 +72,24 @@ export const isProse = (path: string): boolean => PROSE.test(path) && !BUILD_INP
 /** Data for code, such as translations. */
 export const DATA = /\.(json5?|csv|tsv|pot?|xlf|arb)$/i
 
-/** Translations that are written as code: `locales/pt-br/errors/user.ts`, `lang/de.js`. */
-export const TRANSLATION =
-  /(^|\/)((locales?|translations)\/([^/]+\/)*[a-z]{2}([-_][A-Za-z]{2,4})?(\/.+)?|(i18n|lang)\/[a-z]{2}([-_][A-Za-z]{2,4})?)\.[cm]?[jt]s$/
+// The codes of ISO 639-1.
+const LANGUAGE_CODES = new Set(
+  (
+    'aa ab ae af ak am an ar as av ay az ba be bg bi bm bn bo br bs ca ce ch co cr cs cu cv cy da de dv dz ee el en eo es ' +
+    'et eu fa ff fi fj fo fr fy ga gd gl gn gu gv ha he hi ho hr ht hu hy hz ia id ie ig ii ik io is it iu ja jv ka kg ki ' +
+    'kj kk kl km kn ko kr ks ku kv kw ky la lb lg li ln lo lt lu lv mg mh mi mk ml mn mr ms mt my na nb nd ne ng nl nn no ' +
+    'nr nv ny oc oj om or os pa pi pl ps pt qu rm rn ro ru rw sa sc sd se sg si sk sl sm sn so sq sr ss st su sv sw ta te ' +
+    'tg th ti tk tl tn to tr ts tt tw ty ug uk ur uz ve vi vo wa wo xh yi yo za zh zu'
+  ).split(' '),
+)
+const TEXTS = /(?:^|\/)(?:(?:locales?|translations)\/(.+)|(?:i18n|lang)\/([^/]+))\.[cm]?[jt]s$/
+const LANGUAGE = /^([a-z]{2})(?:[-_][A-Za-z]{2,4})?$/
+
+/** Whether a file contains translations as code, such as `locales/pt-br/errors/user.ts` or `lang/de.js`. */
+export function isTranslation(path: string): boolean {
+  const [, below, name = ''] = TEXTS.exec(path) ?? []
+  return (below ?? name).split('/').some((part) => LANGUAGE_CODES.has(LANGUAGE.exec(part)?.[1] ?? ''))
+}
 
 /** Notes at the start of generated files. */
 const WRITTEN_BY_PROGRAM = /Code generated .*DO NOT EDIT|@generated\b|\bauto(?:matically |-| )?generated\b/i
