@@ -85,7 +85,7 @@ export async function close(services: Services) {
     ['file:src/close.ts', 'close.ts', 4],
     ['file:src/billing.ts', 'services.billing', 3],
     ['sink:group:billing', '4 tables', 5],
-    ['file:src/menu.ts', 'menu.ts', 2],
+    ['file:src/menu.ts', 'menu.ts', 3],
     ['file:src/nightly.ts', 'nightly.ts', 2],
     ['op:Job nightly', 'nightly', 1],
     ['sink:table:order', 'order', 5],

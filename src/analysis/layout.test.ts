@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { COLUMNS } from '../../common/map-columns.ts'
 import type { MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import { inStoryOrder, setColumns, tellApart } from './layout.ts'
@@ -15,20 +16,31 @@ function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [s
   return run
 }
 
-test('places callers to the left of what they call, if their layers allow it', () => {
-  const run = mapOf(
-    { ui: 'ui', view: 'ui', route: 'entry', service: 'service', helper: 'other', data: 'data', reader: 'context data' },
-    [
-      ['ui', 'view'],
-      ['service', 'data'],
-      ['service', 'helper'],
-      ['service', 'route'],
-      ['reader', 'service'],
-    ],
-  )
-  setColumns(run, new Set(['route']))
-  const columns = Object.fromEntries(Array.from(run.nodes.values(), ({ label, col }) => [label, col]))
-  expect(columns).toEqual({ ui: 0, view: 0, route: 2, service: 3, helper: 4, data: 4, reader: 2 })
+test('places files by their layer, and helpers that only screens use with the screens', () => {
+  const files = { ui: 'ui', plugin: 'other', format: 'other', route: 'entry', service: 'service', mail: 'service' }
+  const run = mapOf({ ...files, types: 'other', data: 'data', reader: 'context data' }, [
+    ['plugin', 'format'],
+    ['ui', 'plugin'],
+    ['ui', 'types'],
+    ['service', 'types'],
+    ['service', 'mail'],
+    ['service', 'route'],
+    ['service', 'data'],
+    ['reader', 'service'],
+  ])
+  setColumns(run)
+  const columns = Object.fromEntries(Array.from(run.nodes.values(), ({ label, col }) => [label, COLUMNS[col]]))
+  expect(columns).toEqual({
+    ui: 'ui',
+    plugin: 'ui',
+    format: 'ui',
+    route: 'handlers',
+    service: 'services',
+    mail: 'services',
+    types: 'services',
+    data: 'data',
+    reader: 'data',
+  })
 })
 
 test('distinguishes files with the same name, and sorts the entry points among the nodes', () => {

@@ -1,11 +1,12 @@
 import { basename } from 'node:path/posix'
+import { groupBy } from '../../common/group-by.ts'
 import { COLUMN, COLUMNS, type Column } from '../../common/map-columns.ts'
-import type { FileNode, MapNode } from '../../common/records/map.ts'
+import type { MapEdge, MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import { entryId } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
-/** The layers whose files start in each column. All other files start in the services column. */
+/** The layers of each column. All other files start in the services column. */
 const LAYERS: Record<Column, readonly Layer[]> = {
   ui: ['ui'],
   entries: [],
@@ -16,25 +17,22 @@ const LAYERS: Record<Column, readonly Layer[]> = {
 }
 const ROUNDS = 4
 
-/** Sets the column of each node. Callers are placed to the left of what they call, if the layers allow it. */
-export function setColumns({ nodes, edges }: Pick<Run, 'nodes' | 'edges'>, routeFiles: ReadonlySet<string>): void {
+/**
+ * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
+ * helpers, are placed with the screens if only screens use them.
+ */
+export function setColumns({ nodes, edges }: Pick<Run, 'nodes' | 'edges'>): void {
   for (const node of nodes.values()) node.col = columnOf(node)
-  const called = new Set<string>()
-  const calls: { from: FileNode; to: FileNode }[] = []
-  for (const edge of edges) {
-    called.add(edge.to)
-    const [from, to] = [nodes.get(edge.from), nodes.get(edge.to)]
-    if (from?.type === 'file' && to?.type === 'file') calls.push({ from, to })
-  }
-  for (let round = 0; round < ROUNDS; round++) {
-    for (const { from, to } of calls) {
-      const stays = to.layer === 'ui' || routeFiles.has(to.file) || from.status === 'context'
-      if (!stays && to.col <= from.col && from.col < COLUMN.data) to.col = Math.max(COLUMN.handlers, from.col + 1)
-    }
-  }
-  for (const { from, to } of calls)
-    if (from.status === 'context' && from.layer !== 'ui' && !called.has(from.id))
-      from.col = Math.max(COLUMN.handlers, Math.min(from.col, to.col - 1))
+  const users = groupBy(edges, ({ to }) => to)
+  const isOnScreen = ({ from }: MapEdge) => nodes.get(from)?.col === COLUMN.ui
+  const helpers = new Set([...nodes.values()].filter(({ id, layer }) => layer === 'other' && users.has(id)))
+  // One helper may use another.
+  for (let round = 0; round < ROUNDS; round++)
+    for (const helper of helpers)
+      if (users.get(helper.id)!.every(isOnScreen)) {
+        helper.col = COLUMN.ui
+        helpers.delete(helper)
+      }
 }
 
 function columnOf({ type, layer }: MapNode): number {

@@ -1,17 +1,12 @@
 import type { FileNode } from '../../../common/records/map.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
-import {
-  impactSeverity,
-  isAffectedContext,
-  layerLabels,
-  lowerFirst,
-  shortPath,
-} from '../../core/change/change-words.ts'
+import { impactSeverity, isAffectedContext, lowerFirst, shortPath } from '../../core/change/change-words.ts'
 import { storyFiles } from '../../core/change/open-story.ts'
 import { html } from '../../kit/markup/html.ts'
-import { capitalize, lineCounts, plural } from '../../kit/pieces/text.ts'
+import { lineCounts, plural } from '../../kit/pieces/text.ts'
 import { effectPhrases } from '../../review/flow/data-effects.ts'
 import { entriesReaching } from '../../review/flow/focus.ts'
+import { fileKindWord } from '../../review/model/file-kind.ts'
 import { plainText } from '../../text/inline.ts'
 import { impactLine } from '../impacts/impact-view.ts'
 import { fileMoreHtml, whySourceHtml } from './sources.ts'
@@ -29,8 +24,8 @@ function fileReachFacts({ analysis }: StripFacts, { id }: FileNode): string[] {
 }
 
 function fileFacts(facts: StripFacts, node: FileNode): string {
-  const { ui, layer, status, added = 0, removed = 0 } = node
-  const kind = ui ? capitalize(ui) : (layerLabels[layer] ?? 'File')
+  const { status, added = 0, removed = 0 } = node
+  const kind = fileKindWord(node)
   const counts =
     status === 'added' ? [`New ${kind.toLowerCase()}`, plural(added, 'line')] : [kind, lineCounts({ added, removed })]
   return joined([...counts, ...fileReachFacts(facts, node)])

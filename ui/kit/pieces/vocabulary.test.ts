@@ -9,8 +9,8 @@ test.each<[kind: string, node: object]>([
   ['ui', { type: 'file', ui: 'hook', layer: 'service' }],
   ['handler', { type: 'file', layer: 'entry', col: 4 }],
   ['file', { type: 'file', layer: 'migration', col: 4 }],
-  ['data', { type: 'file', layer: 'other', col: 4 }],
-  ['file', { type: 'file', layer: 'other', col: 5 }],
+  ['file', { type: 'file', layer: 'other', col: 3 }],
+  ['data', { type: 'file', layer: 'warehouse', col: 4 }],
 ])('returns the kind %s for %j', (kind, node) => {
   expect(nodeKind(node as MapNode)).toBe(kind)
 })

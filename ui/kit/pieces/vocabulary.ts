@@ -19,7 +19,7 @@ export const kindLabels: Record<NodeKind, string> = {
   file: 'File',
 }
 
-/** The kinds by layer. Other layers get their kind from the column. */
+/** The kinds by layer. Layers that only a profile defines get their kind from the column. */
 const LAYER_KINDS: Record<Layer, NodeKind | undefined> = {
   ui: 'ui',
   service: 'service',
@@ -30,7 +30,7 @@ const LAYER_KINDS: Record<Layer, NodeKind | undefined> = {
   docs: 'file',
   migration: 'file',
   schema: 'file',
-  other: undefined,
+  other: 'file',
 }
 const SINK_KINDS: Record<SinkNode['sinkKind'], NodeKind | undefined> = {
   table: 'table',

@@ -1,20 +1,13 @@
-import { COLUMNS, type Column } from '../../../common/map-columns.ts'
 import type { MapNode } from '../../../common/records/map.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
-import {
-  contextKindLabel,
-  impactSeverity,
-  isAffectedContext,
-  layerLabels,
-  shortPath,
-} from '../../core/change/change-words.ts'
+import { contextKindLabel, impactSeverity, isAffectedContext, shortPath } from '../../core/change/change-words.ts'
 import { icons, kindGlyphSvg } from '../../kit/pieces/icons.ts'
 import { capitalize, plural } from '../../kit/pieces/text.ts'
 import { nodeKind, sinkLabels } from '../../kit/pieces/vocabulary.ts'
 import { plainText } from '../../text/inline.ts'
 import type { Issue } from '../issues/issue.ts'
+import { fileKindWord } from '../model/file-kind.ts'
 import type { Fold, MapBox } from '../model/map-records.ts'
-import { isTestLabel } from '../model/test-files.ts'
 import { changeKind, isContextFile } from './layout/graph.ts'
 import type { Place } from './layout/layout.ts'
 
@@ -104,26 +97,10 @@ function isNew(node: MapNode): boolean {
   return node.type === 'sink' ? node.sinkKind === 'table' && node.tableState === 'new' : node.status === 'added'
 }
 
-const COLUMN_KIND_WORDS: Record<Column, string> = {
-  ui: 'UI',
-  entries: 'Entry',
-  handlers: 'Handler',
-  services: 'Service',
-  data: 'Data',
-  effects: 'Effect',
-}
-
-/** Names a node's kind by its column. Undefined for a file that isn't on the map. */
-export function columnKindWord({ col }: MapNode): string | undefined {
-  const column = COLUMNS[col]
-  return column && COLUMN_KIND_WORDS[column]
-}
-
 function kindWord(node: MapNode): string {
   if (node.type === 'entry') return capitalize(node.root)
   if (node.type === 'sink') return sinkLabels[node.sinkKind] ?? 'Effect'
-  if (isTestLabel(node.file, node.layer)) return 'Test'
-  return node.ui ? capitalize(node.ui) : (layerLabels[node.layer] ?? 'File')
+  return fileKindWord(node)
 }
 
 function secondLine(node: MapNode, { effects }: BoxFacts, { verbs }: BoxLights): string {

@@ -11,9 +11,9 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { sinkLabels } from '../../kit/pieces/vocabulary.ts'
 import { higherLayers } from '../higher-layers.ts'
+import { fileKindWord } from '../model/file-kind.ts'
 import { nodeById, setSelectionPath } from '../model/selection.ts'
 import { type ChangeKind, mapFilters, showWiring } from '../model/state.ts'
-import { columnKindWord } from './boxes.ts'
 import { mapControls } from './drawing/view.tsx'
 import { CHANGE_KINDS, chapterFiles, chapterKey, openChapter, setChangedOnly, toggleKind } from './filters.ts'
 import { changeKind, isContextFile, wiringFiles } from './layout/graph.ts'
@@ -93,7 +93,7 @@ function trailHtml(level: number): Html | null {
 function crumbKind(node: MapNode): string {
   if (node.type === 'entry') return node.root
   if (node.type === 'sink') return sinkLabels[node.sinkKind] ?? 'SINK'
-  return columnKindWord(node) ?? 'FILE'
+  return fileKindWord(node)
 }
 
 function kindsHtml(analysis: Analysis, level: number): Html | null {

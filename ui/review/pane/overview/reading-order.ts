@@ -1,17 +1,17 @@
 import { changesTable } from '../../../../common/effect-kinds.ts'
 import type { Analysis } from '../../../../common/records/analysis.ts'
-import type { EntryNode, FileNode } from '../../../../common/records/map.ts'
+import type { EntryNode } from '../../../../common/records/map.ts'
 import type { StoryFile } from '../../../../common/records/story.ts'
 import { nodesById } from '../../../core/change/change-index.ts'
-import { layerLabels, shortPath, unique } from '../../../core/change/change-words.ts'
+import { shortPath, unique } from '../../../core/change/change-words.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { panelSectionHtml } from '../../../kit/pieces/sections.ts'
-import { capitalize, plural } from '../../../kit/pieces/text.ts'
+import { plural } from '../../../kit/pieces/text.ts'
 import { nodeKind } from '../../../kit/pieces/vocabulary.ts'
 import { plainText } from '../../../text/inline.ts'
 import { edgesOut, findNode } from '../../flow/analysis-index.ts'
 import type { RouteGraph } from '../../flow/focus.ts'
-import { isTestLabel } from '../../model/test-files.ts'
+import { fileKindWord } from '../../model/file-kind.ts'
 import { flowRouteHtml, type RouteStop, routeHtml } from '../../parts/routes.ts'
 
 const READING_ORDER_SHOWN = 8
@@ -108,9 +108,4 @@ function writtenTables(analysis: Analysis, id: string): string[] {
     .map((edge) => nodesById(analysis).get(edge.to))
     .flatMap((node) => (node?.type === 'sink' ? [node.label] : []))
   return unique(labels)
-}
-
-export function fileKindWord(node: FileNode): string {
-  if (isTestLabel(node.file, node.layer)) return 'Test'
-  return (node.ui && capitalize(node.ui)) || layerLabels[node.layer] || 'File'
 }
