@@ -97,6 +97,100 @@ module.exports = new Stock().router
     ['GET /v1/orders', 'GET /v1/orders/open/:id', 'GET /v1/stock/items'],
   ],
   [
+    'Express, with functions that each have a router of the same name',
+    `
+=== src/app.ts
+import { carts, orders, shops } from './routes'
+const app = express()
+app.use('/orders', orders())
+app.use('/carts', carts())
+app.use(shops)
+=== src/routes.ts
+const router = Router()
+export function orders() {
+  const router = Router()
+  router.get('/open', list)
+  return router
+}
+export const carts = () => {
+  const router = Router()
+  const items = Router()
+  items.get('/:id', show)
+  router.use('/items', items)
+  router.post('/', add)
+  return router
+}
+router.get('/shops', list)
+export { router as shops }
+`,
+    ['GET /carts/items/:id', 'GET /orders/open', 'GET /shops', 'POST /carts'],
+  ],
+  [
+    'FastAPI, with functions that each have a router of the same name',
+    `
+=== shop/__init__.py
+=== shop/main.py
+from shop.routes import carts, orders
+app = FastAPI()
+app.include_router(orders(), prefix="/orders")
+app.include_router(carts(), prefix="/carts")
+=== shop/routes.py
+def orders():
+    router = APIRouter()
+
+    @router.get("/open")
+    def list_open():
+        return []
+
+    return router
+
+
+def carts():
+    router = APIRouter(prefix="/all")
+
+    @router.post("/")
+    def add():
+        return 1
+
+    return router
+`,
+    ['GET /orders/open', 'POST /carts/all'],
+  ],
+  [
+    'chi, with functions that each have a router of the same name',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+
+import "github.com/go-chi/chi/v5"
+
+func main() {
+	r := chi.NewRouter()
+	r.Mount("/orders", orders())
+	r.Mount("/carts", carts())
+}
+=== routes.go
+package main
+
+import "github.com/go-chi/chi/v5"
+
+func orders() chi.Router {
+	router := chi.NewRouter()
+	router.Get("/open", list)
+	return router
+}
+
+func carts() chi.Router {
+	router := chi.NewRouter()
+	router.Post("/", add)
+	return router
+}
+`,
+    ['GET /orders/open', 'POST /carts'],
+  ],
+  [
     'Hono, with route descriptions that functions add to a router',
     `
 === src/index.ts

@@ -1,5 +1,5 @@
 import { type EntryDefinition, quoted } from '../contract.ts'
-import { giverIn, methodCalls } from './method-calls.ts'
+import { methodCalls, routerNames } from './method-calls.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
@@ -84,18 +84,18 @@ const OWN_PATH = /^(?:basePath|prefix)$/
 
 /** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`. */
 export function ownPaths(text: string): Map<string, string> {
-  const giver = giverIn(text)
+  const { on } = routerNames(text)
   const calls = methodCalls(text).filter(({ method, args }) => OWN_PATH.test(method) && args.length === 1)
-  return new Map(calls.map(({ args, owner, start }) => [giver(owner, start), pathIn(text, args[0]) ?? '']))
+  return new Map(calls.map(({ args, owner, start }) => [on(owner, start), pathIn(text, args[0]) ?? '']))
 }
 
 /** `on` is the router or function that a route belongs to, `under` the path that the file puts before it. */
 export function placesIn(text: string): (router: string, index: number) => { on: string; under: string } {
-  const giver = giverIn(text)
+  const names = routerNames(text)
   const around = pluginsAround(text)
   const own = ownPaths(text)
   return (router, index) => {
-    const on = giver(router, index)
+    const on = names.on(router, index)
     return { on, under: joinPath(own.get(on) ?? '', around(index)) }
   }
 }

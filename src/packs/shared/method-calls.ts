@@ -1,3 +1,4 @@
+import { keeping } from '../../base/once.ts'
 import { quoted } from '../contract.ts'
 import { type Code, codeOf, partsBetween } from './code.ts'
 import { lineCounter } from './line-counter.ts'
@@ -64,36 +65,67 @@ function ownerOf({ bare, pair }: Code, dot: number, byEnd: ReadonlyMap<number, M
 
 const near = (bare: string, end: number) => bare.slice(Math.max(0, end - 200), end)
 
-/** Resolves a router's name at a position to the function that has it as a parameter, or else to itself. */
-export function giverIn(text: string): (router: string, index: number) => string {
+/** Identifies the routers of a text by their names at a position. Several functions may use the same name. */
+export interface RouterNames {
+  /** Returns the function that has the router as a parameter, or else the same as `held`. */
+  on(router: string, index: number): string
+  /** Returns "orders/router" for a variable of the function `orders`, and otherwise the name itself. */
+  held(router: string, index: number): string
+}
+
+interface RouterBinding {
+  /** The function with this parameter. */
+  given?: string
+  /** The function with this variable. */
+  within?: string
+  start: number
+  end: number
+}
+
+export function routerNames(text: string): RouterNames {
   const { bare } = codeOf(text, 'script')
-  const known = new Map<string, { fn?: string; index: number }[]>()
-  const bindings = (router: string) => {
+  const functionAt = functionsIn(text)
+  const bindingsOf = keeping((router) => {
     const name = quoted(router)
     const given = `(?:\\bfunction\\s+([\\w$]+)|([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*(?:<[^()]{0,500}>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
-    const binds = new RegExp(`${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])`, 'g')
-    return Array.from(bare.matchAll(binds), ({ 1: declared, 2: assigned, index }) => ({
-      fn: declared ?? assigned,
-      index,
-    }))
+    const binds = new RegExp(
+      `${given}|(\\b(?:const|let|var)\\s+)?(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])(\\s*(?:await\\s+import|require)\\()?`,
+      'g',
+    )
+    return Array.from(
+      bare.matchAll(binds),
+      ({ 1: declared, 2: assigned, 3: isNew, 4: isLoaded, index }): RouterBinding => {
+        const fn = isNew && !isLoaded ? functionAt(index) : undefined
+        return { given: declared ?? assigned, within: fn?.name, start: index, end: fn?.end ?? Number.POSITIVE_INFINITY }
+      },
+    )
+  })
+  const find = (router: string, index: number) =>
+    bindingsOf(router).findLast(({ start, end }) => start < index && index < end)
+  const held = (router: string, index: number) => {
+    const { within } = find(router, index) ?? {}
+    return within ? `${within}/${router}` : router
   }
-  return (router, index) => {
-    const all = known.get(router) ?? bindings(router)
-    known.set(router, all)
-    return all.findLast((each) => each.index < index)?.fn ?? router
-  }
+  return { held, on: (router, index) => find(router, index)?.given ?? held(router, index) }
 }
 
 const FUNCTION =
   /\bfunction\s+([\w$]+)|(?<![\w$.])([\w$]+)\s*(?::[^=\n]*)?=\s*(?:async\b\s*)?(?:function\b\s*)?(?=[(<])/g
 
+interface NamedFunction {
+  name: string
+  /** Positions of the braces around its body. */
+  open: number
+  end: number
+}
+
 /** Returns the innermost named function around a position. */
-export function functionsIn(text: string): (index: number) => string | undefined {
+export function functionsIn(text: string): (index: number) => NamedFunction | undefined {
   const { bare, pair } = codeOf(text, 'script')
   const all = Array.from(bare.matchAll(FUNCTION), ({ 0: start, 1: declared, 2: held, index }) => {
     const parameters = pair.get(bare.indexOf('(', index + start.length)) ?? index
     const open = bare.indexOf('{', parameters)
-    return { name: declared ?? held, open, end: pair.get(open) ?? open }
+    return { name: declared ?? held ?? '', open, end: pair.get(open) ?? open }
   })
-  return (index) => all.findLast(({ open, end }) => open < index && index < end)?.name
+  return (index) => all.findLast(({ open, end }) => open < index && index < end)
 }

@@ -21,20 +21,42 @@ function methodsOf(decorator: string, call: Call): string[] {
   return argumentOf(call, 'methods')?.toUpperCase().match(/\w+/g) ?? ['GET']
 }
 
+const FUNCTION = /^([ \t]*)(?:async[ \t]+)?def[ \t]+(\w+)/gm
+
+/**
+ * Returns a function that identifies a router by its name at a position: "orders/router" for a variable of the function
+ * `orders`, and otherwise the name itself. Several functions may use the same name.
+ */
+function routerNames(text: string): (name: string, index: number) => string {
+  const local = [...callsOf(text, ROUTER), ...callsOf(text, API)].flatMap(({ names: [name = ''], start }) => {
+    const indent = /[ \t]*/.exec(text.slice(text.lastIndexOf('\n', start) + 1))?.[0] ?? ''
+    const around = indent ? [...text.slice(0, start).matchAll(FUNCTION)] : []
+    const [, outer = '', fn] = around.findLast(([, outer = '']) => outer.length < indent.length) ?? []
+    if (!fn) return []
+    const next = new RegExp(`\\n(?!${outer}[ \\t])(?=[^\\s#)])`).exec(text.slice(start))
+    return { name, fn, start, end: next ? start + next.index : text.length }
+  })
+  return (name, index) => {
+    const found = local.findLast((each) => each.name === name && each.start <= index && index < each.end)
+    return found ? `${found.fn}/${name}` : name
+  }
+}
+
 /** Returns the prefixes that are set when routers are created, by router. */
-function ownPaths(text: string): Map<string, string> {
+function ownPaths(text: string, nameAt: ReturnType<typeof routerNames>): Map<string, string> {
   const found = [...callsOf(text, ROUTER), ...callsOf(text, API)].flatMap((call): [string, string][] => {
     const path = textIn(text, argumentOf(call, '(?:url_)?prefix'))
-    return path === undefined ? [] : [[call.names[0] ?? '', params(path)]]
+    return path === undefined ? [] : [[nameAt(call.names[0] ?? '', call.start), params(path)]]
   })
   return new Map(found)
 }
 
 function entries(text: string): EntryDefinition[] {
   if (!DECLARES.test(text)) return []
-  const own = ownPaths(text)
+  const nameAt = routerNames(text)
+  const own = ownPaths(text, nameAt)
   const routes = (call: Call, kind: string, more: Partial<EntryDefinition> = {}): EntryDefinition[] => {
-    const on = call.names[0] ?? ''
+    const on = nameAt(call.names[0] ?? '', call.start)
     // A call may only add to the path: `@app.route(scoped('/orders'))`
     const given = argumentOf(call, 'path|rule', 0)?.replace(/^[\w.]+\(\s*((['"])[^'"]*\2)\s*\)$/, '$1')
     const path = textIn(text, given)
@@ -49,13 +71,15 @@ function entries(text: string): EntryDefinition[] {
     const handler = argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)
     return handler && /^[\w.]+(?:\(.*\))?$/s.test(handler) ? routes(call, 'route', { handler }) : []
   })
-  const resources = callsOf(text, RESOURCE).flatMap(({ names: [on = ''], args: [handler = '', ...urls], line }) =>
-    urls.flatMap((url): EntryDefinition[] => {
-      const path = /^\w+\s*=/.test(url) ? undefined : textIn(text, url)
-      if (path === undefined || !/^[\w.]+$/.test(handler)) return []
-      const field = joinPath(own.get(on) ?? '', params(path))
-      return [{ api: 'http', root: 'ALL', field, line, on, handler, view: 'itself' }]
-    }),
+  const resources = callsOf(text, RESOURCE).flatMap(
+    ({ names: [name = ''], args: [handler = '', ...urls], line, start }) =>
+      urls.flatMap((url): EntryDefinition[] => {
+        const on = nameAt(name, start)
+        const path = /^\w+\s*=/.test(url) ? undefined : textIn(text, url)
+        if (path === undefined || !/^[\w.]+$/.test(handler)) return []
+        const field = joinPath(own.get(on) ?? '', params(path))
+        return [{ api: 'http', root: 'ALL', field, line, on, handler, view: 'itself' }]
+      }),
   )
   return [...decorated, ...added, ...resources].sort((a, b) => a.line - b.line)
 }
@@ -73,30 +97,31 @@ function madeBy(text: string, router = ''): string {
 const GIVES_BACK = /^([ \t]+)return[ \t]+(\w+)[ \t]*$/gm
 
 /** Routers that a function returns are mounted where its caller mounts the result. */
-function givenBack(text: string): MountPrefix[] {
+function givenBack(text: string, nameAt: ReturnType<typeof routerNames>): MountPrefix[] {
   const routers = new Set(callsOf(text, ROUTER).map(({ names: [name] }) => name))
   return Array.from(text.matchAll(GIVES_BACK), ({ 1: indent = '', 2: name = '', index }): MountPrefix[] => {
     if (!routers.has(name)) return []
     const functions = [...text.slice(0, index).matchAll(/^([ \t]*)(?:async\s+)?def\s+(\w+)/gm)]
     const on = functions.findLast(([, outer = '']) => outer.length < indent.length)?.[2]
-    return on ? [{ prefix: '', name, on }] : []
+    return on ? [{ prefix: '', name: nameAt(name, index), on }] : []
   }).flat()
 }
 
 function mounts(text: string): MountPrefix[] {
-  const own = Array.from(ownPaths(text), ([on, prefix]): MountPrefix => ({ prefix, on }))
+  const nameAt = routerNames(text)
+  const own = Array.from(ownPaths(text, nameAt), ([on, prefix]): MountPrefix => ({ prefix, on }))
   const mounted = callsOf(text, MOUNT).flatMap((call): MountPrefix[] => {
-    const { names, args } = call
-    const [on, kind] = names
+    const { names, args, start } = call
+    const [on = '', kind] = names
     const [, name, member] = MOUNTED.exec(madeBy(text, args[kind === 'mount' ? 1 : 0])) ?? []
     const given = kind === 'mount' ? args[0] : argumentOf(call, '(?:url_)?prefix')
     const prefix = params(textIn(text, given) ?? '')
-    return name ? [{ prefix, name, ...(member && { member }), on }] : []
+    return name ? [{ prefix, name: nameAt(name, start), ...(member && { member }), on: nameAt(on, start) }] : []
   })
-  const on = callsOf(text, API).flatMap(({ names: [name], args: [outer = ''] }): MountPrefix[] =>
-    name && /^\w+$/.test(outer) ? [{ prefix: '', name, on: outer }] : [],
+  const on = callsOf(text, API).flatMap(({ names: [name], args: [outer = ''], start }): MountPrefix[] =>
+    name && /^\w+$/.test(outer) ? [{ prefix: '', name: nameAt(name, start), on: nameAt(outer, start) }] : [],
   )
-  return text.includes('\n') ? [...mounted, ...on, ...own, ...givenBack(text)] : mounted
+  return text.includes('\n') ? [...mounted, ...on, ...own, ...givenBack(text, nameAt)] : mounted
 }
 
 export const pythonRoutes: Pack = {

@@ -1,7 +1,7 @@
 import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { declaredRoutes, ownPaths } from '../../shared/http.ts'
-import { functionsIn, giverIn, type MethodCall, methodCalls } from '../../shared/method-calls.ts'
+import { functionsIn, type MethodCall, methodCalls, type RouterNames, routerNames } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes } from './hono.ts'
 import { prefixIn, requiredIn } from './routers.ts'
@@ -41,8 +41,8 @@ function mounts(text: string): MountPrefix[] {
   // A single line doesn't show whether a call without a path, or with another call's result, mounts a router.
   const whole = text.includes('\n')
   const calls = methodCalls(text)
-  const giver = giverIn(text)
-  const on = ({ owner, start }: MethodCall) => ({ on: giver(owner, start) })
+  const names = routerNames(text)
+  const on = ({ owner, start }: MethodCall) => ({ on: names.on(owner, start) })
   const mounted = calls.flatMap((call): MountPrefix[] => {
     const { method, args } = call
     if (method !== 'use' && (method !== 'route' || args.length < 2)) return []
@@ -54,25 +54,27 @@ function mounts(text: string): MountPrefix[] {
     // With a wildcard, the function is middleware: `app.use('/api/*', isUser)`.
     if (path?.endsWith('*')) return []
     const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
-    const router = requiredIn(last) ?? (name && { name, ...(member && { member }) })
+    const router = requiredIn(last) ?? (name && { name: names.held(name, call.start), ...(member && { member }) })
     return router && (path !== undefined || whole) ? [{ prefix: path ?? '', ...router, ...on(call) }] : []
   })
   if (!whole) return mounted
   const own = Array.from(ownPaths(text), ([router, prefix]) => ({ prefix, on: router }))
-  return [...own, ...mounted, ...listed(text, calls), ...handedOver(text, giver, mounted), ...givenBack(text)]
+  return [...own, ...mounted, ...listed(text, calls), ...handedOver(text, names, mounted), ...givenBack(text, names)]
 }
 
 const GIVES_BACK = /\breturn\s+(?:\[([^[\]()]*)\]|([\w$]+))\s*(?:;|\}|$)/gm
 
 /** Routers that a function returns are mounted where its caller mounts the result. */
-function givenBack(text: string): MountPrefix[] {
+function givenBack(text: string, { held }: RouterNames): MountPrefix[] {
   const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
   const { bare } = codeOf(text, 'script')
   const functionAt = functionsIn(text)
   return [...bare.matchAll(GIVES_BACK)].flatMap(({ 1: list, 2: one = '', index }): MountPrefix[] => {
     const names = (list ?? one).split(',').map((name) => name.trim())
-    const fn = functionAt(index)
-    return fn ? names.filter((name) => isRouter.test(name)).map((name) => ({ prefix: '', name, on: fn })) : []
+    const fn = functionAt(index)?.name
+    return fn
+      ? names.filter((name) => isRouter.test(name)).map((name) => ({ prefix: '', name: held(name, index), on: fn }))
+      : []
   })
 }
 
@@ -89,7 +91,7 @@ function listed(text: string, calls: readonly MethodCall[]): MountPrefix[] {
 }
 
 /** Finds functions that get a router to add routes to: `orders(app)`, `require('./orders')(app)`, `orders(...args)`. */
-function handedOver(text: string, giver: ReturnType<typeof giverIn>, mounted: readonly MountPrefix[]): MountPrefix[] {
+function handedOver(text: string, { on, held }: RouterNames, mounted: readonly MountPrefix[]): MountPrefix[] {
   const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
   const { bare, pair } = codeOf(text, 'script')
   return [...bare.matchAll(HANDED_OVER)].flatMap(({ 1: name = '', 2: given = '', index }): MountPrefix[] => {
@@ -97,8 +99,8 @@ function handedOver(text: string, giver: ReturnType<typeof giverIn>, mounted: re
       ? [given.slice(3)]
       : given.split(/\s*,\s*/).filter((each) => isRouter.test(each))
     // Prefer a router that this file mounts, because it has a path.
-    const router = all.find((each) => mounted.some((mount) => mount.name === each)) ?? all[0]
-    return router && !pair.has(index - 1) ? [{ prefix: '', name, on: giver(router, index) }] : []
+    const router = all.find((each) => mounted.some((mount) => mount.name === held(each, index))) ?? all[0]
+    return router && !pair.has(index - 1) ? [{ prefix: '', name, on: on(router, index) }] : []
   })
 }
 

@@ -1,6 +1,6 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { declaredRoutes, joinPath, pathIn, placesIn, pluginsAround, prefixOption } from '../../shared/http.ts'
-import { giverIn, methodCalls } from '../../shared/method-calls.ts'
+import { methodCalls, routerNames } from '../../shared/method-calls.ts'
 import { fastify as example } from '../examples/servers.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
@@ -40,7 +40,7 @@ function routeObjects(text: string): EntryDefinition[] {
 
 function mounts(text: string): MountPrefix[] {
   if (!text.includes('register')) return []
-  const giver = giverIn(text)
+  const names = routerNames(text)
   const around = pluginsAround(text)
   return methodCalls(text).flatMap(({ method, args: [plugin = '', options = ''], owner, start }): MountPrefix[] => {
     if (method !== 'register') return []
@@ -49,7 +49,7 @@ function mounts(text: string): MountPrefix[] {
     const router = requiredIn(plugin) ?? (/^[\w$]+$/.test(plugin) && { name: plugin })
     const given = prefixIn(text, prefixOption(options))
     if (!router || !(given !== undefined || text.includes('\n'))) return []
-    return [{ prefix: joinPath(around(start), given ?? ''), ...router, on: giver(owner, start) }]
+    return [{ prefix: joinPath(around(start), given ?? ''), ...router, on: names.on(owner, start) }]
   })
 }
 
