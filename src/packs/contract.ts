@@ -97,14 +97,25 @@ export type StackMarker = readonly [path: RegExp, name: string, kind: StackKind]
 /** `registers` matches declarations in a file, `imports` its imported libraries. */
 export type RoleRule = { layer: Layer; registers?: RegExp; imports?: RegExp }
 
-/**
- * A route of a class, below the path of the class. `parts` are the lines that affect it; `end` is the line after a
- * part.
- */
+export interface ClassSource {
+  file: string
+  /** The whole text of the file. */
+  text: string
+  name: string
+}
+
+/** Some lines of a file. `end` is exclusive. */
+export interface Part {
+  file: string
+  start: number
+  end: number
+}
+
+/** A route of a class, below the path of the class. `parts` are the lines that affect it. */
 export interface ViewRoute {
   root: string
   path: string
-  parts: readonly (readonly [start: number, end: number])[]
+  parts: readonly Part[]
 }
 
 export type EntryDefinition = {
@@ -130,8 +141,6 @@ export type EntryDefinition = {
    * methods with their methods in the class.
    */
   view?: 'on router' | 'itself' | readonly (readonly [method: string, name: string])[]
-  /** The lines of the class that affect this route. */
-  parts?: ViewRoute['parts']
 }
 
 /**
@@ -236,7 +245,8 @@ export type Pack = {
   mounts?: MountRule
   /** Returns the HTTP methods that the decorators of a handler allow. */
   handlerMethods?(decorators: readonly string[]): string[]
-  viewRoutes?(text: string, name: string, view: NonNullable<EntryDefinition['view']>): ViewRoute[]
+  /** `family` is a class, followed by those that it extends. */
+  viewRoutes?(family: readonly ClassSource[], view: NonNullable<EntryDefinition['view']>): ViewRoute[]
   ops?: readonly OpRule[]
   schema?: SchemaReader
   instances?: InstanceRule

@@ -5,7 +5,8 @@ import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { isSource, READER_GLOBS } from '../text/source-files.ts'
-import { type Entries, entryDefsOf } from './entries.ts'
+import { entryDefsOf } from './definitions.ts'
+import type { Entries } from './entries.ts'
 import {
   askedParts,
   asksElsewhere,

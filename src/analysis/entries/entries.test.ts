@@ -1,6 +1,8 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { exampleRepo, SHOP, STACKS } from '../../../test/support/example-apps.ts'
-import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { analyze } from '../analyze.ts'
 
@@ -77,6 +79,18 @@ test('recognizes a route whose own path now includes the prefix of its router', 
     'GET /api/mine': 'handler changed',
     'GET /api/all': 'added',
   })
+})
+
+test('lists a route under its new address if its file was renamed', () => {
+  const orders = 'app/api/orders/route.ts'
+  const route = 'export async function GET() {\n  return Response.json(await findAll())\n}\n'
+  const repo = scratchRepo({ [orders]: route, 'src/carts.ts': "router.get('/carts', list)\n" })
+  mkdirSync(join(repo, 'app/api/v2/orders'), { recursive: true })
+  runGit(repo, 'mv', orders, 'app/api/v2/orders/route.ts')
+  runGit(repo, 'mv', 'src/carts.ts', 'src/cart-routes.ts')
+  expect(analyze(repo, { atlas: null }).entries.map(({ key, change }) => [key, change])).toEqual([
+    ['GET /api/v2/orders', 'added'],
+  ])
 })
 
 test('finds the handlers of entry points that a schema or a route table only names', () => {

@@ -1,24 +1,21 @@
-import { firstFound } from '../../../common/first-found.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
 import { once } from '../../base/once.ts'
-import { textsAt } from '../../git/files/texts-at.ts'
-import type { EntryDefinition, ViewRoute } from '../../packs/contract.ts'
+import type { Part } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
-import { appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
-import { joinPath } from '../../packs/shared/http.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
 import { callsIn, eachOnce, functionKey, localCalls } from '../calls/links.ts'
-import { namesIn, namesOf, providedIn } from '../calls/names.ts'
+import { namesOf, providedIn } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
+import { entryDefsOf, entryKey, versionNow, type WholeDefinition, wholeDefinitions } from './definitions.ts'
+import { earlierEntries, type WasThere } from './earlier-entries.ts'
 import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
-import { fixedParts } from './entry-uses.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
-import { definitionIn, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
+import { handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
 import { mountingFiles, type RoutePath, routePaths } from './mounts.ts'
 import { handlerArgument, madeOf } from './registration.ts'
 
@@ -29,38 +26,19 @@ export interface Entries {
   implFiles: ReadonlyMap<string, string>
   /** By key: the functions that the entry point's own code calls. */
   calls: ReadonlyMap<string, readonly FunctionRef[]>
-  /** Files that declare or handle requests. */
-  routeFiles: ReadonlySet<string>
-}
-
-/** "Mutation.createOrder" for GraphQL, and "POST /orders/:id" for all others. */
-export const entryKey = ({ api, root, field }: Pick<EntryDefinition, 'api' | 'root' | 'field'>): string =>
-  api === 'graphql' ? `${root}.${field}` : `${root} ${field}`
-
-/** Returns the entry points that a text defines, sorted by line. */
-export function entryDefsOf(text: string, path: string): EntryDefinition[] {
-  const { id } = languageOf(path)
-  const found = new Map<string, EntryDefinition>()
-  for (const definition of ENTRIES.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text, path))) {
-    const key = `${definition.line} ${entryKey(definition)}`
-    if (!found.has(key)) found.set(key, definition)
-  }
-  return [...found.values()].sort((a, b) => a.line - b.line)
 }
 
 interface Found {
   list: Map<string, EntryPoint>
   implFiles: Map<string, string>
   calls: Map<string, () => readonly FunctionRef[]>
-  routeFiles: Set<string>
 }
 
 interface Change extends Touched {
   run: Run
   calls: FunctionCalls
   pathOf: RoutePath
-  /** Whether an entry point existed at the base: in this file or, if it is a route, in any changed file. */
-  wasThere(file: string, definition: EntryDefinition): boolean
+  wasThere: WasThere
   /** Whether a file contains the name of a changed function. Most don't, and can be skipped. */
   namesChanged(path: string): boolean
 }
@@ -73,16 +51,17 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const namesIn = wordsAmong(run, 'changed functions', names)
   const mounting = once(() => mountingFiles(run))
   const paths = once(() => routePaths(run, mounting(), (path) => run.known(path, entryDefsOf)))
-  const before = once(() => declaredBefore(run, (file, route) => paths()(file, route)))
+  const pathOf: RoutePath = (file, route) => paths()(file, route)
+  const before = once(() => earlierEntries(run, pathOf))
   const change: Change = {
     ...touched,
     run,
     calls,
-    pathOf: (file, route) => paths()(file, route),
+    pathOf,
     wasThere: (file, definition) => before()(file, definition),
     namesChanged: (path) => namesIn(path).length > 0,
   }
-  const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map(), routeFiles: new Set() }
+  const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map() }
   for (const file of run.reviewed) if (file.layer === 'schema') readSchema(found, file)
   for (const path of entryFiles(run, { functions: touched.functions.values(), names: [...names], mounting }))
     readFile(found, change, path)
@@ -95,43 +74,6 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     list: [...found.list.values()],
     calls: new Map(Array.from(found.list.keys(), (key) => [key, found.calls.get(key)?.() ?? []])),
   }
-}
-
-/** Identifies a route by its path, and any other entry point by its file and name. */
-const placeOf = (file: string, definition: EntryDefinition): string =>
-  `${definition.api === 'http' ? '' : file} ${entryKey(definition)}`
-
-/** Returns a function that checks whether the changed files declared an entry point at the base. */
-function declaredBefore(run: Run, pathOf: RoutePath): Change['wasThere'] {
-  const { repo, commit, findings, seeChange } = run
-  const files = run.reviewed.filter(({ status }) => status !== 'added')
-  const pathBefore = ({ path, oldPath }: ChangedFile) => oldPath ?? path
-  const texts = once(() => textsAt(repo, commit, files.map(pathBefore)))
-  const declared = new Map(
-    files.map((file) => [
-      file.path,
-      findings.keep(`declared before ${file.path}`, () => {
-        seeChange(file.path)
-        return entryDefsOf(texts().get(pathBefore(file)) ?? '', file.path)
-      }),
-    ]),
-  )
-  const places = new Set(
-    [...declared].flatMap(([path, definitions]) =>
-      wholeDefs(run, path, definitions, pathOf).map((definition) => placeOf(path, definition)),
-    ),
-  )
-  // An old route may have a longer path now: it was moved below a router, or the router's prefix was written out.
-  const isMoved = (path: string, { api, root, field }: EntryDefinition) =>
-    (declared.get(path) ?? []).some(
-      (was) =>
-        api === 'http' &&
-        was.root === root &&
-        fixedParts(was.field).length > 0 &&
-        field.endsWith(was.field) &&
-        !run.known(path, entryDefsOf).some((is) => is.root === root && is.field === was.field),
-    )
-  return (file, definition) => places.has(placeOf(file, definition)) || isMoved(file, definition)
 }
 
 /** Returns the names by which other code uses a function: its own, and the types for which a framework calls it. */
@@ -166,8 +108,7 @@ function readFile(found: Found, change: Change, path: string): void {
   const declared = run.known(path, entryDefsOf)
   // Some files declare an entry point by their path alone, even if they have been deleted.
   if (declared.length === 0 || run.known(path, isEmpty)) return
-  if (declared.some(({ api }) => api !== 'job')) found.routeFiles.add(path)
-  const definitions = wholeDefs(run, path, declared, pathOf)
+  const definitions = wholeDefinitions(run, versionNow(run), path, declared, pathOf)
   const lines = once(() => run.textOf(path).split('\n'))
   const file: DeclaringFile = {
     path,
@@ -181,58 +122,10 @@ function readFile(found: Found, change: Change, path: string): void {
   for (const definition of definitions) place(found, change, file, definition)
 }
 
-/** Returns the definitions of a file, with the full paths of its routes. */
-function wholeDefs(run: Run, path: string, declared: readonly EntryDefinition[], pathOf: RoutePath): EntryDefinition[] {
-  return declared.flatMap((definition) =>
-    definition.api === 'http' ? routesOf(run, path, { ...definition, field: pathOf(path, definition) }) : definition,
-  )
-}
-
-/** Returns the route itself, or all routes below its path if a class handles several. */
-function routesOf(run: Run, path: string, definition: EntryDefinition): EntryDefinition[] {
-  const { view, handler = '', field } = definition
-  if (!view) return [definition]
-  const routes = run.findings.keep(`routes ${path} ${JSON.stringify([view, handler])}`, () => {
-    namesOf(run).see(path)
-    const found = handlerOf(run, path, handler)
-    return found ? viewRoutesOf(run, found, view) : []
-  })
-  if (routes.length === 0) return [definition]
-  return routes.map(({ root, path: below, parts }) => ({ ...definition, root, field: joinPath(field, below), parts }))
-}
-
-/** Returns the routes that a class handles, either itself or through a base class in another file. */
-function viewRoutesOf(
-  run: Run,
-  { file, fn }: FunctionRef,
-  view: NonNullable<EntryDefinition['view']>,
-  levels = 3,
-): ViewRoute[] {
-  const own = VIEW_ROUTES.flatMap((read) => read(run.textOf(file), fn, view))
-  if (levels === 0 || (own.length > 0 && view !== 'on router')) return own
-  const bases = run
-    .known(file, namesIn)
-    .types.flatMap(([name, type]) => (name === fn ? (handlerOf(run, file, type) ?? []) : []))
-  const inherited = firstFound(bases, (base) => {
-    const routes = base.file === file ? [] : viewRoutesOf(run, base, view, levels - 1)
-    return routes.length > 0 ? routes : undefined
-  })
-  // A view set on a router also inherits routes from mixins.
-  const added = (inherited ?? []).filter(
-    (each) => !own.some(({ root, path }) => root === each.root && path === each.path),
-  )
-  if (added.length === 0) return own
-  const definition = definitionIn(run, { file, fn })
-  return [
-    ...own,
-    ...added.map((route) => ({ ...route, parts: definition ? [[definition.line, definition.end] as const] : [] })),
-  ]
-}
-
 function handlerOfEntry(
   run: Run,
   { path, lines }: DeclaringFile,
-  definition: EntryDefinition,
+  definition: WholeDefinition,
 ): FunctionRef | undefined {
   const isFunction = ({ file, fn }: FunctionRef) => functionsAt(run, file).some(({ name }) => name === fn)
   for (const name of madeOf(lines, definition)) {
@@ -243,7 +136,7 @@ function handlerOfEntry(
   return named ? handlerOf(run, path, named) : undefined
 }
 
-function place(found: Found, change: Change, file: DeclaringFile, definition: EntryDefinition): void {
+function place(found: Found, change: Change, file: DeclaringFile, definition: WholeDefinition): void {
   const { run } = change
   const { path } = file
   const id = `${path} ${JSON.stringify(definition)}`
@@ -261,7 +154,7 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
   const listed = found.list.get(key)
   const calls = () =>
     run.findings.keep(`calls ${id} ${handler && functionKey(handler)}`, () => {
-      if (definition.parts && handler) return callsOfParts(change, handler.file, definition.parts)
+      if (definition.parts) return callsOfParts(change, definition.parts)
       const [own, others] = bodyCalls(file, definition, change.calls.reachAt(path))
       return eachOnce([...own, ...(handler ? [handler, ...change.calls.of(handler)] : []), ...others])
     })
@@ -269,7 +162,6 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
   const answers = handler && (definition.handler || !run.reviewedAt.has(handler.file)) ? handler.file : path
   found.implFiles.set(key, answers)
   found.calls.set(key, calls)
-  if (handler && answers === handler.file) found.routeFiles.add(answers)
   if (listed) {
     listed.implFile = path
     return
@@ -281,16 +173,17 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: En
 
 const DEFINED = /^\s*(?:async\s+)?def\s+\w+/gm
 
-function callsOfParts({ run, calls }: Change, file: string, parts: ViewRoute['parts']): FunctionRef[] {
-  const lines = run.textOf(file).split('\n')
-  const [fns, reach] = [functionsAt(run, file), calls.reachAt(file)]
-  const called = parts.flatMap(([start, end]) => {
+function callsOfParts({ run, calls }: Change, parts: readonly Part[]): FunctionRef[] {
+  const called = parts.flatMap(({ file, start, end }) => {
     // Remove the names of methods: they would look like calls of the same methods in other classes.
+    const lines = run.textOf(file).split('\n')
     const piece = lines
       .slice(start - 1, end - 1)
       .join('\n')
       .replace(DEFINED, '')
-    return [...callsIn(reach, piece, end), ...localCalls(fns, piece, reach).map((fn) => ({ file, fn }))]
+    const reach = calls.reachAt(file)
+    const own = localCalls(functionsAt(run, file), piece, reach).map((fn) => ({ file, fn }))
+    return [...callsIn(reach, piece, end), ...own]
   })
   return eachOnce(called)
 }
@@ -299,34 +192,38 @@ function callsOfParts({ run, calls }: Change, file: string, parts: ViewRoute['pa
 function changeOf(
   change: Change,
   file: DeclaringFile,
-  definition: EntryDefinition,
+  definition: WholeDefinition,
   handler: FunctionRef | undefined,
   calls: () => readonly FunctionRef[],
 ): EntryPoint['change'] | undefined {
-  const { run, lines, functions, namesChanged } = change
+  const { run, lines } = change
   const { path } = file
-  const { line, wholeFile, api } = definition
-  const isDeclared = run.reviewedAt.get(path)?.status === 'added' || (!wholeFile && lines.get(path)?.has(line))
-  if (isDeclared && !change.wasThere(path, definition)) return 'added'
-  const isBodyTouched = isDeclared || (lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition)))
-  if (isBodyTouched || isHandlerTouched(change, definition, handler))
+  const { line, wholeFile, api, parts } = definition
+  const { status } = run.reviewedAt.get(path) ?? {}
+  const isDeclared = status === 'added' || (!wholeFile && !!lines.get(path)?.has(line))
+  const isClassTouched = !!parts?.some((part) => isTouched(change, part.file, part.start, part.end))
+  // A class may have a new method, and the path of a renamed file may be the address.
+  const mayBeNew = isDeclared || status === 'renamed' || (!!parts && !!handler && lines.has(handler.file))
+  if (mayBeNew && !change.wasThere(path, definition)) return 'added'
+  const isBodyTouched = () => lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition))
+  const isHandlerTouched = () => !!handler && !!definition.handler && !parts && handlerTouched(run, handler, change)
+  if (isDeclared || isClassTouched || isBodyTouched() || isHandlerTouched())
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
-  if (!namesChanged(path) && !(handler && namesChanged(handler.file))) return undefined
-  const isChanged = (ref: FunctionRef) => functions.has(functionKey(ref))
-  // Only some parts of a class handle this entry point.
-  const own = definition.parts ? handler?.file : path
-  const near = () => [...calls().filter((ref) => ref.file === own), ...(handler && !definition.parts ? [handler] : [])]
-  const called = calls().find(isChanged) ?? change.calls.behind(near(), isChanged)
+  const called = changedCall(change, path, definition, handler, calls)
   return called && `behaviour changed via ${called.fn}()`
 }
 
-/** Whether the change touches the handler of an entry point. If that is a class, only the relevant parts count. */
-function isHandlerTouched(
-  change: Change,
-  { parts, handler: named }: EntryDefinition,
+/** Returns the first changed function that an entry point calls, directly or through functions of its own files. */
+function changedCall(
+  { functions, namesChanged, calls: functionCalls }: Change,
+  path: string,
+  { parts }: WholeDefinition,
   handler: FunctionRef | undefined,
-): boolean {
-  if (!handler) return false
-  if (parts) return parts.some(([start, end]) => isTouched(change, handler.file, start, end))
-  return !!named && handlerTouched(change.run, handler, change)
+  calls: () => readonly FunctionRef[],
+): FunctionRef | undefined {
+  const own = new Set(parts ? parts.map(({ file }) => file) : [path])
+  if (![...own, ...(handler ? [handler.file] : [])].some(namesChanged)) return undefined
+  const isChanged = (ref: FunctionRef) => functions.has(functionKey(ref))
+  const near = () => [...calls().filter(({ file }) => own.has(file)), ...(handler && !parts ? [handler] : [])]
+  return calls().find(isChanged) ?? functionCalls.behind(near(), isChanged)
 }

@@ -1,7 +1,7 @@
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { WIRING_COMMENT_LINE } from '../text/comment-lines.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
-import { entryDefsOf } from './entries.ts'
+import { entryDefsOf } from './definitions.ts'
 
 const PASSED_ON = /^\s*(?:export\s*(?:\*|\{)|__all__\s*=|from\s+\S+\s+import\b|import\s)/
 const CLOSING = /^\s*[)}\]]+[;,)]*\s*$/

@@ -104,19 +104,22 @@ class OpenOrderViewSet(OrderViewSet):
     def destroy(self, request, pk=None):
         return None`
 
-test.each<[name: string, view: NonNullable<EntryDefinition['view']>, routes: string[]]>([
-  ['OrderViewSet', 'on router', ['GET  1-4 8-11', 'DELETE :pk 11-13 1-4 8-11', 'POST :pk/refund 4-8 1-4 8-11']],
-  ['OrderView', 'itself', ['POST  16-18 15-16', 'GET  15-16']],
-  ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 1-4 8-13']],
+/** The class and those that it extends. */
+const family = (text: string, ...names: string[]) => names.map((name) => ({ file: 'views.py', text, name }))
+
+test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: string[]]>([
+  ['OrderViewSet', 'on router', ['GET  2-4 8-11', 'DELETE :pk 11-13 2-4 8-11', 'POST :pk/refund 4-8 2-4 8-11']],
+  ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
+  ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 2-4 8-11']],
   [
-    'OpenOrderViewSet',
+    'OpenOrderViewSet OrderViewSet',
     'on router',
-    ['GET  19-20 1-4 8-13', 'DELETE :pk 20-22 19-20 1-4 8-13', 'POST :pk/refund 4-8 19-20 1-4 8-13'],
+    ['GET  19-20 2-4 8-11', 'DELETE :pk 20-22 11-13 19-20 2-4 8-11', 'POST :pk/refund 4-8 19-20 2-4 8-11'],
   ],
-])('finds the routes of %s, %j', (name, view, found) => {
-  const routes = django.viewRoutes?.(VIEWS, name, view)
+])('finds the routes of %s, %j', (names, view, found) => {
+  const routes = django.viewRoutes?.(family(VIEWS, ...names.split(' ')), view)
   expect(
-    routes?.map(({ root, path, parts }) => [root, path, ...parts.map((part) => part.join('-'))].join(' ')),
+    routes?.map(({ root, path, parts }) => [root, path, ...parts.map(({ start, end }) => `${start}-${end}`)].join(' ')),
   ).toEqual(found)
 })
 
@@ -130,11 +133,17 @@ test('finds the actions that a view set gets from a mixin, with all their method
     def delete_note(self, request, pk=None, note_id=None):
         return Response()
 
-class OrderViewSet(NotesMixin, GenericViewSet):
-    queryset = Order.objects.all()`
-  const routes = django.viewRoutes?.(text, 'OrderViewSet', 'on router')
-  expect(routes?.map(({ root, path }) => `${root} ${path}`)).toEqual([
-    'GET :pk/notes/:note_id',
-    'DELETE :pk/notes/:note_id',
+class OrderViewSet(NotesMixin, ModelViewSet):
+    http_method_names = ["get", "delete"]
+
+    def perform_destroy(self, order):
+        order.hide()`
+  const routes = django.viewRoutes?.(family(text, 'OrderViewSet', 'NotesMixin'), 'on router')
+  expect(routes?.map(({ root, path, parts }) => [root, path, parts.length].join(' '))).toEqual([
+    'GET  2',
+    'GET :pk 2',
+    'DELETE :pk 3',
+    'GET :pk/notes/:note_id 3',
+    'DELETE :pk/notes/:note_id 3',
   ])
 })

@@ -1,17 +1,39 @@
 import { firstFound } from '../../../../common/first-found.ts'
-import type { EntryDefinition, ViewRoute } from '../../contract.ts'
+import type { ClassSource, EntryDefinition, Part, ViewRoute } from '../../contract.ts'
 import { argumentOf, callsOf } from '../calls.ts'
 import { classesOf, type PythonClass } from '../classes.ts'
 
-/** `base` matches the base classes that provide the action; `one`: for a single row instead of all. */
-const ACTIONS: readonly { name: string; root: string; base: RegExp; one?: true }[] = [
+interface Action {
+  name: string
+  root: string
+  /** Matches the base classes that provide the action. */
+  base: RegExp
+  /** The other methods that the action calls. */
+  calls?: readonly string[]
+  /** For a single row instead of all. */
+  one?: true
+}
+
+const ACTIONS: readonly Action[] = [
   { name: 'list', root: 'GET', base: /List(?:Model|Create|API)|ReadOnlyModelViewSet/ },
-  { name: 'create', root: 'POST', base: /Create(?:Model|API)/ },
+  { name: 'create', root: 'POST', base: /Create(?:Model|API)/, calls: ['perform_create'] },
   { name: 'retrieve', root: 'GET', base: /Retrieve(?:Model|Update|Destroy|API)|ReadOnlyModelViewSet/, one: true },
-  { name: 'update', root: 'PUT', base: /Update(?:Model|Destroy|API)/, one: true },
-  { name: 'partial_update', root: 'PATCH', base: /Update(?:Model|Destroy|API)/, one: true },
-  { name: 'destroy', root: 'DELETE', base: /Destroy(?:Model|API)/, one: true },
+  { name: 'update', root: 'PUT', base: /Update(?:Model|Destroy|API)/, calls: ['perform_update'], one: true },
+  {
+    name: 'partial_update',
+    root: 'PATCH',
+    base: /Update(?:Model|Destroy|API)/,
+    calls: ['update', 'perform_update'],
+    one: true,
+  },
+  { name: 'destroy', root: 'DELETE', base: /Destroy(?:Model|API)/, calls: ['perform_destroy'], one: true },
 ]
+const methodsFor = ({ name, calls = [], one }: Action) => [name, ...calls, ...(one ? ['get_object'] : [])]
+
+// The framework calls these methods for every route. Others only matter to the routes that call them.
+const FOR_ALL =
+  /^(?:get_(?:queryset|serializer\w*|permissions|authenticators|throttles|parsers|renderers|context\w*|filter\w*)|filter_queryset|paginate_queryset|check_\w+|initial\w*|dispatch|setup|finalize_response|handle_exception)$/
+
 const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b/
 const VERBS = ['get', 'post', 'put', 'patch', 'delete']
 
@@ -22,89 +44,104 @@ const DECORATOR = /^(?: {4}|\t)@/
 // Code at the level of the methods, except for decorators and closing brackets.
 const STATEMENT = /^(?: {4}|\t)[^\s@)\]}#]/
 
-/** Includes the decorators. `end` is the line after the method. */
-interface Method {
+type SourceClass = PythonClass & Pick<Part, 'file'>
+
+/** Includes the decorators. */
+interface Method extends Part {
   name: string
-  start: number
-  end: number
 }
 
-/** `by` is missing if the method is inherited from another file. */
 interface Answer extends Pick<ViewRoute, 'root' | 'path'> {
-  by?: Method
+  /** The names of the methods that answer, in the class or in a library. */
+  by: readonly string[]
 }
+
+const ALLOWED = /^[ \t]+http_method_names\s*=\s*[[(]([^\])]*)/m
 
 /** Returns paths below that of the class. If `view` is a list, it has HTTP methods with their methods in the class. */
-export function viewRoutes(text: string, name: string, view: NonNullable<EntryDefinition['view']>): ViewRoute[] {
-  const family = familyOf(classesOf(text), name)
-  const [found] = family
-  if (!found) return []
-  const methods = family
-    .flatMap(methodsOf)
-    .filter((method, at, all) => all.findIndex((each) => each.name === method.name) === at)
+export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<EntryDefinition['view']>): ViewRoute[] {
+  const family = sources.flatMap(({ file, text, name }): SourceClass[] => {
+    const found = classesOf(text).find((each) => each.name === name)
+    return found ? [{ ...found, file }] : []
+  })
+  const methods = family.flatMap(methodsOf)
+  const allowed = firstFound(family, ({ body }) => ALLOWED.exec(body)?.[1])
+    ?.toUpperCase()
+    .match(/\w+/g)
   const answers = answersOf(family, methods, view)
-  const answering = methods.filter((method) => answers.some(({ by }) => by === method))
-  const common = family.flatMap((each) => besides(each, answering))
-  return answers.map(({ root, path, by }) => ({ root, path, parts: by ? [[by.start, by.end], ...common] : common }))
-}
-
-/** Returns a class, and the classes of its file that it extends. */
-function familyOf(classes: readonly PythonClass[], name: string): PythonClass[] {
-  const found = classes.filter((each) => each.name === name).slice(0, 1)
-  for (const { bases } of found)
-    for (const base of bases.match(/\w+/g) ?? [])
-      found.push(...classes.filter((each) => each.name === base && !found.includes(each)))
-  return found
+    .filter(({ root }) => !allowed || allowed.includes(root))
+    .filter(({ root, path }, at, all) => all.findIndex((each) => each.root === root && each.path === path) === at)
+  const common = [
+    ...family.flatMap((each) => besides(each, methods)),
+    ...methods.filter(({ name }) => FOR_ALL.test(name)),
+  ]
+  return answers.map(({ root, path, by }) => {
+    // A method may also call the one that it overrides.
+    const own = methods.filter(({ name }) => by.includes(name))
+    return { root, path, parts: [...own, ...common].map(({ file, start, end }) => ({ file, start, end })) }
+  })
 }
 
 function answersOf(
-  family: readonly PythonClass[],
+  family: readonly SourceClass[],
   methods: readonly Method[],
   view: NonNullable<EntryDefinition['view']>,
 ): Answer[] {
-  const named = (name: string) => methods.find((method) => method.name === name)
+  const has = (name: string) => methods.some((method) => method.name === name)
   const bases = family.map((each) => each.bases).join()
   if (view === 'on router') {
     const row = `:${firstFound(family, ({ body }) => LOOKUP.exec(body)?.[1]) ?? 'pk'}`
-    return [...standardRoutes(bases, row, named), ...family.flatMap((each) => ownActions(each, row, methods))]
+    const standard = ACTIONS.flatMap((action): Answer[] => {
+      const isThere = has(action.name) || ALL_ACTIONS.test(bases) || action.base.test(bases)
+      return isThere ? [{ root: action.root, path: action.one ? row : '', by: methodsFor(action) }] : []
+    })
+    return [...standard, ...family.flatMap((each) => ownActions(each, row, methods))]
   }
-  if (view !== 'itself') return view.map(([verb, name]) => ({ root: verb.toUpperCase(), path: '', by: named(name) }))
-  const own = VERBS.flatMap((verb) => (named(verb) ? { root: verb.toUpperCase(), path: '', by: named(verb) } : []))
-  const inherited = ACTIONS.filter(({ base }) => base.test(bases)).map(({ root }) => root)
-  const others = [...new Set(inherited)].filter((root) => !own.some((answer) => answer.root === root))
-  return [...own, ...others.map((root) => ({ root, path: '' }))]
-}
-
-function standardRoutes(bases: string, row: string, named: (name: string) => Method | undefined): Answer[] {
-  return ACTIONS.flatMap(({ name, root, base, one }) => {
-    const isInherited = ALL_ACTIONS.test(bases) || base.test(bases)
-    const by = named(name) ?? (isInherited && name === 'partial_update' ? named('update') : undefined)
-    return by || isInherited ? { root, path: one ? row : '', by } : []
+  if (view !== 'itself')
+    return view.map(([verb, name]) => {
+      const action = ACTIONS.find((each) => each.name === name)
+      return { root: verb.toUpperCase(), path: '', by: action ? methodsFor(action) : [name] }
+    })
+  return VERBS.flatMap((verb): Answer[] => {
+    const root = verb.toUpperCase()
+    const actions = ACTIONS.filter((action) => action.root === root)
+    const isThere = has(verb) || actions.some(({ base }) => base.test(bases))
+    return isThere ? [{ root, path: '', by: [verb, ...actions.flatMap(methodsFor)] }] : []
   })
 }
 
 /** Finds methods with `@action(detail=True, methods=['post'])`. */
-function ownActions(found: PythonClass, row: string, methods: readonly Method[]): Answer[] {
+function ownActions(found: SourceClass, row: string, methods: readonly Method[]): Answer[] {
   return callsOf(found.body, ACTION).flatMap((call) => {
-    const line = found.line + call.line - 1
-    const by = methods.find(({ start, end }) => start <= line && line < end)
+    const by = methodAt(found, call.line, methods)
     const [, written = by?.name ?? ''] = /^r?['"](.*)['"]$/.exec(argumentOf(call, 'url_path') ?? '') ?? []
     const path = written.replace(/\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)/g, ':$1')
     const isOfRow = argumentOf(call, 'detail', 1)?.startsWith('True')
     const roots = argumentOf(call, 'methods', 0)?.toUpperCase().match(/\w+/g) ?? ['GET']
-    const answers = roots.map((root): Answer => ({ root, path: isOfRow ? `${row}/${path}` : path, by }))
+    const answerOf = (root: string, method: Method | undefined): Answer => ({
+      root,
+      path: isOfRow ? `${row}/${path}` : path,
+      by: [...(method ? [method.name] : []), ...(isOfRow ? ['get_object'] : [])],
+    })
+    const answers = roots.map((root) => answerOf(root, by))
     // `@notes.mapping.delete` above another method
-    const others = methodsOfMapping(found, by, methods).map(([root, other]) => ({ ...answers[0]!, root, by: other }))
+    const others = methodsOfMapping(found, by, methods).map(([root, other]) => answerOf(root, other))
     return [...answers, ...others]
   })
 }
 
+/** `line` is counted from the start of the class. */
+function methodAt(found: SourceClass, line: number, methods: readonly Method[]): Method | undefined {
+  const at = found.line + line - 1
+  return methods.find(({ file, start, end }) => file === found.file && start <= at && at < end)
+}
+
 /** Finds the methods for the path of an action that handle other HTTP methods. */
-function methodsOfMapping({ body, line: first }: PythonClass, by: Method | undefined, methods: readonly Method[]) {
-  const forms = by ? body.matchAll(new RegExp(`^[ \\t]+@${by.name}\\.mapping\\.(\\w+)`, 'gm')) : []
+function methodsOfMapping(found: SourceClass, by: Method | undefined, methods: readonly Method[]) {
+  const forms = by ? found.body.matchAll(new RegExp(`^[ \\t]+@${by.name}\\.mapping\\.(\\w+)`, 'gm')) : []
   return Array.from(forms, ({ 1: root = '', index }) => {
-    const line = first + body.slice(0, index).split('\n').length - 1
-    return [root.toUpperCase(), methods.find(({ start, end }) => start <= line && line < end)] as const
+    const line = found.body.slice(0, index).split('\n').length
+    return [root.toUpperCase(), methodAt(found, line, methods)] as const
   })
 }
 
@@ -115,7 +152,7 @@ function linesOf({ body }: PythonClass): string[] {
   return next === -1 ? lines : lines.slice(0, next)
 }
 
-function methodsOf(found: PythonClass): Method[] {
+function methodsOf(found: SourceClass): Method[] {
   const methods: Method[] = []
   const [lines, first] = [linesOf(found), found.line]
   let decorators: number | undefined
@@ -125,7 +162,7 @@ function methodsOf(found: PythonClass): Method[] {
       const start = first + (decorators ?? at)
       const last = methods.at(-1)
       if (last) last.end = start
-      methods.push({ name, start, end: first + lines.length })
+      methods.push({ name, file: found.file, start, end: first + lines.length })
     }
     if (DECORATOR.test(line)) decorators ??= at
     else if (STATEMENT.test(line)) decorators = undefined
@@ -133,11 +170,15 @@ function methodsOf(found: PythonClass): Method[] {
   return methods
 }
 
-/** Returns the lines that affect all routes, such as `get_queryset`. */
-function besides(found: PythonClass, methods: readonly Method[]): [start: number, end: number][] {
+// A new one in the list of base classes adds a route, but doesn't affect the others.
+const ACTION_MIXIN = /\b(?:List|Create|Retrieve|Update|Destroy)ModelMixin\b/
+
+/** Returns the lines of a class outside of its methods, which affect all routes. */
+function besides(found: SourceClass, methods: readonly Method[]): Part[] {
   const last = found.line + linesOf(found).length
-  const own = methods.filter(({ start }) => found.line <= start && start < last)
-  const starts = [found.line, ...own.map(({ end }) => end)]
+  const own = methods.filter(({ file, start }) => file === found.file && found.line <= start && start < last)
+  const header = ACTION_MIXIN.test(found.bases) ? found.bases.split('\n').length : 0
+  const starts = [found.line + header, ...own.map(({ end }) => end)]
   const ends = [...own.map(({ start }) => start), last]
-  return starts.flatMap((start, at): [number, number][] => (start < ends[at]! ? [[start, ends[at]!]] : []))
+  return starts.flatMap((start, at) => (start < ends[at]! ? { file: found.file, start, end: ends[at]! } : []))
 }

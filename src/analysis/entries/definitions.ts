@@ -1,0 +1,86 @@
+import type { EntryDefinition, FunctionRef, Part, TypedName } from '../../packs/contract.ts'
+import { appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
+import { joinPath } from '../../packs/shared/http.ts'
+import { functionKey } from '../calls/links.ts'
+import { namesIn, namesOf } from '../calls/names.ts'
+import type { Run } from '../reading/run.ts'
+import { handlerOf } from './handlers.ts'
+import type { RoutePath } from './mounts.ts'
+
+/** "Mutation.createOrder" for GraphQL, and "POST /orders/:id" for all others. */
+export const entryKey = ({ api, root, field }: Pick<EntryDefinition, 'api' | 'root' | 'field'>): string =>
+  api === 'graphql' ? `${root}.${field}` : `${root} ${field}`
+
+/** Returns the entry points that a text defines, sorted by line. */
+export function entryDefsOf(text: string, path: string): EntryDefinition[] {
+  const { id } = languageOf(path)
+  const found = new Map<string, EntryDefinition>()
+  for (const definition of ENTRIES.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text, path))) {
+    const key = `${definition.line} ${entryKey(definition)}`
+    if (!found.has(key)) found.set(key, definition)
+  }
+  return [...found.values()].sort((a, b) => a.line - b.line)
+}
+
+/** A definition whose path is the one that clients request. `parts` are set if a class handles several routes. */
+export type WholeDefinition = EntryDefinition & { parts?: readonly Part[] }
+
+/** The code in the worktree, or at the base of the change. */
+export interface Version {
+  name: 'now' | 'before'
+  textOf(path: string): string
+  typesIn(path: string): readonly TypedName[]
+}
+
+export const versionNow = (run: Run): Version => ({
+  name: 'now',
+  textOf: run.textOf,
+  typesIn: (path) => run.known(path, namesIn).types,
+})
+
+/** Returns the definitions of a file with the full paths of its routes, and one for each route of a class. */
+export function wholeDefinitions(
+  run: Run,
+  version: Version,
+  path: string,
+  declared: readonly EntryDefinition[],
+  pathOf: RoutePath,
+): WholeDefinition[] {
+  return declared.flatMap((definition): WholeDefinition | WholeDefinition[] => {
+    if (definition.api !== 'http') return definition
+    const whole = { ...definition, field: pathOf(path, definition) }
+    const routes = routesOfClass(run, version, path, definition)
+    if (routes.length === 0) return whole
+    return routes.map(({ root, path: below, parts }) => ({
+      ...whole,
+      root,
+      field: joinPath(whole.field, below),
+      parts,
+    }))
+  })
+}
+
+/** Returns no routes if the handler isn't a class, or wasn't found. */
+function routesOfClass(run: Run, version: Version, path: string, { view, handler = '' }: EntryDefinition) {
+  if (!view) return []
+  return run.findings.keep(`routes ${version.name} ${path} ${JSON.stringify([view, handler])}`, () => {
+    namesOf(run).see(path)
+    const found = handlerOf(run, path, handler)
+    if (!found) return []
+    const family = familyOf(run, version, found).map(({ file, fn }) => ({ file, text: version.textOf(file), name: fn }))
+    return VIEW_ROUTES.flatMap((read) => read(family, view))
+  })
+}
+
+const MOST_CLASSES = 12
+
+/** Returns a class, followed by those that it extends. */
+function familyOf(run: Run, { typesIn }: Version, ref: FunctionRef): FunctionRef[] {
+  const family = new Map([[functionKey(ref), ref]])
+  for (const { file, fn } of family.values())
+    for (const [name, type] of typesIn(file)) {
+      const base = name === fn && family.size < MOST_CLASSES ? handlerOf(run, file, type) : undefined
+      if (base && !family.has(functionKey(base))) family.set(functionKey(base), base)
+    }
+  return [...family.values()]
+}

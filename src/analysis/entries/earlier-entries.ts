@@ -1,0 +1,71 @@
+import { keeping, once } from '../../base/once.ts'
+import { textsAt } from '../../git/files/texts-at.ts'
+import type { EntryDefinition } from '../../packs/contract.ts'
+import { namesIn } from '../calls/names.ts'
+import type { ChangedFile, Run } from '../reading/run.ts'
+import { entryDefsOf, entryKey, type Version, type WholeDefinition, wholeDefinitions } from './definitions.ts'
+import { fixedParts } from './entry-uses.ts'
+import type { RoutePath } from './mounts.ts'
+
+/** Whether an entry point existed at the base: in this file or, if it is a route, in any changed file. */
+export type WasThere = (file: string, definition: WholeDefinition) => boolean
+
+export function earlierEntries(run: Run, pathOf: RoutePath): WasThere {
+  const files = run.reviewed.filter(({ status }) => status !== 'added')
+  const texts = once(() => textsAt(run.repo, run.commit, files.map(pathBefore)))
+  const version = versionBefore(run, texts)
+  const declaredIn = (path: string): readonly EntryDefinition[] => {
+    const file = run.reviewedAt.get(path)
+    if (!file) return run.known(path, entryDefsOf)
+    return run.findings.keep(`declared before ${path}`, () => {
+      run.seeChange(path)
+      // With file-based routes, the old path of a moved file determines the address.
+      return entryDefsOf(version.textOf(path), pathBefore(file))
+    })
+  }
+  const placesIn = keeping((path) => {
+    const definitions = wholeDefinitions(run, version, path, declaredIn(path), pathOf)
+    // If a class was moved, its earlier routes are unknown.
+    const unknown = definitions.filter(({ view, parts }) => view && !parts).map(({ field }) => field)
+    return { places: new Set(definitions.map((definition) => placeOf(path, definition))), unknown }
+  })
+  const changed = once(() => files.map(({ path }) => placesIn(path)))
+  // An old route may have a longer path now: it was moved below a router, or the router's prefix was written out.
+  const isMoved = (path: string, { api, root, field }: EntryDefinition) =>
+    declaredIn(path).some(
+      (was) =>
+        api === 'http' &&
+        run.reviewedAt.get(path)?.status !== 'renamed' &&
+        was.root === root &&
+        fixedParts(was.field).length > 0 &&
+        field.endsWith(was.field) &&
+        !run.known(path, entryDefsOf).some((is) => is.root === root && is.field === was.field),
+    )
+  return (path, definition) => {
+    const place = placeOf(path, definition)
+    const isBelow = (field: string) => definition.field === field || definition.field.startsWith(`${field}/`)
+    return (
+      [placesIn(path), ...changed()].some(
+        ({ places, unknown }) => places.has(place) || (!!definition.parts && unknown.some(isBelow)),
+      ) || isMoved(path, definition)
+    )
+  }
+}
+
+const pathBefore = ({ path, oldPath }: ChangedFile): string => oldPath ?? path
+
+function versionBefore(run: Run, texts: () => ReadonlyMap<string, string>): Version {
+  const textOf = (path: string) => {
+    const file = run.reviewedAt.get(path)
+    if (!file) return run.textOf(path)
+    run.seeChange(path)
+    return texts().get(pathBefore(file)) ?? ''
+  }
+  const typesIn = (path: string) =>
+    run.reviewedAt.has(path) ? namesIn(textOf(path), path).types : run.known(path, namesIn).types
+  return { name: 'before', textOf, typesIn }
+}
+
+/** Identifies a route by its path, and any other entry point by its file and name. */
+const placeOf = (file: string, definition: EntryDefinition): string =>
+  `${definition.api === 'http' ? '' : file} ${entryKey(definition)}`
