@@ -116,6 +116,8 @@ export interface WorkItem extends ChangeInfo {
   storyWriting?: true
   /** Its waiting comments aren't sent automatically. */
   sendHeld?: true
+  /** Why the last attempt to send them has failed, in a sentence. */
+  sendFailure?: string
 }
 
 /** An archived change. It returns to the list once its `sig` or `key` differs. */

@@ -23,7 +23,7 @@ export interface AgentBridge
     AutoSend,
     NewConversations,
     TranscriptImports,
-    Pick<HeldSends, 'isSendHeld' | 'releaseSends'>,
+    Pick<HeldSends, 'isSendHeld' | 'sendFailure' | 'releaseSends'>,
     Pick<Recipients, 'bestRecipient' | 'readdressGone' | 'isListed'>,
     Pick<WorktreeRuns, 'interrupt' | 'isBusy'> {
   wake: Wake
@@ -66,6 +66,7 @@ export function createAgentBridge(host: AgentsHost, options: BridgeOptions): Age
     interrupt: runs.interrupt,
     isBusy: runs.isBusy,
     isSendHeld: held.isSendHeld,
+    sendFailure: held.sendFailure,
     releaseSends: held.releaseSends,
     withUnseen: (comments) =>
       comments.map((comment) => (hasUnseenAnswer(comment, answersSince) ? { ...comment, unseen: true } : comment)),

@@ -87,7 +87,7 @@ async function takeChanges(changes: WorkItem[]): Promise<void> {
 
 const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b)
 
-const agentPairs = ({ agents }: WorkItem) => agents.map(({ key, state }) => [key, state])
+const agentPairs = ({ agents }: WorkItem) => agents.map(({ key, state, asks }) => [key, state, asks])
 
 /** Called when files of the open change were edited, or when an analysis includes these edits. */
 function showPendingEdits(before: PendingEdits | undefined, after: PendingEdits | undefined): void {

@@ -34,6 +34,7 @@ async function list(input: BenchInput): Promise<number> {
     isListed: () => true,
     isAsking: () => false,
     isSendHeld: () => false,
+    sendFailure: () => undefined,
     riskCounts: () => ({}),
     storyProgress: () => ({}),
   })

@@ -128,7 +128,7 @@ test.each<[WakeableKind, string[]]>([
 })
 
 test('releases all comments of a failed run, and holds them', async () => {
-  const { path, tracker, change, isBusy, heldAt, attach, wake, ended } = await setUp()
+  const { path, tracker, change, isBusy, heldAt, sendFailure, attach, wake, ended } = await setUp()
   const target = attach('claude', 'one')
   agents.plays('claude', [{ interrupt: true }, { print: 'API Error: overloaded\n' }, { exit: 1 }])
   add(path, { text: 'First' })
@@ -140,6 +140,7 @@ test('releases all comments of a failed run, and holds them', async () => {
   expect(await ended()).toMatchObject({ state: 'failed', code: 1, error: 'API Error: overloaded' })
   expect(waitingTexts(path)).toEqual(['First', 'Second'])
   expect(heldAt(change.id)).toBe(Date.parse(late.createdAt))
+  expect(sendFailure(change.id)).toBe('API Error: overloaded')
   expect(isBusy(change.id)).toBe(false)
   // Otherwise the user couldn't send them by hand either.
   expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'idle' }])

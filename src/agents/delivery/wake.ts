@@ -233,7 +233,7 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
     const outcome = failure ? `failed: ${failure}` : 'done'
     tracker.emit('log', `${target.name} ${how} for ${changeLabel(change)} ${outcome}`)
     if (!failure) return { state: 'done', code, ...(note && { note }) }
-    if (via === 'sent automatically') held.holdSends(change.id, claimed)
+    if (via === 'sent automatically') held.holdSends(change.id, claimed, failure)
     await claims.unclaim(change.path, claimed)
     return { state: 'failed', code, error: failure }
   }

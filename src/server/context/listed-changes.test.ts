@@ -10,6 +10,7 @@ const needs: ListNeeds = {
   isAsking: () => true,
   isListed: (agent) => agent.state === 'working',
   isSendHeld: (id) => id === 'a',
+  sendFailure: () => 'Too long.',
   riskCounts: () => ({ risks: { must: 1, check: 0 } }),
   storyProgress: () => ({ storyWaiting: { until: 5, reason: 'gap' } }),
 }
@@ -34,6 +35,7 @@ test('lists a change with the state of its comments, story and agents', () => {
     risks: { must: 1 },
     storyWaiting: { until: 5, reason: 'gap' },
     sendHeld: true,
+    sendFailure: 'Too long.',
   })
 
   const resolved = [answered('1', 'resolved', '2024-01-01'), answered('2', 'resolved', '2024-01-03')]

@@ -9,7 +9,7 @@ import { askWaiting } from '../../comments/question-rules.ts'
 
 /** Sources of the list's data that the tracker doesn't have. */
 export interface ListNeeds
-  extends Pick<AgentBridge, 'isAsking' | 'isListed' | 'isSendHeld'>,
+  extends Pick<AgentBridge, 'isAsking' | 'isListed' | 'isSendHeld' | 'sendFailure'>,
     Pick<AiTexts, 'riskCounts' | 'storyProgress'> {
   /** Agents' answers since this time count as new. In ISO 8601. */
   answersSince: string
@@ -28,7 +28,7 @@ export function listedChanges(tracked: readonly ChangeInfo[], engine: ListNeeds)
         .map((agent) => (isAsking(agent) ? { ...agent, asks: true } : agent)),
       ...countsOf(comments, engine.answersSince),
       ...engine.storyProgress(change.id),
-      ...(engine.isSendHeld(change.id) && { sendHeld: true as const }),
+      ...(engine.isSendHeld(change.id) && { sendHeld: true as const, sendFailure: engine.sendFailure(change.id) }),
     }
   })
 }

@@ -21,6 +21,7 @@ export function aroundNow(): Around {
     agents: change?.agents ?? [],
     hooks: marks.hooks,
     held: change?.sendHeld === true,
+    failure: change?.sendFailure,
     heldSince: change && noteHeld(change),
     now: Date.now(),
   }

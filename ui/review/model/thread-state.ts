@@ -23,6 +23,8 @@ export interface Around {
    */
   held: boolean
   heldSince?: number
+  /** Why they didn't reach it, in a sentence. */
+  failure?: string
   now: number
 }
 
@@ -71,7 +73,7 @@ export function threadStatusText(comment: Comment, around: Around): string {
     case 'replied':
       return `replied ${clock(turns!.at(-1)!.at)}`
     case 'waiting':
-      return around.held ? 'not sent' : 'waiting'
+      return around.saved ? 'saved' : around.held ? 'not sent' : 'waiting'
     case 'working':
       return `${delivered!.name} working`
     case 'received':
@@ -91,14 +93,13 @@ export function threadTimeline(comment: Comment, around: Around): string {
     }),
     delivered && `received by ${delivered.name} ${clock(delivered.at)} (${delivered.via})`,
     resolvedBy === 'you' && resolvedAt && `resolved by you ${clock(resolvedAt)}`,
-    status === 'open' && !delivered && (waitingSentence(comment, around) || 'waiting for an agent'),
+    status === 'open' && !delivered && (around.saved ? 'saved in this page' : waitingSentence(comment, around)),
   ]
   return parts.filter(Boolean).join(' → ')
 }
 
-/** Explains why a comment is still waiting. Empty in an exported page. */
-export function waitingSentence({ to }: Comment, { saved, agents, hooks }: Around): string {
-  if (saved) return ''
+/** Explains why a comment is still waiting. */
+function waitingSentence({ to }: Comment, { agents, hooks }: Around): string {
   const [first] = agents
   if (!first) return `Waiting for an agent. ${noAgentText(hooks)}`
   const agent = to ? agents.find(({ key }) => key === to) : first
@@ -120,17 +121,21 @@ function noAgentText(hooks: Around['hooks']): string {
 }
 
 /** Returns the most urgent state of some comments, those that have it, and a tooltip about all of them. */
-export function summarize(comments: readonly Comment[], around: Pick<Around, 'agents'>) {
+export function summarize(comments: readonly Comment[], around: Pick<Around, 'agents' | 'saved'>) {
   const groups = THREAD_STATES.map((state) => ({
     state,
     own: comments.filter((comment) => threadState(comment, around) === state),
   })).filter(({ own }) => own.length > 0)
   const [most] = groups
   if (!most) return undefined
-  return { ...most, tip: groups.map(({ state, own }) => groupWords(state, own, around.agents)).join(' · ') }
+  return { ...most, tip: groups.map(({ state, own }) => groupWords(state, own, around)).join(' · ') }
 }
 
-function groupWords(state: ThreadState, own: readonly Comment[], agents: readonly AgentSession[]): string {
+function groupWords(
+  state: ThreadState,
+  own: readonly Comment[],
+  { agents, saved }: Pick<Around, 'agents' | 'saved'>,
+): string {
   const [first] = own as [Comment]
   const count = own.length
   const withAgent = () => `${count} with ${first.delivered!.name} since ${clock(first.delivered!.at)}`
@@ -146,7 +151,7 @@ function groupWords(state: ThreadState, own: readonly Comment[], agents: readonl
     case 'received':
       return withAgent()
     case 'waiting':
-      return `${count} waiting`
+      return `${count} ${saved ? 'saved' : 'waiting'}`
     case 'seen':
       return `${count} resolved`
     default:
@@ -170,26 +175,31 @@ export interface DeliveryLine {
   sendTo?: AgentSession
 }
 
+/** Where the comments of an exported page are, and how an agent gets them. */
+export const SAVED_HINT = 'Saved in this page · Copy as prompt sends it'
+
 const SENDING_MS = 15_000
 const STARTING_MS = 120_000
 
 /** Returns undefined if the agent wrote last or if nothing has to be delivered. */
 export function deliveryLine(comment: Comment, around: Around): DeliveryLine | undefined {
   const { delivered, to, status } = comment
-  const { agents, now, saved, held, heldSince = 0 } = around
+  const { agents, now, saved, held, heldSince = 0, failure } = around
   const written = writtenLast(comment)
   if (!written) return undefined
   if (delivered) return deliveredLine(delivered, around)
   if (status !== 'open') return undefined
+  if (saved) return { text: SAVED_HINT }
   const agent = agents.find(({ key }) => key === to) ?? latestAgent({ agents: [...agents] })
-  if (saved || !agent || !canBeWoken(agent.kind) || to?.startsWith('new:')) return { text: 'Waiting to be delivered' }
+  if (!agent || !canBeWoken(agent.kind) || to?.startsWith('new:')) return { text: 'Waiting to be delivered' }
   const { name, state } = agent
   if (state === 'working') return { text: `${name} gets it at its next step` }
   const due = Date.parse(written) + SENDING_MS
   // A message written after the failure gets an attempt of its own.
   const hasFailed = held && Date.parse(written) < heldSince
   if (now < due && !hasFailed) return { text: `Sending to ${name}…`, due }
-  return { text: held ? `Didn't reach ${name}` : 'Not sent yet', sendTo: agent }
+  const why = failure ? `: ${failure}` : ''
+  return { text: held ? `Didn't reach ${name}${why}` : 'Not sent yet', sendTo: agent }
 }
 
 /** Returns when the user wrote last, unless an agent has replied since. */

@@ -1,7 +1,16 @@
 import { expect, test } from 'vitest'
 import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../../common/records/agents.ts'
-import { composerHint, fixAction, freshKind, newKind, type Recipients, sendToNow, shortSessionId } from './agents.ts'
+import {
+  composerHint,
+  fixAction,
+  freshKind,
+  newKind,
+  type Recipients,
+  sendToNow,
+  sentToast,
+  shortSessionId,
+} from './agents.ts'
 
 const agent = (kind: AgentSession['kind'], state: AgentSession['state'], lastSeen = 0): AgentSession => {
   return { key: `${kind}:1`, kind, name: AGENT_NAMES[kind], sessionId: '1', state, lastSeen }
@@ -23,6 +32,13 @@ test.each<[who: Recipients, hint: string, fix: string]>([
 ])('%#. %o', (who, hint, fix) => {
   const to = sendToNow('', who)
   expect([composerHint(to, who), fixAction(to, who).label]).toEqual([hint, fix])
+})
+
+test('says that a comment was sent only if there is an agent', () => {
+  const toasts = [withAgents(agent('codex', 'idle')), CONNECTED, { ...NOBODY, saved: true }].map((who) =>
+    sentToast(who, true),
+  )
+  expect(toasts).toEqual(['Sent · do this first', 'Saved · waits for an agent', 'Saved in this page'])
 })
 
 test('sends a comment to the chosen agent as long as it is there', () => {

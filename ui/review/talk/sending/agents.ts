@@ -2,6 +2,7 @@ import { AGENT_NAMES, canBeWoken, receivesWhileWorking, type WakeableKind } from
 import type { AgentKind, AgentSession } from '../../../../common/records/agents.ts'
 import { agentStateText, currentChange, latestAgent } from '../../../core/change/changes.ts'
 import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
+import { SAVED_HINT } from '../../model/thread-state.ts'
 
 /** The agents with which a conversation can be started, in the order of the menu. */
 const STARTABLE = Object.keys({ codex: true, claude: true } satisfies Record<WakeableKind, true>) as WakeableKind[]
@@ -66,7 +67,7 @@ export function agentByKey(key: string | undefined, { agents }: Recipients): Age
 }
 
 export function composerHint(to: string, who: Recipients): string {
-  if (who.saved) return 'Saved in this page · Copy as prompt sends it'
+  if (who.saved) return SAVED_HINT
   if (newKind(to, who)) return 'Starts in this review’s checkout · it can edit files there'
   const agent = agentByKey(to, who) ?? latestAgent({ agents: [...who.agents] })
   if (!agent) {
@@ -102,6 +103,13 @@ export function fixAction(to: string, who: Recipients): { label: string; mode: '
 export function newConversationToast(kind: WakeableKind, queued: boolean): string {
   const name = AGENT_NAMES[kind]
   return queued ? `${name} gets it when it finishes this step` : `Started a new ${name} conversation`
+}
+
+/** The message after a comment was sent or, without an agent, only stored. */
+export function sentToast({ saved, agents }: Recipients, first: boolean): string {
+  if (saved) return 'Saved in this page'
+  if (agents.length === 0) return 'Saved · waits for an agent'
+  return first ? 'Sent · do this first' : 'Sent to the agent'
 }
 
 /** Returns enough of a conversation's id to distinguish it from others. */

@@ -2,7 +2,7 @@ import type { AddedComment, Comment, CommentRequest, CommentTurn } from '../../.
 import { layoutState, pageState } from '../../../core/state/state.ts'
 import { toast } from '../../../kit/toast.ts'
 import { codeFileOf, selectedNode } from '../../model/selection.ts'
-import { newConversationToast, newKind, type Recipients, recipients, sendToNow } from './agents.ts'
+import { newConversationToast, newKind, type Recipients, recipients, sendToNow, sentToast } from './agents.ts'
 import { composerBox, draftIn, dropSent, replyBox } from './drafts.ts'
 import { askEngine, changeOne, sendOnce, type Wish } from './requests.ts'
 import { choice, threadsState } from './state.ts'
@@ -14,7 +14,8 @@ export async function addComment(first: boolean): Promise<void> {
   if (!text) return
   const own = choice()
   const target = composerTarget()
-  const to = addressOf(own.sendTo, recipients())
+  const who = recipients()
+  const to = addressOf(own.sendTo, who)
   const body: CommentRequest = { text, target, ...to, urgent: first || undefined }
   const wish: Wish<Pick<AddedComment, 'queued'>> = {
     body,
@@ -26,7 +27,7 @@ export async function addComment(first: boolean): Promise<void> {
       if (!isOpen) return
       if (isSent && composerBox() === box) closeComposer()
       if (to.start) toast(newConversationToast(to.start, queued === true))
-      else toast(first ? 'Sent · do this first' : 'Sent to the agent')
+      else toast(sentToast(who, first))
     },
   }
   await sendOnce(box, () => askEngine('', wish))
