@@ -233,6 +233,8 @@ test('tells an agent with the browser tool about the browser once', async () => 
   await connectBrowser('codex', 9333)
   storeTranscript('codex', 'one', { worktree: repo })
   const prompt = { kind: 'codex', event: 'prompt' } as const
+  // Background runs may not use it.
+  expect(hear({ ...prompt, isOurs: true }).reply).toEqual({})
   expect(hear(prompt).reply).toEqual({ prompt: expect.stringContaining('quillmap-browser'), count: 0 })
   expect(hear(prompt).reply).toEqual({})
 })

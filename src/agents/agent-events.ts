@@ -162,7 +162,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     const comments = [...tracker.changes.values()].flatMap(({ path }) => readComments(path))
     const settled = about.filter((id) => isSettled(comments.find((comment) => comment.id === id)))
     return [
-      ...(needsBrowserHint(agent) ? [browserHint()] : []),
+      ...(!isOurs && needsBrowserHint(agent) ? [browserHint()] : []),
       ...(settled.length > 0 ? [settledNote(settled)] : []),
       // The terminal doesn't show what its conversation has done in background runs.
       ...(!isOurs && before?.atHome && !showsRuns(agent) ? missed(agent.key, before.atHome) : []),
@@ -198,7 +198,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
    * `texts`.
    */
   function claimAll(
-    { event, about }: AgentEvent,
+    { event, about, isOurs }: AgentEvent,
     { agent, worktrees }: Tracked,
     via: Delivery['via'],
     texts: string[],
@@ -207,7 +207,8 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       const promptsFor = (comments: readonly Comment[]) => {
         // Don't repeat comments that the message already contains.
         const news = comments.filter(({ id }) => !about?.includes(id))
-        return news.length > 0 ? [deliveryPrompt(news, { elsewhere: nth > 0 ? place.worktree : undefined })] : []
+        const elsewhere = nth > 0 ? place.worktree : undefined
+        return news.length > 0 ? [deliveryPrompt(news, { elsewhere, inBackground: isOurs })] : []
       }
       const fits = (comments: readonly Comment[]) =>
         [...texts, ...promptsFor(comments)].join(BETWEEN).length <= MAX_ADDED

@@ -29,10 +29,13 @@ export interface DeliveryOptions {
   elsewhere?: string
   /** The text returned by `pickupIntro`. */
   pickup?: string
+  /** The agent is running in the background, where it may not use the agents' browser. */
+  inBackground?: boolean
 }
 
 /** Returns the comments with full instructions, for hooks, background runs and new conversations. */
-export function deliveryPrompt(comments: readonly Comment[], { elsewhere, pickup }: DeliveryOptions = {}): string {
+export function deliveryPrompt(comments: readonly Comment[], options: DeliveryOptions = {}): string {
+  const { elsewhere, pickup, inBackground } = options
   const several = comments.length > 1
   const notes = comments.filter(isPageNote)
   const left = `left ${count(comments.length, 'comment')}`
@@ -54,7 +57,11 @@ export function deliveryPrompt(comments: readonly Comment[], { elsewhere, pickup
     "- When it's a question, or you think no change is needed, answer it and leave it open for the reviewer:",
     `    ${launcher} reply <id>${worktree} --note "your answer"`,
     `- If you took screenshots (say, testing the change in a browser), attach them to that reply or resolve: --image path (repeat it for more; recordings too: mp4, webm or mov). To show one without a comment: ${launcher} share${worktree} --note "what it shows" --image path`,
-    `- If you have the quillmap-browser tools, test in that browser rather than your own: the reviewer watches it live in Quillo. ${openHint()}`,
+    ...(inBackground
+      ? []
+      : [
+          `- If you have the quillmap-browser tools, test in that browser rather than your own: the reviewer watches it live in Quillo. ${openHint()}`,
+        ]),
     `- ${askHint()}`,
     '',
     ...comments.map(item),

@@ -62,7 +62,8 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
   ): Promise<RunOutcome> {
     const startedAt = Date.now()
     const known = new Set(tracker.agentsIn(change.id).map(({ key }) => key))
-    const { program, args } = newConversationCommand(kind, deliveryPrompt(claimed, { pickup: introOf(change) }))
+    const prompt = deliveryPrompt(claimed, { pickup: introOf(change), inBackground: true })
+    const { program, args } = newConversationCommand(kind, prompt)
     log.add(`$ ${program} ${args[0]} … (new conversation)\n`)
     const { code, reason } = await runs.run(change, log, { program, args, env: agentEnvironment() })
     const name = AGENT_NAMES[kind]

@@ -112,6 +112,8 @@ test.each<[WakeableKind, string[]]>([
   const [call] = agents.calls()
   expect(call).toMatchObject({ agent: kind, cwd: path, resume: '1', inputEnded: true })
   expect(call?.args.slice(0, args.length)).toEqual(args)
+  // It may not use that browser in the background.
+  expect(call?.args.join()).not.toContain('quillmap-browser')
   expect(waitingTexts(path)).toEqual(['Not for you'])
 
   writeFiles(path, { 'a.txt': 'b\nc\n', 'new é.txt': 'n\n' })

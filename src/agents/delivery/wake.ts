@@ -243,7 +243,8 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
 
 /** The text for background runs, which only the agent reads. */
 function promptFor({ change, target, claimed }: SendJob): string {
-  return answersOf(target, claimed) ?? deliveryPrompt(claimed, { elsewhere: target.elsewhere && change.path })
+  const elsewhere = target.elsewhere && change.path
+  return answersOf(target, claimed) ?? deliveryPrompt(claimed, { elsewhere, inBackground: true })
 }
 
 /** The text for terminals and apps, where the user reads it too. */
