@@ -368,6 +368,18 @@ test('when an agent finishes a turn, shows its name and analyzes its change with
   expect(tracker.list()).toMatchObject([{ agent: 'Claude Code' }])
 })
 
+test('guesses the agent from the current branch, not from an earlier one', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  writeFiles(repo, { 'a.txt': 'b' })
+  const tracker = track({ repos: [repo] })
+  const agentOn = async (branch: string) => {
+    runGit(repo, 'checkout', '--quiet', '-b', branch)
+    await tracker.tick()
+    return tracker.list()[0]?.agent
+  }
+  expect([await agentOn('codex/first'), await agentOn('tidy')]).toEqual(['Codex', null])
+})
+
 test("finds the worktree of a folder, even in a submodule or in an agent's own folder", async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = join(homedir(), '.claude/worktrees/task')

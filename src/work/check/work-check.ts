@@ -161,7 +161,7 @@ export class WorkCheck {
     const change = changes.get(id) ?? newSession(id, repo, path)
     changes.set(id, change)
     const { review } = check.identity
-    const agent = review ? 'Review' : (pinged.get(id) ?? change.agent ?? guessAgent(path, branch))
+    const agent = review ? 'Review' : (pinged.get(id) ?? guessAgent(path, branch))
     change.isStashed = change.active && !check.shown.active && isStashed(change, worktree)
     if (change.isStashed) {
       // Forget the fingerprint, so that the change is analyzed again once the edits are back.
