@@ -19,8 +19,10 @@ export interface AgentEvent {
   goesOn?: true
   /** Reported by a subagent. Don't send it comments: its answers would be lost when it ends. */
   byHelper?: true
-  /** The agent was started for a single prompt, for example by a script, and hasn't changed a file in this step. */
+  /** The agent runs for a single prompt, for example for a script that needs a commit message. */
   isAside?: true
+  /** The folder in which the agent has just changed a file. */
+  edited?: string
   /** The engine started this run. */
   isOurs?: true
   /** The process that ran the hook: the agent itself, or a shell that it started. */

@@ -94,20 +94,37 @@ test.each<[string, AgentKind, AgentEvent['event'], HookInput, Partial<AgentEvent
   expect(report).toEqual(expected ? { ...base, ...expected } : {})
 })
 
-test('marks a one-off conversation until it changes a file', () => {
+test('marks one-off runs of an agent, but not conversations that the user has continued by hand', () => {
   vi.stubEnv('CLAUDE_CODE_ENTRYPOINT', 'sdk-cli')
   onTestFinished(() => void vi.unstubAllEnvs())
-  const isAside = (tool?: string) =>
-    reportOf('claude', 'edit', claudeInput(talk, 'PostToolUse', { tool_name: tool }))?.isAside
-  expect([isAside('Bash'), isAside('Write')]).toEqual([true, undefined])
-  const ofCodex = ['exec', 'vscode'].map((source) => {
-    const transcript = join(scratchFolder(), 'rollout-one.jsonl')
-    writeFileSync(transcript, `${JSON.stringify({ type: 'session_meta', payload: { source } })}\n`)
-    return reportOf('codex', 'prompt', codexInput({ ...talk, transcript }, 'UserPromptSubmit'))?.isAside
-  })
-  expect(ofCodex).toEqual([true, undefined])
+  const ofClaude = () => reportOf('claude', 'prompt', claudeInput(talk, 'UserPromptSubmit'))?.isAside
+  expect(ofClaude()).toBe(true)
   vi.stubEnv('QUILLMAP_RESUME', '1')
-  expect(isAside('Bash')).toBeUndefined()
+  expect(ofClaude()).toBeUndefined()
+  vi.stubEnv('QUILLMAP_RESUME', undefined)
+
+  const ofCodex = (source: string, ...triggers: string[]) => {
+    const transcript = join(scratchFolder(), 'rollout-one.jsonl')
+    const turns = triggers.map((turn_trigger) => ({ payload: { turn_attribution: { turn_trigger } } }))
+    const lines = [{ type: 'session_meta', payload: { source } }, ...turns]
+    writeFileSync(transcript, lines.map((line) => `${JSON.stringify(line)}\n`).join(''))
+    return reportOf('codex', 'prompt', codexInput({ ...talk, transcript }, 'UserPromptSubmit'))?.isAside
+  }
+  expect([ofCodex('exec'), ofCodex('exec', 'exec'), ofCodex('exec', 'exec', 'user')]).toEqual([true, true, undefined])
+  // The engine resumes conversations like this if Codex's background service has them open.
+  expect(ofCodex('vscode', 'user', 'exec')).toBeUndefined()
+})
+
+const patch = '*** Begin Patch\n*** Update File: src/a.ts\n@@\n-a\n+b\n*** End Patch'
+
+test.each<[AgentKind, object, string | undefined]>([
+  ['claude', { tool_name: 'Write', tool_input: { file_path: '/work/task/src/a.ts' } }, '/work/task/src'],
+  ['claude', { tool_name: 'Read', tool_input: { file_path: '/work/task/src/a.ts' } }, undefined],
+  ['codex', { tool_name: 'apply_patch', tool_input: { command: patch } }, '/work/shop/src'],
+  ['codex', { tool_name: 'Bash', tool_input: { command: 'ls' } }, undefined],
+  ['cursor', { file_path: '/work/task/src/a.ts', edits: [] }, '/work/task/src'],
+])('reports where %s has changed a file: %o', (kind, input, folder) => {
+  expect(reportOf(kind, 'edit', { session_id: 'one', cwd: '/work/shop', ...input })?.edited).toBe(folder)
 })
 
 const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')

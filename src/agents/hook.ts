@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs'
+import { dirname, resolve } from 'node:path'
 import { canBeWoken } from '../../common/agent-kinds.ts'
 import { attempt } from '../../common/attempt.ts'
 import { objectIn, textOrNone } from '../../common/json-values.ts'
@@ -48,10 +49,11 @@ export function reportOf(kind: AgentKind, event: EventName, input: Record<string
   const sessionId = someText(input.session_id) ?? someText(input.conversation_id)
   if (!sessionId || !isNews(event, input)) return undefined
   const answered = answersToHook(input)
+  const place = placeOf(kind, input)
   return {
     kind,
     sessionId,
-    ...placeOf(kind, input),
+    ...place,
     event,
     deadline: Date.now() + waitFor(event),
     parent: process.ppid,
@@ -61,6 +63,7 @@ export function reportOf(kind: AgentKind, event: EventName, input: Record<string
     ...(answered.length > 0 && { answered }),
     ...(isHelper(input) && { byHelper: true }),
     ...(isAside(kind, input) && { isAside: true }),
+    ...editIn(kind, input, place.cwd),
     ...(process.env.QUILLMAP_RESUME && { isOurs: true }),
     ...(canBeWoken(kind) && { transcript: input.transcript_path as string | null | undefined }),
   }
@@ -82,14 +85,14 @@ function isHelper({ agent_id: helper, session_id: id, transcript_path: path }: R
   return !!helper || (!!someText(id) && transcript.endsWith('.jsonl') && !transcript.endsWith(`${id}.jsonl`))
 }
 
-/**
- * Whether a script has started the conversation for a single text, such as a commit message. Once it changes a file, it
- * counts as a normal one.
- */
-function isAside(kind: AgentKind, { transcript_path: path, tool_name: tool }: Record<string, unknown>): boolean {
-  const { editTools, isSingle } = AGENTS[kind].hooks
-  if (process.env.QUILLMAP_RESUME || editTools?.includes(someText(tool) ?? '')) return false
-  return isSingle?.(someText(path) ?? '') ?? false
+/** Whether the agent runs for a single prompt that isn't ours. */
+function isAside(kind: AgentKind, { transcript_path: path }: Record<string, unknown>): boolean {
+  return !process.env.QUILLMAP_RESUME && (AGENTS[kind].hooks.isSingle?.(someText(path) ?? '') ?? false)
+}
+
+function editIn(kind: AgentKind, input: Record<string, unknown>, cwd: string): Pick<AgentEvent, 'edited'> {
+  const file = AGENTS[kind].hooks.editedFile(input)
+  return file === undefined ? {} : { edited: dirname(resolve(cwd, file)) }
 }
 
 /**

@@ -25,6 +25,7 @@ export function readEvent(body: Record<string, unknown>): AgentEvent | undefined
     ...(body.goesOn === true && { goesOn: true }),
     ...(body.byHelper === true && { byHelper: true }),
     ...(body.isAside === true && { isAside: true }),
+    ...(isFolder(body.edited) && { edited: body.edited }),
     ...(body.isOurs === true && { isOurs: true }),
     ...(Number.isInteger(parent) && Number(parent) > 0 && { parent: Number(parent) }),
     ...(Array.isArray(about) && { about: about.filter((id) => typeof id === 'string') }),

@@ -6,6 +6,7 @@ import { readEnd } from '../../base/files/file-part.ts'
 import { cli } from '../../base/state/home.ts'
 import { claudeLines } from './claude-lines.ts'
 import type { OpenProgram, WakeableAgentAdapter } from './contract.ts'
+import { object } from './lines.ts'
 import { stepHooks } from './step-hooks.ts'
 
 export function claudeHome(): string {
@@ -49,7 +50,10 @@ export const claude: WakeableAgentAdapter = {
   hooks: {
     ...stepHooks,
     file: 'settings.json',
-    editTools: EDIT_TOOLS,
+    editedFile({ tool_name: tool, tool_input: input }) {
+      const { file_path: file, notebook_path: notebook } = object(input)
+      return EDIT_TOOLS.includes(asText(tool)) ? asText(file ?? notebook) : undefined
+    },
     isSingle: () => process.env.CLAUDE_CODE_ENTRYPOINT === 'sdk-cli',
     changedIn: claudeChangedIn,
   },

@@ -2,15 +2,18 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { attempt } from '../../../common/attempt.ts'
+import { asText } from '../../../common/json-values.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { readEnd, readPart } from '../../base/files/file-part.ts'
 import { codexLines } from './codex-lines.ts'
 import type { CommandLine, WakeableAgentAdapter } from './contract.ts'
+import { object } from './lines.ts'
 import { stepHooks } from './step-hooks.ts'
 
 const HEAD = 4096
 const TAIL = 2 ** 20
 const MAX_FOLDERS = 6
+const PATCHED = /^\*\*\* (?:Add|Update|Delete) File: (.+)$/m
 
 // Allows edits in the worktree without asking. Never bypass the agent's permission checks.
 const MODE = ['-c', 'sandbox_mode="workspace-write"']
@@ -27,10 +30,11 @@ export const codex: WakeableAgentAdapter = {
   hooks: {
     ...stepHooks,
     file: 'hooks.json',
-    editTools: ['apply_patch'],
+    editedFile: ({ tool_name: tool, tool_input: input }) =>
+      tool === 'apply_patch' ? (PATCHED.exec(asText(object(input).command))?.[1] ?? '') : undefined,
     // Codex requires an answer from every Stop hook.
     answer: (event, prompt) => stepHooks.answer(event, prompt) || (event === 'stop' ? '{}' : ''),
-    isSingle: (transcript) => /"source":"exec"/.test(attempt(() => readPart(transcript, 0, HEAD).toString()) ?? ''),
+    isSingle: codexIsSingle,
     workdirs: codexWorkdirs,
   },
   browser: { file: '.codex/config.toml', written: 'toml' },
@@ -61,6 +65,12 @@ export function serviceCommand({ sessionId }: AgentSession, message: string): Co
 /** Queues a message for Codex's background service. */
 export function queueCommand({ sessionId }: AgentSession, message: string): CommandLine {
   return { program: codex.program, args: ['queue', '--thread', sessionId, '--message', message] }
+}
+
+/** Whether the conversation was started by `codex exec`, and the user hasn't continued it by hand. */
+function codexIsSingle(transcript: string): boolean {
+  const isByScript = attempt(() => /"source":"exec"/.test(readPart(transcript, 0, HEAD).toString())) ?? false
+  return isByScript && !/"turn_trigger":"(?!exec")/.test(readEnd(transcript, TAIL).text)
 }
 
 /**

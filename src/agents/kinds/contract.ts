@@ -32,9 +32,9 @@ interface Hooks {
   extra?: Record<string, unknown>
   /** Returns what the hook prints, or '' for nothing. `prompt` is the text for the agent, if there is any. */
   answer(event: EventName, prompt?: string): string
-  /** The agent's own names of the tools that only change files. */
-  editTools?: readonly string[]
-  /** Whether the conversation was started for a single message, as by a script that needs a text. */
+  /** Returns the path of the file that a tool has changed, relative to the working folder or absolute. */
+  editedFile(input: Line): string | undefined
+  /** Whether the agent runs for a single message, as for a script that needs a text. */
   isSingle?(transcript: string): boolean
   /** Returns the latest working folders, latest first. Only for an agent that doesn't report them. */
   workdirs?(transcript: string): string[]

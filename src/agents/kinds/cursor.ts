@@ -1,3 +1,4 @@
+import { textOrNone } from '../../../common/json-values.ts'
 import type { AgentAdapter } from './contract.ts'
 
 export const cursor: AgentAdapter = {
@@ -8,6 +9,7 @@ export const cursor: AgentAdapter = {
     events: { beforeSubmitPrompt: 'prompt', afterFileEdit: 'edit', stop: 'stop' },
     entry: (command) => ({ command }),
     extra: { version: 1 },
+    editedFile: ({ file_path: file }) => textOrNone(file),
     answer: (event, prompt) => JSON.stringify(event === 'stop' && prompt ? { followup_message: prompt } : {}),
   },
   browser: { file: '.cursor/mcp.json', written: 'json' },
