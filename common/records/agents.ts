@@ -17,6 +17,10 @@ export interface AgentSession {
   lastSeen: number
   /** Set if the agent has moved to another worktree: that worktree's folder. */
   elsewhere?: string
+  /** Time of its latest edit of the current change in this worktree, in milliseconds. */
+  changedAt?: number
+  /** Set if it only runs for a single prompt, for example for a script. */
+  isAside?: true
   /** The agent's process, if known. */
   pid?: number
   /** Time of its last event outside of runs that the engine started, in milliseconds. */

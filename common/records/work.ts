@@ -97,7 +97,7 @@ export interface ChangeInfo {
   analysisError?: string
   summary: AnalysisSummary | null
   review?: ReviewInfo
-  /** Recent agents, latest first. A `WorkItem` only has those that can receive comments. */
+  /** Recent agents. The first one gets the comments. A `WorkItem` only has those that can receive any. */
   agents: AgentSession[]
   /** Old or archived. Analyzed only when the user opens it or it is edited. */
   older?: true

@@ -91,6 +91,24 @@ test('gives an agent that has left a worktree only the comments addressed to it'
   expect(hear({ sessionId: 'here' }).reply).toMatchObject({ count: 1, prompt: expect.stringContaining(any.id) })
 })
 
+test('gives comments to the conversation that has made the change, not to one that only reads it', async () => {
+  const { repo, task, tracker, hear } = await setUp()
+  const talk = (kind: 'claude' | 'codex', sessionId: string) => {
+    return { kind, sessionId, transcript: storeTranscript(kind, sessionId, { worktree: repo }) }
+  }
+  const [maker, reader] = [talk('claude', 'maker'), talk('codex', 'reader')]
+  // From the main folder, it edits the worktree of its task.
+  hear({ ...maker, event: 'edit', edited: task })
+  hear({ ...reader, event: 'edit', cwd: task })
+  const [open, picked] = [add(task, { text: 'Why?' }), add(task, { text: 'And you?', to: 'codex:reader' })]
+  expect(hear({ ...reader, cwd: task }).reply).toMatchObject({ count: 1, prompt: expect.stringContaining(picked.id) })
+  expect(hear({ ...maker, earlier: [task] }).reply).toMatchObject({
+    count: 1,
+    prompt: expect.stringContaining(open.id),
+  })
+  expect(tracker.get(changeIdOf(task))?.agent).toBe('Claude Code')
+})
+
 test('claims comments only if the agent can receive them with this event and in time', async () => {
   const { repo, hear } = await setUp()
   add(repo, { text: 'Fix it' })
@@ -138,7 +156,7 @@ test('gives a one-off conversation no comments until it edits a file', async () 
   for (const event of ['prompt', 'edit', 'stop'] as const) expect(hear({ ...asked('one'), event }).reply).toEqual({})
   // The change may belong to the first conversation.
   expect(hear({ ...asked('two'), event: 'prompt' }).reply).toEqual({})
-  expect(hear({ ...asked('one'), isAside: undefined, event: 'edit' }).reply.count).toBe(1)
+  expect(hear({ ...asked('one'), edited: repo, event: 'edit' }).reply.count).toBe(1)
 })
 
 test('an agent is working if comments make it continue, or if its subagents are running', async () => {

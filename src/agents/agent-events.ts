@@ -93,11 +93,14 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
    * Lists a conversation on the worktree where its subagent works, so that it receives the comments there. The subagent
    * itself ends too soon for that.
    */
-  function noteHelper({ kind, sessionId, cwd }: AgentEvent): void {
+  function noteHelper({ kind, sessionId, cwd, edited }: AgentEvent): void {
     const [key, id] = [`${kind}:${sessionId}`, tracker.notify(cwd, AGENT_NAMES[kind])]
-    if (!id || tracker.agentsIn(id).some((agent) => agent.key === key)) return
-    helped.set(key, new Set([...(helped.get(key) ?? []), cwd]))
-    tracker.lend(id, key)
+    if (!id) return
+    if (!tracker.agentsIn(id).some((agent) => agent.key === key)) {
+      helped.set(key, new Set([...(helped.get(key) ?? []), cwd]))
+      tracker.lend(id, key)
+    }
+    if (edited) tracker.noteEdit(id, key)
   }
 
   /** Records where the agent works and what it does. Returns null if it can't receive comments there. */
@@ -291,9 +294,9 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
 }
 
 /** Returns how comments can reach the agent with this event, or undefined if they can't. */
-function viaOf({ kind, event, isAside }: AgentEvent): Delivery['via'] | undefined {
+function viaOf({ kind, event, isAside, edited }: AgentEvent): Delivery['via'] | undefined {
   // A script is waiting for a text, and reads nothing else.
-  if (isAside) return undefined
+  if (isAside && !edited) return undefined
   return event === 'stop' || receivesWhileWorking(kind) ? VIA[event] : undefined
 }
 

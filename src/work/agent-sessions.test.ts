@@ -53,14 +53,37 @@ test('closing a conversation neither makes it the latest nor adds it to other wo
   ])
 })
 
-test('treats a one-off conversation as a stranger where other agents work', () => {
+test('treats a one-off run as a stranger where another conversation gets the comments', () => {
   const { agents } = follow()
-  const script = { kind: 'claude', sessionId: '2', isAside: true } as const
+  const script = { kind: 'claude', sessionId: '2', event: 'edit', isAside: true } as const
   expect(agents.isStranger(script, 'a')).toBe(false)
   agents.record({ ...talk, event: 'stop' }, [A])
   expect(agents.isStranger(script, 'a')).toBe(true)
   expect(agents.isStranger({ ...script, isAside: undefined }, 'a')).toBe(false)
   expect(agents.isStranger({ ...script, sessionId: '1' }, 'a')).toBe(false)
+  expect(agents.isStranger(script, 'a', 'a')).toBe(false)
+})
+
+test('lists the conversation first that has made the current change', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { agents } = follow()
+  const keys = () => ['a', 'b'].map((id) => agents.in(id).map(({ sessionId }) => sessionId))
+  agents.record({ ...talk, event: 'edit' }, [A, B], 'b')
+  vi.advanceTimersByTime(1)
+  agents.record({ ...talk, sessionId: '2', event: 'prompt' }, [A, B])
+  agents.record({ ...talk, event: 'stop' }, [A, B])
+  vi.advanceTimersByTime(1)
+  agents.record({ ...talk, sessionId: '2', event: 'stop' }, [A, B])
+  expect(keys()).toEqual([
+    ['2', '1'],
+    ['1', '2'],
+  ])
+  agents.forgetEdits('b', Date.now())
+  expect(keys()).toEqual([
+    ['2', '1'],
+    ['2', '1'],
+  ])
 })
 
 test('is working while its helpers run, and takes the parent of two successive hooks for its program', () => {

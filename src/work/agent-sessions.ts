@@ -1,4 +1,5 @@
 import { AGENT_NAMES } from '../../common/agent-kinds.ts'
+import { inRecipientOrder, recipientOf } from '../../common/recipient-rule.ts'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 import type { AgentSession } from '../../common/records/agents.ts'
 import { processInfo } from '../base/programs/processes.ts'
@@ -7,7 +8,7 @@ import { readJson, writeJson } from '../base/state/json-file.ts'
 
 /** The part of a hook event that the tracker needs. */
 export type AgentReport = Pick<AgentEvent, 'kind' | 'sessionId' | 'cwd' | 'event'> &
-  Partial<Pick<AgentEvent, 'earlier' | 'reason' | 'goesOn' | 'isAside' | 'isOurs' | 'parent'>>
+  Partial<Pick<AgentEvent, 'earlier' | 'reason' | 'goesOn' | 'isAside' | 'edited' | 'isOurs' | 'parent'>>
 
 export type Conversation = Pick<AgentSession, 'kind' | 'sessionId'>
 
@@ -44,16 +45,17 @@ export class AgentSessions {
     }
   }
 
-  /** Returns the conversations of the last 24 hours, latest first. */
+  /** Returns the conversations of the last 24 hours. The first one gets the comments. */
   in(id: string): AgentSession[] {
     const since = Date.now() - RECENT_MS
-    return [...(this.#agents.get(id)?.values() ?? [])]
-      .filter((agent) => agent.lastSeen > since)
-      .sort((a, b) => b.lastSeen - a.lastSeen)
+    return inRecipientOrder([...(this.#agents.get(id)?.values() ?? [])].filter((agent) => agent.lastSeen > since))
   }
 
-  /** Records what a conversation does. `worktrees` starts with the one it works in, followed by those it has left. */
-  record(report: Omit<AgentReport, 'cwd'>, worktrees: readonly AgentWorktree[]): AgentSession {
+  /**
+   * Records what a conversation does. `worktrees` starts with the one it works in, followed by those it has left. `edited`
+   * is the id of the one in which it has just changed a file.
+   */
+  record(report: Omit<AgentReport, 'cwd'>, worktrees: readonly AgentWorktree[], edited?: string): AgentSession {
     const key = keyOf(report)
     const known = this.find(key)
     if (report.event === 'end') {
@@ -64,12 +66,15 @@ export class AgentSessions {
     const base = sessionOf(report, stateAfter(report))
     const pid = this.#programOf(key, report.parent, known?.pid)
     const atHome = report.isOurs ? known?.atHome : base.lastSeen
-    const session = { ...base, ...(pid && { pid }), ...(atHome && { atHome }) }
+    const isAside = report.isOurs ? known?.isAside : report.isAside
+    const session = { ...base, ...(pid && { pid }), ...(atHome && { atHome }), ...(isAside && { isAside }) }
     this.#heard.set(key, session.lastSeen)
     const here = new Set(worktrees.map(({ worktreeId }) => worktreeId))
     for (const [id, others] of this.#agents) if (!here.has(id)) others.delete(key)
     for (const [nth, { worktreeId }] of worktrees.entries()) {
-      this.#set(worktreeId, nth === 0 ? session : { ...session, elsewhere: worktrees[0]!.worktree })
+      const changedAt = edited === worktreeId ? session.lastSeen : this.#agents.get(worktreeId)?.get(key)?.changedAt
+      const elsewhere = nth > 0 && { elsewhere: worktrees[0]!.worktree }
+      this.#set(worktreeId, { ...session, ...elsewhere, ...(changedAt && { changedAt }) })
     }
     this.#save()
     return session
@@ -89,11 +94,12 @@ export class AgentSessions {
     return found.find(({ elsewhere }) => !elsewhere) ?? found[0]
   }
 
-  /**
-   * Whether a one-off conversation, such as one started by a script, has nothing to do with the agents of this change.
-   */
-  isStranger(report: Pick<AgentReport, 'kind' | 'sessionId' | 'isAside'>, id: string): boolean {
-    return report.isAside === true && !this.find(keyOf(report)) && this.in(id).length > 0
+  /** Whether a one-off run needn't be listed with a change, because another conversation gets the comments there. */
+  isStranger(report: Omit<AgentReport, 'cwd'>, id: string, edited?: string): boolean {
+    const { isAside } = report
+    if (!isAside || this.find(keyOf(report))) return false
+    const own = { ...sessionOf(report, 'working'), isAside, ...(edited === id && { changedAt: Date.now() }) }
+    return recipientOf(undefined, [...this.in(id), own]) !== own
   }
 
   /** Returns the time of the latest report in milliseconds, or 0 if there was none since the engine started. */
@@ -105,10 +111,27 @@ export class AgentSessions {
   lend(id: string, key: string, from: AgentWorktree): AgentSession | undefined {
     const agent = this.#agents.get(from.worktreeId)?.get(key)
     if (!agent) return undefined
-    const lent = { ...agent, elsewhere: from.worktree }
+    const lent = { ...agent, elsewhere: from.worktree, changedAt: undefined }
     this.#set(id, lent)
     this.#changed()
     return lent
+  }
+
+  /** Called when a subagent of a conversation has changed a file in a worktree. */
+  noteEdit(id: string, key: string): void {
+    const agent = this.#agents.get(id)?.get(key)
+    if (!agent) return
+    this.#set(id, { ...agent, changedAt: Date.now() })
+    this.#changed()
+  }
+
+  /** Called when a worktree has another change. Edits until then (in milliseconds) belong to the previous one. */
+  forgetEdits(id: string, until: number): void {
+    const before = [...(this.#agents.get(id)?.values() ?? [])].filter(
+      ({ changedAt = 0 }) => changedAt > 0 && changedAt <= until,
+    )
+    for (const agent of before) this.#set(id, { ...agent, changedAt: undefined })
+    if (before.length > 0) this.#changed()
   }
 
   /** Adds a conversation that was found on disk. */

@@ -81,6 +81,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
       emit,
       check: () => this.tick(),
       focusMoved: () => this.sortWork(),
+      changeReplaced: (id: string, until: number) => this.#agents.forgetEdits(id, until),
     }
     this.#queue = new AnalysisQueue(host, { persist })
     this.#check = new WorkCheck({
@@ -198,7 +199,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     return holding.sort((a, b) => b.length - a.length)[0]
   }
 
-  /** Returns the conversations of the last 24 hours, latest first. */
+  /** Returns the conversations of the last 24 hours. The first one gets the comments. */
   agentsIn(id: string): AgentSession[] {
     return this.#agents.in(id)
   }
@@ -209,16 +210,23 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
 
   /** Records the event of an agent's hook. Returns null if the agent doesn't work on a watched worktree. */
   agentEvent(report: AgentReport): { worktrees: AgentWorktree[]; agent: AgentSession } | null {
-    const { cwd, earlier = [], event } = report
-    const [here] = [cwd, ...earlier].flatMap((folder) => this.worktreeOf(folder) ?? [])
-    if (!here || this.#agents.isStranger(report, changeIdOf(here))) {
+    const { cwd, earlier = [], event, edited } = report
+    const folders = new Set([cwd, edited, ...earlier].flatMap((folder) => (folder && this.worktreeOf(folder)) || []))
+    const worktrees = [...folders].map((worktree) => ({ worktree, worktreeId: changeIdOf(worktree) }))
+    const [here] = worktrees
+    const changed = edited && this.worktreeOf(edited)
+    const place = worktrees.find(({ worktree }) => worktree === changed)
+    if (!here || this.#agents.isStranger(report, here.worktreeId, place?.worktreeId)) {
       this.#agents.follow(report)
       return null
     }
-    const folders = new Set([here, ...earlier.flatMap((folder) => this.worktreeOf(folder) ?? [])])
-    const worktrees = [...folders].map((worktree) => ({ worktree, worktreeId: changeIdOf(worktree) }))
-    const agent = this.#agents.record(report, worktrees)
-    if (event === 'edit' || event === 'stop') this.notify(here, agent.name, event === 'stop')
+    const agent = this.#agents.record(report, worktrees, place?.worktreeId)
+    if (event === 'edit' || event === 'stop') {
+      const { worktree, worktreeId } = place ?? here
+      // Don't name a change after an agent that only reads it.
+      const isMain = this.agentsIn(worktreeId)[0]?.key === agent.key
+      this.notify(worktree, isMain ? agent.name : undefined, event === 'stop')
+    }
     this.emit('sessions')
     return { worktrees, agent }
   }
@@ -256,6 +264,11 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
       this.agentsIn(change.id).some((agent) => agent.key === key && !agent.elsewhere)
     const home = [...this.changes.values()].find(isHere)
     return home && this.#agents.lend(id, key, { worktree: home.path, worktreeId: home.id })
+  }
+
+  /** Called when a subagent of a conversation has changed a file. `id` is the change in which it works. */
+  noteEdit(id: string, key: string): void {
+    this.#agents.noteEdit(id, key)
   }
 
   /**

@@ -107,6 +107,17 @@ test('sends a comment to the idle agent it is for while another one is working',
   expect(busy.state).toBe('working')
 })
 
+test('wakes the agent that has made the change, even if another one is working in the worktree', async () => {
+  const { path, tracker, attach, later } = await setUp()
+  for (const nth of [1, 2]) storeTranscript('codex', id(nth), { worktree: path })
+  const maker = attach('codex', 1)
+  tracker.agentEvent({ ...maker, cwd: path, event: 'edit', edited: path })
+  attach('codex', 1)
+  attach('codex', 2, 'edit')
+  add(path, { text: 'Why?' })
+  expect(later(1000)).toEqual([maker.key])
+})
+
 test('detects by the transcript that an agent was stopped, or that it exists without hooks', async () => {
   const { path, tracker, change, attach, later } = await setUp()
   add(path, { text: 'Fix it' })

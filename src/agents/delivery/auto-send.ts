@@ -92,12 +92,12 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
         return step !== 'send' || !(activity.hasResumed(target) || activity.wasJustStopped(target, writtenAt))
       })
     const next = due.find(({ step }) => step === 'send') ?? due.find(({ step }) => step === 'stale') ?? due[0]
-    if (next?.step === 'send') void send(change, next)
+    if (next?.step === 'send') void send(change, next.target)
     return next?.step
   }
 
-  async function send(change: WorktreeSession, { target, addressedOnly }: Recipient): Promise<void> {
-    const sent = await wake(change, target, 'sent automatically', { addressedOnly })
+  async function send(change: WorktreeSession, target: AgentSession): Promise<void> {
+    const sent = await wake(change, target, 'sent automatically')
     if (!('count' in sent)) return
     const comments = sent.count === 1 ? 'comment' : 'comments'
     tracker.emit('log', `sent ${sent.count} waiting ${comments} to ${target.name} on ${changeLabel(change)}`)
@@ -106,16 +106,11 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
   /** Returns the idle agents that comments are waiting for, best match first. */
   function recipients(change: WorktreeSession, comments: readonly Comment[]): Recipient[] {
     const isAwaited = (recipient: Recipient) => waitingFor(comments, recipient.target.key, recipient).length > 0
-    const known = targets.resumableIn(change).map((target, nth): Recipient => {
-      const filter = targets.filterFor(change.id, target.key)
-      // Only the first agent gets comments without an address.
-      return { target, ...filter, addressedOnly: nth > 0 || filter.addressedOnly }
-    })
-    if (known.length > 0) {
-      return known.filter((recipient) => recipient.target.state === 'idle' && isAwaited(recipient))
-    }
-    const found = stored(change)
-    return found ? [{ target: found, ...targets.filterFor(change.id, found.key) }].filter(isAwaited) : []
+    const known = targets.resumableIn(change)
+    const found = known.length === 0 && stored(change)
+    return (found ? [found] : known.filter(({ state }) => state === 'idle'))
+      .map((target) => ({ target, ...targets.filterFor(change.id, target.key) }))
+      .filter(isAwaited)
   }
 
   /** Returns the latest stored conversation of a worktree without known agents. */

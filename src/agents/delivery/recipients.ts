@@ -1,4 +1,5 @@
 import { canBeWoken } from '../../../common/agent-kinds.ts'
+import { recipientOf } from '../../../common/recipient-rule.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { type ClaimFilter, waitingComments } from '../../comments/claim-rules.ts'
 import { readComments } from '../../comments/comment-file.ts'
@@ -16,16 +17,13 @@ export interface Recipients {
   isResumable(agent: AgentSession): boolean
   /** Whether to list the agent with its change and offer it as a recipient. */
   isListed(agent: AgentSession): boolean
-  /**
-   * Returns the resumable agents of a change, working ones included: first those in its worktree, then those that have moved
-   * to another one, the latest first.
-   */
+  /** Returns the resumable agents of a change, working ones included. The first one gets the comments. */
   resumableIn(change: WorktreeSession): AgentSession[]
   /** The first of `resumableIn`. */
   bestRecipient(change: WorktreeSession): AgentSession | undefined
   /**
-   * Returns which comments on a change an agent may get automatically: none about earlier work, and without an address
-   * only if no other agent is closer to the change.
+   * Returns which comments on a change an agent may get automatically: none about earlier work, and those without an
+   * address only if `recipientOf` chooses this agent.
    */
   filterFor(id: string, key: string): Pick<ClaimFilter, 'addressedOnly' | 'since'>
   /** Registers the latest stored conversation of the worktree, unless resuming it has failed before. */
@@ -63,8 +61,7 @@ export function createRecipients(host: AgentsHost): Recipients {
   }
 
   function resumableIn({ id }: WorktreeSession): AgentSession[] {
-    const known = tracker.agentsIn(id).filter((agent) => !lost.has(agent.key) && isResumable(agent))
-    return [...known.filter(({ elsewhere }) => !elsewhere), ...known.filter(({ elsewhere }) => elsewhere)]
+    return tracker.agentsIn(id).filter((agent) => !lost.has(agent.key) && isResumable(agent))
   }
 
   /** Keeps agents registered that have moved to another worktree while comments are still waiting for them here. */
@@ -82,10 +79,11 @@ export function createRecipients(host: AgentsHost): Recipients {
     bestRecipient: (change) => resumableIn(change)[0],
     filterFor(id, key) {
       const change = tracker.get(id)
-      const agents = tracker.agentsIn(id)
-      const hasGone = agents.some((agent) => agent.key === key && agent.elsewhere)
-      const addressedOnly = hasGone && agents.some((agent) => !agent.elsewhere && isListed(agent))
-      return { addressedOnly, since: change && workSince(change) }
+      const canReceive = (agent: AgentSession) =>
+        agent.key === key ||
+        (canBeWoken(agent.kind) ? !lost.has(agent.key) && isResumable(agent) : agent.state === 'working')
+      const recipient = recipientOf(undefined, tracker.agentsIn(id).filter(canReceive))
+      return { addressedOnly: recipient?.key !== key, since: change && workSince(change) }
     },
     attachLatestStored({ id, path }) {
       const found = latestConversation(path, (folder) => tracker.innermostWorktree(folder) === path)

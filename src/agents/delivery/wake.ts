@@ -2,7 +2,6 @@ import { factsOf } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
-import type { ClaimFilter } from '../../comments/claim-rules.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import { wakeable } from '../kinds/agents.ts'
@@ -19,15 +18,10 @@ import type { HeldSends } from './held-sends.ts'
 import type { Recipients } from './recipients.ts'
 
 /**
- * Resumes an idle agent's conversation with its waiting comments; with `addressedOnly`, without those that any agent may
- * take. Resolves once they are claimed; the result follows as an event.
+ * Resumes an idle agent's conversation with its waiting comments. Resolves once they are claimed; the result follows as
+ * an event.
  */
-export type Wake = (
-  change: WorktreeSession,
-  target: AgentSession,
-  via: Delivery['via'],
-  options?: Pick<ClaimFilter, 'addressedOnly'>,
-) => Promise<SendResult>
+export type Wake = (change: WorktreeSession, target: AgentSession, via: Delivery['via']) => Promise<SendResult>
 
 const PICKUP_MS = 60_000
 
@@ -65,12 +59,12 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
   /** Ids of comments that Codex has queued but not started on. Don't queue them twice: Codex would run both copies. */
   const missedPickup = new Set<string>()
 
-  const wake: Wake = async (change, target, via, { addressedOnly } = {}) => {
+  const wake: Wake = async (change, target, via) => {
     const { key, name } = target
     if (beingSent.has(key)) return { error: `${name} is being sent comments already. Try again when it has answered.` }
     beingSent.add(key)
     const log = new RunLog()
-    const request = claimRequest(change, target, via, addressedOnly)
+    const request = claimRequest(change, target, via)
     const sent = await claims.claimAndSend(request, log, (claimed) =>
       deliver({ change, target, via, claimed, log }).finally(() => beingSent.delete(key)),
     )
@@ -78,24 +72,11 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
     return sent ?? { error: 'No comments are waiting for this agent.' }
   }
 
-  function claimRequest(
-    change: WorktreeSession,
-    target: AgentSession,
-    via: Delivery['via'],
-    addressedOnly?: boolean,
-  ): ClaimRequest {
-    const filter = recipients.filterFor(change.id, target.key)
-    return {
-      change,
-      recipient: target,
-      via,
-      filter: {
-        asksAlone: factsOf(target.kind).answersAlone,
-        addressedOnly: addressedOnly ?? filter.addressedOnly,
-        // The user has seen the comments that they send themselves.
-        since: via === 'sent automatically' ? filter.since : undefined,
-      },
-    }
+  function claimRequest(change: WorktreeSession, target: AgentSession, via: Delivery['via']): ClaimRequest {
+    // The user has chosen the recipient of comments that they send themselves, and has seen them.
+    const filter = via === 'sent automatically' ? recipients.filterFor(change.id, target.key) : {}
+    const asksAlone = factsOf(target.kind).answersAlone
+    return { change, recipient: target, via, filter: { asksAlone, ...filter } }
   }
 
   async function deliver(job: SendJob): Promise<RunOutcome> {

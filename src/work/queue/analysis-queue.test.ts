@@ -99,7 +99,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   })
   const check = vi.fn(async () => {})
   const queue = new AnalysisQueue(
-    { changes, emit: events.emit.bind(events), check, focusMoved: () => {} },
+    { changes, emit: events.emit.bind(events), check, focusMoved: () => {}, changeReplaced: () => {} },
     { startAnalyzer, loadPerProcessor: () => 0, ...options },
   )
   onTestFinished(() => queue.stop())

@@ -22,6 +22,8 @@ export interface AnalysisHost {
   check(): Promise<void>
   /** Called when another change was opened. */
   focusMoved(): void
+  /** Called when a worktree has another change. Edits until then (in milliseconds) belong to the previous one. */
+  changeReplaced(id: string, until: number): void
 }
 
 export interface QueueOptions {
@@ -368,10 +370,12 @@ export class AnalysisQueue {
     const next = Math.max(version, this.#versions.get(id) ?? 0) + 1
     this.#versions.set(id, next)
     const place = placeOf(change)
+    // If the worktree switched branches during the analysis, the result may belong to either branch.
+    const changeName = this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs, change.path)
+    if (change.changeName && change.changeName !== changeName) this.#host.changeReplaced(id, change.lastChange ?? 0)
     Object.assign(change, {
       written,
-      // If the worktree switched branches during the analysis, the result may belong to either branch.
-      changeName: this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs, change.path),
+      changeName,
       lastChange: Date.now(),
       version: next,
       failures: 0,

@@ -1,3 +1,4 @@
+import { recipientOf } from '../../../common/recipient-rule.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
@@ -55,11 +56,9 @@ export const agentStateText = ({ state, asks }: AgentSession): string => (asks ?
 export const movedAt = ({ lastChange = 0, agents }: WorkItem): number =>
   Math.max(lastChange, ...agents.map(({ lastSeen }) => lastSeen))
 
+/** Returns the agent that gets the comments on a change unless the user picks another one. */
 export function latestAgent({ agents }: Pick<WorkItem, 'agents'>): AgentSession | undefined {
-  return agents.reduce<AgentSession | undefined>(
-    (latest, agent) => (latest && latest.lastSeen >= agent.lastSeen ? latest : agent),
-    undefined,
-  )
+  return recipientOf(undefined, agents)
 }
 
 export function currentAgent(): AgentSession | undefined {

@@ -43,7 +43,8 @@ export function recipients(): Recipients {
 /** Returns the one of these kinds that was seen last in any change, or else the first. */
 export function freshKind(kinds: readonly WakeableKind[], seen: readonly AgentSession[]): WakeableKind | undefined {
   const able = seen.filter(({ kind }) => (kinds as readonly AgentKind[]).includes(kind))
-  return (latestAgent({ agents: able })?.kind as WakeableKind | undefined) ?? kinds[0]
+  const [latest] = able.toSorted((a, b) => b.lastSeen - a.lastSeen)
+  return (latest?.kind as WakeableKind | undefined) ?? kinds[0]
 }
 
 /** Returns the agent to start for a recipient like "new:codex". Undefined for any other, or if it can't be started. */
