@@ -14,6 +14,7 @@ import {
   replied,
   updated,
 } from './comment-rules.ts'
+import { forgetPast, pastComment, returnComments } from './past-comments.ts'
 import { type Remark, withProgress } from './progress-rules.ts'
 import { answeredByWords, answeredHere, answeredThere, isAsk, type NewAsk, newAsk } from './question-rules.ts'
 
@@ -25,6 +26,7 @@ export function add(worktree: string, comment: NewComment): Comment {
 /** Throws "no comment <id>". */
 export function remove(worktree: string, id: string): void {
   if (!removeComment(worktree, id)) throw new Error(`no comment ${id}`)
+  forgetPast(worktree, id)
 }
 
 /** Resolves or reopens a comment, marks it as seen, or makes it urgent. Throws "no comment <id>". */
@@ -131,13 +133,17 @@ export function setBaseline(worktree: string, given: readonly Comment[], baselin
   changeComments(worktree, (comments) => stillClaimed(comments, given).map((comment) => ({ ...comment, baseline })))
 }
 
-/** Releases comments that `claim` has returned. Skips those that were answered or claimed again since then. */
+/**
+ * Releases comments that `claim` has returned. Skips those that were answered or claimed again since then. Comments on an
+ * earlier change of the worktree leave with it.
+ */
 export function unclaim(worktree: string, given: readonly Comment[]): void {
   changeComments(worktree, (comments) =>
     stillClaimed(comments, given)
       .filter((comment) => !isAnswered(comment))
       .map(unclaimed),
   )
+  returnComments(worktree, given)
 }
 
 /** Lets any agent take the comments whose conversation is gone. Returns how many there were. */
@@ -158,7 +164,7 @@ function addOne(worktree: string, make: (id: string, comments: readonly Comment[
 
 function changeOne(worktree: string, id: string, change: (comment: Comment) => Comment): Comment {
   const [changed] = changeComments(worktree, (comments) => {
-    const comment = comments.find((other) => other.id === id)
+    const comment = comments.find((other) => other.id === id) ?? pastComment(worktree, id)
     if (!comment) throw new Error(`no comment ${id}`)
     return [change(comment)]
   })

@@ -1,8 +1,10 @@
 import type { Comment } from '../../common/records/comments.ts'
+import { changeIdOf } from '../base/change-id.ts'
 import { home } from '../base/state/home.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
-import { awaitingAnswer } from './claim-rules.ts'
+import { awaitingAnswer, waitingComments } from './claim-rules.ts'
 import { readComments, rewrite } from './comment-file.ts'
+import { lastAsked } from './comment-rules.ts'
 
 /** The comments of a worktree's earlier changes, by change name, latest first. */
 type PastComments = Readonly<Record<string, readonly Comment[]>>
@@ -14,9 +16,17 @@ const fileOf = (id: string) => home('changes', `${id}.comments.json`)
 
 const loadPast = (id: string) => readJson<PastComments>(fileOf(id), {})
 
+const pastList = (id: string): readonly Comment[] => Object.values(loadPast(id)).flat()
+
 /** Returns the comments on the current change of a worktree and on its earlier ones, which may come back. */
 export function allComments({ id, path }: { id: string; path: string }): Comment[] {
-  return [...readComments(path), ...Object.values(loadPast(id)).flat()]
+  return [...readComments(path), ...pastList(id)]
+}
+
+/** Returns a comment on an earlier change of a worktree. An agent may answer it after the next task has begun. */
+export function pastComment(worktree: string, id: string): Comment | undefined {
+  const comment = pastList(changeIdOf(worktree)).find((past) => past.id === id)
+  return comment && withoutBaseline(comment)
 }
 
 /**
@@ -44,18 +54,47 @@ export function swapped(
   before: string,
   now: string,
 ): { past: PastComments; own: readonly Comment[] } {
-  const latest = new Map(comments.map((comment) => [comment.id, comment]))
-  // If such a copy has no original anymore, the user has deleted the comment.
-  const isCopy = (comment: Comment) => awaitingAnswer([comment]).length > 0
-  const update = (comment: Comment) => latest.get(comment.id) ?? (isCopy(comment) ? [] : comment)
-  const { [before]: earlier = [], ...others } = Object.fromEntries(
-    Object.entries(stored).map(([name, list]) => [name, list.flatMap(update)]),
-  )
+  const { [before]: earlier = [], ...others } = updated(stored, comments)
   const known = new Set([earlier, ...Object.values(others)].flat().map(({ id }) => id))
   const all = { [before]: [...earlier, ...comments.filter(({ id }) => !known.has(id))], ...others }
   const { [now]: own = [], ...past } = all
+  const staying = awaitingAnswer(comments).filter((comment) => !own.includes(comment))
   return {
     past: Object.fromEntries(Object.entries(past).slice(0, MOST_CHANGES)),
-    own: [...own, ...awaitingAnswer(comments).filter((comment) => !own.includes(comment))],
+    own: [...own, ...staying.map(withoutBaseline)],
   }
 }
+
+/**
+ * Moves released comments back to their earlier change, or the next task's agent would get them. Those that the user has
+ * continued since then stay.
+ */
+export function returnComments(worktree: string, released: readonly Comment[]): void {
+  const id = changeIdOf(worktree)
+  const past = new Map(pastList(id).map((comment) => [comment.id, lastAsked(comment)]))
+  const ids = new Set(released.map((comment) => comment.id))
+  const isLeaving = (comment: Comment) => ids.has(comment.id) && past.get(comment.id) === lastAsked(comment)
+  if (!waitingComments(readComments(worktree)).some(isLeaving)) return
+  rewrite(worktree, (comments) => {
+    const leaving = waitingComments(comments).filter(isLeaving)
+    writeJson(fileOf(id), updated(loadPast(id), leaving))
+    return comments.filter((comment) => !leaving.includes(comment))
+  })
+}
+
+/** Called when the user has deleted a comment. It may have been left from an earlier change. */
+export function forgetPast(worktree: string, id: string): void {
+  const file = changeIdOf(worktree)
+  if (!pastList(file).some((past) => past.id === id)) return
+  const others = Object.entries(loadPast(file)).map(([name, list]) => [name, list.filter((past) => past.id !== id)])
+  writeJson(fileOf(file), Object.fromEntries(others))
+}
+
+function updated(stored: PastComments, comments: readonly Comment[]): PastComments {
+  const latest = new Map(comments.map((comment) => [comment.id, comment]))
+  const entries = Object.entries(stored).map(([name, list]) => [name, list.map((past) => latest.get(past.id) ?? past)])
+  return Object.fromEntries(entries)
+}
+
+/** After the next task has begun, the files that differ from the baseline aren't those that an answer has changed. */
+const withoutBaseline = ({ baseline: _, ...comment }: Comment): Comment => comment

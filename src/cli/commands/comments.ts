@@ -1,10 +1,12 @@
 import type { Image } from '../../../common/records/comments.ts'
+import { changeIdOf } from '../../base/change-id.ts'
 import { Refusal, refusing } from '../../base/refusal.ts'
 import { toPrompt } from '../../comments/agent-texts.ts'
 import { storeImages } from '../../comments/attachments.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import * as store from '../../comments/comments.ts'
 import { videoPaths } from '../../comments/named-files.ts'
+import { allComments } from '../../comments/past-comments.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { listWorktrees } from '../../git/worktree/worktrees.ts'
 import type { Args } from '../arguments/args.ts'
@@ -64,7 +66,7 @@ export async function ask(args: Args): Promise<void> {
  */
 async function worktreeOf(id: string, args: Args): Promise<string> {
   const here = repoArg(args, 1)
-  const hasIt = (worktree: string) => readComments(worktree).some((comment) => comment.id === id)
+  const hasIt = (path: string) => allComments({ id: changeIdOf(path), path }).some((comment) => comment.id === id)
   if (args.rest[1] || hasIt(here)) return here
   const others = await listWorktrees(mainCheckout(here)).catch(() => [])
   return others.find(({ path }) => hasIt(path))?.path ?? here
