@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
-import { storeTranscript } from '../../test/support/agents/agents.ts'
+import { openInClaude, storeTranscript } from '../../test/support/agents/agents.ts'
 import { runGit, scratchRepo, scratchWorktree, writeFiles } from '../../test/support/scratch.ts'
 import { trackWork } from '../../test/support/tracked-work.ts'
 import { changeIdOf } from '../base/change-id.ts'
@@ -173,6 +173,22 @@ test('an agent is working if comments make it continue, or if its subagents are 
   expect(state()).toBe('working')
   await endAnswer(given, false)
   expect(state()).toBe('idle')
+})
+
+test('an agent that works in its terminal stays working when a background run of its conversation ends', async () => {
+  const { repo, tracker, hear } = await setUp()
+  storeTranscript('claude', 'one', { worktree: repo })
+  const stateAfterRun = () => {
+    hear({ event: 'stop', isOurs: true })
+    return tracker.agentsIn(changeIdOf(repo))[0]?.state
+  }
+  openInClaude('one', 'busy')
+  expect(stateAfterRun()).toBe('working')
+  openInClaude('one', 'idle')
+  expect(stateAfterRun()).toBe('idle')
+  // While its hooks run, the background run is busy, too.
+  openInClaude('one', 'busy', { entrypoint: 'sdk-cli' })
+  expect(stateAfterRun()).toBe('idle')
 })
 
 test('gives nothing to a subagent, and leaves the state of its conversation unchanged', async () => {

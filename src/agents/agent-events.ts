@@ -26,6 +26,7 @@ import { AGENTS } from './kinds/agents.ts'
 import { type AgentsHost, notifyComments } from './runs/agents-host.ts'
 import type { WorktreeRuns } from './runs/worktree-runs.ts'
 import type { TranscriptImports } from './transcript-imports.ts'
+import { worksForUser } from './transcripts/open-programs.ts'
 import { noteTranscript, transcriptOf } from './transcripts/transcripts.ts'
 
 /** Receives the events of agents' hooks, and answers them with comments. */
@@ -117,6 +118,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     }
     const tracked = tracker.agentEvent({
       ...report,
+      goesOn: report.goesOn ?? ((report.isOurs && event === 'stop' && worksForUser(report)) || undefined),
       earlier: [...report.earlier, ...awaiting(key), ...(helped.get(key) ?? [])],
     })
     if (event === 'end') recipients.noteInApp(sessionId, false)

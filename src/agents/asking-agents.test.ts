@@ -13,7 +13,7 @@ test('reports a working agent that waits for a permission, until the user has an
   const onChange = vi.fn()
   tracker.on('sessions', onChange)
   const asksWith = async (status: 'busy' | 'waiting', waitingFor?: 'permission prompt' | 'dialog open') => {
-    openInClaude('1', status, waitingFor)
+    openInClaude('1', status, { waitingFor })
     await checkAsking()
     return isAsking(key)
   }

@@ -8,6 +8,7 @@ import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { RunLog } from '../runs/agent-run.ts'
 import { type AgentsHost, notifyComments } from '../runs/agents-host.ts'
 import type { RunOutcome, WorktreeRuns } from '../runs/worktree-runs.ts'
+import { worksForUser } from '../transcripts/open-programs.ts'
 
 /** The number of claimed comments, or the error to show. */
 export type SendResult = { count: number } | { error: string }
@@ -86,7 +87,10 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
     unclaim,
     async unclaimRun(claimed, keys) {
       // A killed run fires no hook, and agents marked as working are never sent anything.
-      for (const key of keys) tracker.setIdle(key)
+      for (const key of keys) {
+        const agent = tracker.agent(key)
+        if (agent && !worksForUser(agent)) tracker.setIdle(key)
+      }
       const since = claimed[0]?.delivered?.at ?? ''
       const all: Comment[] = []
       for (const { path } of tracker.changes.values()) {

@@ -21,6 +21,9 @@ const CHANGED = new RegExp(
   'g',
 )
 
+/** How Claude Code names `claude -p`. */
+const SINGLE = 'sdk-cli'
+
 const projects = () => join(claudeHome(), 'projects')
 
 // Allows edits in the worktree without asking. Never bypass the agent's permission checks.
@@ -37,11 +40,18 @@ const IS_IDLE = new Map([
   ['waiting', false],
 ])
 
-function programIn({ sessionId: id, status, statusUpdatedAt, waitingFor }: JsonObject): OpenProgram | undefined {
+function programIn({
+  sessionId: id,
+  entrypoint,
+  status,
+  statusUpdatedAt,
+  waitingFor,
+}: JsonObject): OpenProgram | undefined {
   const [sessionId, isIdle, at] = [asText(id), IS_IDLE.get(asText(status)), asNumber(statusUpdatedAt)]
+  if (!sessionId || isIdle === undefined || !at) return undefined
   // It also waits while the user has one of its menus open.
   const asks = status === 'waiting' && waitingFor !== 'dialog open'
-  return sessionId && isIdle !== undefined && at ? { sessionId, isIdle, asks, at } : undefined
+  return { sessionId, isSingle: entrypoint === SINGLE, isIdle, asks, at }
 }
 
 export const claude: WakeableAgentAdapter = {
@@ -54,7 +64,7 @@ export const claude: WakeableAgentAdapter = {
       const { file_path: file, notebook_path: notebook } = object(input)
       return EDIT_TOOLS.includes(asText(tool)) ? asText(file ?? notebook) : undefined
     },
-    isSingle: () => process.env.CLAUDE_CODE_ENTRYPOINT === 'sdk-cli',
+    isSingle: () => process.env.CLAUDE_CODE_ENTRYPOINT === SINGLE,
     changedIn: claudeChangedIn,
   },
   browser: { file: '.claude.json', written: 'by command' },

@@ -78,6 +78,8 @@ export interface WakeableAgentAdapter extends AgentAdapter {
 /** The status that an open program of an agent reports. */
 export interface OpenProgram {
   sessionId: string
+  /** Whether the program runs for a single prompt, like the engine's own runs. */
+  isSingle: boolean
   /** Whether the program waits for the next message: no turn, question or subagent is pending. */
   isIdle: boolean
   /** Whether the program waits for the user to answer it, for example to allow a command. */

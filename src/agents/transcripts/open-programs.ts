@@ -19,3 +19,11 @@ export function openPrograms({ kind, sessionId }: Pick<AgentSession, 'kind' | 's
     return program?.sessionId === sessionId ? program : []
   })
 }
+
+/**
+ * Whether the user has an agent work in a terminal or app. The engine's own run of the same conversation may have ended
+ * meanwhile.
+ */
+export function worksForUser(agent: Pick<AgentSession, 'kind' | 'sessionId'>): boolean {
+  return openPrograms(agent).some(({ isSingle, isIdle }) => !isSingle && !isIdle)
+}

@@ -109,11 +109,11 @@ export function storeTranscript(
 export function openInClaude(
   sessionId: string,
   status: 'idle' | 'shell' | 'busy' | 'waiting',
-  waitingFor?: 'permission prompt' | 'dialog open',
+  more: { waitingFor?: 'permission prompt' | 'dialog open'; entrypoint?: 'sdk-cli' } = {},
 ): void {
   const folder = join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'sessions')
   mkdirSync(folder, { recursive: true })
-  const said = { pid: process.pid, sessionId, kind: 'interactive', status, waitingFor, statusUpdatedAt: Date.now() }
+  const said = { pid: process.pid, sessionId, kind: 'interactive', status, statusUpdatedAt: Date.now(), ...more }
   writeFileSync(join(folder, `${process.pid}.json`), JSON.stringify(said))
 }
 
