@@ -24,7 +24,6 @@ test('recognizes secret files by their names', () => {
 
 test.each([
   ['live', `AKIA${'A1B2C3D4'.repeat(2)}`],
-  ['live', `ghp_${mixed(30)}`],
   ['live', `github_pat_${mixed(22)}`],
   ['live', `glpat-${mixed(20)}`],
   ['live', `sk-ant-${mixed(20)}`],
@@ -49,6 +48,25 @@ test.each([
 ])('detects the format (%s) of %s', (kind, key) => {
   expect(hideSecrets(`call("${key}", 1)`)).toBe(`call("${HIDDEN}", 1)`)
   expect(secretOn(`call("${key}", 1)`)).toBe(kind)
+})
+
+test('detects the key formats of other services', () => {
+  const hex = (length: number) => '0123abcd'.repeat(8).slice(0, length)
+  const capitals = mixed(27).toUpperCase()
+  const keys = [
+    ...['ghp', 'gho', 'ghu', 'ghs', 'ghr'].map((name) => `${name}_${mixed(30)}`),
+    ...['gldt', 'glrt', 'glptt', 'glcbt', 'gloas', 'glagent'].map((name) => `${name}-${mixed(20)}`),
+    ...['doo', 'dop', 'dor'].map((name) => `${name}_v1_${hex(64)}`),
+    ...['hvb', 'hvr'].map((name) => `${name}.${mixed(24)}`),
+    ...['shpca', 'shppa', 'shpss'].map((name) => `${name}_${hex(32)}`),
+    ...[`ASIA${capitals.slice(0, 16)}`, `xapp-1-${mixed(20)}`, `rubygems_${hex(48)}`, `pypi-${mixed(50)}`],
+    ...[`dckr_pat_${mixed(20)}`, `key-${hex(32)}`, `re_${mixed(8)}_${mixed(16)}`, `SK${hex(32)}`, `sig=${mixed(40)}`],
+    ...[`a.atlasv1.${mixed(60)}`, `pul-${hex(40)}`, `dp.pt.${mixed(40)}`, `dapi${hex(32)}`, `glsa_${mixed(32)}`],
+    ...[`sntrys_${mixed(32)}`, `NRAK-${capitals}`, `nfp_${mixed(36)}`, `gsk_${mixed(40)}`, `r8_${mixed(37)}`],
+    ...[`lin_api_${mixed(32)}`, `ntn_${mixed(40)}`, `figd_${mixed(32)}`, `xai-${mixed(40)}`, `pplx-${mixed(40)}`],
+    ...[`sq0atp-${mixed(22)}`, `pat${mixed(14)}.${hex(64)}`, `ATATT3${mixed(50)}`, `PMAK-${hex(24)}-${hex(34)}`],
+  ]
+  expect(keys.filter((key) => secretOn(`call("${key}")`) !== 'live' || !hideSecrets(key).includes(HIDDEN))).toEqual([])
 })
 
 test.each([

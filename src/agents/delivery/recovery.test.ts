@@ -58,6 +58,7 @@ const told = (id: string) => ({
   attachment: { type: 'hook_additional_context', content: [`## [${id}]`] },
 })
 const works = { type: 'assistant', message: { stop_reason: 'tool_use', content: [] } }
+const stopped = { type: 'user', message: { content: '[Request interrupted by user]' } }
 const ends = { type: 'assistant', message: { stop_reason: 'end_turn', content: [] } }
 
 test('releases comments that never reached the agent, or that it had claimed when its program ended', async () => {
@@ -89,6 +90,15 @@ test('leaves comments to their run, but releases those of a run that ended with 
   const begun = await setUp({ via: 'sent now', isNewEngine: true, to: 'new:claude' })
   begun.said(told(begun.id), works)
   expect(await begun.waits()).toBe(true)
+})
+
+test('releases the comment of a background run that was stopped, but not of a turn that the user has stopped', async () => {
+  const run = await setUp({ via: 'sent automatically', isNewEngine: true })
+  run.said(works, told(run.id), stopped)
+  expect(await run.waits()).toBe(true)
+  const turn = await setUp()
+  turn.said(works, told(turn.id), stopped)
+  expect(await turn.waits()).toBe(false)
 })
 
 test('keeps a comment with an agent that only a newer version knows', async () => {

@@ -15,6 +15,7 @@ import { buildSync } from 'esbuild'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { runProgram } from '../programs/programs.ts'
+import { isLocked } from './file-lock.ts'
 import { changeJson, readJson, writeJson } from './json-file.ts'
 
 const modeOf = (file: string) => statSync(file).mode & 0o777
@@ -158,10 +159,12 @@ test('loses no concurrent changes, even if a process dies while holding the lock
   expect(readJson(file, {})).toEqual({ count: 400 })
 }, 30_000)
 
-test('takes over an old lock from another host', () => {
+test('takes over a lock from another host only once it is old', () => {
   const folder = scratchFolder()
   const file = join(folder, 'a.json')
-  writeFiles(folder, { 'a.json.lock': '1 another-host ../../x' })
+  // The process isn't running here, but may be running there.
+  writeFiles(folder, { 'a.json.lock': '999999999 another-host ../../x' })
+  expect(isLocked(`${file}.lock`)).toBe(true)
   utimesSync(`${file}.lock`, 1000, 1000)
   expect(changeJson(file, { a: 0 }, () => ({ a: 1 }))).toEqual({ a: 1 })
   symlinkSync('/no/such', `${file}.lock`)

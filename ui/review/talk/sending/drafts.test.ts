@@ -8,8 +8,8 @@ test('keeps a draft with its change and place until exactly this text was sent',
   keepDraft(box, 'Why 3? ')
   pageState.openId = 'b'
   expect([composerBox({ file: 'cart.ts', line: 3 }), agentBox()].map(draftIn)).toEqual(['', ''])
-  keepDraft(box, 'Why 3? And')
-  expect([dropSent(box, 'Why 3?'), draftIn(box)]).toEqual([false, 'Why 3? And'])
+  keepDraft(box, 'Why 3? And ')
+  expect([dropSent(box, 'Why 3?'), draftIn(box)]).toEqual([false, 'Why 3? And '])
   expect([dropSent(box, 'Why 3? And'), draftIn(box)]).toEqual([true, ''])
 })
 
