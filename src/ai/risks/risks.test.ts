@@ -185,6 +185,14 @@ test('requires a second opinion for a "must", and asks for a missing one', async
   await expect(review({ 'a.ts': 'charge(order)' }, [found])).rejects.toThrow('Nobody answers')
 })
 
+test('reports a committed secret once, even if the model reports its hidden line', async () => {
+  const { review } = reviewer('secret')
+  const found = { risks: [{ ...PAID, kind: 'security', headline: 'Key in the code', cite: ['pay.ts:1'] }] }
+  const lines = { 'pay.ts': `export const pay = () => call('${TOKEN}')` }
+  const risks = await review(lines, [found, verdicts(REAL), verdicts(REAL)])
+  expect(short(risks)).toEqual(['A key is written in the code must'])
+})
+
 test("asks again if an answer doesn't mention risks", async () => {
   const { review } = reviewer('other-answer')
   const answers = [{ findings: [ODD] }, { risks: [ODD] }, verdicts({ verdict: 'real' })]
