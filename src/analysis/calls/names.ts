@@ -216,8 +216,8 @@ export function readNames(
   /** Returns the classes of a variable, or those that a class extends. The nearest one above `line` comes first. */
   const typesIn = (path: string, name: string, line = Number.POSITIVE_INFINITY) => {
     const all = fileAt(path).types().get(name) ?? []
-    const above = all.filter((each) => each[2] <= line)
-    return [...new Set([...above.reverse(), ...all].map(([, type]) => type))].map((type) => type.split('.'))
+    const above = all.filter((each) => each[2] <= line).sort((a, b) => b[2] - a[2])
+    return [...new Set([...above, ...all].map(([, type]) => type))].map((type) => type.split('.'))
   }
 
   const heldBy = (path: string, name: string, line?: number) =>

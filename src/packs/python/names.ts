@@ -20,7 +20,7 @@ const TYPED = new RegExp(
     String.raw`(?<!\w)(\w+)\s*:\s*(?:(?:Annotated|Optional)\[\s*)?["']?(${TYPE})`,
     // `self.orders = OrderService(db)`, `order = get_object_or_404(Order, pk=1)`, `OrdersDep = Annotated[OrderService, …]`
     String.raw`(?<!\w)(\w+)\s*=\s*(?:await\s+)?(?:(?:Depends\(|Annotated\[|a?get_object_or_404\()\s*)?(?!(?:\w+\.)*[A-Z]\w*\.[a-z_])((?:\w+\.)*\w+)(?=\s*[(,)])`,
-    String.raw`\bclass\s+(\w+)\(\s*((?:\w+\.)*\w+)`,
+    String.raw`\bclass\s+(\w+)\(\s*((?:\w+\.)*\w+[^()=]{0,1000})`,
     // A lookahead, because the parameters contain types that must be found, too.
     String.raw`\bdef\s+(\w+)(?=\([^()]*(?:\([^()]*\)[^()]*)*\)\s*->\s*["']?(${TYPE}))`,
     String.raw`\bwith\s+((?:\w+\.)*\w+)\([^()]*\)\s+as\s+(\w+)`,
@@ -35,8 +35,11 @@ const TYPED = new RegExp(
 /** Finds the types of variables, the bases of classes, and the return types of functions. */
 export function types(text: string): TypedName[] {
   const lineOf = lineCounter(text)
-  return Array.from(text.matchAll(TYPED), (match): TypedName => {
+  return Array.from(text.matchAll(TYPED), (match): TypedName[] => {
     const [name = '', type = ''] = match.slice(1).filter(Boolean)
-    return match[9] ? [type, name, lineOf(match.index)] : [name, type, lineOf(match.index)]
-  })
+    const line = lineOf(match.index)
+    if (match[9]) return [[type, name, line]]
+    // `class Orders(Owned, base.Service, metaclass=Meta)`
+    return (match[5] ? (type.match(/(?:\w+\.)*\w+(?=\s*(?:,|$))/g) ?? []) : [type]).map((each) => [name, each, line])
+  }).flat()
 }

@@ -27,7 +27,7 @@ test.each([
 
 test('finds the classes of variables', () => {
   const text = `
-class Orders(base.Service):
+class Orders(base.Service, Owned):
     def __init__(self, db: Session, mail: Annotated[Mailer, Depends()]):
         self.carts = Carts(db)
     def stock(self):
@@ -38,6 +38,7 @@ def get_orders() -> Orders:
 `
   expect(reader.types?.(text).map((each) => each.join(' '))).toEqual([
     'Orders base.Service 2',
+    'Orders Owned 2',
     'db Session 3',
     'mail Mailer 3',
     'carts Carts 4',
