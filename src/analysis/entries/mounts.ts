@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path/posix'
 import { keeping } from '../../base/once.ts'
-import type { EntryDefinition, MountPrefix } from '../../packs/contract.ts'
+import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { importedWords } from '../calls/import-lines.ts'
@@ -142,7 +142,7 @@ function routerNames(run: Run): RouterNames {
     // `Orders.router` may be in a Python module that is only named like a class.
     if (found && (member === undefined || namesOf(run).origin(found))) return givenBy(run, found.file, found.fn)
     const file = importedFrom(path, run.textOf(path), name, run.workingFiles)
-    return file ? givenBy(run, file, member) : { file: path, name }
+    return file ? givenBy(run, file, member ?? requiredName(run.textOf(path), name)) : { file: path, name }
   }
   const at = (file: string, name: string, member?: string) => {
     const key = [file, name, member].join('\0')
@@ -166,6 +166,13 @@ function routerNames(run: Run): RouterNames {
     },
     homeOf: (file, name) => at(file, languageOf(file).definitionOf ? name : name.replace(/\..*/, '')).file,
   }
+}
+
+/** Returns "orders" for `orderRoutes` if the text contains `const { orders: orderRoutes } = require('./routes')`. */
+function requiredName(text: string, name: string): string | undefined {
+  const listed = `\\{[^{}]*?(?<![\\w$])(?:([\\w$]+)\\s*:\\s*)?${quoted(name)}\\s*(?:,[^{}]*)?\\}\\s*=\\s*(?:await\\s+import|require)\\(`
+  const found = new RegExp(listed).exec(text)
+  return found ? (found[1] ?? name) : undefined
 }
 
 function moduleAt(run: Run, path: string, { module = '', member }: MountPrefix): Router | undefined {
