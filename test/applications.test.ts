@@ -17,18 +17,21 @@ test.each(readdirSync(folder))('finds the routes, tables, callers and rules that
   expect(summaryOf(repo)).toEqual(text.slice(0, text.indexOf('\n===')).trim().split('\n'))
 })
 
-/** Returns the affected routes and jobs, the new and removed writes to tables, the broken callers, and the violated rules. */
+/** Returns the affected routes and jobs with the screens that call them, the new and removed writes to tables, the broken callers, and the violated rules. */
 function summaryOf(repo: string): string[] {
-  const { entries, ops, impacted, patterns } = analyze(repo)
+  const { entries, ops, impacted, patterns, nodes, edges } = analyze(repo)
   const writes = ops.filter(({ kind, target }) => target.startsWith('table:') && kind !== 'read')
   const tables = [...groupBy(writes, ({ verb, label }) => `${verb} ${label}`)].map(([what, uses]) => {
     const changes = new Set(uses.map(({ change }) => change))
     return `${changes.size > 1 ? 'changes' : changes.has('added') ? 'begins' : 'stops'} ${what}`
   })
+  const screens = new Set(nodes.flatMap((node) => (node.type === 'file' && node.layer === 'ui' ? node.id : [])))
+  const shown = edges.filter(({ from, to }) => screens.has(from) && to.startsWith('op:'))
   const held = patterns.filter(({ verdict }) => verdict === 'violates' || verdict === 'check')
   const broken = impacted.filter(({ impact }) => impact.kind === 'breaks')
   return [
     ...entries.map(({ key, change }) => `${change === 'added' ? 'adds' : 'reaches'} ${key}`).sort(),
+    ...shown.map(({ from, to }) => `shows ${to.slice('op:'.length)} in ${from.slice('file:'.length)}`).sort(),
     ...tables.sort(),
     ...broken.map(({ file, impact }) => `breaks ${file}: ${impact.symbols.map(({ code }) => code).join(' ')}`).sort(),
     ...held.map(({ title }) => `warns ${title}`).sort(),

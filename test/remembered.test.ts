@@ -36,7 +36,9 @@ test.each([
   ['TypeScript', 'nestjs.txt', ALIASES, 11],
   ['TypeScript with interfaces', 'express-classes.txt', {}, 11],
   ['JavaScript', 'express.txt', {}, 190_057],
+  ['TypeScript with a client', 'express-client.txt', {}, 11],
   ['Python', 'fastapi.txt', {}, 11],
+  ['Python with classes', 'django-rest.txt', {}, 11],
   ['Go', 'gin.txt', {}, 11],
 ])('returns the same with and without caches for %s', { timeout: 600_000 }, async (_, application, more, seed) => {
   const text = applicationText(application)

@@ -1,27 +1,16 @@
+import { groupBy } from '../../../common/group-by.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { keeping } from '../../base/once.ts'
 import { addNode, entryId, fileId, fileLabel, operationWord } from '../reading/map.ts'
 import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
-import { isSource, READER_GLOBS } from '../text/source-files.ts'
-import { entryDefsOf } from './definitions.ts'
+import { isSource } from '../text/source-files.ts'
+import { SCREEN_GLOBS } from './client-calls.ts'
+import { indirectUses } from './client-functions.ts'
 import type { Entries } from './entries.ts'
-import {
-  askedParts,
-  asksElsewhere,
-  clientOf,
-  fixedParts,
-  mostSpecific,
-  namingLines,
-  requests,
-  routerKeys,
-  routersIn,
-  routersWithin,
-  uiUses,
-} from './entry-uses.ts'
+import { fixedParts, requests } from './entry-uses.ts'
+import { type EntryUse, type EntryUses, entryUses } from './file-uses.ts'
 
-const SCREEN_GLOBS = [...READER_GLOBS, '*.vue', '*.svelte']
 const SHORTEST_WORD = 4
 const MOST_WORDS = 40
 const MOST_CANDIDATES = 300
@@ -59,69 +48,14 @@ export function addCallers(run: Run, entries: Entries, isGenerated: (path: strin
     if (file.layer === 'ui') for (const { entry } of usesIn(file.path, 'screen')) link(run, file.path, entry)
     else if (isSource(file.path)) addClient(run, file, usesIn(file.path, 'client'))
   }
-  addUnchangedScreens(run, entries.list, usesIn, isGenerated)
-}
-
-/** An entry point that a file calls, with the numbers of the calling lines. */
-interface EntryUse {
-  entry: EntryPoint
-  lines: readonly number[]
-}
-
-/** Returns the entry points that a file uses. Only screens can use other ones than HTTP routes. */
-type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[]
-
-function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
-  const { findings } = run
-  const parts = list.map(({ api, field }) => (api === 'http' ? askedParts(field) : []))
-  const answers = (path: string, { file, key }: EntryPoint) => file === path || implFiles.get(key) === path
-  const seeEntries = findings.source('entry points', () =>
-    JSON.stringify(list.map(({ api, root, field, file }) => [api, root, field, file])),
+  const naming = namingFiles(run, entries.list)
+  const kindOf = (path: string) => (layerOf(run, path) === 'ui' ? 'screen' : 'client')
+  const indirect = indirectUses(run, entries.list, [...naming, ...generatedClients(run)], (path) =>
+    usesIn(path, kindOf(path)),
   )
-  const seeOwn = findings.source('own entry points', (path) =>
-    list.flatMap((entry, nth) => (answers(path, entry) ? nth : [])).join(),
-  )
-  const routersOf = findings.source('routers', (path) => routersFor(run, path).join())
-  return (path, kind) => {
-    const found = findings.keep(`entry points in ${kind} ${path}`, () => {
-      seeEntries('')
-      if (kind === 'client') seeOwn(path)
-      const client = clientOf(run.textOf(path))
-      const isUsed = (entry: EntryPoint) =>
-        kind === 'screen'
-          ? uiUses(client, entry)
-          : entry.api === 'http' && !answers(path, entry) && requests(client.withoutImports, entry.field)
-      // Cached, because many routes have the same parts.
-      const holds = keeping((part) => client.withoutImports.includes(part))
-      const mayBeUsed = list.filter((_, nth) => parts[nth]!.every(holds))
-      const used = mostSpecific(mayBeUsed.filter(isUsed), client.withoutImports)
-      const text = client.text.split('\n')
-      // `app.get('/orders', list)` declares a route of another server. The path may be on the next line.
-      const declared = new Set(run.known(path, entryDefsOf).map(({ line }) => line))
-      const declares = (line: number) =>
-        declared.has(line) || (declared.has(line - 1) && /\(\s*$/.test(text[line - 2] ?? ''))
-      const isMeant = (entry: EntryPoint) => {
-        const routers = entry.api === 'rpc' ? routersOf(entry.file).split(',').filter(Boolean) : []
-        return (line: number) => !declares(line) && !asksElsewhere(text, line, entry, routers)
-      }
-      return used.flatMap((entry) => {
-        const named = namingLines(client, entry)
-        const lines = named.filter(isMeant(entry))
-        return named.length > 0 && lines.length === 0 ? [] : { nth: list.indexOf(entry), lines }
-      })
-    })
-    return found.map(({ nth, lines }) => ({ entry: list[nth]!, lines }))
-  }
-}
-
-/** Returns the names by which clients access the RPC routers of a file; empty if no other file mounts them. */
-function routersFor(run: Run, path: string): string[] {
-  const text = run.textOf(path)
-  const routers = routersIn(text)
-  const keys = mayHold(run, { patterns: routers, as: 'words', globs: READER_GLOBS }).flatMap((file) =>
-    routers.length > 0 && file !== path ? routerKeys(run.textOf(file), routers) : [],
-  )
-  return keys.length > 0 ? [...keys, ...routersWithin(text)] : []
+  for (const { path, entry } of indirect) if (run.reviewedAt.has(path)) link(run, path, entry)
+  const screens = naming.filter((path) => !isGenerated(path))
+  addUnchangedScreens(run, screens, usesIn, indirect)
 }
 
 function addClient(run: Run, file: ChangedFile, uses: readonly EntryUse[]): void {
@@ -131,39 +65,45 @@ function addClient(run: Run, file: ChangedFile, uses: readonly EntryUse[]): void
   }
 }
 
+/** Adds the unchanged screens that call an entry point, those that request it themselves first. */
 function addUnchangedScreens(
   run: Run,
-  entries: readonly EntryPoint[],
+  naming: readonly string[],
   usesIn: EntryUses,
-  isGenerated: (path: string) => boolean,
+  indirect: readonly (EntryUse & { path: string })[],
 ): void {
   const counts = new Map<EntryPoint, number>()
   let screens = 0
-  for (const path of screenCandidates(run, entries, isGenerated)) {
-    if (screens >= MOST_SCREENS) break
-    if (layerOf(run, path) !== 'ui') continue
-    const used = usesIn(path, 'screen').filter(({ entry }) => (counts.get(entry) ?? 0) < MOST_SCREENS_EACH)
-    if (used.length === 0) continue
+  function add(path: string, uses: readonly EntryUse[]) {
+    const used = uses.filter(({ entry }) => (counts.get(entry) ?? 0) < MOST_SCREENS_EACH)
+    if (screens >= MOST_SCREENS || used.length === 0) return
     if (!run.nodes.has(fileId(path))) screens++
     const look = { type: 'file', layer: 'ui', status: 'context', ui: uiKind(path) } as const
     addNode(run, { id: fileId(path), ...look, ...fileLabel(path), file: path })
-    for (const { entry, lines } of used) {
-      link(run, path, entry, lines)
-      counts.set(entry, (counts.get(entry) ?? 0) + 1)
-    }
+    for (const { entry, lines } of used) link(run, path, entry, lines)
+    for (const entry of new Set(used.map((use) => use.entry))) counts.set(entry, (counts.get(entry) ?? 0) + 1)
   }
+  for (const path of naming)
+    if (!run.reviewedAt.has(path) && layerOf(run, path) === 'ui') add(path, usesIn(path, 'screen'))
+  for (const [path, uses] of groupBy(indirect, (use) => use.path)) if (!run.reviewedAt.has(path)) add(path, uses)
 }
 
-/** Returns unchanged files that may be screens and contain a word of an entry point, the likeliest screens first. */
-function screenCandidates(run: Run, entries: readonly EntryPoint[], isGenerated: (path: string) => boolean): string[] {
+const GENERATED = /(?:^|\/)(?:__generated__|generated)\/.*\.[jt]s$/
+const MOST_GENERATED = 100
+
+/** Returns files that searches leave out, but that may contain the functions of an API client. */
+const generatedClients = (run: Run): string[] =>
+  [...run.workingFiles].filter((path) => GENERATED.test(path)).slice(0, MOST_GENERATED)
+
+/** Returns the files that contain a word of an entry point, the likeliest screens first. */
+function namingFiles(run: Run, entries: readonly EntryPoint[]): string[] {
   const words = entries.flatMap(({ api, field }) => (api === 'http' ? (fixedParts(field).at(-1) ?? []) : field))
   const patterns = [...new Set(words)].filter((word) => word.length >= SHORTEST_WORD).slice(0, MOST_WORDS)
   if (patterns.length === 0) return []
   const found = mayHold(run, { patterns, as: 'words', globs: SCREEN_GLOBS })
-  const unchanged = found.filter((path) => !run.reviewedAt.has(path) && !isGenerated(path))
-  const layers = new Map(unchanged.map((path) => [path, roleOf(path, run.config, '')]))
-  const placed = (layer: string) => unchanged.filter((path) => layers.get(path) === layer)
-  return [...placed('ui'), ...placed('other')].slice(0, MOST_CANDIDATES)
+  const layers = new Map(found.map((path) => [path, roleOf(path, run.config, '')]))
+  const placed = (layer: string) => found.filter((path) => layers.get(path) === layer)
+  return ['ui', 'other', 'service', 'data'].flatMap((layer) => placed(layer).slice(0, MOST_CANDIDATES))
 }
 
 /** Adds an edge from a file to an entry point that it calls. `lines` are the numbers of the calling lines. */

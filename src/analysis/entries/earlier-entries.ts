@@ -61,8 +61,8 @@ function versionBefore(run: Run, texts: () => ReadonlyMap<string, string>): Vers
     run.seeChange(path)
     return texts().get(pathBefore(file)) ?? ''
   }
-  const typesIn = (path: string) =>
-    run.reviewedAt.has(path) ? namesIn(textOf(path), path).types : run.known(path, namesIn).types
+  const types = keeping((path) => run.findings.once(() => namesIn(textOf(path), path).types))
+  const typesIn = (path: string) => (run.reviewedAt.has(path) ? types(path)() : run.known(path, namesIn).types)
   return { name: 'before', textOf, typesIn }
 }
 

@@ -1,6 +1,6 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
-import { once } from '../../base/once.ts'
+import { keeping, once } from '../../base/once.ts'
 import type { Part } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -39,6 +39,7 @@ interface Change extends Touched {
   calls: FunctionCalls
   pathOf: RoutePath
   wasThere: WasThere
+  linesAt(path: string): readonly string[]
   /** Whether a file contains the name of a changed function. Most don't, and can be skipped. */
   namesChanged(path: string): boolean
 }
@@ -53,11 +54,13 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const paths = once(() => routePaths(run, mounting(), (path) => run.known(path, entryDefsOf)))
   const pathOf: RoutePath = (file, route) => paths()(file, route)
   const before = once(() => earlierEntries(run, pathOf))
+  const lines = keeping((path) => run.findings.once(() => run.textOf(path).split('\n')))
   const change: Change = {
     ...touched,
     run,
     calls,
     pathOf,
+    linesAt: (path) => lines(path)(),
     wasThere: (file, definition) => before()(file, definition),
     namesChanged: (path) => namesIn(path).length > 0,
   }
@@ -173,11 +176,10 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: Wh
 
 const DEFINED = /^\s*(?:async\s+)?def\s+\w+/gm
 
-function callsOfParts({ run, calls }: Change, parts: readonly Part[]): FunctionRef[] {
+function callsOfParts({ run, calls, linesAt }: Change, parts: readonly Part[]): FunctionRef[] {
   const called = parts.flatMap(({ file, start, end }) => {
     // Remove the names of methods: they would look like calls of the same methods in other classes.
-    const lines = run.textOf(file).split('\n')
-    const piece = lines
+    const piece = linesAt(file)
       .slice(start - 1, end - 1)
       .join('\n')
       .replace(DEFINED, '')

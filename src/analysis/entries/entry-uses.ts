@@ -8,7 +8,7 @@ import { COMMENT_LINE } from '../text/comment-lines.ts'
 
 const GRAPHQL_CLIENT = /\bgql\b|graphql|use(?:Query|Mutation|Subscription|Fragment|LazyLoadQuery|PreloadedQuery)\b/
 const SHORTEST_NAME = 4
-const MOST_LINES = 12
+export const MOST_LINES = 12
 
 /** A text that may use entry points. Paths in its imports don't count as requests. */
 export interface Client {

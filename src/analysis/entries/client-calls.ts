@@ -1,0 +1,189 @@
+import { keeping, oncePer } from '../../base/once.ts'
+import { quoted } from '../../packs/contract.ts'
+import { lineCounter } from '../../packs/shared/line-counter.ts'
+import { bareCode } from '../calls/bare-code.ts'
+import { withoutImports } from '../calls/import-lines.ts'
+import { namesOf } from '../calls/names.ts'
+import { roleOf } from '../reading/roles.ts'
+import { functionsAt, type Run } from '../reading/run.ts'
+import { mayHold } from '../reading/search.ts'
+import { bodiesOf } from '../text/bodies.ts'
+import { READER_GLOBS } from '../text/source-files.ts'
+
+export const SCREEN_GLOBS = [...READER_GLOBS, '*.vue', '*.svelte']
+
+/** A function of the client's code. `owner` is the class, object or function that it belongs to. */
+export interface ClientFunction {
+  file: string
+  name: string
+  owner?: string
+}
+
+interface ClientCall {
+  path: string
+  line: number
+  fn: ClientFunction
+}
+
+export interface ClientCalls {
+  /** Returns the functions by which other code reaches a line. */
+  functionsAround(path: string, line: number): Omit<ClientFunction, 'file'>[]
+  callsOf(functions: readonly ClientFunction[]): ClientCall[]
+}
+
+const MOST_FILES = 300
+const SHORTEST_NAME = 4
+const TEMPLATE = /\.(?:vue|svelte)$/
+
+// The functions in a store run when they are called, not whenever a screen uses the store.
+const STORE = /\b(?:defineStore|createStore|create)\b/
+
+/** Finds calls by name, because clients pass their functions on in objects, classes, hooks and stores. */
+export function clientCalls(run: Run): ClientCalls {
+  const names = namesOf(run)
+  const codeAt = keeping((path) => {
+    const lines = run.textOf(path).split('\n')
+    const code = withoutImports(lines).join('\n')
+    // Templates have code in the attributes.
+    const bare = TEMPLATE.test(path) ? code : bareCode(path, code)
+    return { bare, lines: bare.split('\n'), bodies: bodiesOf(lines, functionsAt(run, path)) }
+  })
+
+  function functionsAround(path: string, line: number) {
+    const code = codeAt(path)
+    const { lines, bodies } = code
+    const [outer, ...others] = bodies.filter((body) => body.line <= line && line < body.end)
+    if (!outer) return []
+    const inner = others.at(-1)
+    const owner = ownersIn(code).findLast((each) => each.line < outer.line && outer.line < each.end)
+    const whole = { name: outer.name, ...(owner && { owner: owner.name }) }
+    if (!inner) return [whole]
+    // `useOrders` may return its function `remove`, alone or in an object, or call it.
+    const rest = [...lines.slice(outer.line, inner.line - 1), ...lines.slice(inner.end - 1, outer.end - 1)].join('\n')
+    const uses = rest.match(new RegExp(`(?<![\\w$])${quoted(inner.name)}(?![\\w$])\\(?`, 'g')) ?? []
+    const isCalled = uses.some((use) => use.endsWith('(')) && !STORE.test(lines[outer.line - 1] ?? '')
+    const isGiven = uses.length === 0 || uses.some((use) => !use.endsWith('('))
+    return [...(isGiven ? [{ name: inner.name, owner: outer.name }] : []), ...(isCalled ? [whole] : [])]
+  }
+
+  function callsOf(functions: readonly ClientFunction[]): ClientCall[] {
+    const owners = [...new Set(functions.flatMap(({ owner }) => owner ?? []))]
+    const members = new Map(owners.map((owner) => [owner, new Set<string>()]))
+    for (const path of filesWith(owners))
+      for (const owner of owners) for (const name of holdersIn(path, owner).members) members.get(owner)!.add(name)
+    const plain = functions.flatMap(({ owner, name }) => (owner ? [] : name))
+    const found = filesWith([...plain, ...owners, ...[...members.values()].flatMap((each) => [...each])])
+    // Searches leave out generated files.
+    const files = [...new Set([...found, ...functions.map(({ file }) => file)])]
+    const declaring = keeping(
+      (name) => files.filter((path) => functionsAt(run, path).some((each) => each.name === name)).length,
+    )
+    return functions.flatMap((fn) => {
+      const { owner, name } = fn
+      const isMeant = owner
+        ? ownedCall({ ...fn, owner }, members.get(owner)!)
+        : plainCall(fn, () => declaring(name) === 1)
+      return files.flatMap((path) =>
+        mentions(path, name).flatMap(({ line, owners }) => (isMeant(path, owners, line) ? { path, line, fn } : [])),
+      )
+    })
+  }
+
+  const search = run.findings.source('files of the client', (words) => {
+    const found = mayHold(run, { patterns: words.split(' '), as: 'words', globs: SCREEN_GLOBS })
+    const layers = found.map((path) => ({ path, layer: roleOf(path, run.config, '') }))
+    const placed = (isUi: boolean) => layers.filter(({ layer }) => layer !== 'test' && (layer === 'ui') === isUi)
+    const files = [...placed(true), ...placed(false)].slice(0, MOST_FILES)
+    return files.map(({ path }) => path).join('\0')
+  })
+  const filesWith = (words: readonly string[]): string[] => {
+    const patterns = [...new Set(words)].filter((word) => word.length >= SHORTEST_NAME)
+    return patterns.length > 0 ? search(patterns.join(' ')).split('\0').filter(Boolean) : []
+  }
+
+  /** Finds a name in the code of a file, with the names before it: `this` and `api` for `this.api.getOrders`. */
+  function mentions(path: string, name: string): { line: number; owners: string[] }[] {
+    if (!run.textOf(path).includes(name)) return []
+    const { bare, bodies } = codeAt(path)
+    const declared = new Set(bodies.flatMap((body) => (body.name === name ? body.line : [])))
+    const word = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])(?!\\s*[:=](?!=))`, 'g')
+    const lineOf = lineCounter(bare)
+    return Array.from(bare.matchAll(word), ({ index }) => {
+      const line = lineOf(index)
+      const chain = CHAIN.exec(bare.slice(Math.max(0, index - LONGEST_CHAIN), index))?.[0] ?? ''
+      return declared.has(line) ? [] : { line, owners: chain.replace(/\([^()]*\)/g, '').match(/[\w$]+/g) ?? [] }
+    }).flat()
+  }
+
+  /** `isOnly` returns whether no other file declares a function of this name. */
+  const plainCall =
+    ({ file, name }: ClientFunction, isOnly: () => boolean) =>
+    (path: string, owners: readonly string[], line: number): boolean => {
+      if (path === file) return owners.length === 0
+      names.see(path)
+      const meant = names.meant(path, [...owners, name], line)
+      return meant ? meant.file === file && meant.fn === name : isOnly()
+    }
+
+  const holdersIn = (path: string, owner: string) => holders(codeAt(path))(owner)
+
+  /** `members` are the names under which classes and objects of any file have the owner. */
+  const ownedCall =
+    ({ file, name, owner }: Required<ClientFunction>, members: ReadonlySet<string>) =>
+    (path: string, owners: readonly string[]): boolean => {
+      const { variables } = holdersIn(path, owner)
+      const last = owners.at(-1)
+      if (last === undefined) return variables.has(name)
+      if (last === 'this' || last === owner) return last === owner || path === file
+      return owners.some((each) => variables.has(each)) || members.has(last)
+    }
+
+  return { functionsAround, callsOf }
+}
+
+const CHAIN = /(?:[\w$]+(?:\([^()]*\))?\s*[?!]?\.\s*)+$/
+const LONGEST_CHAIN = 200
+
+// Many classes have members with these names.
+const COMMON = /^(?:api|client|data|http|instance|requests?|service|store|value)$/
+
+// `const orders = new OrderApi()`, `const { remove } = useOrders()`
+const VARIABLE = /\b(?:const|let|var)\s+([\w$]+|[{[][^{}[\]]*[}\]])\s*(?::[^=;]*)?=\s*(?:[^;=]*[^\w$.;=])?$/
+// `orders: new OrderApi()`, `this.orders = new OrderApi()`, `private orders: OrderApi`
+const MEMBER = /([\w$]+)[?!]?\s*[:=]\s*(?:new\s+|[\w$.]+\(\s*)?$/
+const LONGEST_START = 300
+
+/** By owner: the names that a file gives to it, or to its result. */
+const holders = oncePer(({ bare }: { bare: string }) =>
+  keeping((owner) => {
+    const [variables, members] = [new Set<string>(), new Set<string>()]
+    const uses = bare.includes(owner) ? bare.matchAll(new RegExp(`(?<![\\w$])${quoted(owner)}(?![\\w$])`, 'g')) : []
+    for (const { index } of uses) {
+      const before = bare.slice(Math.max(0, index - LONGEST_START), index)
+      const [, declared] = VARIABLE.exec(before) ?? []
+      for (const name of declared?.match(/[\w$]+/g) ?? []) variables.add(name)
+      const [, name] = declared ? [] : (MEMBER.exec(before) ?? [])
+      if (!name) continue
+      variables.add(name)
+      // A class after a colon is the type of a parameter.
+      const isParameter = /^[A-Z]/.test(owner) && /^\s*[,)]/.test(bare.slice(index + owner.length))
+      if (!COMMON.test(name) && !isParameter) members.add(name)
+    }
+    return { variables, members }
+  }),
+)
+
+const OWNER =
+  /\bclass\s+([\w$]+)|(?:const|let|var)\s+([\w$]+)\s*(?::[^=\n]*)?=\s*(?:[\w$.]+(?:<[^()\n]*>)?\([^()]*)?\{\s*$/
+
+/** Returns the classes and objects of a file. */
+const ownersIn = oncePer(({ lines }: { lines: readonly string[] }) =>
+  bodiesOf(
+    lines,
+    lines.flatMap((text, at) => {
+      const [, type, object] = OWNER.exec(text) ?? []
+      const name = type ?? object
+      return name ? { name, line: at + 1 } : []
+    }),
+  ),
+)

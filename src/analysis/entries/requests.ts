@@ -1,0 +1,185 @@
+import { quoted } from '../../packs/contract.ts'
+import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
+import { withoutBase } from '../../packs/shared/http.ts'
+import { lineCounter } from '../../packs/shared/line-counter.ts'
+
+/** A request that client code sends. */
+export interface ClientRequest {
+  /** In upper case; undefined if it is unknown. */
+  method?: string
+  /** With "{}" for each parameter, and with names from other code between bars: `|this.paths.list|`. */
+  address: string
+  line: number
+}
+
+const CALL = /([\w$]+)\s*(?:<[^()]{0,500}>)?\(/g
+// `api.get(…)`, `client.GET(…)`, `http.postForm(…)`
+const VERB = /^\$?(get|post|put|patch|delete|del|head|options|GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)(?![a-z])/
+const SENDS = /fetch|axios|request|ajax|^(?:ky|got|http|api)$|swr|query|mutation|(?:down|up)load/i
+const OPTION = /(?<![\w$.])method\s*:\s*(['"`])(\w+)\1/
+const ADDRESS = /(?<![\w$.])(?:url|path|uri|endpoint)\s*(?::\s*([^\n]*)|(?=[,}\n]))/
+
+const LONGEST_PIECE = 200_000
+
+/** Finds calls like `api.get('/orders')`, `fetch(routes.orders, { method: 'POST' })` and `request({ url, method })`. */
+export function requestsIn(text: string): ClientRequest[] {
+  const found: ClientRequest[] = []
+  // Generated clients can be very long.
+  for (let start = 0, line = 0; start < text.length; ) {
+    const end = text.indexOf('\n\n', start + LONGEST_PIECE)
+    const piece = text.slice(start, end === -1 ? text.length : end)
+    for (const request of requestsInPiece(piece)) found.push({ ...request, line: request.line + line })
+    line += piece.split('\n').length - 1
+    start += piece.length
+  }
+  return found
+}
+
+function requestsInPiece(text: string): ClientRequest[] {
+  const code = codeOf(text, 'script')
+  const lineOf = lineCounter(text)
+  return [...code.bare.matchAll(CALL)].flatMap(({ 0: call, 1: name = '', index }): ClientRequest[] => {
+    const start = index + call.length
+    const end = code.pair.get(start - 1)
+    const [, verb] = VERB.exec(name) ?? []
+    if (end === undefined || !(verb || SENDS.test(name) || mayDescribe(code, start, end))) return []
+    const args = partsBetween(code, start, end)
+    const options = args.find((arg) => arg.startsWith('{')) ?? ''
+    const [, , option] = OPTION.exec(options) ?? []
+    const [isDescribed, written = 'url'] = ADDRESS.exec(options) ?? []
+    const [given = ''] = args
+    const asked = given.startsWith('{') || (isDescribed && option && !/^['"`]/.test(given)) ? written : given
+    const address = addressOf(code, asked, start)
+    if (!address || !/[\w|]/.test(address.replace(/\{\}/g, ''))) return []
+    const method = (option ?? verb ?? (/fetch|swr/i.test(name) && (args.length === 1 || options) ? 'get' : undefined))
+      ?.toUpperCase()
+      .replace(/^DEL$/, 'DELETE')
+    return [{ address, line: lineOf(index), ...(method && { method }) }]
+  })
+}
+
+const LONGEST_DESCRIPTION = 2000
+
+/** Whether the arguments may contain a method and an address, as in generated clients. */
+const mayDescribe = ({ bare }: Code, start: number, end: number): boolean =>
+  end - start < LONGEST_DESCRIPTION && /^[^(]*\{[^{}]*\bmethod\s*:/.test(bare.slice(start, end))
+
+const STRING = String.raw`'(?:\\.|[^'\\\n])*'|"(?:\\.|[^"\\\n])*"|${'`'}(?:\\.|[^${'`'}\\])*${'`'}`
+const PIECE = new RegExp(String.raw`\s*(?:(${STRING})|(?:await\s+|new\s+)?([\w$]+(?:\??\.[\w$]+)*)\s*(\()?)\s*`, 'y')
+const MOST_LEVELS = 5
+
+/** Evaluates an expression at a position. Returns undefined for anything but a path. */
+function addressOf(code: Code, written: string, index: number, levels = MOST_LEVELS): string | undefined {
+  if (levels === 0) return undefined
+  let address = ''
+  PIECE.lastIndex = 0
+  for (let at = 0; at < written.length; ) {
+    PIECE.lastIndex = at
+    const [all, string, name = '', opens] = PIECE.exec(written) ?? []
+    if (!all) break
+    at += all.length
+    if (string) address += textOf(code, string, index, levels)
+    else if (/^\d/.test(name)) return undefined
+    else address += nameOf(code, name, opens ? written.slice(at) : undefined, index, levels)
+    if (opens) {
+      const inner = codeOf(written.slice(at - 1), 'script')
+      at += inner.pair.get(inner.bare.indexOf('(')) ?? written.length
+    }
+    if (!/^\s*\+/.test(written.slice(at))) break
+    at = written.indexOf('+', at) + 1
+  }
+  return address || undefined
+}
+
+const INTERPOLATED = /\$\{([^{}]*(?:\{[^{}]*\}[^{}]*)*)\}/g
+const PLAIN_NAME = /^\s*[\w$]+(?:\??\.[\w$]+)*\s*$/
+
+const textOf = (code: Code, string: string, index: number, levels: number): string =>
+  string.slice(1, -1).replace(INTERPOLATED, (_, inner: string) => {
+    const value = PLAIN_NAME.test(inner) ? addressOf(code, inner, index, levels - 1) : undefined
+    return value && /\/|^\|this\./.test(value) ? value : '{}'
+  })
+
+const CHANGED = /\??\.(?:replace|replaceAll|trim|toString|concat)$/
+
+/** `args` is the text of a call's arguments. */
+function nameOf(code: Code, name: string, args: string | undefined, index: number, levels: number): string {
+  // `address.replace('{id}', id)`
+  const names = name.replace(CHANGED, '').split(/\??\./)
+  const value = assignedTo(code, names, index)
+  const found = value && addressOf(code, value.written, value.index, levels - 1)
+  if (found && found !== '{}') return found
+  // `encodeURI(path)`, `withQuery(routes.orders, query)`
+  const given = args === undefined ? undefined : addressOf(code, args, index, levels - 1)
+  if (given && given !== '{}') return given
+  return names.length > 1 ? `|${name.replaceAll('?', '')}|` : '{}'
+}
+
+/** Evaluates a name like `ROUTES.orders` in the text that declares it. */
+export function constantIn(
+  text: string,
+  names: readonly string[],
+): Pick<ClientRequest, 'address' | 'line'> | undefined {
+  const code = codeOf(text, 'script')
+  const value = assignedTo(code, names, text.length)
+  const address = value && addressOf(code, value.written, value.index)
+  return address && address !== '{}' ? { address, line: lineCounter(text)(value.index) } : undefined
+}
+
+const ARROW = String.raw`(?:(?:async\s*)?(?:\([^()]*\)|[\w$]+)\s*(?::\s*[\w$]+\s*)?=>\s*(?:\{\s*return\s+)?)?`
+
+/** Returns the expression that is assigned to a name, for a variable the last one above the position. */
+function assignedTo(
+  { text, bare }: Code,
+  names: readonly string[],
+  index: number,
+): { written: string; index: number } | undefined {
+  const name = quoted(names.at(-1) ?? '')
+  const isMember = names.length > 1
+  const assigns = isMember ? '(?::[^=,;(){}\\n]*=|[:=])' : '(?::[^=,;(){}\\n]*)?='
+  const form = new RegExp(`(?<![\\w$.'"]|\\?\\s)${name}['"]?\\s*${assigns}(?![=>])\\s*${ARROW}`, 'g')
+  const found = Array.from(bare.matchAll(form), (match) => match.index + match[0].length)
+  if (!isMember) {
+    const at = found.findLast((each) => each < index)
+    return at === undefined ? undefined : { written: lineAt(text, at), index: at }
+  }
+  // For `orders.path`, the one in the object `orders` is preferred.
+  const owner = bare.search(new RegExp(`(?<![\\w$.])${quoted(names.at(-2) ?? '')}\\b\\s*(?::[^=\\n]*)?[:=]`))
+  const at = found.find((each) => each > owner) ?? found[0]
+  return at === undefined ? undefined : { written: lineAt(text, at), index: at }
+}
+
+const LONGEST_VALUE = 500
+
+/** Returns the rest of a line, or of a string on several lines. */
+function lineAt(text: string, at: number): string {
+  const rest = text.slice(at, at + LONGEST_VALUE).trimStart()
+  return rest.startsWith('`') ? rest : rest.split('\n', 1)[0]!.replace(/[,;]\s*$/, '')
+}
+
+/** Returns the segments below the base path. Parameters are "{}". */
+const segmentsOf = (path: string): string[] =>
+  withoutBase(
+    `/${path
+      .replace(/^\w+:\/\/[^/]*|^(?:\{\}|\|[^|]*\|)(?=\/|$)/, '')
+      .replace(/[?#].*$/s, '')
+      .replace(/^\/+/, '')}`,
+  )
+    .split('/')
+    .filter(Boolean)
+    .map((part) => (/^(?:[:<{$].*|\|.*\|)$/.test(part) ? '{}' : part.replace(/(?<=\w)\{\}$/, '')))
+
+/** Whether a request goes to this path. A word isn't a parameter: "/orders/export" is another route than "/orders/:id". */
+export function isSentTo({ address }: ClientRequest, path: string): boolean {
+  const [asked, wanted] = [segmentsOf(address), segmentsOf(path)]
+  if (wanted.every((part) => part === '{}' || part.startsWith('*'))) return false
+  const isOpen = !!wanted.at(-1)?.startsWith('*')
+  if (isOpen) wanted.pop()
+  // A "*" in the middle is a part that only the running server knows.
+  const fits = wanted.every((part, at) => part === asked[at] || (part === '*' && at < asked.length))
+  return fits && (isOpen || asked.length === wanted.length)
+}
+
+/** Whether a route handles the method of a request. */
+export const isMethodOf = ({ method }: ClientRequest, root: string): boolean =>
+  !method || root === 'ALL' || root.split('/').includes(method)
