@@ -7,10 +7,10 @@ import type { ChangesReply } from '../common/records/work.ts'
 import { PKG_ROOT } from '../src/base/state/home.ts'
 import { readComments } from '../src/comments/comment-file.ts'
 import { storeTranscript } from './support/agents/agents.ts'
-import { claudeInput } from './support/agents/hook-inputs.ts'
+import { claudeInput, codexInput } from './support/agents/hook-inputs.ts'
 import { startEngine } from './support/engine.ts'
 import { openPage } from './support/page/page.ts'
-import { scratchRepo, writeFiles } from './support/scratch.ts'
+import { runGit, scratchRepo, writeFiles } from './support/scratch.ts'
 
 const PATIENCE = { timeout: 20_000, interval: 50 }
 const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')
@@ -19,8 +19,11 @@ const quillmap = (cwd: string, ...args: string[]) =>
   execFileSync(process.execPath, [PROGRAM, ...args], { cwd, encoding: 'utf8' })
 
 /** Runs an agent's hook and returns its output, which the agent reads. */
-async function hook(kind: string, event: object): Promise<string> {
-  const program = spawn(process.execPath, [PROGRAM, 'hook', kind], { stdio: ['pipe', 'pipe', 'inherit'] })
+async function hook(kind: string, event: object, env: Record<string, string> = {}): Promise<string> {
+  const program = spawn(process.execPath, [PROGRAM, 'hook', kind], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+    env: { ...process.env, ...env },
+  })
   program.stdin.end(JSON.stringify(event))
   return text(program.stdout)
 }
@@ -59,6 +62,50 @@ test("sends a comment with the agent's next step, and returns its answer with th
       { status: 'resolved', resolvedBy: 'agent', unseen: true, turns: [{ text: 'It is 3 now', changes }] },
     ])
   expect(quillmap(repo, 'comments')).toContain('No open review comments.')
+})
+
+test('gives each comment to the conversation that has made the change, also when the next task begins', async () => {
+  const repo = scratchRepo({ 'cart.ts': 'export const tax = 1\n' })
+  writeFiles(repo, { 'cart.ts': 'export const tax = 2\n' })
+  const engine = await startEngine({ repos: [repo] })
+  const change = async () => ((await engine.call('/api/sessions'))[1] as ChangesReply).sessions[0]
+  await expect.poll(change, PATIENCE).toMatchObject({ version: 1 })
+  const comment = async (text: string) => {
+    const [, added] = await engine.call(`/api/comments?s=${(await change())!.id}`, { text })
+    return (added as Comment).id
+  }
+  const talk = (kind: 'claude' | 'codex', sessionId: string) => {
+    return { sessionId, cwd: repo, transcript: storeTranscript(kind, sessionId, { worktree: repo }) }
+  }
+  const edits = { tool_name: 'Write', tool_input: { file_path: join(repo, 'cart.ts') } }
+  const [maker, reader, script, next] = [
+    talk('claude', 'maker'),
+    talk('codex', 'reader'),
+    talk('claude', 'script'),
+    talk('claude', 'next'),
+  ]
+
+  await hook('claude', claudeInput(maker, 'PostToolUse', edits))
+  expect(await hook('codex', codexInput(reader, 'PostToolUse'))).toBe('')
+  const first = await comment('Why 2?')
+  const byScript = { CLAUDE_CODE_ENTRYPOINT: 'sdk-cli' }
+  expect(await hook('claude', claudeInput(script, 'UserPromptSubmit'), byScript)).toBe('')
+  expect(await hook('codex', codexInput(reader, 'Stop'))).toBe('{}')
+  expect(await hook('claude', claudeInput(maker, 'PostToolUse'))).toContain(first)
+  expect(await change()).toMatchObject({
+    agent: 'Claude Code',
+    agents: [{ sessionId: 'maker' }, { sessionId: 'reader' }],
+  })
+
+  runGit(repo, 'commit', '-qam', 'Raise the tax')
+  runGit(repo, 'switch', '-qc', 'next', 'HEAD~')
+  writeFiles(repo, { 'cart.ts': 'export const tax = 1\nexport const currency = "EUR"\n' })
+  await hook('claude', claudeInput(next, 'PostToolUse', edits))
+  await expect.poll(change, PATIENCE).toMatchObject({ branch: 'next', version: 2 })
+  const second = await comment('Why EUR?')
+  expect(await hook('claude', claudeInput(maker, 'PostToolUse'))).toBe('')
+  expect(quillmap(repo, 'resolve', first, '--note', 'As agreed')).toContain(`resolved [${first}]`)
+  expect(await hook('claude', claudeInput(next, 'PostToolUse'))).toContain(second)
 })
 
 test('shows an answer below the line of its question, and marks it as read', async () => {
