@@ -2,6 +2,8 @@ import { factsOf } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
+import { waitingComments } from '../../comments/claim-rules.ts'
+import { readComments } from '../../comments/comment-file.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import { wakeable } from '../kinds/agents.ts'
@@ -178,12 +180,14 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
     }
   }
 
-  /** Sends all comments again after an interrupt, the urgent one first. */
+  /** Sends the comments again after an interrupt, the urgent one first. It may be for another agent. */
   async function resendAfterInterrupt({ change, target, claimed }: SendJob): Promise<RunOutcome> {
     await claims.unclaimRun(claimed, [target.key])
     tracker.emit('log', `${target.name} interrupted for a do-this-first comment on ${changeLabel(change)}`)
     const note = `Interrupted ${target.name} for a do-this-first comment`
-    return { state: 'done', code: null, note, next: () => wake(change, target, 'sent now') }
+    const urgent = waitingComments(readComments(change.path)).find((comment) => comment.urgent)
+    const next = recipients.resumableIn(change).find(({ key }) => key === urgent?.to) ?? target
+    return { state: 'done', code: null, note, next: () => wake(change, next, 'sent now') }
   }
 
   /** Delivers to the next best agent, because this conversation is no longer stored. */
