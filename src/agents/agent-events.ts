@@ -1,9 +1,10 @@
-import { AGENT_NAMES, canBeWoken, receivesWhileWorking } from '../../common/agent-kinds.ts'
+import { canBeWoken, receivesWhileWorking } from '../../common/agent-kinds.ts'
 import { attempt } from '../../common/attempt.ts'
 import { lastAgentTurn } from '../../common/last-agent-turn.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentSession } from '../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../common/records/comments.ts'
+import { changeIdOf } from '../base/change-id.ts'
 import { messageOf } from '../base/message-of.ts'
 import type { AgentHomes } from '../browser/agent-homes.ts'
 import { backgroundNote, browserHint, deliveryPrompt, settledNote } from '../comments/agent-texts.ts'
@@ -95,13 +96,15 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
    * itself ends too soon for that.
    */
   function noteHelper({ kind, sessionId, cwd, edited }: AgentEvent): void {
-    const [key, id] = [`${kind}:${sessionId}`, tracker.notify(cwd, AGENT_NAMES[kind])]
-    if (!id) return
+    const worktree = tracker.worktreeOf(cwd)
+    if (!worktree) return
+    const [key, id] = [`${kind}:${sessionId}`, changeIdOf(worktree)]
     if (!tracker.agentsIn(id).some((agent) => agent.key === key)) {
       helped.set(key, new Set([...(helped.get(key) ?? []), cwd]))
       tracker.lend(id, key)
     }
     if (edited) tracker.noteEdit(id, key)
+    tracker.notify(worktree, tracker.agentsIn(id)[0]?.name)
   }
 
   /** Records where the agent works and what it does. Returns null if it can't receive comments there. */

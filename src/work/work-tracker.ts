@@ -223,9 +223,8 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     const agent = this.#agents.record(report, worktrees, place?.worktreeId)
     if (event === 'edit' || event === 'stop') {
       const { worktree, worktreeId } = place ?? here
-      // Don't name a change after an agent that only reads it.
-      const isMain = this.agentsIn(worktreeId)[0]?.key === agent.key
-      this.notify(worktree, isMain ? agent.name : undefined, event === 'stop')
+      // Name the change after the agent that has made it, not after one that only reads it.
+      this.notify(worktree, this.agentsIn(worktreeId)[0]?.name, event === 'stop')
     }
     this.emit('sessions')
     return { worktrees, agent }
