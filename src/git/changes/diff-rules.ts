@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { dirname } from 'node:path/posix'
+import { attempt } from '../../../common/attempt.ts'
 import { createFileMemo } from '../../base/files/file-memo.ts'
 import { fileStamp } from '../../base/files/paths.ts'
 import { readWorking } from '../files/working-files.ts'
@@ -44,7 +45,8 @@ function rulesForAll(worktree: string, changes: readonly Change[]): string {
 
 function attributesIn(worktree: string, folder: string): string {
   const path = join(folder, ATTRIBUTES)
-  const hash = hashes(join(worktree, path), () => sha1(readWorking(worktree, path)))
+  // Git ignores the file, too, if it is a symbolic link that leads nowhere.
+  const hash = attempt(() => hashes(join(worktree, path), () => sha1(readWorking(worktree, path))))
   return hash === undefined ? '' : `${folder}:${hash}`
 }
 

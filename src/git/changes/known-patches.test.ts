@@ -77,6 +77,10 @@ test('reuses a cached diff only if nothing that affects it has changed', async (
       writeFiles(repo, { 'pixel.png': 'b\0' })
       edit('a.ts', 'line 20', 'twenty')
     },
+    'the attributes lead nowhere': () => {
+      rmSync(join(repo, '.gitattributes'))
+      symlinkSync('.gitattributes', join(repo, '.gitattributes'))
+    },
     'the attributes go': () => rmSync(join(repo, '.gitattributes')),
     'the base moves': () => {
       runGit(repo, 'add', '--all')
