@@ -40,7 +40,7 @@ function resolverMaps(text: string): EntryDefinition[] {
   return found
 }
 
-const TYPE_OPENS = new RegExp(`\\btype\\s+${ROOT}\\b[^{]*\\{`)
+const TYPE_OPENS = new RegExp(`\\btype\\s+${ROOT}\\b[^{]{0,500}\\{`)
 
 /** Returns the fields of the root types, by line. */
 export function sdlFields(text: string): Map<number, { root: string; field: string }> {

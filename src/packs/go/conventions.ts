@@ -70,7 +70,12 @@ const concerns: Concern[] = [
     id: 'errors',
     label: 'Error wrapping',
     variants: [
-      { id: 'wrap', label: 'fmt.Errorf with %w', kw: ['fmt.errorf', 'errorf', '%w'], ere: 'fmt\\.Errorf\\([^)]*%w' },
+      {
+        id: 'wrap',
+        label: 'fmt.Errorf with %w',
+        kw: ['fmt.errorf', 'errorf', '%w'],
+        ere: 'fmt\\.Errorf\\([^)]{0,200}%w',
+      },
       {
         id: 'pkgerrors',
         label: 'github.com/pkg/errors',

@@ -30,7 +30,7 @@ export function declarations(text: string): Declared[] {
 export type GoImport = { path: string; alias: string }
 
 const IMPORT = /^import[ \t]+(?:([\w.]+)[ \t]+)?"([^"\n]+)"/gm
-const IMPORT_BLOCK = /^import[ \t]*\(([\s\S]*?)^[ \t]*\)/gm
+const IMPORT_BLOCK = /^import[ \t]*\(((?:(?!^import)[\s\S])*?)^[ \t]*\)/gm
 const IN_IMPORT_BLOCK = /^[ \t]*(?:([\w.]+)[ \t]+)?"([^"\n]+)"/gm
 
 /** `alias` is the name that the file uses for the package. */

@@ -5,13 +5,12 @@ export type PythonClass = { name: string; bases: string; line: number; body: str
 /** Returns top-level classes. A body continues up to the next class, and includes inner classes. */
 export function classesOf(text: string): PythonClass[] {
   const lineOf = lineCounter(text)
-  const starts = [...text.matchAll(/^class\s+(\w+)\s*(?:\(([^)]*)\)|:)/gm)]
-  return starts.map((match, index) => ({
-    name: match[1] ?? '',
-    bases: match[2] ?? '',
-    line: lineOf(match.index),
-    body: text.slice(match.index, starts[index + 1]?.index),
-  }))
+  const starts = [...text.matchAll(/^class\s+(\w+)\s*[(:]/gm)]
+  return starts.map(({ 0: start, 1: name = '', index }, nth) => {
+    const body = text.slice(index, starts[nth + 1]?.index)
+    const [, bases = ''] = /^\(([^)]*)\)/.exec(body.slice(start.length - 1)) ?? []
+    return { name, bases, line: lineOf(index), body }
+  })
 }
 
 /** Returns the names that are assigned a value of the given form. */

@@ -47,14 +47,17 @@ function readImports(text: string): PythonImport[] {
     const [, spec, keyword, rest = ''] = /^\s*(?:from\s+([\w.]+)\s+)?(import)\s+(.*)/.exec(line) ?? []
     if (!keyword) continue
     const typeOnly = typeBlock !== undefined
-    let list = withoutComment(rest)
+    let part = withoutComment(rest)
     if (!spec) {
-      found.push(...plainImports(list).map((statement) => ({ ...statement, typeOnly })))
+      found.push(...plainImports(part).map((statement) => ({ ...statement, typeOnly })))
       continue
     }
-    const open = list.includes('(')
-    while (open && !list.includes(')') && index + 1 < lines.length) list += ` ${withoutComment(lines[++index] ?? '')}`
-    found.push({ spec, typeOnly, names: bound(list.replace(/[()]/g, '')) })
+    const list = [part]
+    while (list[0]!.includes('(') && !part.includes(')') && index + 1 < lines.length) {
+      part = withoutComment(lines[++index] ?? '')
+      list.push(part)
+    }
+    found.push({ spec, typeOnly, names: bound(list.join(' ').replace(/[()]/g, '')) })
   }
   return found
 }

@@ -51,6 +51,16 @@ function ownPaths(text: string, nameAt: ReturnType<typeof routerNames>): Map<str
   return new Map(found)
 }
 
+/** Returns a function that finds the first `def` or `class` after a position. Positions must be ascending. */
+function definitionFinder(text: string): (from: number) => string | undefined {
+  const definitions = text.matchAll(/^[ \t]*(?:async\s+)?(def|class)\s/gm)
+  let next = definitions.next()
+  return (from) => {
+    while (!next.done && next.value.index < from) next = definitions.next()
+    return next.value?.[1]
+  }
+}
+
 function entries(text: string): EntryDefinition[] {
   if (!DECLARES.test(text)) return []
   const nameAt = routerNames(text)
@@ -65,7 +75,8 @@ function entries(text: string): EntryDefinition[] {
     return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
   }
   // Libraries with decorators for classes define paths differently.
-  const isOnClass = ({ end }: Call) => /^[ \t]*(?:async\s+)?(def|class)\s/m.exec(text.slice(end))?.[1] === 'class'
+  const nextDefinition = definitionFinder(text)
+  const isOnClass = ({ end }: Call) => nextDefinition(end) === 'class'
   const decorated = callsOf(text, ROUTE).flatMap((call) => (isOnClass(call) ? [] : routes(call, call.names[1] ?? '')))
   const added = callsOf(text, ADDED_ROUTE).flatMap((call) => {
     const handler = argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)

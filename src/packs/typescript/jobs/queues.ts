@@ -10,7 +10,7 @@ const JOBS = [
   // A worker with a script file is a thread, not a job.
   `\\bnew\\s+Worker(?:<[^()]{0,500}>)?\\(\\s*(?!${QUOTE}[\\w:.-]+\\.[cm]?[jt]s${QUOTE})${QUEUE}`,
   `[bB]oss\\.work\\(\\s*${QUEUE}`,
-  `\\bcreateFunction\\(\\s*\\{[^}]*?\\bid:\\s*${ID}`,
+  `\\bcreateFunction\\(\\s*\\{[^{}]*?\\bid:\\s*${ID}`,
   `\\btask\\(\\s*\\{\\s*id:\\s*${ID}`,
   `\\.subscribe\\(\\s*\\{\\s*topics?:\\s*\\[?\\s*${QUEUE}`,
 ].map((form) => new RegExp(form, 'g'))
@@ -23,7 +23,7 @@ const WORKFLOWS =
 
 // NestJS has a class for each queue, and a method for each schedule.
 const PROCESSOR =
-  /^[ \t]*@Processor\(\s*(?:\{[^}]*?\bname:\s*)?(?:['"`]([\w:.-]+)['"`]|(?:\w+\.)*(\w+))[\s\S]*?^[ \t]*(?:export\s+)?class\s[^{]*\{/gm
+  /^[ \t]*@Processor\(\s*(?:\{[^{}]*?\bname:\s*)?(?:['"`]([\w:.-]+)['"`]|(?:\w+\.)*(\w+))(?:(?!^[ \t]*@Processor)[\s\S])*?^[ \t]*(?:export\s+)?class\s[^{]*\{/gm
 const SCHEDULED = /^[ \t]*@Cron\((?:[^()]|\([^()]*\))*\)\s*(?:@[\s\S]*?\)\s*)?(?:public\s+)?(?:async\s+)?(\w+)\(/gm
 
 function nestJobs(text: string): EntryDefinition[] {
