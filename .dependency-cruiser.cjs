@@ -65,7 +65,7 @@ const LAYERS = {
     'requests', // reading requests, and answering them
     'pages upkeep routes', // upkeep: the engine's periodic jobs
   ],
-  'src/cli': ['arguments', 'commands'],
+  'src/cli': ['clean-output.ts', 'arguments', 'commands'],
   ui: ['kit', 'text', 'core', 'review', 'aids', 'shell', 'commands'],
   'ui/kit': ['markup', 'pieces'],
   'ui/core': ['state', 'layers change', 'engine'],

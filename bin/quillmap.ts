@@ -1,8 +1,10 @@
 #!/usr/bin/env node
 import { Refusal } from '../src/base/refusal.ts'
 import { readArgs } from '../src/cli/arguments/args.ts'
+import { cleanOutput } from '../src/cli/clean-output.ts'
 import { findCommand, usageText } from '../src/cli/commands.ts'
 
+cleanOutput()
 const args = readArgs(process.argv.slice(2), process.env)
 const command = findCommand(args.command)
 try {

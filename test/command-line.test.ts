@@ -77,6 +77,13 @@ test('explains in one sentence what the user can fix', async () => {
   expect(await quillmap(repo, 'add')).toMatch(/^Couldn't make the lock file [^\n]+\n$/)
 })
 
+test('prints nothing that controls the terminal', async () => {
+  const repo = scratchRepo({ a: '' })
+  const { id } = add(repo, { text: 'Red\x1b[31m\x07 alert\r\x9b2J\tand\nmore' })
+  expect(await quillmap(repo, 'resolve', id)).toBe(`resolved [${id}] Red alert\tand\nmore\n`)
+  expect(await quillmap(repo, '\x1b]0;title\x07exprot')).toMatch('Quillo has no command "exprot".')
+})
+
 test('checks out a branch for review, and says where to open it', async () => {
   const home = scratchHome()
   const colleague = scratchRepo({ a: 'a' })

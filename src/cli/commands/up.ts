@@ -12,6 +12,7 @@ import { PortTaken, serve } from '../../server/server.ts'
 import { loadRepos } from '../../work/change/work-state.ts'
 import type { Args } from '../arguments/args.ts'
 import { worktreeAround } from '../arguments/repo-arg.ts'
+import { cleanText } from '../clean-output.ts'
 
 const LAST_EVENTS_MS = 2000
 const ADD_MS = 5000
@@ -93,7 +94,7 @@ function keepLog(): void {
     const write = console[level].bind(console)
     console[level] = (...parts) => {
       const line = `${new Date().toISOString()} ${format(...parts)}`
-      keep(line)
+      keep(cleanText(line))
       if (process.stdout.isTTY) write(...parts)
       else write(line)
     }
