@@ -45,6 +45,7 @@ test('tells an agent which change its folder belongs to', async () => {
   expect(await notify('/')).toEqual([200, { ok: true, session: null }])
 
   writeFiles(repo, { 'src/a.txt': 'b\n' })
-  const [, checked] = await engine.call('/api/sessions/checked')
-  expect(checked).toMatchObject({ sessions: [{ id: changeIdOf(repo), agent: 'Codex', changed: 1 }] })
+  const checked = async () => (await engine.call('/api/sessions/checked'))[1]
+  const change = { id: changeIdOf(repo), agent: 'Codex', changed: 1 }
+  await expect.poll(checked).toMatchObject({ sessions: [change] })
 })
