@@ -101,5 +101,5 @@ function keepBeside(file: string): void {
   // Delete an older copy instead of overwriting it: it may be a symbolic link.
   rmSync(beside, { force: true })
   copyFileSync(file, beside, constants.COPYFILE_EXCL)
-  console.warn(`[quillmap] Couldn't make sense of ${file}: starting afresh, and keeping it as ${beside}`)
+  console.warn(`[quillmap] Couldn't make sense of ${file}, so it is kept as ${beside}`)
 }

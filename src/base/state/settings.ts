@@ -1,13 +1,14 @@
+import { objectOrNone } from '../../../common/json-values.ts'
 import type { EngineConfig } from '../../../common/records/settings.ts'
 import { home } from './home.ts'
-import { changeJson, readJson } from './json-file.ts'
+import { stateFile } from './state-file.ts'
 
-const file = () => home('config.json')
+const file = () => stateFile<EngineConfig>(home('config.json'), {}, objectOrNone, { mode: 0o600, indent: 2 })
 
 /** The object is cached: never modify it. */
-export const readConfig = (): EngineConfig => readJson<EngineConfig>(file(), {})
+export const readConfig = (): EngineConfig => file().read()
 
 /** Members set to undefined are removed. Only the user can read the file. */
 export function updateConfig(change: (config: EngineConfig) => EngineConfig): EngineConfig {
-  return changeJson(file(), {}, change, { mode: 0o600, indent: 2 })
+  return file().change(change)
 }

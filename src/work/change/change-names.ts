@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { attempt } from '../../../common/attempt.ts'
+import { asObject, asText, objectOrNone } from '../../../common/json-values.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { home } from '../../base/state/home.ts'
-import { readJson, writeJson } from '../../base/state/json-file.ts'
+import { stateFile } from '../../base/state/state-file.ts'
 import { MOST_CHANGES, swapComments } from '../../comments/past-comments.ts'
 import { changeMarks } from './work-state.ts'
 
@@ -52,8 +53,8 @@ export class ChangeNames {
 
   /** Names the current change of a worktree. When the name changes, swaps the user's marks, too. */
   note(id: string, place: string, signs: ChangeSigns, worktree?: string): string {
-    const file = home('changes', `${id}.json`)
-    const known = this.#persist ? readJson<readonly NamedChange[]>(file, []) : (this.#known.get(id) ?? [])
+    const file = stateFile<readonly NamedChange[]>(home('changes', `${id}.json`), [], areNamed)
+    const known = this.#persist ? file.read() : (this.#known.get(id) ?? [])
     const now = nameChange(known, place, signs)
     const before = known[0] ?? now
     const isOther = before.name !== now.name
@@ -67,11 +68,17 @@ export class ChangeNames {
     const after = [now, ...known.filter(({ name }) => name !== now.name)].slice(0, MOST_CHANGES)
     if (!this.#persist) this.#known.set(id, after)
     // Not fatal: the change only gets a new name earlier than necessary.
-    else if (!isDeepStrictEqual(after, known)) attempt(() => writeJson(file, after))
+    else if (!isDeepStrictEqual(after, known)) attempt(() => file.change(() => after))
     if (isOther) attempt(() => changeMarks(id, before.name, now.name))
     return now.name
   }
 }
+
+const areNamed = (stored: unknown) =>
+  Array.isArray(stored) &&
+  stored.map(asObject).every(({ name, place, signs }) => asText(name) && asText(place) && hasLists(signs))
+
+const hasLists = (value: unknown) => objectOrNone(value) && Object.values(asObject(value)).every(Array.isArray)
 
 /** Returns the lowest hashes of the new lines of each file. While most lines stay, so do most of these hashes. */
 export function signsOf(files: readonly AnalysisFile[]): ChangeSigns {

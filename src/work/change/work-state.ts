@@ -1,9 +1,9 @@
-import { asObject } from '../../../common/json-values.ts'
+import { asObject, objectOrNone } from '../../../common/json-values.ts'
 import type { RiskMark, RiskMarks } from '../../../common/records/risks.ts'
 import type { ArchiveEntry } from '../../../common/records/work.ts'
 import { oncePer } from '../../base/once.ts'
 import { home } from '../../base/state/home.ts'
-import { changeJson, readJson } from '../../base/state/json-file.ts'
+import { stateFile } from '../../base/state/state-file.ts'
 
 /** `workspace.json`: the watched repositories, and the user's marks by change id. */
 export interface WorkspaceState {
@@ -23,7 +23,7 @@ export interface WorkspaceState {
   missed?: Record<string, number>
 }
 
-const file = () => home('workspace.json')
+const file = () => stateFile<WorkspaceState>(home('workspace.json'), {}, objectOrNone, { indent: 2 })
 
 /** Marks that belong to the current change of a worktree, and are swapped with it. */
 const PER_CHANGE = ['viewed', 'snapshots', 'riskMarks', 'notAProblem', 'dismissed'] as const
@@ -33,7 +33,7 @@ type Entry<K extends PerChange> = NonNullable<WorkspaceState[K]>[string]
 const MAX_HEADLINES = 20
 
 /** Returns the content of the file. It is shared, so never modify it or the results of the functions below. */
-export const loadState = (): WorkspaceState => soundState(readJson<WorkspaceState>(file(), {}))
+export const loadState = (): WorkspaceState => soundState(file().read())
 
 const isText = (value: unknown) => typeof value === 'string'
 const isObject = (value: unknown) => asObject(value) === value
@@ -170,5 +170,5 @@ function changeEntry<K extends PerChange>(
 }
 
 function changeState(change: (before: WorkspaceState) => WorkspaceState): WorkspaceState {
-  return changeJson<WorkspaceState>(file(), {}, (before) => change(soundState(before)), { indent: 2 })
+  return file().change((before) => change(soundState(before)))
 }
