@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { attempt } from '../../common/attempt.ts'
 import type { Comment, CommentSource, CommentTurn } from '../../common/records/comments.ts'
@@ -17,7 +17,7 @@ const NONE: readonly Comment[] = Object.freeze([])
 
 const lists = createFileMemo<readonly Comment[] | undefined>()
 
-const last = new LastLists<Comment>()
+const last = new LastLists<Comment>(NAME)
 
 /** Paths by worktree. Cached, because they are needed every second. */
 const files = new Map<string, string>()
@@ -44,10 +44,18 @@ function readList(worktree: string): readonly Comment[] | undefined {
   // A branch may contain a comment file, or a symlink to a folder outside of the worktree.
   if (isFromBranch(worktree, NAME) || !reallyContains(worktree, commentFile(worktree))) return undefined
   const stored: readonly unknown[] = readJson(commentFile(worktree), NONE)
-  if (stored === NONE) return undefined
   const comments = stored.filter(isStored).map(current)
-  last.remember(worktree, comments)
-  return freeze(comments)
+  if (stored === NONE || (stored.length > 0 && comments.length === 0)) {
+    const isEmpty = statSync(commentFile(worktree)).size === 0
+    if (!isEmpty && !last.lostIn(worktree)) warnOfLoss(worktree)
+    return undefined
+  }
+  return last.accept(worktree, comments) ? freeze(comments) : undefined
+}
+
+function warnOfLoss(worktree: string): void {
+  const file = commentFile(worktree)
+  console.warn(`[quillmap] ${file} is damaged, and there is no copy of it. Its comments are lost unless you repair it.`)
 }
 
 /** Returns the last known comments if their file is gone, otherwise undefined. */
@@ -149,7 +157,7 @@ function merge(comments: readonly Comment[], changed: readonly Comment[]): Comme
 /** A comment as stored by any version. Early ones had a single `note` instead of replies. */
 type Stored = Omit<Comment, 'target'> & { target?: Comment['target']; note?: string }
 
-function isStored(value: unknown): value is Stored {
+export function isStored(value: unknown): value is Stored {
   const { id, text } = Object(value) as Partial<Stored>
   return typeof id === 'string' && typeof text === 'string'
 }

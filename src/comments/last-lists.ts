@@ -1,23 +1,61 @@
+import { attempt } from '../../common/attempt.ts'
+import { changeIdOf } from '../base/change-id.ts'
+import { home } from '../base/state/home.ts'
+import { changeJson, readJson } from '../base/state/json-file.ts'
+import { isKnownToGit } from '../git/worktree/own-files.ts'
 import { identityOf } from '../git/worktree/repo-root.ts'
 
+interface Stored<T> {
+  list: readonly T[]
+  /** The worktree that the list belongs to. Another one may be created in the same folder. */
+  git: string
+}
+
 /**
- * The last known content of a list file in each worktree. `git clean -fdx`, `git stash --all`, a branch with its own
- * file or a manual edit can destroy that file at any time.
+ * The last known content of a list file in each worktree, kept in the state folder. `git clean -fdx`, `git stash --all`,
+ * a branch with its own file or a manual edit can destroy that file at any time, also while no engine is running.
  */
 export class LastLists<T> {
-  readonly #known = new Map<string, { list: readonly T[]; git: string }>()
+  /** The name of the list files in `.quillmap`. */
+  readonly #name: string
+
+  constructor(name: string) {
+    this.#name = name
+  }
+
+  /**
+   * Remembers a list that was read from the file. Returns false if it came with a branch: git can also bring a file
+   * without tracking it, for example with `git checkout other` and `git reset`.
+   */
+  accept(worktree: string, list: readonly T[]): boolean {
+    if (!this.#isKnown(worktree, list) && isKnownToGit(worktree, this.#name)) return false
+    this.remember(worktree, list)
+    return true
+  }
 
   remember(worktree: string, list: readonly T[]): void {
-    this.#known.set(worktree, { list, git: identityOf(worktree) })
+    const git = identityOf(worktree)
+    if (!git || this.#isKnown(worktree, list)) return
+    // An agent's sandbox may deny access to the state folder. The engine will then remember the list when it reads it.
+    attempt(() => changeJson<Stored<T>>(this.#file(worktree), { list: [], git }, () => ({ list, git })))
   }
 
   /** Returns the last known list of a worktree whose file is gone, or undefined if nothing is lost. */
   lostIn(worktree: string): readonly T[] | undefined {
-    const { list = [], git } = this.#known.get(worktree) ?? {}
-    if (list.length === 0) return undefined
-    if (git && git === identityOf(worktree)) return list
-    // The worktree was deleted or replaced by another one.
-    this.#known.delete(worktree)
-    return undefined
+    const list = this.#known(worktree)
+    return list.length > 0 ? list : undefined
+  }
+
+  #isKnown(worktree: string, list: readonly T[]): boolean {
+    return JSON.stringify(this.#known(worktree)) === JSON.stringify(list)
+  }
+
+  #known(worktree: string): readonly T[] {
+    const { list, git } = readJson<Partial<Stored<T>>>(this.#file(worktree), {})
+    return Array.isArray(list) && git && git === identityOf(worktree) ? list : []
+  }
+
+  #file(worktree: string): string {
+    return home('changes', `${changeIdOf(worktree)}.last-${this.#name}`)
   }
 }

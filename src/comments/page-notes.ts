@@ -1,5 +1,6 @@
 import { constants, copyFileSync, existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { asObject, objectOrNone, textOrNone } from '../../common/json-values.ts'
 import { pageLabel } from '../../common/page-info.ts'
 import type { Comment } from '../../common/records/comments.ts'
 import type { PageInfo, PageNote } from '../../common/records/page-notes.ts'
@@ -17,24 +18,28 @@ import { LastLists } from './last-lists.ts'
 const NAME = 'notes.json'
 const MAX_CROP = 20 * 2 ** 20
 const NONE: readonly PageNote[] = Object.freeze([])
-const last = new LastLists<PageNote>()
+const last = new LastLists<PageNote>(NAME)
 
 /** Returns the notes that haven't been sent, oldest first. */
 export function loadNotes(worktree: string): readonly PageNote[] {
-  const notes = present(worktree)
-  if (notes === NONE) return last.lostIn(worktree) ?? NONE
-  last.remember(worktree, notes)
-  return notes
+  return present(worktree) ?? last.lostIn(worktree) ?? NONE
 }
 
-const present = (worktree: string): readonly PageNote[] =>
-  isFromBranch(worktree, NAME) ? NONE : readJson(fileOf(worktree), NONE)
+/** Returns undefined if there is no list, or if it came with the branch. */
+function present(worktree: string): readonly PageNote[] | undefined {
+  const stored = isFromBranch(worktree, NAME) ? NONE : readJson(fileOf(worktree), NONE)
+  const notes = stored.filter(isNote)
+  const isDamaged = stored.length > 0 && notes.length === 0
+  return stored !== NONE && !isDamaged && last.accept(worktree, notes) ? notes : undefined
+}
+
+const isNote = (stored: unknown) => !!textOrNone(asObject(stored).id) && !!objectOrNone(asObject(stored).page)
 
 /** Returns the last known notes if their file is gone, otherwise undefined. */
 export function lostNotes(worktree: string): readonly PageNote[] | undefined {
   // Most worktrees never had any notes, so don't read their files.
   const lost = last.lostIn(worktree)
-  return lost && present(worktree) === NONE ? lost : undefined
+  return lost && !present(worktree) ? lost : undefined
 }
 
 /** Writes lost notes to the worktree again. */
@@ -133,9 +138,9 @@ function notEmpty(text: string): string {
 
 function changeNotes(worktree: string, change: (notes: readonly PageNote[]) => readonly PageNote[]): void {
   ownFolder(worktree)
-  const isTheirs = isFromBranch(worktree, NAME)
-  const lost = lostNotes(worktree)
-  const notes = changeJson(fileOf(worktree), NONE, (notes) => change(lost ?? (isTheirs ? NONE : notes)), { indent: 2 })
+  const isUsable = present(worktree) !== undefined
+  const lost = lostNotes(worktree) ?? NONE
+  const notes = changeJson(fileOf(worktree), NONE, (now) => change(isUsable ? now.filter(isNote) : lost), { indent: 2 })
   hideFromGit(worktree, NAME)
   last.remember(worktree, notes)
 }

@@ -1,9 +1,10 @@
+import { asObject, objectOrNone } from '../../common/json-values.ts'
 import type { Comment } from '../../common/records/comments.ts'
 import { changeIdOf } from '../base/change-id.ts'
 import { home } from '../base/state/home.ts'
-import { readJson, writeJson } from '../base/state/json-file.ts'
+import { stateFile } from '../base/state/state-file.ts'
 import { awaitingAnswer, waitingComments } from './claim-rules.ts'
-import { readComments, rewrite } from './comment-file.ts'
+import { isStored, readComments, rewrite } from './comment-file.ts'
 import { lastAsked } from './comment-rules.ts'
 
 /** The comments of a worktree's earlier changes, by change name, latest first. */
@@ -12,11 +13,12 @@ type PastComments = Readonly<Record<string, readonly Comment[]>>
 /** How many changes to remember for each worktree. Users and agents switch between branches and return. */
 export const MOST_CHANGES = 20
 
-const fileOf = (id: string) => home('changes', `${id}.comments.json`)
+const fileOf = (id: string) => stateFile<PastComments>(home('changes', `${id}.comments.json`), {}, hasLists)
 
-const loadPast = (id: string) => readJson<PastComments>(fileOf(id), {})
+const hasLists = (stored: unknown) =>
+  objectOrNone(stored) && Object.values(asObject(stored)).every((list) => Array.isArray(list) && list.every(isStored))
 
-const pastList = (id: string): readonly Comment[] => Object.values(loadPast(id)).flat()
+const pastList = (id: string): readonly Comment[] => Object.values(fileOf(id).read()).flat()
 
 /** Returns the comments on the current change of a worktree and on its earlier ones, which may come back. */
 export function allComments({ id, path }: { id: string; path: string }): Comment[] {
@@ -34,12 +36,12 @@ export function pastComment(worktree: string, id: string): Comment | undefined {
  * that comes back.
  */
 export function swapComments(id: string, worktree: string, before: string, now: string): void {
-  const stored = loadPast(id)
+  const stored = fileOf(id).read()
   if (!stored[now] && readComments(worktree).length === 0) return
   rewrite(worktree, (comments) => {
     const { past, own } = swapped(stored, comments, before, now)
     // Write this file first, so that an error can't lose comments.
-    writeJson(fileOf(id), past)
+    fileOf(id).change(() => past)
     return own
   })
 }
@@ -77,17 +79,19 @@ export function returnComments(worktree: string, released: readonly Comment[]): 
   if (!waitingComments(readComments(worktree)).some(isLeaving)) return
   rewrite(worktree, (comments) => {
     const leaving = waitingComments(comments).filter(isLeaving)
-    writeJson(fileOf(id), updated(loadPast(id), leaving))
+    fileOf(id).change((stored) => updated(stored, leaving))
     return comments.filter((comment) => !leaving.includes(comment))
   })
 }
 
 /** Called when the user has deleted a comment. It may have been left from an earlier change. */
 export function forgetPast(worktree: string, id: string): void {
-  const file = changeIdOf(worktree)
-  if (!pastList(file).some((past) => past.id === id)) return
-  const others = Object.entries(loadPast(file)).map(([name, list]) => [name, list.filter((past) => past.id !== id)])
-  writeJson(fileOf(file), Object.fromEntries(others))
+  const changeId = changeIdOf(worktree)
+  if (!pastList(changeId).some((past) => past.id === id)) return
+  fileOf(changeId).change((stored) => {
+    const others = Object.entries(stored).map(([name, list]) => [name, list.filter((past) => past.id !== id)])
+    return Object.fromEntries(others)
+  })
 }
 
 function updated(stored: PastComments, comments: readonly Comment[]): PastComments {

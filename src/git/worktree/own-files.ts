@@ -1,7 +1,7 @@
 import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileStamp } from '../../base/files/paths.ts'
-import { parseListing } from '../run/listing.ts'
+import { parseLine, parseListing } from '../run/listing.ts'
 import { gitSync } from '../run/run-git.ts'
 import { gitFolder } from './git-folder.ts'
 
@@ -15,6 +15,18 @@ const known = new Map<string, { index: string; tracked: readonly string[] }>()
 /** Whether the branch contains this file of `.quillmap`. */
 export function isFromBranch(worktree: string, name: string): boolean {
   return foreignEntry(join(worktree, '.quillmap')) !== undefined || pathsOf(worktree, name).length > 0
+}
+
+/**
+ * Whether git has a file's current content in its database. Then the file came with a branch, even if it is untracked
+ * now, for example after `git reset`.
+ */
+export function isKnownToGit(worktree: string, name: string): boolean {
+  if (!existsSync(join(worktree, '.git'))) return false
+  const id = parseLine(gitSync(worktree, ['hash-object', '--', join('.quillmap', name)], { allowFail: true }))
+  // Without a protocol, git doesn't look for the content on the server of a partial clone.
+  const find = ['-c', 'protocol.allow=never', 'cat-file', '-t', id]
+  return id !== '' && gitSync(worktree, find, { allowFail: true }) !== ''
 }
 
 /** A branch could use either to fill `.quillmap` with files from elsewhere. */
