@@ -20,8 +20,8 @@ export function focusPane(): void {
   const diff = currentDiff()
   const pane = byId('pane')
   if (!diff) {
+    // The pane is only focusable until it loses the focus. Otherwise, later clicks into it would move the focus here.
     pane.tabIndex = -1
-    // Make the pane focusable only for now. Otherwise, later clicks into it would move the focus here.
     pane.addEventListener('blur', () => pane.removeAttribute('tabindex'), { once: true })
   }
   ;(diff ?? pane).focus({ preventScroll: true })
