@@ -1,5 +1,5 @@
 import type { LayoutPrefs } from './prefs.ts'
-import { MIN_PANEL_W, paneRoom } from './sizes.ts'
+import { possiblePanelWidth } from './sizes.ts'
 
 /** In pixels. Dragging a region below this width hides it. */
 const LEAST_NAV = 120
@@ -15,8 +15,7 @@ export function withNav(prefs: LayoutPrefs, width: number, window: number): Layo
 
 export function withSide(prefs: LayoutPrefs, width: number, window: number): LayoutPrefs {
   if (width < LEAST_SIDE) return { ...prefs, sideCollapsed: true }
-  const side = Math.round(Math.min(Math.max(width, MIN_PANEL_W), paneRoom(window, prefs)))
-  return { ...prefs, sideCollapsed: undefined, side }
+  return { ...prefs, sideCollapsed: undefined, side: Math.round(possiblePanelWidth(window, prefs, width)) }
 }
 
 /** The header is either shown or hidden, depending on the height to which its edge was dragged. */

@@ -6,8 +6,8 @@ const GUTTERS = 12
 /** A narrower map is hidden. */
 const LEAST_MAP = 80
 const LEAST_DRAWN_PANEL = 320
-/** The smallest width that the user can set for the panel. */
-export const MIN_PANEL_W = 400
+/** The smallest width that the user can set for the panel, unless it's smaller by default. */
+const MIN_PANEL_W = 400
 
 export const isOverlay = (window: number) => window < 1100
 export const isDrawer = (window: number) => window < 960
@@ -39,20 +39,22 @@ function navWidth(window: number, { nav, navCollapsed }: LayoutPrefs): number {
 }
 
 function panelWidth(window: number, room: number, wanted: number | undefined): number {
-  const width =
-    wanted === undefined
-      ? Math.min(usualPanelWidth(window), room - MAP_ROOM)
-      : Math.min(Math.max(wanted, MIN_PANEL_W), room)
-  return Math.max(LEAST_DRAWN_PANEL, width)
+  const usual = usualPanelWidth(window, room)
+  if (wanted === undefined) return usual
+  return Math.max(LEAST_DRAWN_PANEL, Math.min(Math.max(wanted, Math.min(MIN_PANEL_W, usual)), room))
 }
 
-function usualPanelWidth(window: number): number {
+function usualPanelWidth(window: number, room: number): number {
+  return Math.max(LEAST_DRAWN_PANEL, Math.min(roomyPanelWidth(window), room - MAP_ROOM))
+}
+
+function roomyPanelWidth(window: number): number {
   if (window >= 1728) return 520
   if (window >= 1440) return 480
   return window >= 1280 ? 440 : MIN_PANEL_W
 }
 
-/** Returns the largest possible width of the panel. */
-export function paneRoom(window: number, prefs: LayoutPrefs): number {
-  return window - navWidth(window, prefs) - GUTTERS
+/** Returns the possible width of the panel that is closest to this one. */
+export function possiblePanelWidth(window: number, prefs: LayoutPrefs, wanted: number): number {
+  return panelWidth(window, window - navWidth(window, prefs) - GUTTERS, wanted)
 }
