@@ -77,7 +77,9 @@ test('keeps the map in view when it is zoomed or moved', () => {
 const rect = (x: number, y: number) => ({ x, y, width: 224, height: 60 })
 const START = { x: 0, y: 0, zoom: 1 }
 test.each([
-  ['stays if the box is visible', rect(16, 24), [rect(2000, 24)], undefined],
+  ['stays if the box is visible', rect(16, 36), [rect(2000, 36)], undefined],
+  ['leaves room for the column heads', rect(16, 4), [rect(264, 4)], { x: 0, y: 32, zoom: 1 }],
+  ['leaves room for the zoom bar', rect(16, 530), [rect(264, 530)], { x: 0, y: -46, zoom: 1 }],
   ['shows no space before the first column', rect(16, 700), [rect(2000, 0)], { x: 0, y: -520, zoom: 1 }],
   ['shows no space after the last column', rect(3000, 100), [rect(16, 100)], { x: -2240, y: 0, zoom: 1 }],
   ['includes the neighbors of the box', rect(900, 100), [rect(1148, 100)], { x: -396, y: 0, zoom: 1 }],

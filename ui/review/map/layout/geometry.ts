@@ -4,8 +4,9 @@ export const BOX_W = 224
 export const BOX_H = 60
 /** Space at the left and right of the map. */
 const MAP_PAD = 16
-/** Space around boxes that are brought into view. */
 const FOCUS_MARGIN = 24
+/** Space before and after boxes that are brought into view, with room for the column heads and the zoom bar. */
+const MARGINS = { x: [MAP_PAD, FOCUS_MARGIN], y: [36, 56] } as const
 /** Below this zoom, boxes show only their names and are closer together. */
 export const COMPACT_ZOOM = 0.5
 export const MIN_ZOOM = 0.4
@@ -182,12 +183,12 @@ export function viewOn(
   const here = onScreen(boundsOf(focus), view)
   if (isInside(here, area)) return undefined
   const wanted = onScreen(boundsOf([...focus, ...neighbors]), view)
-  const fits = wanted.width <= area.width - 2 * FOCUS_MARGIN && wanted.height <= area.height - 2 * FOCUS_MARGIN
-  if (fits) {
-    const x = leastMove(wanted.x, wanted.width, area.width, MAP_PAD)
-    return { ...view, x: view.x + x, y: view.y + leastMove(wanted.y, wanted.height, area.height) }
+  const fits = (length: number, all: number, [before, after]: Margins) => length <= all - before - after
+  if (fits(wanted.width, area.width, MARGINS.x) && fits(wanted.height, area.height, MARGINS.y)) {
+    const x = leastMove(wanted.x, wanted.width, area.width, MARGINS.x)
+    return { ...view, x: view.x + x, y: view.y + leastMove(wanted.y, wanted.height, area.height, MARGINS.y) }
   }
-  const rowSeen = leastMove(here.y, here.height, area.height) === 0
+  const rowSeen = leastMove(here.y, here.height, area.height, MARGINS.y) === 0
   const all = onScreen(map, { ...view, x: 0 })
   const lastAtRight = area.width - MAP_PAD - all.x - all.width
   return {
@@ -210,13 +211,15 @@ export function isInSight(rect: Rect, view: Viewport, area: Size): boolean {
 }
 
 function isInside({ x, y, width, height }: Rect, area: Size): boolean {
-  return leastMove(x, width, area.width, MAP_PAD) === 0 && leastMove(y, height, area.height) === 0
+  return leastMove(x, width, area.width, MARGINS.x) === 0 && leastMove(y, height, area.height, MARGINS.y) === 0
 }
 
-/** Returns the shortest movement that makes something clear both edges. `before` is the margin at the first one. */
-function leastMove(start: number, length: number, all: number, before = FOCUS_MARGIN): number {
+type Margins = readonly [before: number, after: number]
+
+/** Returns the shortest movement that makes something clear both edges. */
+function leastMove(start: number, length: number, all: number, [before, after]: Margins): number {
   if (start < before) return before - start
-  return Math.min(0, all - FOCUS_MARGIN - start - length)
+  return Math.min(0, all - after - start - length)
 }
 
 export function zoomClass(zoom: number): string {
