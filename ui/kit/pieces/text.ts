@@ -27,6 +27,9 @@ export function linesLabel(from: number, to: number): string {
   return from === to ? `line ${from}` : `lines ${from}–${to}`
 }
 
+/** Sorts names and paths as people do: "f2" before "f10". */
+export const { compare: compareNames } = new Intl.Collator(undefined, { numeric: true })
+
 export function fileName(path: string): string {
   return path.slice(path.lastIndexOf('/') + 1)
 }

@@ -1,5 +1,6 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Layer } from '../../../common/records/profile.ts'
+import { compareNames } from '../../kit/pieces/text.ts'
 import { GENERATED } from '../../kit/pieces/vocabulary.ts'
 
 const TEST_PATH = /\.(test|spec)\.[cm]?[jt]sx?$|(^|\/)(__tests__|e2e|tests?)\//
@@ -28,13 +29,13 @@ export function reviewOrder(
   const told = (story.length > 0 ? story : mapOrder(nodes, positions)).filter((path) => groups.main.has(path))
   const first = new Set(told)
   const rest = [...groups.main].filter((path) => !first.has(path))
-  return [...first, ...rest.sort(), ...groups.plumbing.sort(), ...groups.tests.sort()]
+  return [...first, ...[rest, groups.plumbing, groups.tests].flatMap((paths) => paths.sort(compareNames))]
 }
 
 function mapOrder(nodes: Analysis['nodes'], positions: ReadonlyMap<string, { y: number }>): string[] {
   const files = nodes.filter((node) => node.type === 'file').filter((node) => node.status !== 'context')
   const top = (id: string) => positions.get(id)?.y ?? 0
   return files
-    .sort((a, b) => (a.col ?? 9) - (b.col ?? 9) || top(a.id) - top(b.id) || a.label.localeCompare(b.label))
+    .sort((a, b) => (a.col ?? 9) - (b.col ?? 9) || top(a.id) - top(b.id) || compareNames(a.label, b.label))
     .map((node) => node.file)
 }

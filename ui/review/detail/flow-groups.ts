@@ -5,7 +5,7 @@ import { pageState } from '../../core/state/state.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { kindGlyph, severityDot } from '../../kit/pieces/icons.ts'
 import { panelSectionHtml } from '../../kit/pieces/sections.ts'
-import { plural } from '../../kit/pieces/text.ts'
+import { compareNames, plural } from '../../kit/pieces/text.ts'
 import { apiWord, type NodeKind, nodeKind } from '../../kit/pieces/vocabulary.ts'
 import { findNode } from '../flow/analysis-index.ts'
 import { dataEffectsOfChange, type TableWrite } from '../flow/data-effects.ts'
@@ -58,7 +58,7 @@ function readFlow(analysis: Analysis, start: MapNode, steps: FlowSteps, ways: Fl
     const node = tables.find(({ id }) => id === write.id) ?? tables.find((group) => group.tables?.includes(write.table))
     return node ? { write, node } : []
   })
-  writes.sort((a, b) => a.write.table.localeCompare(b.write.table))
+  writes.sort((a, b) => compareNames(a.write.table, b.write.table))
   return { start, steps, ways, reached, tables, writes, written: new Set(writes.map(({ node }) => node.id)) }
 }
 
@@ -77,7 +77,7 @@ function countBelow({ steps, written }: Flow, node: MapNode) {
 
 type Counted = ReturnType<typeof countBelow>
 
-const byName = (a: Counted, b: Counted) => nodeName(a.node).localeCompare(nodeName(b.node))
+const byName = (a: Counted, b: Counted) => compareNames(nodeName(a.node), nodeName(b.node))
 
 function sectionsHtml(flow: Flow): Html {
   const { reached, tables, writes, written } = flow

@@ -2,6 +2,7 @@ import { groupBy } from '../../../common/group-by.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
 import { oncePer, perAnalysis } from '../../core/state/per-analysis.ts'
+import { compareNames } from '../../kit/pieces/text.ts'
 import { findNode } from '../flow/analysis-index.ts'
 import { EdgeSet } from '../flow/edge-set.ts'
 import type { RouteGraph } from '../flow/focus.ts'
@@ -49,7 +50,7 @@ function nextSteps(analysis: Analysis, leaving: readonly MapEdge[]): NextStep[] 
     const node = findNode(analysis, id)
     return node ? { node, edges } : []
   })
-  return steps.sort((a, b) => a.node.col - b.node.col || a.node.label.localeCompare(b.node.label))
+  return steps.sort((a, b) => a.node.col - b.node.col || compareNames(a.node.label, b.node.label))
 }
 
 /**

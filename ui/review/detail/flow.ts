@@ -3,7 +3,7 @@ import type { EntryNode, MapNode } from '../../../common/records/map.ts'
 import { pageState } from '../../core/state/state.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { panelSectionHtml } from '../../kit/pieces/sections.ts'
-import { capitalize } from '../../kit/pieces/text.ts'
+import { capitalize, compareNames } from '../../kit/pieces/text.ts'
 import { kindLabels, nodeKind } from '../../kit/pieces/vocabulary.ts'
 import { findNode } from '../flow/analysis-index.ts'
 import { pathFocus } from '../flow/focus.ts'
@@ -62,5 +62,5 @@ function entriesAbove(analysis: Analysis, lit: ReadonlySet<string>): EntryNode[]
     .map((id) => findNode(analysis, id))
     .filter((node) => node?.type === 'entry')
     .filter((entry) => !selectedPath.includes(entry.id))
-    .sort((a, b) => Number(b.status === 'added') - Number(a.status === 'added') || a.label.localeCompare(b.label))
+    .sort((a, b) => Number(b.status === 'added') - Number(a.status === 'added') || compareNames(a.label, b.label))
 }

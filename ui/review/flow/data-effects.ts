@@ -5,7 +5,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
 import { nodesById } from '../../core/change/change-index.ts'
 import { joinFewAndMore, shortPath, unique } from '../../core/change/change-words.ts'
-import { capitalize, targetName } from '../../kit/pieces/text.ts'
+import { capitalize, compareNames, targetName } from '../../kit/pieces/text.ts'
 import { addedLines } from './analysis-index.ts'
 
 export interface DataEffects {
@@ -62,7 +62,7 @@ export function dataEffectsOfChange(analysis: Analysis, atlas: Atlas | null): Da
     else if (uses.some((op) => op.kind === 'read'))
       effects.reads.push({ id, name: nameOf(target), gone: uses.every((op) => op.change === 'removed') })
   }
-  effects.reads.sort((a, b) => a.name.localeCompare(b.name))
+  effects.reads.sort((a, b) => compareNames(a.name, b.name))
   return effects
 }
 

@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kit/markup/html.ts'
 import { kindGlyph } from '../../kit/pieces/icons.ts'
-import { fileName, plural } from '../../kit/pieces/text.ts'
+import { compareNames, fileName, plural } from '../../kit/pieces/text.ts'
 import type { OtherEffect, TableRead, TableWrite } from '../flow/data-effects.ts'
 
 const GROUPS = { new: 'New', changed: 'Changed', gone: 'No longer' }
@@ -8,7 +8,7 @@ const GROUPS = { new: 'New', changed: 'Changed', gone: 'No longer' }
 /** Renders the tables that a change writes. Those in `expanded` also show the places in the code. */
 export function tableGroupsHtml(writes: readonly TableWrite[], expanded: ReadonlySet<string>): Html {
   return html`${Object.entries(GROUPS).map(([group, title]) => {
-    const tables = writes.filter((write) => write.group === group).sort((a, b) => a.table.localeCompare(b.table))
+    const tables = writes.filter((write) => write.group === group).sort((a, b) => compareNames(a.table, b.table))
     return (
       tables.length > 0 && html`<h4>${title}</h4>${tables.map((write) => tableRow(write, expanded.has(write.table)))}`
     )

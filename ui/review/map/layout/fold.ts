@@ -1,5 +1,6 @@
 import { addTo } from '../../../../common/group-by.ts'
 import type { FileNode, MapNode } from '../../../../common/records/map.ts'
+import { compareNames } from '../../../kit/pieces/text.ts'
 import type { Fold, ViewEdge, ViewGraph } from '../../model/map-records.ts'
 import { changeKind, isContextFile } from './graph.ts'
 
@@ -25,7 +26,7 @@ export function foldUiCallers(
     if (screen.type !== 'file' || screen.layer !== 'ui' || !changeKind(screen)) continue
     const callers = (callersOf.get(screen.id) ?? []).filter((caller) => !folded.has(caller.id))
     const lesser = callers
-      .sort((a, b) => weightOf(b) - weightOf(a) || a.label.localeCompare(b.label))
+      .sort((a, b) => weightOf(b) - weightOf(a) || compareNames(a.label, b.label))
       .slice(SHOWN_CALLERS)
     if (lesser.length === 0) continue
     const id = `more:${screen.id}`

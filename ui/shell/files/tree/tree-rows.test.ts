@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { buildFileTree } from './tree-model.ts'
 import { GENERATED_GROUP, treeMove, treeRows } from './tree-rows.ts'
 
-const { top } = buildFileTree(['b/z.ts', 'b/a.ts', 'a/deep/x.ts', 'a/y.ts', 'top.ts'])
+const { top } = buildFileTree(['b/f10.ts', 'b/f2.ts', 'a/deep/x.ts', 'a/y.ts', 'top.ts'])
 const shape = { top, generated: ['yarn.lock', 'dist/a.js'], open: new Set(['b', 'a', GENERATED_GROUP]), places: null }
 
 test('lists folders before files, and generated files separately', () => {
@@ -12,8 +12,8 @@ test('lists folders before files, and generated files separately', () => {
     '  deep/',
     '  a/y.ts',
     'b/',
-    '  b/a.ts',
-    '  b/z.ts',
+    '  b/f2.ts',
+    '  b/f10.ts',
     'top.ts',
     'Generated · 2/',
     '  dist/a.js',
@@ -22,11 +22,11 @@ test('lists folders before files, and generated files separately', () => {
 })
 
 test("lists files that aren't in the review order last", () => {
-  const places = new Map([['b/z.ts', 0]])
+  const places = new Map([['b/f10.ts', 0]])
   const files = treeRows({ ...shape, places }).flatMap((row) =>
     'file' in row && row.key.startsWith('b/') ? row.file : [],
   )
-  expect(files).toEqual(['b/z.ts', 'b/a.ts'])
+  expect(files).toEqual(['b/f10.ts', 'b/f2.ts'])
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { compareNames } from '../../../kit/pieces/text.ts'
 import type { FileTreeFolder } from './tree-model.ts'
 
 /** Identifies the group of generated files, which isn't a real folder. */
@@ -21,8 +22,6 @@ export interface FileRow {
 
 export type TreeRow = FolderRow | FileRow
 
-const { compare } = new Intl.Collator()
-
 export interface TreeShape {
   top: FileTreeFolder
   generated: readonly string[]
@@ -41,21 +40,21 @@ export function treeRows({ top, generated, open, places }: TreeShape): TreeRow[]
     return open.has(folder)
   }
   const addContent = ({ dirs, files }: FileTreeFolder, depth: number) => {
-    for (const folder of [...dirs.values()].sort((a, b) => compare(a.name, b.name))) {
+    for (const folder of [...dirs.values()].sort((a, b) => compareNames(a.name, b.name))) {
       if (addFolder(folder.path, folder.name, depth)) addContent(folder, depth + 1)
     }
     for (const file of sorted(files, places)) addFile(file, depth)
   }
   addContent(top, 0)
   if (generated.length && addFolder(GENERATED_GROUP, `Generated · ${generated.length}`, 0)) {
-    for (const file of [...generated].sort()) addFile(file, 1, true)
+    for (const file of [...generated].sort(compareNames)) addFile(file, 1, true)
   }
   return rows
 }
 
 /** Files that aren't in the review order come last and keep their order. */
 function sorted(files: readonly string[], places: TreeShape['places']): string[] {
-  if (!places) return [...files].sort(compare)
+  if (!places) return [...files].sort(compareNames)
   const place = (file: string) => places.get(file) ?? Number.MAX_SAFE_INTEGER
   return [...files].sort((a, b) => place(a) - place(b))
 }
