@@ -3,6 +3,7 @@ import type { FeedbackKind } from '../../../common/records/feedback.ts'
 import { desktop, type Feedback } from '../../core/state/state.ts'
 import { flag } from '../../core/state/storage.ts'
 import { on } from '../../kit/events.ts'
+import { keysText } from '../../kit/pieces/keys.ts'
 import { toast } from '../../kit/toast.ts'
 import { takeKey } from './keys.ts'
 import { sendMail } from './mail.ts'
@@ -90,7 +91,7 @@ export function startFeedback(): Feedback {
     hint() {
       if (hinted.on) return
       hinted.on = true
-      setTimeout(() => toast("You're on the Quillo beta · Send feedback with ⌥⌘F"), HINT_MS)
+      setTimeout(() => toast(keysText("You're on the Quillo beta · Send feedback with ⌥⌘F")), HINT_MS)
     },
   }
 }

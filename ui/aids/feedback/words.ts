@@ -1,7 +1,7 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
 import { MAX_FEEDBACK } from '../../../common/feedback-kinds.ts'
 import type { FeedbackContext, FeedbackKind } from '../../../common/records/feedback.ts'
-import { thisMachine } from '../../kit/pieces/keys.ts'
+import { keysText, thisMachine } from '../../kit/pieces/keys.ts'
 import { grouped, plural } from '../../kit/pieces/text.ts'
 
 export const KIND_LABEL: Record<FeedbackKind, string> = {
@@ -36,8 +36,8 @@ const AI = (word?: string) =>
 const AGENT = words(AGENT_NAMES)
 const OPENED = words({
   button: 'The feedback button',
-  shortcut: '⌥⌘F',
-  palette: '⌘K',
+  shortcut: keysText('⌥⌘F'),
+  palette: keysText('⌘K'),
   menu: 'The Help menu',
   tray: 'The menu bar',
   settings: 'Settings',

@@ -8,7 +8,7 @@ import { pageState, type Theme, themeState } from '../../core/state/state.ts'
 import { updateStatusLine } from '../../core/update-line.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing, productMark } from '../../kit/pieces/icons.ts'
-import { keysHtml } from '../../kit/pieces/keys.ts'
+import { keysHtml, keysText } from '../../kit/pieces/keys.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { aiPaneHtml, aiTabsHtml } from '../ai-source/ai-panes.ts'
 import { aiView } from '../ai-source/ai-source.ts'
@@ -171,7 +171,7 @@ function aiHtml({ info }: SettingsView): Html {
   const view = aiView()
   return html`${main}${aiTabsHtml(view)}${aiPaneHtml(view)}${rowHtml(
     'Regenerate summaries',
-    'Rewrites the ones that are out of date. Hold ⌥ to rewrite all.',
+    keysText('Rewrites the ones that are out of date. Hold ⌥ to rewrite all.'),
     html`<button id="regenerate" class="btn" disabled="${!canRegenerate && ''}">Regenerate</button>`,
   )}`
 }
@@ -182,7 +182,7 @@ function shortcutsHtml(): Html {
   )
   return html`<dl class="setkeys">${rows.map(
     ({ keys, label, context }) =>
-      html`<div class="setkey"><dt>${keysHtml(keys)}</dt><dd>${label}${context && html` <small>${context}</small>`}</dd></div>`,
+      html`<div class="setkey"><dt>${keysHtml(keys)}</dt><dd>${label}${context && html` <small>${keysText(context)}</small>`}</dd></div>`,
   )}</dl>`
 }
 
@@ -198,7 +198,7 @@ function aboutHtml({ info, desktop, app, update }: SettingsView): Html {
   const home = (info?.home ?? '~/.quillmap').replace(/^\/Users\/[^/]+/, '~')
   return html`<p class="setmark">${productMark(20, 'still')}<b>Quillo</b></p>
     ${rowHtml('Version', undefined, html`<code>${app?.version ?? 'dev'}</code>`)}
-    ${pageState.feedback && rowHtml('Feedback', '⌥⌘F from anywhere.', button('settingsFeedback', 'Send…'))}
+    ${pageState.feedback && rowHtml('Feedback', keysText('⌥⌘F from anywhere.'), button('settingsFeedback', 'Send…'))}
     ${
       update &&
       html`${rowHtml(

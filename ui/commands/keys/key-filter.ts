@@ -1,3 +1,4 @@
+import { isMac, keysText } from '../../kit/pieces/keys.ts'
 import type { KeyGroup, KeyRow } from './key-sheet-groups.ts'
 
 /** Names of keys that the user may search for. */
@@ -8,8 +9,6 @@ const KEY_ALIASES: Record<string, string> = {
   option: '⌥',
   opt: '⌥',
   alt: '⌥',
-  ctrl: '⌃',
-  control: '⌃',
   enter: '↵',
   return: '↵',
   up: '↑',
@@ -29,14 +28,19 @@ export function orderGroups(groups: readonly KeyGroup[], first: string | undefin
 
 /** Returns the rows that contain all words of a text, with the names of their groups. */
 export function matchingRows(groups: readonly KeyGroup[], text: string): { group: string; row: KeyRow }[] {
+  // Elsewhere, the rows contain "Ctrl" for both ⌃ and ⌘.
+  const aliases: Record<string, string> = {
+    ...KEY_ALIASES,
+    ...(isMac() ? { ctrl: '⌃', control: '⌃' } : { control: 'Ctrl' }),
+  }
   const words = text
     .toLowerCase()
     .split(/\s+/)
-    .map((word) => (Object.hasOwn(KEY_ALIASES, word) ? KEY_ALIASES[word]!.toLowerCase() : word))
+    .map((word) => (Object.hasOwn(aliases, word) ? aliases[word]!.toLowerCase() : word))
   return groups.flatMap(({ name, rows }) =>
     rows
       .filter(([keys, label, context = '']) => {
-        const all = [label, context, keys, name].join(' ').toLowerCase()
+        const all = [label, context, keys, keysText(keys), name].join(' ').toLowerCase()
         return words.every((word) => all.includes(word))
       })
       .map((row) => ({ group: name, row })),

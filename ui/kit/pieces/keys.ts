@@ -23,14 +23,28 @@ function keyGlyphSvg(drawing: string): string {
 }
 
 /** On other systems, Ctrl replaces ⌘. */
-export const isMac = () => /Mac|iPhone|iPad/.test(navigator.platform)
+export const isMac = () => /Mac|iPhone|iPad/.test(globalThis.navigator?.platform)
+
+/** The modifiers on other systems, in the order in which they are written. */
+const MODIFIERS = { '⌃': 'Ctrl', '⌘': 'Ctrl', '⌥': 'Alt', '⇧': 'Shift' }
+
+/** Returns a text with its shortcuts as the user's system writes them: "⇧⌘P" on a Mac, "Ctrl+Shift+P" elsewhere. */
+export function keysText(text: string): string {
+  if (isMac()) return text
+  return text.replace(/([⌃⌘⌥⇧]+)(?=(-?[^\s.)])?)/g, (_, symbols: string, next = '-') => {
+    const names = Object.entries(MODIFIERS).flatMap(([symbol, name]) => (symbols.includes(symbol) ? name : []))
+    return [...new Set(names)].join('+') + (next.startsWith('-') ? '' : '+')
+  })
+}
 
 /** How sentences refer to the machine that Quillo runs on. */
 export const thisMachine = () => (isMac() ? 'this Mac' : 'this computer')
 
 /** The keys of a shortcut, written as in the shortcut table: "⇧⌘P", "j k", "⌘[ / ⌘]". */
 export function keysHtml(chord: string): Html {
-  const parts = chord.split(/( \/ | )/).filter(Boolean)
+  const parts = keysText(chord)
+    .split(/( \/ | )/)
+    .filter(Boolean)
   return html`${parts.map((part) => {
     if (part === ' ') return ' '
     return part === ' / ' ? html`<span class="kor">/</span>` : keyHtml(part)
@@ -42,7 +56,10 @@ function keyHtml(key: string): Html {
   let pieces = ''
   let text = ''
   const endText = () => {
-    if (text) pieces += `<span class="kt">${esc(text)}</span>`
+    if (text) {
+      pieces += `<span class="kt">${esc(text)}</span>`
+      spoken.push(text)
+    }
     text = ''
   }
   for (const character of key) {
@@ -56,6 +73,5 @@ function keyHtml(key: string): Html {
     pieces += keyGlyphSvg(glyph.drawing)
   }
   endText()
-  const name = [...key].filter((character) => !KEY_GLYPHS[character]).join('')
-  return html`<span class="kbd" role="img" aria-label="${[...spoken, name].filter(Boolean).join(' ')}">${trusted(pieces)}</span>`
+  return html`<span class="kbd" role="img" aria-label="${spoken.join(' ')}">${trusted(pieces)}</span>`
 }

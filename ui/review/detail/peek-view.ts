@@ -2,7 +2,7 @@ import type { DiffLine } from '../../../common/records/diff.ts'
 import { filesByPath, nodesById } from '../../core/change/change-index.ts'
 import { pageState } from '../../core/state/state.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
-import { isMac } from '../../kit/pieces/keys.ts'
+import { keysText } from '../../kit/pieces/keys.ts'
 import { fileName } from '../../kit/pieces/text.ts'
 import { lineCount } from '../../text/highlight.ts'
 import { highlightLanguage } from '../../text/languages.ts'
@@ -69,14 +69,10 @@ function barHtml({ file, line, name }: PeekEntry, before: string | undefined): H
   const { analysis } = pageState
   const isOnMap = analysis && nodesById(analysis).has(`file:${file}`)
   const isChanged = analysis && filesByPath(analysis).has(file)
-  const title = `Back (Esc, ${modKeyLabel()}+[ or Alt+←)`
+  const title = `Back (Esc, ${keysText('⌘[')} or ${keysText('⌥←')})`
   return html`<div class="peekbar"><button id="peekBack" class="btn" title="${title}">← <span class="cut">${before}</span></button><span class="cut"><b>${name}</b> · ${fileName(file)}:${line}</span></div><p class="peekpath"><span class="rcd"><bdi>${file}</bdi></span>${
     isChanged && html`<span>changed in this diff</span>`
   }${isOnMap && html`<button id="peekMap" class="link">Show on map</button>`}</p>`
-}
-
-function modKeyLabel(): string {
-  return isMac() ? '⌘' : 'Ctrl'
 }
 
 function othersHtml({ name, others }: PeekEntry): Html | false {
