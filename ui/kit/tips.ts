@@ -60,10 +60,13 @@ export function showTip(el: HTMLElement): void {
   tip.style.top = `${top}px`
 }
 
-/** A line without spaces is a name or a path. Paths may wrap after each slash. */
+/** A part that words of a sentence don't have, such as a slash, an extension or a capital letter after a small one. */
+const NAME = /[/_:]|\.\w|[a-z][A-Z]/
+
+/** The first line is usually a name or a path. Paths may wrap after each slash. */
 function lineHtml(line: string, at: number): Html {
   const parts = line.split('/').flatMap((part, nth) => (nth > 0 ? ['/', trusted('<wbr>'), part] : [part]))
-  return html`${at > 0 && '\n'}<span class="${!/\s/.test(line) && 'code'}">${parts}</span>`
+  return html`${at > 0 && '\n'}<span class="${!/\s/.test(line) && (at === 0 || NAME.test(line)) && 'code'}">${parts}</span>`
 }
 
 interface Size {
