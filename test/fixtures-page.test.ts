@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { startEngine } from './support/engine.ts'
+import { accessibilityFaults } from './support/page/accessibility.ts'
 import { openPage } from './support/page/page.ts'
 
 test('shows all components in all their states, without requests to the engine', async () => {
@@ -12,6 +13,7 @@ test('shows all components in all their states, without requests to the engine',
   const numbers = (await page.locator('#fixtures > section > h2').allTextContents()).map(Number.parseFloat)
   expect(numbers).toEqual([1, 2, 3, 4, 21, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19, 20, 18])
   expect(await page.locator('#fixtures .passed').count()).toBe(1)
+  expect(await accessibilityFaults(page)).toEqual([])
   expect(asked.filter((path) => path.startsWith('/api/'))).toEqual(['/api/usage'])
 }, 150_000)
 

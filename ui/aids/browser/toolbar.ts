@@ -7,6 +7,7 @@ import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing, icons } from '../../kit/pieces/icons.ts'
+import { menuGroupHtml } from '../../kit/pieces/sections.ts'
 import { browserDevices } from './stream/input.ts'
 import { overlay } from './stream/overlay.ts'
 import {
@@ -94,13 +95,16 @@ function devicesHtml(): Html {
   const row = (key: string, label: string, size: string) =>
     html`<button data-bv-device="${key}" role="menuitemradio" aria-checked="${String(liveState.device === key)}">${liveState.device === key && '✓ '}${label}<small>${size}</small></button>`
   const devices = Object.entries(browserDevices).map(([key, { label, w, h }]) => row(key, label, `${w} × ${h}`))
-  return html`<div id="bvDevices" class="menu" role="menu"><h4>View as</h4>${row('', 'Desktop', 'Fits the pane')}${devices}</div>`
+  return html`<div id="bvDevices" class="menu" role="menu">${menuGroupHtml('View as', [row('', 'Desktop', 'Fits the pane'), devices])}</div>`
 }
 
 function moreHtml(isPage: boolean): Html {
   const elsewhere = browserState.info?.elsewhere ?? []
-  return html`<div id="bvMore" class="menu" role="menu">${isPage && html`<button data-bv="open">Open in your browser</button><button data-bv="copyUrl">Copy URL</button>`}<button data-bv="copyShot">Copy screenshot</button><hr><button data-bv="close">Close tab</button>${elsewhere.length > 0 && html`<hr><h4>Move here from</h4>${elsewhere.map(otherTabHtml)}`}</div>`
+  const entry = (action: string, label: string) => html`<button role="menuitem" data-bv="${action}">${label}</button>`
+  return html`<div id="bvMore" class="menu" role="menu">${isPage && [entry('open', 'Open in your browser'), entry('copyUrl', 'Copy URL')]}${entry('copyShot', 'Copy screenshot')}<hr>${entry('close', 'Close tab')}${
+    elsewhere.length > 0 && html`<hr>${menuGroupHtml('Move here from', elsewhere.map(otherTabHtml))}`
+  }</div>`
 }
 
 const otherTabHtml = (tab: OtherTab) =>
-  html`<button data-bv-move="${tab.id}">${tabLabel(tab)}<small>${tab.where}</small></button>`
+  html`<button role="menuitem" data-bv-move="${tab.id}">${tabLabel(tab)}<small>${tab.where}</small></button>`

@@ -1,4 +1,4 @@
-import { type Html, html } from '../markup/html.ts'
+import { type Html, html, type Piece } from '../markup/html.ts'
 import { icons, productMark } from './icons.ts'
 import { type LineCounts, lineCounts } from './text.ts'
 
@@ -6,6 +6,16 @@ export function panelSectionHtml(title: string, body: Html, count?: string | num
   return html`<section class="psec${className && ` ${className}`}"><h3 class="eyebrow"><span>${title}</span>${
     count !== undefined && html`<span class="n">${count}</span>`
   }</h3>${body}</section>`
+}
+
+/** A row of a grid, with a single cell. */
+export function gridRowHtml(content: Html): Html {
+  return html`<div role="row"><div role="gridcell">${content}</div></div>`
+}
+
+/** Entries of a menu under a heading. */
+export function menuGroupHtml(title: string, entries: Piece): Html {
+  return html`<div role="group" aria-label="${title}"><h4 role="presentation">${title}</h4>${entries}</div>`
 }
 
 /** Separates facts on one line. */

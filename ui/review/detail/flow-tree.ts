@@ -32,11 +32,12 @@ export function renderFlowTree(start: MapNode, steps: FlowSteps, size: number): 
     const count = isRound ? 0 : steps.next(node.id).length
     const key = joinIds(way)
     const row = rowHtml(step, key, count, node.type === 'sink' ? 0 : steps.effectsBelow(node.id).length)
-    if (count === 0) return html`<div class="leaf">${row}</div>`
+    if (count === 0) return html`<div class="step"><i class="caret"></i>${row}</div>`
     const open = isOpen(key, before.length)
-    return html`<details data-branch="${key}" open="${open && ''}"><summary>${row}</summary>${
+    const caret = html`<button class="caret" aria-expanded="${String(open)}" aria-label="Next steps of ${node.label}"><span class="chev">›</span></button>`
+    return html`<div class="step" data-branch="${key}">${caret}${row}</div>${
       open && html`<div class="kids">${branches(node, way)}</div>`
-    }</details>`
+    }`
   }
   const tree = branches(start, [])
   return html`<div class="treebar"><button class="link" data-tree="open">Expand all</button><button class="link" data-tree="close">Collapse</button></div><div class="tree flowtree">${tree}</div>${
@@ -46,7 +47,7 @@ export function renderFlowTree(start: MapNode, steps: FlowSteps, size: number): 
 
 function rowHtml({ node, edges }: NextStep, chain: string, next: number, effects: number): Html {
   const name = node.type === 'sink' ? node.label : node.file
-  return html`<i class="caret">${next > 0 && '›'}</i>${nodeGlyph(node)}<button class="name cut" data-chain="${chain}" data-hover="${chain}" title="${name} — click to follow">${node.label}</button>${issueFlag(node)}${pillsHtml(edges)}${
+  return html`${nodeGlyph(node)}<button class="name cut" data-chain="${chain}" data-hover="${chain}" title="${name} — click to follow">${node.label}</button>${issueFlag(node)}${pillsHtml(edges)}${
     effects > 0 &&
     html`<span class="end" title="${plural(next, 'next step')}, ${plural(effects, 'effect')} below">${plural(effects, 'effect')}</span>`
   }`
@@ -63,9 +64,8 @@ function pillsHtml(edges: readonly MapEdge[]): Html {
   }`
 }
 
-/** `open` is the branch's current state. */
-export function toggleBranch(key: string, open: boolean): void {
-  reviewState.flowTreeOpen.set(key, !open)
+export function setBranchOpen(key: string, open: boolean): void {
+  reviewState.flowTreeOpen.set(key, open)
 }
 
 export function openWholeTree(open: boolean): void {

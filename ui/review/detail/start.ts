@@ -9,7 +9,7 @@ import { openFileAt, selectedNode, selectNode, setSelectionPath } from '../model
 import { nodeDetailState } from '../model/state.ts'
 import { splitIds, splitPlace } from '../parts/values.ts'
 import { flowFolds } from './flow-groups.ts'
-import { openWholeTree, toggleBranch } from './flow-tree.ts'
+import { openWholeTree, setBranchOpen } from './flow-tree.ts'
 import { openPeek, peekBack, showOther } from './peek.ts'
 
 export function startDetail(): void {
@@ -53,9 +53,7 @@ function startFlow(): void {
     setSelectionPath(ids)
     renderAll()
   }
-  on('click', '#pane [data-chain]', ({ dataset }, event) => {
-    // In the tree, the button is inside the `summary` that toggles its branch.
-    event.preventDefault()
+  on('click', '#pane [data-chain]', ({ dataset }) => {
     select([...pageState.selectedPath, ...splitIds(dataset.chain!)])
   })
   on('click', '#pane [data-upstream]', ({ dataset }) => select([dataset.upstream!, ...pageState.selectedPath]))
@@ -78,10 +76,8 @@ function startFlow(): void {
     '#flowFrom',
     then(() => (flowFolds.from = !flowFolds.from)),
   )
-  on('click', '.flowtree summary', (summary, event) => {
-    event.preventDefault()
-    const branch = summary.parentElement as HTMLDetailsElement
-    toggleBranch(branch.dataset.branch!, branch.open)
+  on('click', '.flowtree [data-branch]', (step) => {
+    setBranchOpen(step.dataset.branch!, !step.querySelector('[aria-expanded="true"]'))
     redraw('pane')
   })
   on('click', '#pane [data-tree]', ({ dataset }) => {

@@ -107,7 +107,7 @@ function kindsHtml(analysis: Analysis, level: number): Html | null {
   return html`<span class="kinds">${chips.map(({ kind, count }) => {
     const isShown = !hiddenKinds.has(kind)
     const label = KIND_LABELS[kind]
-    return html`<button class="${isShown && 'on'}" data-kind="${kind}" aria-pressed="${String(isShown)}" aria-label="${label}" data-tip="${isShown ? 'Hide' : 'Show'} ${label.toLowerCase()} files">${level === 0 && html`<b>${label}</b>`}<span>${count}</span></button>`
+    return html`<button class="${isShown && 'on'}" data-kind="${kind}" aria-pressed="${String(isShown)}" aria-label="${label} ${count}" data-tip="${isShown ? 'Hide' : 'Show'} ${label.toLowerCase()} files">${level === 0 && html`<b>${label}</b> `}<span>${count}</span></button>`
   })}</span>`
 }
 

@@ -6,15 +6,19 @@ interface Fold {
   key: string
   title: Html | string
   body: Html
+  /** A button next to the title. */
+  action?: Html | false
   /** The state until the user changes it. */
   open?: boolean
 }
 
 /** A collapsible part of the overview that stays as the user left it. */
-export function foldHtml({ key, title, body, open = false }: Fold): Html {
+export function foldHtml({ key, title, body, action, open = false }: Fold): Html {
   const { openSections, closedSections } = paneState
   const isOpen = openSections.has(key) || (open && !closedSections.has(key))
-  return html`<details class="fold" data-fold="${key}" open="${isOpen && ''}"><summary>${title}</summary>${body}</details>`
+  const fold = html`<details class="fold" data-fold="${key}" open="${isOpen && ''}"><summary>${title}</summary>${body}</details>`
+  // Screen readers can't reach a button inside a summary.
+  return action ? html`<div class="foldbox">${fold}${action}</div>` : fold
 }
 
 export function rememberFold(key: string, open: boolean): void {

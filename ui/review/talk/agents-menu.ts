@@ -4,6 +4,7 @@ import { agentStateText, changeOpen } from '../../core/change/changes.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
+import { menuGroupHtml } from '../../kit/pieces/sections.ts'
 import { minutesAgo, plural } from '../../kit/pieces/text.ts'
 import { higherLayers } from '../higher-layers.ts'
 import { recipients, shortSessionId } from './sending/agents.ts'
@@ -27,14 +28,17 @@ export function renderAgentsMenu(): Html {
       ? 'No agent on this review yet'
       : 'Waiting for an agent to start here'
     : 'No agent connected'
-  return html`<h4>Agents</h4>${who.agents.map(agentRow)}${who.agents.length === 0 && html`<p class="note">${none}</p>`}${
+  return menuGroupHtml('Agents', [
+    who.agents.map(agentRow),
+    who.agents.length === 0 && html`<p class="note">${none}</p>`,
     waiting > 0 &&
-    !inProgress.sendingTo &&
-    who.kinds.map(
-      (kind) =>
-        html`<button role="menuitem" data-start="${kind}">Send ${plural(waiting, 'comment')} to a new ${AGENT_NAMES[kind]} conversation</button>`,
-    )
-  }${who.agents.length === 0 && html`<button role="menuitem" data-setup="agents">Connect an agent…</button>`}`
+      !inProgress.sendingTo &&
+      who.kinds.map(
+        (kind) =>
+          html`<button role="menuitem" data-start="${kind}">Send ${plural(waiting, 'comment')} to a new ${AGENT_NAMES[kind]} conversation</button>`,
+      ),
+    who.agents.length === 0 && html`<button role="menuitem" data-setup="agents">Connect an agent…</button>`,
+  ])
 }
 
 /** Returns the class of the dot that shows an agent's state. */
@@ -51,7 +55,7 @@ function agentRow(agent: AgentSession): Html {
   const tip = `${shortSessionId(sessionId)}${elsewhere ? ` · now in ${elsewhere}` : ''}`
   return html`<div class="agentrow" title="${tip}"><i class="dot ${agentDot(agent)}"></i><span class="cut">${name} · ${words}</span>${
     waiting > 0 &&
-    html`<button class="link" data-send-now="${key}" disabled="${inProgress.sendingTo !== '' && ''}">${inProgress.sendingTo === key ? 'Sending…' : `Send ${waiting} now`}</button>`
+    html`<button class="link" role="menuitem" data-send-now="${key}" disabled="${inProgress.sendingTo !== '' && ''}">${inProgress.sendingTo === key ? 'Sending…' : `Send ${waiting} now`}</button>`
   }</div>`
 }
 

@@ -109,9 +109,7 @@ export function startCardControls(): void {
     openThread(dataset.gfrom!)
   })
   on('click', '[data-open-thread]', ({ dataset }) => openThread(dataset.openThread!))
-  on('click', '#markAllSeen', (_, event) => {
-    // The button is in a `summary`, which would also toggle its section.
-    event.preventDefault()
+  on('click', '#markAllSeen', () => {
     void markCommentsSeen(pageState.comments.flatMap(({ id, unseen }) => (unseen ? id : [])))
   })
 

@@ -71,7 +71,7 @@ test('checks out a branch for review, shows the progress, opens the review and r
 
   answers['/api/sessions'] = listReply([own, review])
   await tell('review', { state: 'ready', label: 'login', session: 'r1' })
-  await page.getByRole('option', { name: 'Change r1', selected: true }).hover()
+  await page.getByRole('row', { name: 'Change r1', selected: true }).hover()
   answers['/api/sessions'] = listReply([own])
   const questions: string[] = []
   page.on('dialog', (dialog) => {

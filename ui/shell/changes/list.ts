@@ -6,7 +6,8 @@ import { on } from '../../kit/events.ts'
 import { drawRows } from '../../kit/markup/draw.ts'
 import { byId, nameCursor } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
-import { loadMoreHtml } from '../../kit/pieces/sections.ts'
+import { keysText } from '../../kit/pieces/keys.ts'
+import { gridRowHtml, loadMoreHtml } from '../../kit/pieces/sections.ts'
 import { toggle } from '../../kit/toggle.ts'
 import { needsYou } from '../open/waiting.ts'
 import { type Group, type GroupedList, groupChanges, groupOf, type ListRow } from './groups.ts'
@@ -95,14 +96,17 @@ function listRows({ main, empty }: GroupedList): Row[] {
     ...foldedRows('more', 'Other changes', main.slice(LIST_TOP_ROWS)),
     ...foldedRows('empty', 'Empty worktrees', empty),
   ]
-  if (older > 0 && !exportedPage) rows.push({ key: 'older', row: loadMoreHtml(older) })
-  if (marks.trouble) rows.push({ key: 'trouble', row: html`<p class="hint" role="status">${marks.trouble}</p>` })
+  if (older > 0 && !exportedPage) rows.push({ key: 'older', row: gridRowHtml(loadMoreHtml(older)) })
+  if (marks.trouble)
+    rows.push({ key: 'trouble', row: gridRowHtml(html`<p class="hint" role="status">${marks.trouble}</p>`) })
   if (listFlags.looking) rows.push({ key: 'looking', row: LOOKING })
   return rows.length ? rows : [{ key: 'hint', row: HINT }]
 }
 
-const LOOKING = html`<p class="hint">Looking for agent work…</p>`
-const HINT = html`<p class="hint">No agent work yet. Start an agent in a worktree, or review a branch (⇧⌘N).</p>`
+const LOOKING = gridRowHtml(html`<p class="hint">Looking for agent work…</p>`)
+const HINT = gridRowHtml(
+  html`<p class="hint">No agent work yet. Start an agent in a worktree, or review a branch (${keysText('⇧⌘N')}).</p>`,
+)
 
 const changeRow = (row: ListRow): Row => ({ key: `change ${row.change.id}`, row: workRow(row) })
 

@@ -1,3 +1,4 @@
+import type { WorkItem } from '../../../common/records/work.ts'
 import { openSetup, openWorkPicker } from '../../aids/setup/setup-sheet.ts'
 import { changeTitle, currentRepo, inChosenProject } from '../../core/change/changes.ts'
 import { closeLayer, isOpen, placeAbove, toggleLayer } from '../../core/layers/layers.ts'
@@ -8,6 +9,7 @@ import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing, icons } from '../../kit/pieces/icons.ts'
+import { menuGroupHtml } from '../../kit/pieces/sections.ts'
 import { folderName } from '../../kit/pieces/text.ts'
 import { restoreChanges } from '../open/bookkeeping.ts'
 import { openChange } from '../open/open-change.ts'
@@ -78,11 +80,14 @@ function menuView(archived: ReturnType<typeof archivedWork>): Html {
     ${!exportedPage && html`<button role="menuitem" data-do="pick">Pick what to show…</button>`}
     ${!exportedPage && html`<button role="menuitem" data-do="add">Add project…</button>`}<hr>`
     }
-    <h4>Archived${archived.length > 0 && ` · ${archived.length}`}</h4>
-    ${archived.map(
-      (change) =>
-        html`<div class="arow"><button role="menuitem" data-open="${change.id}" title="${change.branch}"><span class="cut">${changeTitle(change)}</span></button><button role="menuitem" class="link" data-restore="${change.id}" aria-label="Restore ${changeTitle(change)}">Restore</button></div>`,
-    )}
-    ${archived.length === 0 && html`<p>Nothing archived. Press E on a change in the list to archive it.</p>`}
+    ${menuGroupHtml(archived.length > 0 ? `Archived · ${archived.length}` : 'Archived', [
+      archived.map(archivedRow),
+      archived.length === 0 && html`<p>Nothing archived. Press E on a change in the list to archive it.</p>`,
+    ])}
   </div>`
+}
+
+function archivedRow(change: WorkItem): Html {
+  const title = changeTitle(change)
+  return html`<div class="arow"><button role="menuitem" data-open="${change.id}" title="${change.branch}"><span class="cut">${title}</span></button><button role="menuitem" class="link" data-restore="${change.id}" aria-label="Restore ${title}">Restore</button></div>`
 }

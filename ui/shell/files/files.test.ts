@@ -88,10 +88,8 @@ test("counts viewed files, resets them when they change, and says if a mark can'
   await row.hover()
   await page.getByRole('button', { name: 'Mark viewed: a.ts' }).click()
   await expect.poll(() => count.textContent()).toBe('1 of 2 viewed')
-  await page.getByRole('treeitem', { name: 'a.ts, viewed', exact: true }).waitFor()
-  expect(await count.getAttribute('aria-label')).toBe(
-    "1 of 2 files viewed, all under src. Next file you haven't viewed",
-  )
+  await page.getByRole('row', { name: 'a.ts, viewed', exact: true }).waitFor()
+  expect(await count.getAttribute('aria-label')).toBe("1 of 2 viewed, all under src. Next file you haven't viewed")
 
   const edited = changeOf(files)
   edited.files[0] = { ...edited.files[0]!, hunks: [] }

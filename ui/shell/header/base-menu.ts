@@ -10,6 +10,7 @@ import { draw } from '../../kit/markup/draw.ts'
 import { byIdOrNew } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
+import { menuGroupHtml } from '../../kit/pieces/sections.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { applyChanges } from '../open/bookkeeping.ts'
@@ -68,11 +69,14 @@ export function drawBaseMenu(): void {
 
 function menuView({ target, basePicked }: WorkItem): Html {
   const { options, picked } = known ?? { options: [], picked: basePicked }
-  return html`<h4>Compare with</h4>
-    ${entryView({ ref: '', label: 'Automatic' }, picked ? 'Let Quillo work it out' : `Now ${target}`, !picked)}
-    ${!known && html`<hr><p>Looking for branches…</p>`}
-    ${options.length > 0 && html`<hr>`}
-    ${options.map((option) => entryView(option, `${plural(option.ahead, 'commit')} ahead`, picked && option.label === target))}`
+  return menuGroupHtml('Compare with', [
+    entryView({ ref: '', label: 'Automatic' }, picked ? 'Let Quillo work it out' : `Now ${target}`, !picked),
+    !known && html`<hr><p>Looking for branches…</p>`,
+    options.length > 0 && html`<hr>`,
+    options.map((option) =>
+      entryView(option, `${plural(option.ahead, 'commit')} ahead`, picked && option.label === target),
+    ),
+  ])
 }
 
 function entryView({ ref, label }: Pick<BaseOption, 'ref' | 'label'>, note: string, isOn: boolean): Html {

@@ -88,7 +88,7 @@ function changeRows(change: WorkItem): HeaderRows {
   return {
     top: html`${statusPillHtml(dot, text)}<span class="proj"><span class="cut">${repo}</span></span>${pr && [DOT_SEP, prLink(pr)]}<span class="acts">${
       canWalk() &&
-      html`<button id="walkBtn" class="btn" aria-label="Walk me through" data-tip="A guided tour, one changed area at a time" data-key="w"><span aria-hidden="true">▶</span><span class="words">Walk me through</span></button>`
+      html`<button id="walkBtn" class="btn" data-tip="A guided tour, one changed area at a time" data-key="w"><span aria-hidden="true">▶</span><span class="words">Walk me through</span></button>`
     }${canMessage && messageButton(change)}${menuButton(() => changeEntries(change))}</span>`,
     title: changeTitle(change),
     tip: pr?.title || review?.title || branch,
@@ -103,7 +103,7 @@ function prLink({ number, url, draft, state }: PrInfo): Html {
 
 function messageButton(change: WorkItem): Html {
   const agent = latestAgent(change)?.name ?? 'the agent'
-  return html`<button id="messageBtn" class="btn primary" aria-label="Message ${agent}" data-tip="Message ${agent} about the whole change" data-key="⌘J">${icons.message}<span class="words">Message ${agent}</span>${keysHtml('⌘J')}</button>`
+  return html`<button id="messageBtn" class="btn primary" data-tip="Message ${agent} about the whole change" data-key="⌘J">${icons.message}<span class="words">Message ${agent}</span>${keysHtml('⌘J')}</button>`
 }
 
 function codebaseRows(): HeaderRows {

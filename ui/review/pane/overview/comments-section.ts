@@ -29,7 +29,7 @@ export function commentsSectionHtml(comments: readonly Comment[]): Html {
   const resolved = comments.filter((comment) => comment.status !== 'open' && !needsAnswer(comment))
   return html`${open.map(rowHtml)}${
     resolved.length > 0 &&
-    foldHtml({ key: 'resolved', title: `Resolved · ${resolved.length} ›`, body: html`${resolved.map(rowHtml)}` })
+    foldHtml({ key: 'resolved', title: `Resolved · ${resolved.length}`, body: html`${resolved.map(rowHtml)}` })
   }${promptLinks()}${
     agentTabAvailable() &&
     html`<button id="commentChange" class="hrow">${icons.plus}<span>Comment on this change</span><span class="end">${keysHtml('⌘J')}</span></button>`
@@ -109,7 +109,8 @@ function groupHtml({ key, title, comments }: Group): Html {
   const hidden = comments.length - shown.length
   return foldHtml({
     key: `comments-${key}`,
-    title: html`${title} · ${comments.length}${isNew && html`<button id="markAllSeen" class="link">Mark all seen</button>`}`,
+    title: `${title} · ${comments.length}`,
+    action: isNew && html`<button id="markAllSeen" class="link">Mark all seen</button>`,
     body: html`${shown.map(cardHtml)}${hidden > 0 && html`<button id="homeAllNew" class="more">+${hidden} more</button>`}`,
     open: key !== 'done',
   })

@@ -43,7 +43,7 @@ function foldHtml(id: string, title: string, folded: boolean): Html {
 function counterHtml({ files, viewed, common }: Counter): Html {
   const all = files > 0 && viewed === files
   const under = common && `, all under ${common}`
-  return html`<button id="viewedCount" class="${all && 'all'}" data-tip="Next file you haven't viewed" data-key="]" aria-label="${viewed} of ${files} files viewed${under}. Next file you haven't viewed">${
+  return html`<button id="viewedCount" class="${all && 'all'}" data-tip="Next file you haven't viewed" data-key="]" aria-label="${viewed} of ${files} viewed${under}. Next file you haven't viewed">${
     all && '✓ '
   }${viewed} of ${files} viewed</button>`
 }

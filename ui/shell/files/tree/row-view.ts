@@ -23,11 +23,11 @@ export interface RowContext {
 
 export function folderRowHtml({ folder, name, depth, open }: FolderRow, { facts, litFolders }: RowContext): Html {
   const group = folder === GENERATED_GROUP
-  return html`<div class="dir${group && ' group'}${litFolders.has(folder) && ' anc'}" role="treeitem" aria-level="${
+  return html`<div class="dir${group && ' group'}${litFolders.has(folder) && ' anc'}" role="row" aria-level="${
     depth + 1
-  }" aria-expanded="${String(open)}" data-tdir="${folder}" title="${!group && folder}" style="--ind:${indentOf(depth)}px">${
+  }" aria-expanded="${String(open)}" data-tdir="${folder}" title="${!group && folder}" style="--ind:${indentOf(depth)}px"><span role="gridcell">${
     open ? icons.chevronDown : icons.chevronRight
-  }<span class="tname" data-full="${name}">${name}</span><span class="meta">${folderMark(folder, facts)}</span></div>`
+  }<span class="tname" data-full="${name}">${name}</span><span class="meta">${folderMark(folder, facts)}</span></span></div>`
 }
 
 function folderMark(folder: string, { broken, unread }: FileFacts): Html | false {
@@ -61,9 +61,9 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
     issue && 'has issues',
     plural(facts.comments.get(path)?.length ?? 0, 'comment'),
   ]
-  return html`<div class="${looks.filter(Boolean).join(' ')}" role="treeitem" aria-label="${heard.filter((word) => word && word !== '0 comments').join(', ')}" aria-level="${depth + 1}" aria-selected="${String(
+  return html`<div class="${looks.filter(Boolean).join(' ')}" role="row" aria-label="${heard.filter((word) => word && word !== '0 comments').join(', ')}" aria-level="${depth + 1}" aria-selected="${String(
     path === selected,
-  )}" data-tfile="${path}" title="${titleOf(path, file, viewed, edited)}" style="--ind:${indentOf(depth)}px">${toggleHtml(
+  )}" data-tfile="${path}" title="${titleOf(path, file, viewed, edited)}" style="--ind:${indentOf(depth)}px"><span role="gridcell">${toggleHtml(
     name,
     file,
     viewed,
@@ -71,7 +71,7 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
     facts.comments.get(path) ?? [],
   )}${edited && html`<span class="edited">edited</span>`}</span>${
     !edited && file && !file.binary && html`<span class="counts"><span>${lineCountsHtml(file)}</span></span>`
-  }${viewed === 'viewed' && html`<span class="tick" role="img" aria-label="Viewed">✓</span>`}</div>`
+  }${viewed === 'viewed' && html`<span class="tick" role="img" aria-label="Viewed">✓</span>`}</span></div>`
 }
 
 function titleOf(path: string, file: AnalysisFile | undefined, viewed: string, edited: boolean): string {

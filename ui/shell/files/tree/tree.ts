@@ -9,6 +9,7 @@ import { viewedState } from '../../../core/viewed.ts'
 import { drawRows } from '../../../kit/markup/draw.ts'
 import { byId, nameCursor } from '../../../kit/markup/elements.ts'
 import { html } from '../../../kit/markup/html.ts'
+import { gridRowHtml } from '../../../kit/pieces/sections.ts'
 import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
 import { reviewFileOrder } from '../../../review/attention/attention.ts'
 import { collectIssues } from '../../../review/issues/collect.ts'
@@ -74,7 +75,7 @@ export function renderFileTree(): void {
   if (selected) scrollOnce(el, selected)
 }
 
-const NO_FILES = [{ key: '', row: html`<p class="hint">No files changed.</p>` }]
+const NO_FILES = [{ key: '', row: gridRowHtml(html`<p class="hint">No files changed.</p>`) }]
 
 const rowHtml = (row: TreeRow, context: RowContext) =>
   'folder' in row ? folderRowHtml(row, context) : fileRowHtml(row, context)
