@@ -151,7 +151,7 @@ function settingsHtml({ section, confirm }: Settings): Html {
   const { title, content } = settingsSections.find(({ id }) => id === section)!
   return html`<div role="dialog" aria-modal="true" aria-label="Settings" class="settings"><nav aria-label="Settings">${settingsSections.map(
     ({ id, title }) => html`<button data-section="${id}" aria-current="${id === section && 'true'}">${title}</button>`,
-  )}</nav><div class="sethead"><h2>${title}</h2><button id="settingsClose" class="ibtn" aria-label="Close">${icons.close}</button></div><div id="set-${section}" class="setbody">${content(
+  )}</nav><div class="sethead"><h2>${title}</h2><button id="settingsClose" class="ibtn" aria-label="Close">${icons.close}</button></div><div id="set-${section}" class="setbody" tabindex="0" role="region" aria-label="${title}">${content(
     { info: setupState.info, desktop, app, update, confirm },
   )}</div></div>`
 }
@@ -192,9 +192,15 @@ async function turn(name: string, wanted: boolean): Promise<void> {
 
 async function removeProject(repo: string): Promise<void> {
   if (performance.now() - settings!.confirmShownAt < GUARD_MS) return
-  await postSetup('/api/repos/remove', { repo })
-  if (settings) dropConfirm()
-  await loadSetupInfo()
-  renderSettings()
-  await higherLayers.applyChanges()
+  const { removing } = listFlags
+  removing.add(repo)
+  try {
+    await postSetup('/api/repos/remove', { repo })
+    if (settings) dropConfirm()
+    await loadSetupInfo()
+    renderSettings()
+    await higherLayers.applyChanges()
+  } finally {
+    removing.delete(repo)
+  }
 }

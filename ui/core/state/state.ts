@@ -110,6 +110,8 @@ export const listFlags = {
   pendingReviews: new Map<string, PendingReview>(),
   /** Error messages of failed checkouts, by label, until they are dismissed. */
   failedReviews: new Map<string, string>(),
+  /** Ids of changes and folders of projects that the user is removing. That they disappear is no news. */
+  removing: new Set<string>(),
   /** The selected row. */
   listCursor: null as string | null,
   /** The main branches are being updated. */

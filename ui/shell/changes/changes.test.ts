@@ -84,6 +84,7 @@ test('checks out a branch for review, shows the progress, opens the review and r
   await remove.click()
   await page.getByRole('heading', { name: 'Change own' }).waitFor()
   expect(questions[0]).toBe('Remove this review and delete its checkout?')
+  expect(await page.locator('#toast').textContent()).toBe('Review removed')
 
   answers['/api/review'] = { error: 'Already importing other.' }
   await start('other')

@@ -16,9 +16,9 @@ export function startReviews(): void {
     redraw('list')
   })
   on('click', '#sessions [data-cancel]', ({ dataset }) => cancelReview(dataset.cancel!))
-  on('click', '#sessions [data-refresh]', ({ dataset }) => void reviewAction(dataset.refresh!, 'refresh'))
+  on('click', '#sessions [data-refresh]', ({ dataset }) => void refreshReview(dataset.refresh!))
   on('click', '#sessions [data-remove]', ({ dataset }) => {
-    if (confirm('Remove this review and delete its checkout?')) void reviewAction(dataset.remove!, 'remove')
+    if (confirm('Remove this review and delete its checkout?')) void removeReview(dataset.remove!)
   })
 }
 
@@ -43,12 +43,24 @@ function cancelReview(label: string): void {
   redraw('list')
 }
 
-async function reviewAction(id: string, action: 'refresh' | 'remove'): Promise<void> {
-  const { error } = await postJson(`/api/review/${action}?s=${encodeURIComponent(id)}`)
+const reviewAction = (id: string, action: string) => postJson(`/api/review/${action}?s=${encodeURIComponent(id)}`)
+
+/** Events report the progress. */
+async function refreshReview(id: string): Promise<void> {
+  const { error } = await reviewAction(id, 'refresh')
   if (error) toast(error)
-  else if (action === 'remove') {
-    toast('Review removed')
+}
+
+async function removeReview(id: string): Promise<void> {
+  const { removing } = listFlags
+  // The engine may send the new list before its answer.
+  removing.add(id)
+  try {
+    const { error } = await reviewAction(id, 'remove')
+    toast(error ?? 'Review removed')
     // If the review was open, this opens another change.
-    await applyChanges()
+    if (!error) await applyChanges()
+  } finally {
+    removing.delete(id)
   }
 }

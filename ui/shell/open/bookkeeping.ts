@@ -115,7 +115,10 @@ export async function applyChanges(changes?: WorkItem[]): Promise<void> {
     const { selectedPath, tab } = pageState
     makeCurrent(firstVisible())
     left = { cur: before, path: selectedPath, tab, instead: pageState.openId }
-    tellUnsent(open ? changeTitle(open) : 'The change', unsentTexts(before))
+    const unsent = unsentTexts(before)
+    const { removing } = listFlags
+    const isRemoved = open !== undefined && (removing.has(open.id) || removing.has(open.repoPath))
+    if (!isRemoved || unsent.length > 0) tellUnsent(open ? changeTitle(open) : 'The change', unsent)
   }
   if (!pageState.changes.some((change) => change.id === listFlags.listCursor)) listFlags.listCursor = null
   listChanged()
