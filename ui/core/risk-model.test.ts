@@ -111,7 +111,7 @@ test('sorts the risks of a walkthrough by step, and links the others to their fi
   expect(keys(stepCheckRisks())).toBe('late')
   expect([tourRisks()[1]!, tourRisks()[4]!].map(riskWalkLink)).toEqual([
     { label: 'Step 2', tip: 'Go to step 2 · OrderService.ts' },
-    { label: 'schema.graphql', tip: 'Not in this walkthrough · opens schema.graphql', out: true },
+    { label: 'schema.graphql', tip: 'Not in this walkthrough · opens schema.graphql' },
   ])
   walkthroughCache.clear()
   expect(riskWalkLink(risk('a'))).toEqual({ label: 'OrderService.ts', tip: 'Open OrderService.ts:14' })

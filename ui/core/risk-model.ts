@@ -185,8 +185,6 @@ export function placeLink(file: string, line?: number): PlaceLink {
 export interface RiskLink {
   label: string
   tip: string
-  /** Leads out of the open walkthrough. */
-  out?: true
 }
 
 export function riskFileLink(risk: Risk): RiskLink {
@@ -198,7 +196,7 @@ export function riskWalkLink(risk: Risk): RiskLink {
   if (walkSteps().length === 0) return riskFileLink(risk)
   const path = shortPath(risk.file)
   const step = riskStepIndex(risk)
-  if (step === 0) return { label: path, tip: `Not in this walkthrough · opens ${path}`, out: true }
+  if (step === 0) return { label: path, tip: `Not in this walkthrough · opens ${path}` }
   return { label: `Step ${step}`, tip: `Go to step ${step} · ${path}` }
 }
 

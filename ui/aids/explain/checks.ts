@@ -8,6 +8,7 @@ import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { exportedPage, layoutState, marks, pageState } from '../../core/state/state.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
+import { keysText } from '../../kit/pieces/keys.ts'
 import { fileName } from '../../kit/pieces/text.ts'
 import { copyText } from '../../kit/toast.ts'
 import { inlineMarkdown } from '../../review/embeds/agent-text.ts'
@@ -91,7 +92,8 @@ export function lineButton(file: string | null, line: number | undefined): Html 
 
 function askButton(label: string | undefined, at: number): Html | undefined {
   if (label === undefined) return undefined
-  const tip = label === COPY ? 'Copy this as a prompt for your agent' : `${label} about this · ⇧-click to edit first`
+  const tip =
+    label === COPY ? 'Copy this as a prompt for your agent' : keysText(`${label} about this · ⇧-click to edit first`)
   return html`<button class="link ask" data-xask="${at}" data-tip="${tip}" data-key="a">${label}</button>`
 }
 
@@ -125,7 +127,7 @@ function answerHtml(comment: Comment): Html | undefined {
   const isWhole = expandedAnswers.has(id)
   return html`<div class="xanswer">${renderTurn(comment, turn, { fresh: unseen, clamp: !isWhole, changesLabel: 'Changed:', bare: true })}<p>${
     !isWhole && turn.text.length > LONG_ANSWER && html`<button class="link" data-xmore="${id}">More</button> · `
-  }<button class="link" data-xthread="${id}">Open thread ↗</button></p></div>`
+  }<button class="link" data-xthread="${id}">Open thread ›</button></p></div>`
 }
 
 /** Several questions become a list with their lines. */

@@ -90,15 +90,13 @@ function mustRiskHtml(risk: Risk, link?: RiskLink, path?: string): Html {
   const places = otherPlaces(risk, path)
   const note = noteOf(risk)
   return html`<article class="rcard" data-risk="${key}"><p class="rlabel"><b>!</b>Before you merge<span>· ${riskKindLabels[kind]}</span>${
-    link && html`<button class="tlink" data-rgo="${key}" data-tip="${link.tip}">${link.label} ${goSign(link)}</button>`
+    link && html`<button class="tlink" data-rgo="${key}" data-tip="${link.tip}">${link.label} ›</button>`
   }</p>${
     path === undefined
       ? html`<p class="rhead" data-tip="${plainText(text)}">${lineHtml(headline)}</p>`
       : html`<p>${lineHtml(text)}</p>${verifyHtml(verify)}`
   }${places.length > 0 && alsoHtml(places)}${note && html`<p class="rnote">${note}</p>`}<div class="riskacts">${fixHtml(key)}${markButton(key, 'checked')}${markButton(key, 'wrong')}</div></article>`
 }
-
-const goSign = ({ out }: RiskLink) => (out ? '↗' : '›')
 
 /** In the diff of a file, returns the places in other files. Elsewhere, returns all but the first, which is linked. */
 function otherPlaces(risk: Risk, path: string | undefined): PlaceLink[] {
@@ -178,7 +176,7 @@ export function worthCheckingHtml(checks: readonly Risk[], linkOf: LinkOf, statu
 function worthRiskRowHtml(risk: Risk, link: RiskLink, clamp: boolean): Html {
   const { key, file, headline, text } = risk
   const isChecked = riskMark(key) === 'checked'
-  return html`<div class="rrow${isChecked && ' done'}">${riskCheckbox(risk)}<button class="hrow" data-rgo="${key}" data-hover-ids="file:${file}" data-tip="${link.tip}"><span class="text${clamp && ' clamp'}">${lineHtml(headline || text)}</span><span class="end">${goSign(link)}</span></button></div>`
+  return html`<div class="rrow${isChecked && ' done'}">${riskCheckbox(risk)}<button class="hrow" data-rgo="${key}" data-hover-ids="file:${file}" data-tip="${link.tip}"><span class="text${clamp && ' clamp'}">${lineHtml(headline || text)}</span><span class="end">›</span></button></div>`
 }
 
 /** Renders the risks that the user has dismissed, with buttons to restore them. */
@@ -223,7 +221,7 @@ function riskItemHtml(risk: Risk): Html {
   const step = currentStep()
   const onStep = step !== undefined && stepCoversRisk(step, risk)
   const isChecked = riskMark(key) === 'checked'
-  return html`<div class="ritem${isChecked && ' done'}" data-risk="${key}">${riskCheckbox(risk)}<div><button class="rtoggle" data-ropen="${key}" aria-expanded="${String(isOpen)}" data-tip="${isOpen ? 'Hide details' : 'Show details'}" data-key="${onStep && 'e'}">${lineHtml(isOpen ? text : headline || text)} <span class="chev">▸</span></button>${
+  return html`<div class="ritem${isChecked && ' done'}" data-risk="${key}">${riskCheckbox(risk)}<div><button class="rtoggle" data-ropen="${key}" aria-expanded="${String(isOpen)}" data-tip="${isOpen ? 'Hide details' : 'Show details'}" data-key="${onStep && 'e'}">${lineHtml(isOpen ? text : headline || text)} <span class="chev">›</span></button>${
     isOpen &&
     html`${verifyHtml(verify)}<div class="riskacts">${!isChecked && markButton(key, 'checked')}<button class="tlink" data-rask="${key}">Ask ${agentName() || 'the agent'}</button>${markButton(key, 'wrong')}</div>`
   }</div></div>`

@@ -12,14 +12,14 @@ import { issueTitle, repoUsuallyText } from './words.ts'
 /** `count` is the number of places that the row stands for. */
 export function issueRowHtml(issue: Issue, count = issue.locations.length): Html {
   const title = issueTitle(issue)
-  return html`<button class="irow hrow" data-issue="${issue.key}" title="${title}">${severityDot(issue.sev)}<span class="text cut">${title}</span><span class="end">${count > 1 && `${grouped(count)}× `}▸</span></button>`
+  return html`<button class="irow hrow" data-issue="${issue.key}" title="${title}">${severityDot(issue.sev)}<span class="text cut">${title}</span><span class="end">${count > 1 && `${grouped(count)}× `}›</span></button>`
 }
 
 /** Renders an issue below its line, as a bar that opens into a card. Line 0 is above all lines. */
 export function issueCardHtml(issue: Issue, file: string, line: number): Html {
   const key = cardKey(issue.key, file, line)
   const open = issuesState.openIssueCards.has(key)
-  const bar = html`<button class="ibar" data-bar="${key}" aria-expanded="${String(open)}">${severityDot(issue.sev)}<span class="cut">${issueTitle(issue)}</span><span class="end">${open ? '▾' : '▸'}</span></button>`
+  const bar = html`<button class="ibar" data-bar="${key}" aria-expanded="${String(open)}">${severityDot(issue.sev)}<span class="cut">${issueTitle(issue)}</span><span class="end"><span class="chev">›</span></span></button>`
   if (!open) return bar
   const usually = repoUsuallyText(issue)
   return html`<div class="icard" data-card="${key}">${bar}${ruleHtml(issue)}${usually && html`<p>${capitalize(usually)}</p>`}${alsoHtml(issue, file, line)}<div class="acts">${fixButtonHtml(issue.key)}<button class="link" data-dismiss="${issue.key}">Dismiss</button></div></div>`
@@ -29,7 +29,7 @@ function ruleHtml({ rules: [rule] }: Issue): Html | undefined {
   if (!rule) return undefined
   const { file, line, text } = rule
   const place = `${fileName(file)}:${line}`
-  return html`<p><button class="link" data-rule="${file}|${line}" title="${file}">${place} ↗</button></p><blockquote class="clamp">${lineMarkdown(text)}</blockquote>`
+  return html`<p><button class="link" data-rule="${file}|${line}" title="${file}">${place}</button></p><blockquote class="clamp">${lineMarkdown(text)}</blockquote>`
 }
 
 function alsoHtml({ key, locations }: Issue, file: string, line: number): Html | false {

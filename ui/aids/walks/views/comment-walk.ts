@@ -71,7 +71,7 @@ function blockHtml(file: string, hunk: DiffHunk): Html {
   const { line } = placeNow({ file, line: first, code })
   const isThere = nodeById(`file:${file}`) !== undefined
   return html`<section class="wedit"><p class="wscope"><b class="name">${fileName(file)}</b><span class="cut">before → after · ${agentOfAnswer('the agent')}’s edit${turn && ` at ${clock(turn.at)}`}</span>${
-    isThere && html`<button class="tlink" data-wfile="${file}" data-line="${line}">Open file ↗</button>`
+    isThere && html`<button class="tlink" data-wfile="${file}" data-line="${line}">Open file ›</button>`
   }</p><div class="diff peek">${bodyHtml(body, language, wholeRows(body))}</div></section>`
 }
 
@@ -92,7 +92,7 @@ function introHtml(): Html {
     turn &&
     html`<blockquote><cite>${agentOfAnswer('Agent')} answered · ${clock(turn.at)}</cite>${renderMarkdown(said!)}</blockquote>`
   }${steps.length > 0 && html`${statsHtml(steps.length, unique(steps.map((step) => step.file)))}${renderStepDots(0, { big: true })}`}${stateHtml()}<div class="wgo"><button id="tourStart" class="btn primary" disabled="${steps.length === 0 && ''}">Start${keysHtml('→')}</button>${shareButtonHtml('quiet')}${
-    comment && html`<button id="subThread" class="tlink">Open thread ↗</button>`
+    comment && html`<button id="subThread" class="tlink">Open thread ›</button>`
   }</div></section>`
 }
 

@@ -61,7 +61,7 @@ function breakRow(node: FileNode): Html {
   const sentence = plainText(impactSentence(node.impact!))
   return html`<button class="hrow" data-sel="${node.id}" data-hover-ids="${node.id}" title="${node.file}: ${sentence}">${severityDot(
     impactSeverity(node.impact) ?? 'warn',
-  )}<span class="text cut"><b>${contextKindLabel(node)}</b> · <span class="name">${shortPath(node.file)}</span> ${lowerFirst(sentence)}</span><span class="end">▸</span></button>`
+  )}<span class="text cut"><b>${contextKindLabel(node)}</b> · <span class="name">${shortPath(node.file)}</span> ${lowerFirst(sentence)}</span><span class="end">›</span></button>`
 }
 
 function needsReview(): Html {

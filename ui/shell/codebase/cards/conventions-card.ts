@@ -1,5 +1,4 @@
 import type { Atlas, Convention, ConventionVariant } from '../../../../common/records/atlas.ts'
-import { exportedPage } from '../../../core/state/state.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { fileName, grouped, plural } from '../../../kit/pieces/text.ts'
 import { cardHtml, foldHtml, placeAt, placeHtml } from './card.ts'
@@ -33,7 +32,7 @@ function conventionRowHtml(convention: Convention, query: Query): Html {
   )}${open && variants.map(variantHtml)}${
     open &&
     rule &&
-    html`<div class="cbsub"><span>Rule</span>${placeHtml(placeAt(rule), `${fileName(rule.file)}:${rule.line}${exportedPage ? '' : ' ↗'}`)}</div>`
+    html`<div class="cbsub"><span>Rule</span>${placeHtml(placeAt(rule), `${fileName(rule.file)}:${rule.line}`)}</div>`
   }`
 }
 
