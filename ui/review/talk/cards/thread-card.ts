@@ -166,7 +166,7 @@ function turnsHtml({ comment, look: _, isNew }: Card): Html {
   })
   const rest = progress.filter((line) => line.at > after)
   return html`${
-    hidden > 0 && html`<button class="tmore" data-turns="${id}">· ${hidden} earlier ·</button>`
+    hidden > 0 && html`<button class="tmore" data-turns="${id}">${hidden} earlier</button>`
   }${parts}${progressHtml(comment, rest, { after, folded: status !== 'open' })}`
 }
 

@@ -112,12 +112,12 @@ export function progressHtml(
   const open = openParts.progress.has(key)
   if (folded && !open) {
     const name = agentNameOf(comment, aroundNow().agents)
-    return html`<button class="tmore" data-progress="${key}">· ${name} worked through ${plural(lines.length, 'step')} ·</button>`
+    return html`<button class="tmore" data-progress="${key}">${name} worked through ${plural(lines.length, 'step')}</button>`
   }
   const shown = open ? lines : lines.slice(-LATEST_LINES)
   const hidden = lines.length - shown.length
   return html`<div class="progress">${
-    hidden > 0 && html`<button class="tmore" data-progress="${key}">· ${hidden} earlier ·</button>`
+    hidden > 0 && html`<button class="tmore" data-progress="${key}">${hidden} earlier</button>`
   }${shown.map(({ at, text }) => html`<div class="pline"><time>${clock(at)}</time>${renderMarkdown(text)}</div>`)}</div>`
 }
 
