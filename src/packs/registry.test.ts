@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { SHOP, STACKS } from '../../test/support/example-apps.ts'
 import type { LanguageReader, Pack } from './contract.ts'
-import { CONCERNS, LIBRARIES, languageOf, mayHaveEffect, opsFor, PACKS, ROLES } from './registry.ts'
+import { CONCERNS, languageOf, mayHaveEffect, opsFor, PACKS, ROLES } from './registry.ts'
 
 test('lists every pack, and keeps the order of parts in each table', async () => {
   const folder = import.meta.dirname
@@ -16,7 +16,6 @@ test('lists every pack, and keeps the order of parts in each table', async () =>
 
   expect([...new Set(ROLES.map(({ layer }) => layer))]).toEqual(['entry', 'data', 'ui'])
   expect([...new Set(CONCERNS.map(({ language }) => language))]).toEqual(['typescript', 'python', 'go'])
-  expect(LIBRARIES.constructor).toBeUndefined()
 })
 
 const isPack = (value: unknown): value is Pack =>

@@ -166,11 +166,19 @@ export const ROLES = collect(({ roles }) => roles).sort(
   (a, b) => ROLE_ORDER.indexOf(a.layer) - ROLE_ORDER.indexOf(b.layer),
 )
 
-/** By name in a manifest. Without a prototype, so that it contains no other names. */
-export const LIBRARIES: Readonly<Record<string, Library>> = Object.assign(
-  Object.create(null),
-  ...PACKS.map((pack) => pack.libraries),
-)
+const librariesFor = (id: Language) =>
+  new Map(
+    PACKS.filter((pack) => pack.id.startsWith(`${id}/`) || pack.id.startsWith('shared/')).flatMap(
+      ({ libraries = {} }) => Object.entries(libraries),
+    ),
+  )
+
+/** By language, then by name in a manifest: `postgres` is a package for JavaScript, but an option in Python projects. */
+export const LIBRARIES: Readonly<Record<Language, ReadonlyMap<string, Library>>> = {
+  typescript: librariesFor('typescript'),
+  python: librariesFor('python'),
+  go: librariesFor('go'),
+}
 
 export const CONCERNS = mergeConcerns(collect(({ concerns }) => concerns))
 

@@ -1,4 +1,5 @@
 import type { Atlas, StackEntry } from '../../../common/records/atlas.ts'
+import type { LanguageId } from '../../../common/records/profile.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
 import { isSchemaFile, sdlFields, typeCount } from '../../packs/graphql.ts'
 import { LANGUAGES, LIBRARIES, MARKERS } from '../../packs/registry.ts'
@@ -30,9 +31,13 @@ const PROVIDERS: Readonly<Record<string, string>> = {
   cockroachdb: 'CockroachDB',
 }
 const MIGRATION = /migrations?\/.*\.sql$/
-const POSTGRES = /SERIAL|"\w+"\s+TEXT|TIMESTAMPTZ|JSONB/i
+// Other databases have none of these types.
+const POSTGRES = /\b(?:(?:BIG|SMALL)?SERIAL|TIMESTAMPTZ|JSONB|BYTEA)\b/i
+// The documentation and examples are often built with other tools than the application.
+const APART = /(?:^|\/)(?:[\w-]*docs?|documentation|examples?|samples?|fixtures|templates)\//
 
-export function stackOf(paths: readonly string[], find: FindIn): Atlas['stack'] {
+export function stackOf(all: readonly string[], find: FindIn): Atlas['stack'] {
+  const paths = all.filter((path) => !APART.test(path))
   const stack = new Map<string, StackEntry>()
   for (const entry of [...fromManifests(paths, find), ...fromMarkers(paths), ...databaseOf(paths, find)])
     if (!stack.has(entry.name)) stack.set(entry.name, entry)
@@ -42,18 +47,20 @@ export function stackOf(paths: readonly string[], find: FindIn): Atlas['stack'] 
 function fromManifests(paths: readonly string[], find: FindIn): StackEntry[] {
   const packages = paths.filter((path) => /(?:^|\/)package\.json$/.test(path))
   const inPackages = find(packages, 'packages', packagesIn).flatMap((found, at) =>
-    found.map(([name, version]) => ({ name, evidence: `${packages[at]}: ${name}@${version}` })),
+    found.flatMap(([name, version]) => entryOf('typescript', name, `${packages[at]}: ${name}@${version}`)),
   )
   const inOthers = LANGUAGES.flatMap(({ id, manifests }) => {
     const files = manifests ? paths.filter((path) => manifests.files.test(path)) : []
     return find(files, `dependencies ${id}`, (text) => manifests!.dependencies(text)).flatMap((names, at) =>
-      names.map((name) => ({ name, evidence: `${files[at]}: ${name}` })),
+      names.flatMap((name) => entryOf(id, name, `${files[at]}: ${name}`)),
     )
   })
-  return [...inPackages, ...inOthers].flatMap(({ name, evidence }) => {
-    const library = LIBRARIES[name]
-    return library ? [{ name: library[0], kind: library[1], evidence }] : []
-  })
+  return [...inPackages, ...inOthers]
+}
+
+function entryOf(language: LanguageId, dependency: string, evidence: string): StackEntry[] {
+  const library = LIBRARIES[language].get(dependency)
+  return library ? [{ name: library[0], kind: library[1], evidence }] : []
 }
 
 function packagesIn(manifest: string): [name: string, version: unknown][] {

@@ -70,7 +70,8 @@ test('reads the requirements in a go.mod', () => {
 go 1.22
 require github.com/jackc/pgx/v5 v5.5.0
 require (
-	gorm.io/gorm v1.25.0 // indirect
+	gorm.io/gorm v1.25.0
+	github.com/jinzhu/now v1.1.5 // indirect
 )
 replace gorm.io/gorm => ../gorm
 `

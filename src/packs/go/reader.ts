@@ -48,9 +48,9 @@ function packageName(path: string): string {
   return name.replace(/^go-|-go$|\.go$/g, '').replace(/[-.]/g, '_')
 }
 
-const REQUIREMENT = /^[ \t]*(?:require[ \t]+)?((?=[\w-]*\.)[\w.-]+\/\S+?)(?:\/v\d+)?[ \t]+v/gm
+const REQUIREMENT = /^[ \t]*(?:require[ \t]+)?((?=[\w-]*\.)[\w.-]+\/\S+?)(?:\/v\d+)?[ \t]+v(?!.*\/\/ indirect)/gm
 
-/** Returns modules without their major versions. */
+/** Returns the modules that the code itself imports, without their major versions. */
 export const dependencies = (text: string): string[] => [...text.matchAll(REQUIREMENT)].map(([, path = '']) => path)
 
 const NOT_CODE = /\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|`[^`]*`|"(?:\\.|[^"\\\n])*"|'(?:\\.[^'\n]*|[^'\\\n])'/g
