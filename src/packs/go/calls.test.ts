@@ -63,7 +63,16 @@ describe('finds in a piece of code', () => {
       'h.orders.Store2(o)',
       ['internal/orders/pg.go PgRepository.Store2'],
     ],
-    ['a common method, but only in a nearby package', 'x.Create(o)', ['internal/orders/pg.go PgRepository.Create']],
+    [
+      'a common method, but only of a nearby type that its receiver is named after',
+      'repo.Create(o); x.Create(o); service.Create(o)',
+      ['internal/orders/pg.go PgRepository.Create'],
+    ],
+    [
+      'a common method of what a package creates',
+      'x := orders.New(db)\nx.Create(o)',
+      ['internal/orders/pg.go PgRepository.Create'],
+    ],
     ['no methods of foreign types', 'h.db.Create(o); r.Header.Archive(); http.Default.Create(o)', []],
     [
       'a rare method in any package',

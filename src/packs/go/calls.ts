@@ -3,6 +3,7 @@ import { isWritten } from '../shared/project.ts'
 import { folderOf, type GoIndex, type GoPackage, importedPackage, isForeign, type Method } from './packages.ts'
 import { functions, type GoImport, importsOf, onlyCode } from './reader.ts'
 
+/** The type is empty for the result of `orders.New()`, which has any type of that package. */
 type Held = { type: string; pkg?: string }
 /** Types by name, for each of `SHAPES`. The most reliable one comes first. */
 type HeldTypes = readonly ReadonlyMap<string, Held>[]
@@ -13,7 +14,7 @@ const ASSIGNED = String.raw`:?=(?<=((?:\w+\s*,\s*)*\w+)\s*:?=)\s*&?(?:([a-z]\w*)
 const SHAPES = [
   new RegExp(String.raw`${ASSIGNED}([A-Z]\w*)\s*\{`, 'g'),
   new RegExp(String.raw`\bvar\s+(\w+)\s+${TYPE}`, 'g'),
-  new RegExp(String.raw`${ASSIGNED}New([A-Z]\w*)\(`, 'g'),
+  new RegExp(String.raw`${ASSIGNED}New([A-Z]\w*|)\(`, 'g'),
   new RegExp(String.raw`[(,]\s*(\w+)\s+${TYPE}(?=\s*[,)])`, 'g'),
   new RegExp(String.raw`^[ \t]+(\w+)[ \t]+${TYPE}[ \t]*(?:${'`'}|$)`, 'gm'),
 ]
@@ -132,12 +133,12 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
     const outer = holder === type?.type ? undefined : holder
     const methods = holdsForeign(owner)
       ? implementing(index, name, type)
-      : calledLike(receiver, methodsMeant(index, reach, name, type, outer))
+      : calledLike(receiver, methodsMeant(index, reach, receiver, name, type, outer))
     for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
   }
   for (const [, first = '', receiver = '', name = ''] of code.matchAll(ON_RESULT)) {
     if (first && holdsForeign(first)) continue
-    const [method, ...others] = calledLike(receiver, methodsMeant(index, reach, name, undefined, undefined))
+    const [method, ...others] = calledLike(receiver, methodsMeant(index, reach, receiver, name, undefined, undefined))
     if (method && others.length === 0) add(method.file, `${method.type}.${name}`)
   }
   return [...reached.values()]
@@ -148,14 +149,18 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
  * removed methods don't count.
  */
 const implementing = ({ methods }: GoIndex, name: string, held: Held | undefined): readonly Method[] =>
-  (held &&
+  (held?.type &&
     methods.get(name)?.filter(({ type, gone }) => !gone && (type.endsWith(held.type) || held.type.endsWith(type)))) ||
   []
 
-/** Returns the methods of the receiver's type, or of types that implement it, or else those in nearby packages. */
+/**
+ * Returns the methods of the receiver's type, or of types that implement it, or else those in nearby packages. If many
+ * types have such a method, the receiver must be named after one of them.
+ */
 function methodsMeant(
   index: GoIndex,
   reach: Reach,
+  receiver: string,
   name: string,
   held: Held | undefined,
   outer: string | undefined,
@@ -172,20 +177,42 @@ function methodsMeant(
   const near = [...new Set([reach.own, ...reach.imported.values()])]
     .flatMap((each) => each?.methods.get(name) ?? [])
     .filter(({ gone, type }) => !gone && type !== outer)
-  const choices: (readonly Method[])[] = [near]
+  const isRare = there.length <= MOST_ANYWHERE && !COMMON.has(name)
+  const choices: (readonly Method[])[] = [isRare ? near : near.filter((method) => isNamedAfter(receiver, method))]
   if (held) {
     const home = reach.imported.get(held.pkg ?? '')
-    const typed = (methods: readonly Method[] = []) => methods.filter(({ type }) => type === held.type)
+    const typed = (methods: readonly Method[] = []) =>
+      methods.filter(({ type }) => type === held.type || (home && !held.type))
     choices.unshift(
       ...(home ? [typed(home.methods.get(name))] : [typed(reach.own?.methods.get(name)), typed(all)]),
       implementing(index, name, held),
     )
   }
-  const followed = there.length <= MOST_ANYWHERE && name.length >= SHORTEST_ANYWHERE && !COMMON.has(name)
-  return choices.find((methods) => methods.length) ?? (followed ? there : [])
+  return choices.find((methods) => methods.length) ?? (isRare && name.length >= SHORTEST_ANYWHERE ? there : [])
+}
+
+/** Whether a variable is named after the method's type or package: `orders` or `svc` for `OrderService`. */
+function isNamedAfter(variable: string, { type, file }: Method): boolean {
+  const name = variable.toLowerCase().replace(/s$/, '')
+  if (name.length < SHORTEST_NAME) return false
+  const words = [...(type.match(/[A-Z]*[a-z\d]+|[A-Z]+/g) ?? []), folderOf(file).split('/').at(-1) ?? '']
+  return [type, ...words].some((each) => {
+    const word = each.toLowerCase()
+    return (
+      word.includes(name) || (word.length >= SHORTEST_LIKENESS && name.includes(word)) || isAbbreviation(name, word)
+    )
+  })
+}
+
+/** Whether a word contains the letters in their order, and starts with the first one. */
+function isAbbreviation(letters: string, word: string): boolean {
+  let found = 0
+  for (const letter of word) if (letter === letters[found]) found++
+  return word[0] === letters[0] && found === letters.length
 }
 
 const SHORTEST_LIKENESS = 3
+const SHORTEST_NAME = 2
 
 /** Prefers types that are named like the receiver: `repos.Orders.Create()`. */
 function calledLike(receiver: string, methods: readonly Method[]): readonly Method[] {
