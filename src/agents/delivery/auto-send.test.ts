@@ -154,6 +154,9 @@ test('uses the state that Claude Code reports', async () => {
   // Stopping an agent before it answers leaves no other trace. A server that it started may keep running.
   openInClaude(id(4), 'shell')
   expect(later(1000)).toEqual([key])
+  // A hook has reported a new turn, but the status is still that of the last one.
+  attach('claude', 4, 'edit')
+  expect(later(1000)).toEqual([])
 })
 
 test('after the user has stopped an agent, waits a moment for their new instructions', async () => {

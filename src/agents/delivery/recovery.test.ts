@@ -21,6 +21,7 @@ let count = 0
 async function setUp({
   via = 'while working',
   isNewEngine = false,
+  isBusy = false,
   to = 'claude' as 'claude' | 'new:claude' | 'newcomer:1',
 } = {}) {
   const path = scratchRepo({ 'a.txt': 'a\n' })
@@ -28,7 +29,7 @@ async function setUp({
   const tracker = await trackWork(path)
   const host = { tracker, persist: true, usage: { capture: vi.fn() }, send: vi.fn() }
   const start = () => {
-    const runs = createWorktreeRuns(host)
+    const runs = { ...createWorktreeRuns(host), isBusy: () => isBusy }
     return createRecovery({ host, runs, claims: createClaims(host, runs), activity: createAgentActivity(host) })
   }
   const before = start()
@@ -86,6 +87,8 @@ test('leaves comments to their run, but releases those of a run that ended with 
   expect(await ours.waits()).toBe(false)
   const lost = await setUp({ via: 'sent automatically', isNewEngine: true })
   expect(await lost.waits()).toBe(true)
+  const goesOn = await setUp({ via: 'sent automatically', isNewEngine: true, isBusy: true })
+  expect(await goesOn.waits()).toBe(false)
 
   const begun = await setUp({ via: 'sent now', isNewEngine: true, to: 'new:claude' })
   begun.said(told(begun.id), works)

@@ -129,10 +129,27 @@ test.each<[WakeableKind, string[]]>([
   expect(readComments(path)[0]).toEqual(comment)
 })
 
+test('sends comments about earlier work only on request', async () => {
+  const { path, change, attach, wake, ended } = await setUp()
+  const target = attach('claude', 'one')
+  const old = add(path, { text: 'Old' })
+  await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(Date.parse(old.createdAt)))
+  change.startedAt = Date.now()
+  add(path, { text: 'New' })
+  expect(await wake(change, target, 'sent automatically')).toEqual({ count: 1 })
+  await ended()
+  expect(waitingTexts(path)).toEqual(['Old'])
+  expect(await wake(change, target, 'sent now')).toEqual({ count: 1 })
+  await ended(2)
+})
+
 test('releases all comments of a failed run, and holds them', async () => {
   const { path, tracker, change, isBusy, heldAt, sendFailure, attach, wake, ended } = await setUp()
   const target = attach('claude', 'one')
   agents.plays('claude', [{ interrupt: true }, { print: 'API Error: overloaded\n' }, { exit: 1 }])
+  const earlier = add(path, { text: 'Left unanswered earlier' })
+  claim(path, target, 'end of step')
+  await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(Date.parse(earlier.createdAt) + 1))
   add(path, { text: 'First' })
   await wake(change, target, 'sent automatically')
   await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
