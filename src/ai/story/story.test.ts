@@ -54,9 +54,9 @@ test('describes each source file, sends no other diffs, and never asks twice', a
   expect(story.why).toBe('Last year ended with a loss')
   expect(story.summary).toBe('People get what 5 changed files do')
   expect(story.files.map(({ path, fixed, change }) => [path, fixed ?? change])).toEqual([
+    ['src/fees.ts', 'Adds `feesOf`'],
     ['src/orders.ts', 'Adds `feesOf`'],
     ['src/pay.ts', 'Adds `call`'],
-    ['src/fees.ts', 'Adds `feesOf`'],
     ['test/fees.test.ts', 'Tests · 1 new case'],
     ['src/notes.ts', 'Comments only'],
   ])
