@@ -28,7 +28,7 @@ await db.transaction(async (tx) => applyCredit(tx, orderId, card.balance))
 const embeds = { place: () => html`<i></i>`, media: () => html``, remote: () => html``, isOpen: () => false }
 
 const markdownOf = (bytes: number) => async () =>
-  markdownHtml(ANSWER.repeat(Math.ceil(bytes / ANSWER.length)), embeds).text.length
+  markdownHtml(ANSWER.repeat(Math.ceil(bytes / ANSWER.length)), embeds).text
 
 export const longAnswer: Row = {
   name: 'markdown of an answer of 1 MB',
