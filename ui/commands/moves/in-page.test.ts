@@ -8,7 +8,19 @@ const [a, b] = [workItem('a'), workItem('b')]
 
 const opened = (page: Page) => page.locator('#phead')
 const open = (page: Page, name: string) => page.locator('#ftree').getByText(name, { exact: true }).click()
-const marked = (page: Page) => page.locator('#pane .fnd.cur')
+
+/** Returns the highlighted texts. "found-now" is the current match. */
+const highlighted = (page: Page, name: 'found' | 'found-now'): Promise<string[]> =>
+  page.evaluate(
+    (name) =>
+      Array.from(CSS.highlights.get(name) ?? [], (place) => {
+        const range = document.createRange()
+        range.setStart(place.startContainer, place.startOffset)
+        range.setEnd(place.endContainer, place.endOffset)
+        return range.toString()
+      }),
+    name,
+  )
 
 test('goes back and forward between changes and files, and skips a change that is gone', async () => {
   const { page, tell } = await playEngine([a, b])
@@ -53,23 +65,22 @@ test('counts matches, wraps around, and keeps the current match when the pane is
   const count = page.locator('#findCount')
   expect(await count.textContent()).toMatch(/^1\/[2-9]/)
   const total = Number((await count.textContent())!.slice(2))
-  const code = await page.locator('#pane .diff').textContent()
+  expect(await highlighted(page, 'found')).toEqual(Array(total).fill('GiftCard'))
   await page.keyboard.press('Shift+Enter')
   expect(await count.textContent()).toBe(`${total}/${total}`)
   answers['/api/comments'] = [{ id: 'c', text: 'Why?', status: 'open', target: {}, turns: [], createdAt: '' }]
   await tell('comments', { session: 'a' })
   await expect.poll(() => count.textContent()).toBe(`${total}/${total}`)
-  expect(await marked(page).count()).toBe(1)
+  expect(await highlighted(page, 'found-now')).toHaveLength(1)
   await page.keyboard.press('Control+f')
-  const highlighted = 'applyCredit(orderId, card.balance)'
-  await page.keyboard.type(highlighted)
+  const words = 'applyCredit(orderId, card.balance)'
+  await page.keyboard.type(words)
   expect(await count.textContent()).toBe('1/1')
-  expect((await marked(page).allTextContents()).join('')).toBe(highlighted)
+  expect(await highlighted(page, 'found-now')).toEqual([words])
   await page.keyboard.press('Escape')
-  expect(await page.locator('#pane .fnd').count()).toBe(0)
-  expect(await page.locator('#pane .diff').textContent()).toBe(code)
+  expect(await highlighted(page, 'found')).toEqual([])
   // The cursor stays on the line that was found.
-  expect(await page.locator('#pane .cur').textContent()).toContain(highlighted)
+  expect(await page.locator('#pane .cur').textContent()).toContain(words)
 })
 
 test('goes to the next file with ] until all are viewed', async () => {

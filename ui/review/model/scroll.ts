@@ -25,15 +25,15 @@ export function scrolledArea(): { top: number; bottom: number } {
   return { top: top + inPane.reduce((sum, strip) => sum + strip.clientHeight, 0), bottom }
 }
 
-/** Scrolls the pane as little as possible to show an element, below the sticky ones. */
-export function scrollIntoPane(el: Element): void {
+/** Scrolls the pane as little as possible to show an element, or a place in it, below the sticky elements. */
+export function scrollIntoPane(el: Element, place?: DOMRect): void {
   // The Agent tab's list scrolls separately.
   const list = el.closest('#atl')
   const scroller = list ?? byId('pane')
   const area = list?.getBoundingClientRect() ?? scrolledArea()
   const top = area.top + MARGIN
   const bottom = area.bottom - MARGIN
-  const at = el.getBoundingClientRect()
+  const at = place ?? el.getBoundingClientRect()
   if (at.top < top) scroller.scrollTop -= top - at.top
   // Always show the top of a tall element.
   else if (at.bottom > bottom) scroller.scrollTop += Math.min(at.bottom - bottom, at.top - top)

@@ -7,11 +7,15 @@ import { html } from '../../../kit/markup/html.ts'
 import { icons } from '../../../kit/pieces/icons.ts'
 import { setDiffCursor } from '../../diff/cursor.ts'
 import { currentDiff, scrollIntoPane } from '../../model/scroll.ts'
-import { markTexts, unmark } from './find-marks.ts'
+import { findTexts } from './find-texts.ts'
 
-/** The marks of each match in the pane, in order, and the index of the current match. */
-let places: HTMLElement[][] = []
+/** The matches in the pane, in order, and the index of the current one. */
+let places: StaticRange[] = []
 let at = 0
+
+/** Marks texts without changing the elements around them. The style sheet has a color for each name. */
+const ALL = 'found'
+const CURRENT = 'found-now'
 
 export function startFind(): void {
   on('input', '#findInput', (field) => {
@@ -52,7 +56,7 @@ export function openFind(): void {
 
 /** Moves the cursor to the current match, so that the user can continue there. */
 export function closeFind(): void {
-  const found = places[at]?.[0]?.closest<HTMLElement>('#pane .diff[data-diff] [data-ck]')
+  const found = places[at]?.startContainer.parentElement?.closest<HTMLElement>('#pane .diff[data-diff] [data-ck]')
   findState.findText = ''
   byId('findbar').hidden = true
   highlightFinds()
@@ -76,12 +80,12 @@ function markSoon(): void {
 export function highlightFinds(): void {
   clearTimeout(marking)
   marking = undefined
-  unmark(places.flat())
   const pane = byId('pane')
   const { findText } = findState
   if (findText) drawNow(pane)
-  places = findText && findOpen() ? markTexts(pane, findText) : []
+  places = findText && findOpen() ? findTexts(pane, findText) : []
   at = Math.max(0, Math.min(at, places.length - 1))
+  CSS.highlights.set(ALL, new Highlight(...places))
   showPresent()
 }
 
@@ -89,7 +93,6 @@ export function highlightFinds(): void {
 function stepFind(step: 1 | -1): void {
   if (marking) highlightFinds()
   if (places.length === 0) return
-  for (const mark of places[at]!) mark.classList.remove('cur')
   at = (at + step + places.length) % places.length
   showPresent()
 }
@@ -98,7 +101,12 @@ function showPresent(): void {
   const place = places[at]
   const count = document.getElementById('findCount')
   if (count) count.textContent = findState.findText && (place ? `${at + 1}/${places.length}` : 'No matches')
-  if (!place) return
-  for (const mark of place) mark.classList.add('cur')
-  scrollIntoPane(place[0]!)
+  const current = new Highlight(...(place ? [place] : []))
+  current.priority = 1
+  CSS.highlights.set(CURRENT, current)
+  const words = document.createRange()
+  if (!place?.startContainer.isConnected) return
+  words.setStart(place.startContainer, place.startOffset)
+  words.setEnd(place.endContainer, place.endOffset)
+  scrollIntoPane(place.startContainer.parentElement!, words.getBoundingClientRect())
 }
