@@ -35,7 +35,15 @@ import { listAgain } from './bench/engine/work-list.ts'
 import { type BenchInput, makeInput } from './bench/input/input.ts'
 import type { Row } from './bench/input/row.ts'
 import { allDay } from './bench/page/all-day.ts'
-import { diffMemory, longBesideUsual, longFile, longPeek, minifiedLine, oneCardMore } from './bench/page/diff.ts'
+import {
+  diffMemory,
+  findInLongFile,
+  longBesideUsual,
+  longFile,
+  longPeek,
+  minifiedLine,
+  oneCardMore,
+} from './bench/page/diff.ts'
 import { treeCursor } from './bench/page/files-tree.ts'
 import { issuesShown } from './bench/page/issues.ts'
 import { changeShown, litMap } from './bench/page/map.ts'
@@ -109,6 +117,7 @@ const ROWS = [
   longPeek,
   oneCardMore,
   minifiedLine,
+  findInLongFile,
   issuesShown,
   aidsAgain,
   aidsOfLargeChange,

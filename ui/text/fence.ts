@@ -3,6 +3,7 @@ import { icons } from '../kit/pieces/icons.ts'
 import { plural } from '../kit/pieces/text.ts'
 import { type LineState, renderTokens, tokenizeLine } from './highlight.ts'
 import type { Language } from './languages.ts'
+import { shownPart } from './long-lines.ts'
 
 interface FenceLanguage {
   lang: Language | 'diff'
@@ -77,5 +78,5 @@ function codeLinesHtml(lines: readonly string[], lang: Language): Html[] {
 
 function diffLineHtml(line: string): Html {
   const kind = (/^\+(?!\+\+)/.test(line) && ' a') || (/^-(?!--)/.test(line) && ' d') || (line.startsWith('@@') && ' h')
-  return html`<span class="cl${kind}">${line}</span>`
+  return html`<span class="cl${kind}">${shownPart(line, (text) => html`${text}`)}</span>`
 }

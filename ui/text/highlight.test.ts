@@ -41,6 +41,23 @@ test('keeps a character of two code units whole', () => {
   expect(tokenizeLine('😀;', 'js', null).toks.map((token) => token.t)).toEqual(['😀', ';'])
 })
 
+test('shows the beginning of a very long line, and how much follows', () => {
+  const shown = (text: string, mark?: [number, number]) => renderTokens(tokenizeLine(text, 'js', null).toks, mark).text
+  const rest = (count: string) => `<i class="rest" data-rest=" … ${count}"></i>`
+  expect(shown('['.repeat(20_000))).not.toContain('rest')
+  expect(shown('a'.repeat(20_001))).toBe(`<span class="id">${'a'.repeat(20_000)}</span>${rest('1 more character')}`)
+  const marked = shown(';'.repeat(5_000_000), [19_999, 30_000])
+  expect(marked.endsWith(`<mark><span class="tk-x">;</span></mark>${rest('4,980,000 more characters')}`)).toBe(true)
+  // Only a string or comment without an end continues on the next line.
+  const long = ';'.repeat(30_000)
+  expect(['`', '`;`', '`;`; `', '/*'].map((start) => tokenizeLine(start + long, 'js', null).st)).toEqual([
+    'tpl',
+    null,
+    'tpl',
+    'block',
+  ])
+})
+
 test('continues comments and strings on the next line', () => {
   const lines = ['a /* b', 'c `', '*/ `x', "y'"]
   expect(lineStartStates(lines, 'js')).toEqual([null, 'block', 'block', 'tpl'])

@@ -1,5 +1,6 @@
 import { esc, type Html, trusted } from '../kit/markup/html.ts'
 import { HIGHLIGHT_LANGUAGES, type Language, type LanguageRules } from './languages.ts'
+import { LONGEST_LINE, restHtml } from './long-lines.ts'
 
 /** A highlighted piece of a line of code. */
 export interface Token {
@@ -24,13 +25,15 @@ const OPERATOR = /=>|[=!]==?|[<>]=|&&|\|\||\?[?.]|\.{3}|[-+*/%=<>!&|^~?:]/y
 const IMPORT = /\b(?:from|import|require)\s*(?:\(\s*)?['"]/
 
 /**
- * Splits a line into highlighted pieces, and returns the state at its end. Runs in a single pass, since a minified file
- * can be one huge line.
+ * Splits a line into highlighted pieces, and returns the state at its end. The part that isn't shown is a single piece.
+ * It counts as closed, unless it is part of a comment or string that has no end.
  */
 export function tokenizeLine(text: string, language: Language, state: LineState): { toks: Token[]; st: LineState } {
   if (language === 'plain') return { toks: text ? [{ t: text, c: '' }] : [], st: state }
   const line = new LineReader(text, HIGHLIGHT_LANGUAGES[language], state as OpenText | null)
-  while (line.at < text.length) line.readToken()
+  while (line.at < Math.min(text.length, LONGEST_LINE)) line.readToken()
+  if (line.at < text.length && line.state) line.readToken()
+  if (line.at < text.length) line.toks.push({ t: text.slice(line.at), c: '' })
   if (language === 'js' && IMPORT.test(text)) {
     for (const token of line.toks) if (token.c === 'tk-s') token.c = 'tk-s mod'
   }
@@ -163,11 +166,19 @@ function endOfText(text: string, from: number, quote: string): number {
   return -1
 }
 
-/** Renders tokens. The characters from `from` up to `to` are put into a `<mark>`. */
+/**
+ * Renders the tokens of a line, up to its longest visible length. The characters from `from` up to `to` are put into a
+ * `<mark>`.
+ */
 export function renderTokens(tokens: readonly Token[], [from, to]: readonly [number, number] = [0, 0]): Html {
-  if (to <= from) return trusted(markup(tokens, 0, Number.POSITIVE_INFINITY))
-  const marked = `<mark>${markup(tokens, from, to)}</mark>`
-  return trusted(markup(tokens, 0, from) + marked + markup(tokens, to, Number.POSITIVE_INFINITY))
+  const length = tokens.reduce((sum, { t }) => sum + t.length, 0)
+  const end = Math.min(length, LONGEST_LINE)
+  const first = Math.min(from, end)
+  const last = Math.min(to, end)
+  const rest = length > end ? restHtml(length - end).text : ''
+  if (last <= first) return trusted(markup(tokens, 0, end) + rest)
+  const marked = `<mark>${markup(tokens, first, last)}</mark>`
+  return trusted(markup(tokens, 0, first) + marked + markup(tokens, last, end) + rest)
 }
 
 /** Renders the part of the tokens between two characters of their line. */

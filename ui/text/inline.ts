@@ -1,5 +1,6 @@
 import { esc, type Html, html, trusted } from '../kit/markup/html.ts'
 import { fileName } from '../kit/pieces/text.ts'
+import { shownPart } from './long-lines.ts'
 import { type FileRef, parseRef, scanRefs } from './refs.ts'
 
 /** Renders a reference to a place in the code. `words` is the text that mentions it. */
@@ -7,13 +8,15 @@ export type PlaceRef = (ref: FileRef, words: Html) => Html
 
 /** Renders a line of Markdown: links, code, references to code, and bold, italic and struck text. */
 export function inlineHtml(text: string, place: PlaceRef): Html {
-  return PLAIN.test(text) ? html`${text}` : spansHtml(text, atomsOf(text), place, marked)
+  return shownPart(text, (shown) =>
+    PLAIN.test(shown) ? html`${shown}` : spansHtml(shown, atomsOf(shown), place, marked),
+  )
 }
 
 /** Renders a line without its heading or list marker, and without bold and italic text, since it has its own style. */
 export function lineHtml(text: string, place: PlaceRef): Html {
   const line = text.replace(/^\s*(?:#{1,6}|[-*]|\d+\.)\s+/, '')
-  return spansHtml(line, atomsOf(line), place, (escaped) => marked(unmarked(escaped)))
+  return shownPart(line, (shown) => spansHtml(shown, atomsOf(shown), place, (escaped) => marked(unmarked(escaped))))
 }
 
 /** Returns Markdown as plain text, without the markers of code, links, bold text, headings and quotes. */

@@ -16,14 +16,23 @@ const CODE = [
 
 const linesOf = (count: number) => Array.from({ length: count }, (_, at) => CODE[at % CODE.length]!)
 
-/** Files that are added to the large change, with their numbers of lines. */
-const FILES = { 'src/long.ts': 20_000, 'src/short.ts': 200, 'src/generated.ts': 10_000, 'src/usual.ts': 300 }
+const minified = (length: number) => ['a<b&&c(d,"e");'.repeat(length / 14)]
+
+/** The lines of the files that are added to the large change. */
+const FILES = {
+  'src/long.ts': linesOf(20_000),
+  'src/short.ts': linesOf(200),
+  'src/generated.ts': linesOf(10_000),
+  'src/usual.ts': linesOf(300),
+  'dist/app.js': minified(1_000_000),
+  'dist/chunk.js': minified(20_000),
+}
 
 function changeWithLongFiles() {
   const { files, nodes, ...rest } = largeChange()
-  const more = Object.entries(FILES).map(([path, count]) => {
-    const lines = linesOf(count).map((text, at) => ({ t: '+' as const, text, newNo: at + 1 }))
-    return { ...files[0]!, path, added: count, hunks: [{ ...files[0]!.hunks[0]!, lines }] }
+  const more = Object.entries(FILES).map(([path, texts]) => {
+    const lines = texts.map((text, at) => ({ t: '+' as const, text, newNo: at + 1 }))
+    return { ...files[0]!, path, added: lines.length, hunks: [{ ...files[0]!.hunks[0]!, lines }] }
   })
   const boxes = more.map(({ path, added }) => ({ ...nodes[0]!, id: `file:${path}`, file: path, label: path, added }))
   return { ...rest, files: [...more, ...files], nodes: [...boxes, ...nodes], version: 1 }
@@ -35,7 +44,7 @@ export interface DiffPage {
   /** Replaces all previous comments. */
   showComments(comments: Comment[]): void
   openAgentTab(): void
-  highlight(line: string): void
+  openFind(): void
   openPeek(place: { file: string; line: number; name: string }): Promise<void>
   loadFileLines(path: string, route: 'source'): Promise<unknown>
   /** Returns how long it takes until the result is painted, in milliseconds. */
@@ -46,10 +55,10 @@ const SCRIPT = `
   import './main.ts'
   import { redraw } from './core/state/redraw.ts'
   import { pageState } from './core/state/state.ts'
-  import { renderTokens, tokenizeLine } from './text/highlight.ts'
   import { openFileAt } from './review/model/selection.ts'
   import { loadFileLines } from './review/model/worktree-files.ts'
   import { openPeek } from './review/detail/peek.ts'
+  import { openFind } from './review/pane/find/find.ts'
   import { openAgentTab } from './review/talk/agent-tab.ts'
 
   const painted = () =>
@@ -63,11 +72,11 @@ const SCRIPT = `
     openPeek,
     loadFileLines,
     openAgentTab,
+    openFind,
     showComments(comments) {
       pageState.comments = comments
       redraw('pane')
     },
-    highlight: (line) => renderTokens(tokenizeLine(line, 'js', null).toks),
     async timed(run) {
       await painted()
       const start = performance.now()
@@ -174,25 +183,57 @@ export const oneCardMore: Row = {
   unavoidable: openLongFile,
 }
 
-const highlightLine = (length: number) =>
-  inDiff((page) =>
-    page.evaluate(
-      (line) => {
-        const { highlight } = globalThis as unknown as DiffPage
-        highlight(line)
-        const start = performance.now()
-        highlight(line)
-        return performance.now() - start
-      },
-      'a<b&&c(d,"e");'.repeat(length / 14),
-    ),
-  )
-
 export const minifiedLine: Row = {
-  name: 'highlighting a line of 200,000 characters',
-  measure: () => highlightLine(200_000),
-  against: 'one of 100,000',
-  unavoidable: () => highlightLine(100_000),
+  name: 'from opening a file with a single line of 1 MB until it is visible',
+  measure: () => inDiff((page) => open(page, 'dist/app.js')),
+  against: 'one of 20 KB',
+  unavoidable: () => inDiff((page) => open(page, 'dist/chunk.js')),
+}
+
+export const findInLongFile: Row = {
+  name: 'find in a diff of 10,000 lines, after a pause in typing',
+  measure: () =>
+    inDiff(async (page) => {
+      await openWhole(page, 'src/generated.ts')
+      await page.evaluate(() => (globalThis as unknown as DiffPage).openFind())
+      const search = (words: string) =>
+        page.evaluate(async (words) => {
+          const { document, Event } = globalThis as unknown as FindPage
+          const field = document.getElementById('findInput')
+          field.value = words
+          field.dispatchEvent(new Event('input', { bubbles: true }))
+          // The longest time between two timers is how long the page was blocked.
+          let longest = 0
+          for (let last = performance.now(), end = last + 1000; last < end; ) {
+            await new Promise((done) => setTimeout(done))
+            const now = performance.now()
+            longest = Math.max(longest, now - last)
+            last = now
+          }
+          return longest
+        }, words)
+      await search('val')
+      return search('value')
+    }),
+  against: 'searching its text',
+  unavoidable: () =>
+    inDiff(async (page) => {
+      await openWhole(page, 'src/generated.ts')
+      return page.evaluate(() => {
+        const { document } = globalThis as unknown as FindPage
+        const start = performance.now()
+        for (const line of document.querySelectorAll('#pane .c')) Array.from(line.textContent.matchAll(/value/giu))
+        return performance.now() - start
+      })
+    }),
+}
+
+interface FindPage {
+  document: {
+    getElementById(id: string): EventTarget & { value: string }
+    querySelectorAll(match: string): Iterable<{ textContent: string }>
+  }
+  Event: new (name: string, init: { bubbles: boolean }) => Event
 }
 
 /** Returns the memory of the page, in megabytes. */

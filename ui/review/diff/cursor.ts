@@ -4,6 +4,7 @@ import { layoutState, pageState } from '../../core/state/state.ts'
 import { drawNow } from '../../kit/markup/draw-later.ts'
 import { currentDiff, cursorRow, focusComposer, moveCursorTo, scrollIntoPane } from '../model/scroll.ts'
 import { diffState } from '../model/state.ts'
+import { codeAt } from '../model/worktree-files.ts'
 import { keyedRows, rowOf } from './blocks.ts'
 
 /** The marked rows, because searching for them in a large diff is slow. */
@@ -121,8 +122,9 @@ function cardsUnder(row: Element | null): Element | null {
 export function commentAtCursor(): void {
   const row = cursorRow()
   if (row?.matches('.ln:not(.d)')) {
-    const { file, line } = row.dataset
-    pageState.target = { file, line: Number(line), code: row.querySelector('.c')!.textContent.trim() }
+    const file = row.dataset.file!
+    const line = Number(row.dataset.line)
+    pageState.target = { file, line, code: codeAt(file, line) }
   } else {
     pageState.target = null
     layoutState.composing = true

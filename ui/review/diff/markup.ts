@@ -3,6 +3,7 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { type Severity, severityDot } from '../../kit/pieces/icons.ts'
 import { type LineState, renderTokens, stateBehind, type Token, tokenizeLine } from '../../text/highlight.ts'
 import type { Language } from '../../text/languages.ts'
+import { LONGEST_LINE } from '../../text/long-lines.ts'
 import { changedRanges, type Range } from '../../text/word-marks.ts'
 import { changedEnds, withoutReturn } from './line-ends.ts'
 import type { BarPart, DiffPart, HeaderPart, LinesPart } from './records.ts'
@@ -218,8 +219,12 @@ function isSame(a: DiffLine, b: DiffLine): boolean {
   return a === b || (a.text === b.text && a.t === b.t && a.newNo === b.newNo && a.oldNo === b.oldNo)
 }
 
-/** Returns the maximum width of a text in characters. Tabs take up to 4, and the letters of some scripts 2. */
+/** The width of the note about the rest of a long line, in characters. */
+const REST_COLUMNS = 40
+
+/** Returns the maximum width of a line in characters. Tabs take up to 4, and the letters of some scripts 2. */
 function columnsOf(text: string): number {
+  if (text.length > LONGEST_LINE) return columnsOf(text.slice(0, LONGEST_LINE)) + REST_COLUMNS
   if (!/[^ -~]/.test(text)) return text.length
   const wide = text.match(/[\u1100-\ud7ff\ue000-\uffff]/g)?.length ?? 0
   return text.length + wide + 3 * (text.split('\t').length - 1)

@@ -1,4 +1,3 @@
-import { filesByPath } from '../../core/change/change-index.ts'
 import type { Moves } from '../../core/change/lines-now.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { type LineSelection, reviewState } from '../../core/state/review-state.ts'
@@ -7,7 +6,7 @@ import { toast } from '../../kit/toast.ts'
 import { moveCursorLine } from '../diff/cursor.ts'
 import { setSinceMode, sinceHunks } from '../diff/since.ts'
 import { cursorRow, focusComposer } from '../model/scroll.ts'
-import { fileLines } from '../model/worktree-files.ts'
+import { codeAt } from '../model/worktree-files.ts'
 
 /** Lines of a file in its current version. */
 export type LineRange = Pick<LineSelection, 'file' | 'from' | 'to'>
@@ -83,17 +82,7 @@ export function extendSelection(delta: number): void {
 export function composeOnSelection(range: LineRange | null = reviewState.lineSel): void {
   if (!range) return
   const { file, from, to } = range
-  pageState.target = { file, line: from, ...(to > from && { endLine: to }), code: codeOf(file, from) }
+  pageState.target = { file, line: from, ...(to > from && { endLine: to }), code: codeAt(file, from) }
   redraw('pane')
   focusComposer()
-}
-
-function codeOf(file: string, line: number): string {
-  const lines = hunksOf(file).flatMap((hunk) => hunk.lines)
-  const text = lines.find(({ newNo }) => newNo === line)?.text ?? fileLines(file)?.[line - 1]
-  return text?.trim() ?? ''
-}
-
-export function hunksOf(file: string) {
-  return (pageState.analysis && filesByPath(pageState.analysis).get(file)?.hunks) ?? []
 }

@@ -19,7 +19,8 @@ import { sinceHunks } from '../diff/since.ts'
 import { inlineMarkdown } from '../embeds/agent-text.ts'
 import { higherLayers } from '../higher-layers.ts'
 import { currentDiff, cursorRow, scrollIntoPane } from '../model/scroll.ts'
-import { hunksOf, type LineRange, linesAround, rowLine } from './selection.ts'
+import { hunksOf } from '../model/worktree-files.ts'
+import { type LineRange, linesAround, rowLine } from './selection.ts'
 
 export interface WhyCard extends LineRange {
   key: string

@@ -1,3 +1,4 @@
+import { filesByPath } from '../../core/change/change-index.ts'
 import { changeOpen } from '../../core/change/changes.ts'
 import { changeQuery } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
@@ -15,6 +16,17 @@ const linesOf = perAnalysis(() => ({ loaded: new Map<string, Lines>(), requests:
 /** Returns the lines of a file in the open change's worktree, or undefined until they are loaded. */
 export function fileLines(path: string): Lines | undefined {
   return pageState.analysis ? linesOf(pageState.analysis).loaded.get(path) : undefined
+}
+
+export function hunksOf(file: string) {
+  return (pageState.analysis && filesByPath(pageState.analysis).get(file)?.hunks) ?? []
+}
+
+/** Returns the code of a new line, without the spaces around it. */
+export function codeAt(file: string, line: number): string {
+  const lines = hunksOf(file).flatMap((hunk) => hunk.lines)
+  const text = lines.find(({ newNo }) => newNo === line)?.text ?? fileLines(file)?.[line - 1]
+  return text?.trim() ?? ''
 }
 
 /** Returns a file's lines, and loads them if necessary. Rejects with a message for the user. */

@@ -15,8 +15,8 @@ import {
 } from '../../../core/walk-model.ts'
 import { toast } from '../../../kit/toast.ts'
 import { reviewFileOrder } from '../../../review/attention/attention.ts'
-import { hunksOf } from '../../../review/lines/selection.ts'
 import { askWhy, closeWhyCard, whyCardOf } from '../../../review/lines/why.ts'
+import { hunksOf } from '../../../review/model/worktree-files.ts'
 import { openAiSheet } from '../../ai-source/ai-sheet.ts'
 import { goToStep } from './steps.ts'
 

@@ -6,6 +6,7 @@ import { keysHtml } from '../../../kit/pieces/keys.ts'
 import { plural } from '../../../kit/pieces/text.ts'
 import { stripAgentTags } from '../../../text/agent-tags.ts'
 import { plainText } from '../../../text/inline.ts'
+import { shownPart } from '../../../text/long-lines.ts'
 import { renderMarkdown } from '../../embeds/agent-text.ts'
 import { ownMessageImages, turnShotsHtml } from '../../embeds/shots.ts'
 import { aroundNow } from '../../model/around.ts'
@@ -130,7 +131,7 @@ function commentHtml(card: Card): Html {
     : target.label || (source?.kind === 'page' ? 'Page' : 'This change')
   const origin = source && ORIGINS[source.kind]
   const said = html`<div class="said">${renderMarkdown(text, images)}</div>${turnShotsHtml(comment, ownMessageImages(comment))}${
-    look.outdated && target.code && html`<pre class="oldcode">${target.code}</pre>`
+    look.outdated && target.code && html`<pre class="oldcode">${shownPart(target.code, (code) => html`${code}`)}</pre>`
   }`
   return html`<div class="chead">${look.loc && target.file ? placeButton(comment) : html`<span class="place cut">${place}</span>`}${
     origin && html`<span>${origin}</span>`
