@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import type { PageInfo } from '../../common/records/page-notes.ts'
 import { commitAll, runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { runProgram } from '../base/programs/programs.ts'
+import { home } from '../base/state/home.ts'
 import {
   changeComments,
   commentFile,
@@ -175,6 +176,16 @@ test('restores comments and notes that git or an editor has removed', () => {
   rmSync(repo, { recursive: true })
   scratchRepo({}, { folder: repo })
   expect(loadComments(repo)).toEqual([])
+})
+
+test("accepts the user's comments from a stash, even if there is no copy of them", () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const mine = add(repo, { text: 'Why?' })
+  runGit(repo, 'stash', '--all', '--quiet')
+  rmSync(home('changes'), { recursive: true })
+  expect(loadComments(repo)).toEqual([])
+  runGit(repo, 'stash', 'pop', '--quiet')
+  expect(loadComments(repo)).toEqual([mine])
 })
 
 test('restores comments after a restart, and keeps what an agent did in the meantime', async () => {

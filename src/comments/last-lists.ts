@@ -2,7 +2,7 @@ import { attempt } from '../../common/attempt.ts'
 import { changeIdOf } from '../base/change-id.ts'
 import { home } from '../base/state/home.ts'
 import { changeJson, readJson } from '../base/state/json-file.ts'
-import { isKnownToGit } from '../git/worktree/own-files.ts'
+import { isCopyFromBranch } from '../git/worktree/own-files.ts'
 import { identityOf } from '../git/worktree/repo-root.ts'
 
 interface Stored<T> {
@@ -28,7 +28,7 @@ export class LastLists<T> {
    * without tracking it, for example with `git checkout other` and `git reset`.
    */
   accept(worktree: string, list: readonly T[]): boolean {
-    if (!this.#isKnown(worktree, list) && isKnownToGit(worktree, this.#name)) return false
+    if (!this.#isKnown(worktree, list) && isCopyFromBranch(worktree, this.#name)) return false
     this.remember(worktree, list)
     return true
   }

@@ -2,7 +2,7 @@ import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileStamp } from '../../base/files/paths.ts'
 import { parseLine, parseListing } from '../run/listing.ts'
-import { gitSync } from '../run/run-git.ts'
+import { gitSync, gitSyncWithInput } from '../run/run-git.ts'
 import { gitFolder } from './git-folder.ts'
 
 // Files in `.quillmap` count as the user's own words, but a branch can contain files with the same names. So we ignore
@@ -18,15 +18,23 @@ export function isFromBranch(worktree: string, name: string): boolean {
 }
 
 /**
- * Whether git has a file's current content in its database. Then the file came with a branch, even if it is untracked
- * now, for example after `git reset`.
+ * Whether a branch contains exactly the current file. Then the file came from there, even if it is untracked now, for
+ * example after `git reset`. A stash doesn't count, since it may contain the user's own files.
  */
-export function isKnownToGit(worktree: string, name: string): boolean {
+export function isCopyFromBranch(worktree: string, name: string): boolean {
   if (!existsSync(join(worktree, '.git'))) return false
-  const id = parseLine(gitSync(worktree, ['hash-object', '--', join('.quillmap', name)], { allowFail: true }))
-  // Without a protocol, git doesn't look for the content on the server of a partial clone.
-  const find = ['-c', 'protocol.allow=never', 'cat-file', '-t', id]
-  return id !== '' && gitSync(worktree, find, { allowFail: true }) !== ''
+  const run = (...args: string[]) => gitSync(worktree, args, { allowFail: true })
+  const path = `.quillmap/${name}`
+  const id = parseLine(run('hash-object', '--', path))
+  // Without a protocol, git doesn't search for the content on the server of a partial clone.
+  const offline = ['-c', 'protocol.allow=never', 'cat-file']
+  if (id === '' || run(...offline, '-t', id) === '') return false
+  const refs = run('for-each-ref', '--format=%(refname)').split('\n')
+  const visited = run('log', '--walk-reflogs', '--max-count=100', '--format=%H', 'HEAD', '--').split('\n')
+  const places = [...refs, ...visited].filter((place) => place && place !== 'refs/stash')
+  const input = places.map((place) => `${place}:${path}\n`).join('')
+  const found = gitSyncWithInput(worktree, [...offline, '--batch-check=%(objectname)'], input)
+  return found.toString().split('\n').includes(id)
 }
 
 /** A branch could use either to fill `.quillmap` with files from elsewhere. */
