@@ -1,7 +1,7 @@
 import type { AgentSession } from './records/agents.ts'
 
 /** The facts about a conversation that decide which comments it gets. */
-type Candidate = Pick<AgentSession, 'key' | 'lastSeen' | 'elsewhere' | 'changedAt' | 'isAside'>
+export type Candidate = Pick<AgentSession, 'key' | 'lastSeen' | 'elsewhere' | 'changedAt' | 'isAside'>
 
 /**
  * Returns the conversation that gets a comment on a worktree: the one that the user has picked (`to`), otherwise the

@@ -235,10 +235,10 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     // Don't block the hook. The comments follow with the next event, or are sent automatically.
     if (isBeingWritten(worktree)) return []
     try {
-      const { addressedOnly, since = '' } = recipients.filterFor(worktreeId, agent.key)
+      const { candidates, since = '' } = recipients.filterFor(worktreeId, agent.key)
       // The agent may have ended the change in this turn, for example by a commit.
       const [from] = [since, turnsBegan.get(agent.key) ?? since].sort()
-      const comments = claim(worktree, agent, via, { addressedOnly, since: from, fits })
+      const comments = claim(worktree, agent, via, { candidates, since: from, fits })
       if (comments.length > 0) notifyComments(host, worktreeId)
       return comments
     } catch (error) {

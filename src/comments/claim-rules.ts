@@ -1,3 +1,4 @@
+import { type Candidate, recipientOf } from '../../common/recipient-rule.ts'
 import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
 import { isAnswered, oncePerList, UNRESOLVED, WAITING } from './comment-rules.ts'
 import { goesAlone, isAsk } from './question-rules.ts'
@@ -31,8 +32,11 @@ export const awaitedConversations = oncePerList(
 export interface ClaimFilter {
   /** Claims answers to the agent's own question tool without any other comments. */
   asksAlone?: boolean
-  /** Leaves out comments that any agent may take, because another agent should get them. */
-  addressedOnly?: boolean
+  /**
+   * The conversations that can get comments, including this one. If given, `recipientOf` decides which one gets a comment.
+   * Otherwise, this one gets all comments that aren't for another.
+   */
+  candidates?: readonly Candidate[]
   /** Leaves out comments whose last reply is older (ISO 8601), because they are about earlier work. */
   since?: string
   /** Whether these comments fit into the message. The others wait for the next one. */
@@ -43,10 +47,11 @@ export interface ClaimFilter {
 export function waitingFor(
   comments: readonly Comment[],
   key: string,
-  { asksAlone, addressedOnly, since = '', fits }: ClaimFilter = {},
+  { asksAlone, candidates, since = '', fits }: ClaimFilter = {},
 ): Comment[] {
+  const isFor = (to?: string) => (candidates ? recipientOf(to, candidates)?.key === key : !to || to === key)
   const forIt = waitingComments(comments).filter(
-    ({ to, createdAt, turns }) => (to === key || (!to && !addressedOnly)) && (turns?.at(-1)?.at ?? createdAt) >= since,
+    ({ to, createdAt, turns }) => isFor(to) && (turns?.at(-1)?.at ?? createdAt) >= since,
   )
   const answers = asksAlone ? forIt.filter(goesAlone) : []
   const next = answers.length > 0 ? answers : forIt

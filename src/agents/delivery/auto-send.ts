@@ -14,7 +14,7 @@ import type { Recipients } from './recipients.ts'
 import type { Recovery } from './recovery.ts'
 import type { Wake } from './wake.ts'
 
-interface Recipient extends Pick<ClaimFilter, 'addressedOnly' | 'since'> {
+interface Recipient extends Pick<ClaimFilter, 'candidates' | 'since'> {
   target: AgentSession
 }
 

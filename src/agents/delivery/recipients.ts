@@ -1,5 +1,4 @@
 import { canBeWoken } from '../../../common/agent-kinds.ts'
-import { recipientOf } from '../../../common/recipient-rule.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { type ClaimFilter, waitingComments } from '../../comments/claim-rules.ts'
 import { readComments } from '../../comments/comment-file.ts'
@@ -21,11 +20,8 @@ export interface Recipients {
   resumableIn(change: WorktreeSession): AgentSession[]
   /** The first of `resumableIn`. */
   bestRecipient(change: WorktreeSession): AgentSession | undefined
-  /**
-   * Returns which comments on a change an agent may get automatically: none about earlier work, and those without an
-   * address only if `recipientOf` chooses this agent.
-   */
-  filterFor(id: string, key: string): Pick<ClaimFilter, 'addressedOnly' | 'since'>
+  /** Returns which comments on a change a conversation gets automatically: none about earlier work. */
+  filterFor(id: string, key: string): Pick<ClaimFilter, 'candidates' | 'since'>
   /** Registers the latest stored conversation of the worktree, unless resuming it has failed before. */
   attachLatestStored(change: WorktreeSession): AgentSession | undefined
   /** Releases comments whose recipient is gone, so that any agent may take them. Returns their number. */
@@ -82,8 +78,7 @@ export function createRecipients(host: AgentsHost): Recipients {
       const canReceive = (agent: AgentSession) =>
         agent.key === key ||
         (canBeWoken(agent.kind) ? !lost.has(agent.key) && isResumable(agent) : agent.state === 'working')
-      const recipient = recipientOf(undefined, tracker.agentsIn(id).filter(canReceive))
-      return { addressedOnly: recipient?.key !== key, since: change && workSince(change) }
+      return { candidates: tracker.agentsIn(id).filter(canReceive), since: change && workSince(change) }
     },
     attachLatestStored({ id, path }) {
       const found = latestConversation(path, (folder) => tracker.innermostWorktree(folder) === path)
