@@ -26,6 +26,11 @@ test("returns the comments for a conversation, urgent ones first, and answers to
   expect(ids(waitingFor([unclaimed(settled)], 'codex:1'))).toEqual(['ask'])
 })
 
+test('leaves out comments about earlier work, unless the user has replied since', () => {
+  const comments = [comment('old'), replied(comment('again'), { by: 'you', text: 'And now?' }, at(2))]
+  expect(ids(waitingFor(comments, 'codex:1', { since: at(1) }))).toEqual(['again'])
+})
+
 test('removes the address of a deleted conversation from waiting comments, but not from answers', () => {
   const comments = [
     comment('a', { to: 'claude:1' }),
