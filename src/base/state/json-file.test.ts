@@ -68,23 +68,28 @@ test('creates the folder, sets or keeps the mode, and leaves no other files behi
   changeJson(file, { secret: 0 }, () => ({ secret: 2 }))
   expect(modeOf(file)).toBe(0o600)
   expect(readFileSync(file, 'utf8')).toBe('{"secret":2}')
+  // More than the process's umask allows for new files.
+  chmodSync(file, 0o666)
+  writeJson(file, { a: 2 })
+  expect(modeOf(file)).toBe(0o666)
   expect(readdirSync(folder)).toEqual(['a.json'])
   expect(() => writeJson(join(file, 'below.json'), 1)).toThrow(/^Couldn't write .*below\.json: /)
 })
 
 test.each([
-  ['writeJson', (file: string) => writeJson(file, { a: 1 })],
-  ['changeJson', (file: string) => changeJson(file, { a: 0 }, () => ({ a: 1 }))],
-])('%s keeps a copy of a broken file before replacing it', (_name, write) => {
+  ['writeJson', '{"a": 5,}', (file: string) => writeJson(file, { a: 1 })],
+  ['changeJson', '{"a": 5,}', (file: string) => changeJson(file, { a: 0 }, () => ({ a: 1 }))],
+  ['changeJson', '["of another kind"]', (file: string) => changeJson(file, { a: 0 }, () => ({ a: 1 }))],
+])('%s keeps a copy of a file that is unusable before replacing it: %s', (_name, text, write) => {
   const folder = scratchFolder()
   const file = join(folder, 'a.json')
-  writeFiles(folder, { 'a.json': '{"a": 5,}', 'mine.txt': 'mine' })
+  writeFiles(folder, { 'a.json': text, 'mine.txt': 'mine' })
   symlinkSync(join(folder, 'mine.txt'), `${file}.broken`)
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   write(file)
   expect(warn.mock.lastCall?.[0]).toContain(`${file}.broken`)
   expect(readJson(file, {})).toEqual({ a: 1 })
-  expect(readFileSync(`${file}.broken`, 'utf8')).toBe('{"a": 5,}')
+  expect(readFileSync(`${file}.broken`, 'utf8')).toBe(text)
   expect(readFileSync(join(folder, 'mine.txt'), 'utf8')).toBe('mine')
 })
 
