@@ -96,7 +96,8 @@ function replace(file: string, value: unknown, keepOld: () => boolean, options: 
   }
 }
 
-function keepBeside(file: string): void {
+/** Keeps a damaged file as `<file>.broken`. */
+export function keepBeside(file: string): void {
   const beside = `${file}.broken`
   // Delete an older copy instead of overwriting it: it may be a symbolic link.
   rmSync(beside, { force: true })

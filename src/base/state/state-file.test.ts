@@ -15,6 +15,7 @@ test.each(['', '[1, 2', '\0\x07', '{}', '[null]'])('restores a damaged file from
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   writeFiles(folder, { 'a.json': damaged })
   expect([state.read(), readFileSync(file, 'utf8')]).toEqual([[1, 2], '[1,2]'])
+  expect(damaged === '' || readFileSync(`${file}.broken`, 'utf8') === damaged).toBe(true)
   writeFiles(folder, { 'a.json': damaged })
   expect(state.change((list) => [...list, 3])).toEqual([1, 2, 3])
   expect(warn).toHaveBeenLastCalledWith(`[quillmap] ${file} was damaged. Its last copy replaces it.`)

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { attempt } from '../../../common/attempt.ts'
 import { withLock } from './file-lock.ts'
-import { changeJson, type JsonFileOptions, readJson, writeJson } from './json-file.ts'
+import { changeJson, type JsonFileOptions, keepBeside, readJson, writeJson } from './json-file.ts'
 
 /** A JSON file with something that the user would miss, such as the list of projects. */
 export interface StateFile<T> {
@@ -38,6 +38,8 @@ export function stateFile<T>(
       // Another process may have restored it.
       if (soundIn(file) !== undefined) return
       const last = soundIn(copy)
+      // `writeJson` does so itself if the text isn't JSON.
+      if (readJson<unknown>(file, undefined) !== undefined) keepBeside(file)
       writeJson(file, last ?? start, { ...options, write })
       console.warn(`[quillmap] ${file} was damaged. ${last ? 'Its last copy replaces it' : 'There is no copy of it'}.`)
     })
