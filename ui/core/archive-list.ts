@@ -1,7 +1,7 @@
 import type { ArchiveEntry } from '../../common/records/work.ts'
-import { toast } from '../kit/toast.ts'
 import { pageId } from './engine/attention.ts'
-import { postJson } from './engine/requests.ts'
+import { saveMarks } from './engine/save-marks.ts'
+import { redraw } from './state/redraw.ts'
 import { archivedChanges, exportedPage } from './state/state.ts'
 import { readJson, writeJson } from './state/storage.ts'
 
@@ -11,6 +11,9 @@ type ArchiveList = Record<string, ArchiveEntry>
 const KEY = 'quillmap-archived'
 
 let isKnown = false
+
+/** The list that was last loaded or saved. */
+let saved: ReadonlyMap<string, ArchiveEntry> = new Map()
 
 /**
  * Makes the page accept the next list from the engine. Call this after a lost connection, when another page may have changed
@@ -28,6 +31,7 @@ export function takeArchiveList(archived: ArchiveList): void {
   const isEmpty = Object.keys(archived ?? {}).length === 0
   const list = isEmpty ? readJson<ArchiveList>(KEY, {}) : archived
   for (const [id, entry] of Object.entries(list)) archivedChanges.set(id, entry)
+  saved = new Map(archivedChanges)
   if (exportedPage) return
   if (isEmpty && archivedChanges.size) void storeArchiveList()
   writeJson(KEY, undefined)
@@ -35,6 +39,22 @@ export function takeArchiveList(archived: ArchiveList): void {
 
 export async function storeArchiveList(): Promise<void> {
   const archived = Object.fromEntries(archivedChanges)
-  if (exportedPage) writeJson(KEY, archived)
-  else if (!(await postJson('/api/archive', { archived, page: pageId })).ok) toast("Couldn't save the archive list")
+  if (exportedPage) {
+    writeJson(KEY, archived)
+    return
+  }
+  const before = saved
+  const now = new Map(archivedChanges)
+  saved = now
+  await saveMarks('/api/archive', { archived, page: pageId }, () => {
+    // Another page may have changed the list, too.
+    for (const id of new Set([...before.keys(), ...now.keys()])) {
+      const entry = now.get(id)
+      if (entry === before.get(id)) continue
+      if (entry) archivedChanges.set(id, entry)
+      else archivedChanges.delete(id)
+    }
+    void storeArchiveList()
+    redraw('list')
+  })
 }

@@ -1,8 +1,7 @@
 import type { AnalysisFile } from '../../common/records/analysis.ts'
-import { toast } from '../kit/toast.ts'
 import { filesByPath } from './change/change-index.ts'
 import { pageId } from './engine/attention.ts'
-import { postJson } from './engine/requests.ts'
+import { saveMarks } from './engine/save-marks.ts'
 import { hashOn, hashWord, START } from './state/hash.ts'
 import { redraw } from './state/redraw.ts'
 import { exportedPage, marks, pageState } from './state/state.ts'
@@ -55,13 +54,26 @@ export async function setViewed(paths: string | readonly string[], on: boolean):
 export async function markViewed(paths: string | readonly string[], on: boolean): Promise<void> {
   const changeId = pageState.openId
   if (!changeId) return
+  const all = typeof paths === 'string' ? [paths] : paths
+  await keepHashes(changeId, new Map(all.map((path) => [path, on ? fileHash(path) : undefined])))
+}
+
+/** Undefined removes the mark of a file. */
+async function keepHashes(changeId: string, hashes: ReadonlyMap<string, string | undefined>): Promise<void> {
   const files = { ...marks.viewed[changeId] }
-  for (const path of typeof paths === 'string' ? [paths] : paths) {
-    if (on) files[path] = fileHash(path)
-    else delete files[path]
+  for (const [path, hash] of hashes) {
+    if (hash === undefined) delete files[path]
+    else files[path] = hash
   }
   marks.viewed = { ...marks.viewed, [changeId]: files }
   redraw('badge')
-  if (exportedPage) writeJson('quillmap-viewed', marks.viewed)
-  else if (!(await postJson('/api/viewed', { session: changeId, files, page: pageId })).ok) toast("Couldn't save that")
+  if (exportedPage) {
+    writeJson('quillmap-viewed', marks.viewed)
+    return
+  }
+  await saveMarks('/api/viewed', { session: changeId, files, page: pageId }, () => {
+    void keepHashes(changeId, hashes)
+    redraw('tree')
+    redraw('list')
+  })
 }

@@ -9,12 +9,13 @@ import { loadStory } from '../aids/story/store.ts'
 import { forgetArchiveList } from '../core/archive-list.ts'
 import { changeOpen, changeTitle, currentChange, visibleChanges } from '../core/change/changes.ts'
 import { onConnection, onEngine } from '../core/engine/engine-events.ts'
+import { saveAgain } from '../core/engine/save-marks.ts'
 import { redraw } from '../core/state/redraw.ts'
 import { agentStates, listFlags, pageState } from '../core/state/state.ts'
-import { byId } from '../kit/markup/elements.ts'
 import { capitalize, plural } from '../kit/pieces/text.ts'
 import { toast } from '../kit/toast.ts'
 import { selectedNode } from '../review/model/selection.ts'
+import { showConnection } from './notices/connection.ts'
 import { applyChanges, fetchChanges, makeCurrent, takeMarks } from './open/bookkeeping.ts'
 import { notificationsOn } from './open/old-and-new.ts'
 import { openChange } from './open/open-change.ts'
@@ -23,7 +24,7 @@ import { forgetLoaded, loadCurrentView, missesAnalysis, refreshComments } from '
 
 export function startEngineNews(): void {
   onConnection((state) => {
-    byId('conn').hidden = state !== 'lost'
+    showConnection(state)
     if (state === 'open') catchUp()
     if (state !== 'again') return
     forgetLoaded()
@@ -32,7 +33,7 @@ export function startEngineNews(): void {
     pageState.accountGate?.check()
     forgetArchiveList()
     // The new engine may watch other projects, which its events don't name.
-    applyChanges().catch(console.warn)
+    applyChanges().then(saveAgain, console.warn)
   })
   onEngine('sessions', takeChanges)
   onEngine('marks', takeMarks)

@@ -88,7 +88,8 @@ function visit(to: string): void {
 
 /** Installs or starts the browser. */
 async function ask(path: 'install' | 'start'): Promise<void> {
-  await postJson(`/api/browser/${path}`)
+  const { error } = await postJson(`/api/browser/${path}`)
+  if (error) toast(error)
   await refreshBrowser()
 }
 
@@ -99,9 +100,9 @@ function pickTab({ dataset }: HTMLElement): void {
 }
 
 async function openTab(): Promise<void> {
-  const { id, error } = await postJson<{ id: string }>(browserUrl('/new'), {}, 'Couldn’t reach Quillo.')
+  const { id, error } = await postJson<{ id: string }>(browserUrl('/new'), {}, 'Couldn’t open a tab')
   if (!id) {
-    toast(error ?? 'Couldn’t open a tab')
+    toast(error!)
     return
   }
   await refreshBrowser(id)
@@ -109,16 +110,20 @@ async function openTab(): Promise<void> {
 }
 
 async function closeTab(tab: string): Promise<void> {
-  await postJson(browserUrl('/close'), { tab })
+  const { error } = await postJson(browserUrl('/close'), { tab }, 'Couldn’t close that tab')
+  if (error) {
+    toast(error)
+    return
+  }
   if (tab === liveState.activeTab) selectTab(null)
   await refreshBrowser()
 }
 
 async function moveTab(tab: string): Promise<void> {
   closeLayer(moreMenu)
-  const { ok } = await postJson(browserUrl('/move'), { tab })
-  if (!ok) {
-    toast('Couldn’t move that tab')
+  const { error } = await postJson(browserUrl('/move'), { tab }, 'Couldn’t move that tab')
+  if (error) {
+    toast(error)
     return
   }
   await refreshBrowser(tab)

@@ -22,11 +22,12 @@ export async function sendRequest(request: CommentRequest, about: readonly strin
   const names = about.map(nameOf)
   for (const name of names) inProgress.add(name)
   const agent = latestAgent(change)
-  const { ok, id } = await postJson<AddedComment>(`/api/comments${changeQuery()}`, { to: agent?.key, ...request })
+  const body = { to: agent?.key, ...request }
+  const { ok, id, error } = await postJson<AddedComment>(`/api/comments${changeQuery()}`, body, failed)
   if (ok) await higherLayers.refreshComments(change.id)
   for (const name of names) inProgress.delete(name)
   if (!ok) {
-    toast(failed)
+    toast(error!)
     return
   }
   const undo = { label: 'Undo', run: () => void withdrawComment(id!) }

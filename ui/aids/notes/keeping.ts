@@ -12,6 +12,7 @@ import { writtenText } from './popup.ts'
 import { dropWriting, isChanged, isWriting, notesState } from './state.ts'
 
 const NOT_KEPT = 'Couldn’t keep that note'
+const NOT_DELETED = 'Couldn’t delete that note'
 
 const loadDrafts = oneAtATime(async (changeId) => {
   const notes = await getJson<PageNote[]>(`/api/notes${changeQuery()}`).catch(() => [])
@@ -31,17 +32,25 @@ function written() {
   return { text: writtenText(), editing, pending, reading, change }
 }
 
-async function keep({ text, editing, pending, reading, change }: ReturnType<typeof written>): Promise<boolean> {
+/** Returns the error message if that fails. */
+async function keep({
+  text,
+  editing,
+  pending,
+  reading,
+  change,
+}: ReturnType<typeof written>): Promise<string | undefined> {
   const path = `/api/notes${editing ? `/${editing}` : ''}${queryOf(change)}`
-  if (editing && !text) await sendDelete(path)
-  else if (editing) return (await postJson(path, { text })).ok
-  else if (pending && text) {
+  if (editing && !text) return (await sendDelete(path, NOT_DELETED)).error
+  if (editing) return (await postJson(path, { text }, NOT_KEPT)).error
+  if (pending && text) {
     // If the engine couldn't read the place, save what was known when the note was started.
     const { page, crop } = pending.crop ? pending : ((await reading) ?? pending)
     const isInChange = change === pageState.openId && isChanged(page.file)
-    return (await postJson(path, { text, page: isInChange ? { ...page, changed: true } : page, crop })).ok
+    const body = { text, page: isInChange ? { ...page, changed: true } : page, crop }
+    return (await postJson(path, body, NOT_KEPT)).error
   }
-  return true
+  return undefined
 }
 
 let saving: Promise<boolean> | undefined
@@ -58,8 +67,9 @@ export function saveNote(): Promise<boolean> {
 }
 
 async function saveOpen(): Promise<boolean> {
-  if (!(await keep(written()))) {
-    toast(NOT_KEPT)
+  const error = await keep(written())
+  if (error) {
+    toast(error)
     return false
   }
   dropWriting()
@@ -86,22 +96,24 @@ export function leaveNote(): void {
 async function keepLeft(note: ReturnType<typeof written>): Promise<void> {
   const { text, change } = note
   if (await saving) return
-  if (await keep(note)) {
+  const error = await keep(note)
+  if (!error) {
     if (change === pageState.openId) await loadNotes()
     return
   }
   // The worktree may have been deleted. Don't lose the user's text.
   addRequest(`${change} note`, text)
-  toast(NOT_KEPT, { label: 'Copy its text', run: () => void copyText(text, 'Copied') })
+  toast(error, { label: 'Copy its text', run: () => void copyText(text, 'Copied') })
 }
 
 /** Sends all drafts to the agent, including the one that is being written. */
 export async function sendNotes(): Promise<void> {
   if (isWriting() && writtenText() && !(await saveNote())) return
   if (notesState.drafts.length === 0) return
-  const { ok } = await postJson(`/api/notes/send${changeQuery()}`, { to: currentAgent()?.key })
-  if (!ok) {
-    toast('Couldn’t send the notes')
+  const to = currentAgent()?.key
+  const { error } = await postJson(`/api/notes/send${changeQuery()}`, { to }, 'Couldn’t send the notes')
+  if (error) {
+    toast(error)
     return
   }
   dropWriting()
@@ -110,7 +122,8 @@ export async function sendNotes(): Promise<void> {
 
 export async function deleteNote(id: string): Promise<void> {
   if (notesState.editing === id) notesState.editing = undefined
-  await sendDelete(`/api/notes/${id}${changeQuery()}`)
+  const { error } = await sendDelete(`/api/notes/${id}${changeQuery()}`, NOT_DELETED)
+  if (error) toast(error)
   await loadNotes()
 }
 

@@ -7,8 +7,6 @@ import { loadSetupInfo, postSetup } from './setup-info.ts'
 import { advanceSetup } from './setup-sheet.ts'
 import { sheetState } from './state.ts'
 
-const UNREACHABLE = "Couldn't reach Quillo."
-
 /** Lets the user add a project by choosing, typing or dropping its folder. */
 export function startAdding(): void {
   on('click', '#setupFolder', () => void chooseFolder())
@@ -49,7 +47,7 @@ async function addProject(path: string): Promise<void> {
   if (!own || own.busy) return
   Object.assign(own, { busy: true, error: undefined })
   redraw('setup')
-  const reply = await postSetup<{ repo: string; name: string; already: boolean }>('/api/repos', { path }, UNREACHABLE)
+  const reply = await postSetup<{ repo: string; name: string; already: boolean }>('/api/repos', { path })
   if (sheetState.setup !== own) return
   own.busy = false
   const { repo, name, already } = reply

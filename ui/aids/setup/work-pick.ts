@@ -68,7 +68,7 @@ export function applyPicks(pick: WorkPick): () => void {
     else if (!older && !archivedChanges.has(id)) archivedChanges.set(id, archiveEntry(change))
   }
   void storeArchiveList()
-  void addWork(picked, true).then((ok) => ok || toast('Couldn’t load the older changes you picked'))
+  void addWork(picked, true)
   const hidden = offered.length - shown.length
   usageEvent('work picked', { from: pick.inFlow ? 'setup' : 'menu', shown: shown.length, hidden })
   // The open change has been archived.

@@ -4,6 +4,7 @@ import { filesByPath } from '../../core/change/change-index.ts'
 import { shortPath } from '../../core/change/change-words.ts'
 import { queryOf, usageEvent } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
+import { saveMarks } from '../../core/engine/save-marks.ts'
 import {
   keepMark,
   placeLink,
@@ -52,13 +53,10 @@ async function saveMark(changeId: string, key: string, mark: RiskMark | null, un
   if (mark === 'checked') riskView.openRiskItems.delete(key)
   if (changeId === pageState.openId) drawRisks()
   if (mark) usageEvent('risk', { level: risk.tier, kind: risk.kind, action: mark })
-  const { ok } = await postJson(`/api/risk-mark${queryOf(changeId)}`, { key, mark })
-  if (!ok) {
-    toast("Couldn't save that")
-    await loadRisks(changeId)
-  } else if (mark === 'wrong' && undoable) {
+  const again = () => void saveMark(changeId, key, mark, false)
+  if (!(await saveMarks(`/api/risk-mark${queryOf(changeId)}`, { key, mark }, again))) await loadRisks(changeId)
+  else if (mark === 'wrong' && undoable)
     toast('Marked not a problem', { label: 'Undo', run: () => void saveMark(changeId, key, before, false) })
-  }
 }
 
 /** Asks an agent to check and fix a risk. Copies the request if there is no agent. */

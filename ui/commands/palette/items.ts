@@ -2,8 +2,6 @@ import type { MapNode } from '../../../common/records/map.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { shortPath } from '../../core/change/change-words.ts'
 import { askingAgent, changeOpen, changeTitle, workingAgent } from '../../core/change/changes.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
-import { postJson } from '../../core/engine/requests.ts'
 import { perAnalysis } from '../../core/state/per-analysis.ts'
 import { renderAll } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -12,6 +10,7 @@ import { nodeKind, sinkLabels } from '../../kit/pieces/vocabulary.ts'
 import { openFileAt, setSelectionPath } from '../../review/model/selection.ts'
 import { defaultTab } from '../../review/model/tabs.ts'
 import { showTable } from '../../shell/codebase/start.ts'
+import { openInEditor } from '../../shell/header/change-actions.ts'
 import { openChange } from '../../shell/open/open-change.ts'
 import type { PaletteItem } from './item.ts'
 
@@ -75,7 +74,7 @@ function fileItem(path: string, unchanged: boolean): PaletteItem {
     hasAlt: !exportedPage,
     ...(unchanged && { word: 'unchanged', dim: true }),
     run(alt) {
-      if (alt && !exportedPage) void postJson(`/api/open${changeQuery()}`, { file: path })
+      if (alt && !exportedPage) openInEditor(path)
       else openFileAt(path, undefined, { compose: false })
     },
   }

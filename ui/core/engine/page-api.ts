@@ -9,6 +9,7 @@ import { exportData, exportedPage, pageState, savedAtlas } from '../state/state.
 import { readJson, writeJson } from '../state/storage.ts'
 import { pageId } from './attention.ts'
 import { getJson, postJson } from './requests.ts'
+import { saveMarks } from './save-marks.ts'
 import { readSavedPage, type SavedChange } from './saved-page.ts'
 
 /** The data source of all views: the engine, or the data embedded in a saved page. */
@@ -98,9 +99,9 @@ export function usageEvent<E extends PageEvent>(event: E, ...[props]: EventDetai
   if (!exportedPage) void postJson('/api/usage', { event, props })
 }
 
-/** Turns the analysis of older changes on or off. Returns whether the request succeeded. */
-export async function addWork(ids: readonly string[], on: boolean): Promise<boolean> {
-  return ids.length === 0 || (await postJson('/api/added-work', { ids, on })).ok
+/** Turns the analysis of older changes on or off. */
+export async function addWork(ids: readonly string[], on: boolean): Promise<void> {
+  if (ids.length > 0) await saveMarks('/api/added-work', { ids, on })
 }
 
 export function assetUrl({ hash, ext }: Pick<Image, 'hash' | 'ext'>): string {

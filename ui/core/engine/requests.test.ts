@@ -18,7 +18,7 @@ test.each<[what: string, answer: () => Response, reply: object]>([
     () => {
       throw new TypeError('fetch failed')
     },
-    { ok: false, status: 0, error: 'No.' },
+    { ok: false, status: 0, error: "No. Quillo isn't running." },
   ],
 ])('handles %s', async (_, answer, reply) => {
   vi.stubGlobal('fetch', async () => answer())

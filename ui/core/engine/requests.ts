@@ -20,7 +20,7 @@ export async function getText(path: string): Promise<string> {
 }
 
 async function get(path: string, failed = UNREACHABLE): Promise<Response> {
-  const answer = await fetch(path).catch(() => {
+  const answer = await fetchAllowed(path).catch(() => {
     throw new RequestError(UNREACHABLE, 0)
   })
   if (answer.ok) return answer
@@ -31,7 +31,10 @@ async function get(path: string, failed = UNREACHABLE): Promise<Response> {
 /** If `ok` is false, `error` is a message for the user. `status` is 0 if there was no response. */
 export type PostReply<T> = Partial<T> & { ok: boolean; status: number; error?: string }
 
-/** Sends a POST request; never rejects. `failed` is the error message if the engine doesn't send one. */
+/**
+ * Sends a POST request; never rejects. `failed` is the error message if the engine doesn't send one. If the engine isn't
+ * running, the message also says so.
+ */
 export async function postJson<T>(path: string, body: unknown = {}, failed = UNREACHABLE): Promise<PostReply<T>> {
   return send(
     path,
@@ -40,21 +43,32 @@ export async function postJson<T>(path: string, body: unknown = {}, failed = UNR
   )
 }
 
-/** Sends a DELETE request; never rejects. */
-export function sendDelete(path: string): Promise<PostReply<object>> {
-  return send(path, { method: 'DELETE' })
+/** Sends a DELETE request; never rejects. `failed` is used like that of `postJson`. */
+export function sendDelete(path: string, failed?: string): Promise<PostReply<object>> {
+  return send(path, { method: 'DELETE' }, failed)
 }
 
 async function send<T>(path: string, request: RequestInit, failed = UNREACHABLE): Promise<PostReply<T>> {
   try {
-    const answer = await fetch(path, request)
+    const answer = await fetchAllowed(path, request)
     const { status } = answer
     const reply = await answer.json().catch(() => ({ error: failed }))
     const error: string | undefined = reply.error || (answer.ok ? undefined : failed)
     return { ...reply, ok: !error, status, ...(error && { error }) }
   } catch {
-    return { ok: false, status: 0, error: failed } as PostReply<T>
+    return { ok: false, status: 0, error: withReason(failed) } as PostReply<T>
   }
+}
+
+function withReason(failed: string): string {
+  if (failed === UNREACHABLE) return failed
+  return failed.endsWith('.') ? `${failed} Quillo isn't running.` : `${failed}: Quillo isn't running`
+}
+
+/** A restarted engine refuses the page's old cookie, so get the new one and try again. */
+async function fetchAllowed(path: string, request?: RequestInit): Promise<Response> {
+  const answer = await fetch(path, request)
+  return answer.status === 403 && (await greetEngine()) ? fetch(path, request) : answer
 }
 
 /** Whether the engine is running. The request also renews the cookie that the API requires. */

@@ -77,9 +77,10 @@ function togglePlaying(): void {
 }
 
 /** Opens the picture in the system's viewer. */
-function openOutside(): void {
+async function openOutside(): Promise<void> {
   const { hash, ext } = current().img
-  void postJson('/api/assets/open', { name: `${hash}.${ext}` })
+  const { error } = await postJson('/api/assets/open', { name: `${hash}.${ext}` })
+  if (error) toast(error)
 }
 
 /** Returns the action of a key, or undefined if the lightbox doesn't use it. */
@@ -88,7 +89,7 @@ function actionFor({ key, metaKey, ctrlKey, altKey }: KeyboardEvent): (() => voi
   if (altKey) return undefined
   if (metaKey || ctrlKey) {
     if (key === 'c' && !isVideo(img)) return () => void copyImage(img)
-    return key === 'o' ? openOutside : undefined
+    return key === 'o' ? () => void openOutside() : undefined
   }
   if (key === 'ArrowRight') return () => show(lightbox.i + 1)
   if (key === 'ArrowLeft') return () => show(lightbox.i - 1)
@@ -130,7 +131,7 @@ export function startLightbox(): void {
   const close = () => closeLayer(layer)
   on('click', '#lbClose', close)
   on('click', '#lbCopy', () => void copyImage(current().img))
-  on('click', '#lbOpen', openOutside)
+  on('click', '#lbOpen', () => void openOutside())
   on('click', '#lbSrc', () => {
     close()
     // Let another handler open the comment.

@@ -1,5 +1,5 @@
 import { pageId } from '../../core/engine/attention.ts'
-import { postJson } from '../../core/engine/requests.ts'
+import { saveMarks } from '../../core/engine/save-marks.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { exportedPage, marks, pageState } from '../../core/state/state.ts'
@@ -30,8 +30,10 @@ async function setDismissed(changeId: string, key: string, on: boolean): Promise
   renderAll()
   redraw('list')
   if (exportedPage) writeJson('quillmap-dismissed', marks.dismissed)
-  else if (!(await postJson('/api/dismissed', { session: changeId, keys, page: pageId })).ok)
-    toast("Couldn't save that")
+  else {
+    const again = () => void setDismissed(changeId, key, on)
+    await saveMarks('/api/dismissed', { session: changeId, keys, page: pageId }, again)
+  }
 }
 
 /** Writes a request to fix an issue into the composer at its line, or copies the request if no agent can get it. */

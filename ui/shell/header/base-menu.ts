@@ -43,7 +43,10 @@ async function openMenu(): Promise<void> {
   known = undefined
   openLayer(menu)
   menu.el()?.querySelector('button')?.focus({ preventScroll: true })
-  const reply = await getJson<BaseOptions>(`/api/base-options${changeQuery()}`).catch(() => undefined)
+  const reply = await getJson<BaseOptions>(`/api/base-options${changeQuery()}`).catch((error: Error) => {
+    toast(error.message)
+    return undefined
+  })
   // The user may have closed the menu or opened another change in the meantime.
   if (!isOpen(menu) || openId !== pageState.openId) return
   known = reply
@@ -85,9 +88,9 @@ function entryView({ ref, label }: Pick<BaseOption, 'ref' | 'label'>, note: stri
 
 /** Compares the open change with another branch. With an empty ref, the engine selects the base. */
 async function pickBase(ref: string, label: string): Promise<void> {
-  const { ok } = await postJson(`/api/base${changeQuery()}`, { ref: ref || null })
-  if (!ok) {
-    toast('Couldn’t change the base')
+  const { error } = await postJson(`/api/base${changeQuery()}`, { ref: ref || null }, 'Couldn’t change the base')
+  if (error) {
+    toast(error)
     return
   }
   toast(ref ? `Comparing with ${label}` : 'Quillo picks the base again')

@@ -15,7 +15,11 @@ export function refreshChange(): void {
 
 /** Opens the selected file in the user's editor, or the worktree if no file is selected. */
 export function requestOpenInEditor(): void {
-  void openWith(`/api/open${changeQuery()}`, { file: selectedFile() ?? '' })
+  openInEditor(selectedFile() ?? '')
+}
+
+export function openInEditor(file: string): void {
+  void openWith(`/api/open${changeQuery()}`, { file })
 }
 
 export function openRepoInEditor(): void {

@@ -49,7 +49,7 @@ function followInstall(): void {
 /** Connects or disconnects a part of an agent. Returns the error if that failed. */
 export async function changePart(part: Part, kind: AgentKind, on: boolean): Promise<string | undefined> {
   const path = part === 'hooks' ? '/api/hooks' : '/api/browser/connect'
-  return (await postSetup(path, { kind, remove: !on }, "Couldn't reach Quillo.")).error
+  return (await postSetup(path, { kind, remove: !on })).error
 }
 
 /** Returns the lines that connecting would add to the agent's settings. */

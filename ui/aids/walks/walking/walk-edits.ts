@@ -1,6 +1,6 @@
 import type { WalkEdit, WalkEditReply, WalkStep } from '../../../../common/records/walkthrough.ts'
 import { changeQuery } from '../../../core/engine/page-api.ts'
-import { postJson, UNREACHABLE } from '../../../core/engine/requests.ts'
+import { postJson } from '../../../core/engine/requests.ts'
 import { aidsState } from '../../../core/state/aids-state.ts'
 import { redraw } from '../../../core/state/redraw.ts'
 import { pageState } from '../../../core/state/state.ts'
@@ -26,7 +26,7 @@ async function editWalk(edit: WalkEdit): Promise<boolean> {
   const { part } = tourState.tour ?? {}
   const reply = await postJson<WalkEditReply>(`/api/walkthrough/edit${changeQuery()}`, { ...edit, part }, FAILED)
   if (reply.walkthrough) keepWalk(key, { state: 'ready', walkthrough: reply.walkthrough })
-  else toast(reply.status === 0 ? UNREACHABLE : (reply.error ?? FAILED))
+  else toast(reply.error ?? FAILED)
   return reply.walkthrough !== undefined && walkKey() === key
 }
 

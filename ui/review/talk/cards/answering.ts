@@ -15,9 +15,10 @@ export async function sendAnswer(id: string): Promise<void> {
   if (!answers.every(Boolean)) return
   await sendOnce(id, async () => {
     const { openId } = pageState
-    const { ok, status } = await postJson(`/api/comments/${id}/answer${changeQuery()}`, { answers })
+    const address = `/api/comments/${id}/answer${changeQuery()}`
+    const { ok, status, error } = await postJson(address, { answers }, "Couldn't send the answer")
     if (ok) keepAnswers(id, undefined)
-    else toast(status === 409 ? 'Already answered' : "Couldn't send the answer")
+    else toast(status === 409 ? 'Already answered' : error!)
     await reloadComments(openId!)
   })
 }

@@ -1,6 +1,7 @@
 import type { Comment } from '../../../../common/records/comments.ts'
 import { changeQuery } from '../../../core/engine/page-api.ts'
-import { postJson, sendDelete } from '../../../core/engine/requests.ts'
+import { sendDelete } from '../../../core/engine/requests.ts'
+import { saveMarks } from '../../../core/engine/save-marks.ts'
 import { commentById, exportedPage, pageState } from '../../../core/state/state.ts'
 import { toast } from '../../../kit/toast.ts'
 import { higherLayers } from '../../higher-layers.ts'
@@ -24,7 +25,10 @@ export async function setCommentStatus(id: string, status: Comment['status']): P
 export async function deleteComment(id: string): Promise<void> {
   const { openId } = pageState
   if (exportedPage) keepHere((comments) => comments.filter((comment) => comment.id !== id))
-  else await sendDelete(`/api/comments/${id}${changeQuery()}`)
+  else {
+    const { error } = await sendDelete(`/api/comments/${id}${changeQuery()}`, "Couldn't delete the comment")
+    if (error) toast(error)
+  }
   await reloadComments(openId!)
 }
 
@@ -50,7 +54,6 @@ export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
   const { openId } = pageState
   if (ids.length === 0 || exportedPage || openId === null) return
   for (const id of ids) openParts.threads.add(id)
-  // Ignore errors, because the user didn't request this.
-  await postJson(`/api/comments/seen${changeQuery()}`, { ids })
+  await saveMarks(`/api/comments/seen${changeQuery()}`, { ids })
   await higherLayers.refreshComments(openId)
 }

@@ -1,0 +1,27 @@
+import { toast } from '../../kit/toast.ts'
+import { postJson } from './requests.ts'
+
+/** Functions that set marks again, in the order in which the user set them. */
+let unsaved: (() => void)[] = []
+
+/**
+ * Saves marks of the user, such as viewed files. If the engine isn't running, the page keeps them, and calls `again` once
+ * it has loaded the marks of the next engine. By default, that repeats the request.
+ */
+export async function saveMarks(
+  path: string,
+  body: object,
+  again = () => void saveMarks(path, body),
+): Promise<boolean> {
+  const { ok, status, error } = await postJson(path, body, "Couldn't save that")
+  if (status === 0) unsaved.push(again)
+  else if (!ok) toast(error!)
+  return ok || status === 0
+}
+
+/** Must be called after a reconnect, when the page has loaded the engine's marks. */
+export function saveAgain(): void {
+  const ready = unsaved
+  unsaved = []
+  for (const again of ready) again()
+}
