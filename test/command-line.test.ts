@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { SavedAnalysis, SavedWorkspace } from '../common/records/saved-page.ts'
@@ -8,7 +8,7 @@ import { runProgram } from '../src/base/programs/programs.ts'
 import { add } from '../src/comments/comments.ts'
 import { startEngine } from './support/engine.ts'
 import { playProgram } from './support/programs.ts'
-import { runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
+import { commitAll, runGit, scratchFolder, scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
 import { playAccountBackend } from './support/services/account-backend.ts'
 
 /** Runs the built program and returns its output. */
@@ -58,6 +58,16 @@ test('exports a change or a whole repository without paths and secrets, and with
     expect([one, all].filter((file) => readFileSync(file, 'utf8').includes(secret))).toEqual([])
 })
 
+test('keeps its own files out of the change in the current folder', async () => {
+  scratchHome()
+  const repo = scratchRepo({ 'a.ts': '' })
+  const folder = join(repo, 'src')
+  writeFiles(folder, { 'b.ts': '' })
+  for (const command of ['export', 'demo', 'diagnostics']) await quillmap(folder, command)
+  expect(readdirSync(folder)).toHaveLength(4)
+  expect(runGit(repo, 'status', '--porcelain', '--untracked-files=all')).toBe('?? src/b.ts\n')
+})
+
 test('explains in one sentence what the user can fix', async () => {
   const home = scratchHome()
   const repo = scratchRepo({ a: '' })
@@ -87,7 +97,10 @@ test('prints nothing that controls the terminal', async () => {
 test('checks out a branch for review, and says where to open it', async () => {
   const home = scratchHome()
   const colleague = scratchRepo({ a: 'a' })
-  runGit(colleague, 'branch', 'feature/pay')
+  runGit(colleague, 'branch', 'empty')
+  runGit(colleague, 'switch', '--quiet', '--create', 'feature/pay')
+  commitAll(colleague, { b: 'b' })
+  runGit(colleague, 'switch', '--quiet', 'main')
   const own = join(scratchFolder(), 'app')
   runGit(colleague, 'clone', '--quiet', colleague, own)
   const ready = /^Fetching feature\/pay…\nReady: feature\/pay \([0-9a-f]{8}\)\n {2}checked out in .*\n/
@@ -101,6 +114,9 @@ test('checks out a branch for review, and says where to open it', async () => {
   expect(tracker.repos).toEqual([own, colleague])
   expect(await quillmap(own, 'review', 'feature/pay')).toMatch(`Open ${url} — it has its own tab.\n`)
   expect(await quillmap(own, 'review', 'none')).toMatch(/^Fetching none…\n[^\n]+\n$/)
+  const nothing = 'Nothing to review: empty has no changes against main.'
+  expect(await quillmap(own, 'review', 'empty')).toBe(`Fetching empty…\n${nothing}\n`)
+  expect(runGit(own, 'worktree', 'list').trim().split('\n')).toHaveLength(2)
   const other = { port: Number(new URL(url).port), token: 'another', pid: process.pid }
   writeFiles(home, { '.quillmap/server.json': JSON.stringify(other) })
   expect(await quillmap(own, 'review', 'feature/pay')).toMatch(advice)

@@ -1,6 +1,6 @@
 import { Refusal, refusing } from '../../base/refusal.ts'
 import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
-import { startReview } from '../../work/review/review.ts'
+import { hasCommits, nothingToReview, removeReview, startReview } from '../../work/review/review.ts'
 import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
 
@@ -12,7 +12,14 @@ export async function review(args: Args): Promise<void> {
   if (!reference) throw new Refusal('usage: quillmap review <branch|#PR|PR URL> [repo]')
   const repo = repoArg(args, 1)
   console.log(`Fetching ${reference}…`)
-  const { label, title, sha, path } = await refusing(() => startReview(repo, reference))
+  const startedAt = Date.now()
+  const checkout = await refusing(() => startReview(repo, reference))
+  const { label, title, sha, path, createdAt } = checkout
+  if (!(await hasCommits(checkout))) {
+    // An older checkout may contain the user's comments.
+    if (createdAt >= startedAt) await removeReview(path)
+    throw new Refusal(await nothingToReview(checkout))
+  }
   console.log(`Ready: ${label}${title ? ` — ${title}` : ''} (${sha.slice(0, 8)})\n  checked out in ${path}`)
 
   const engine = findEngine() ?? { port: args.port, token: '' }

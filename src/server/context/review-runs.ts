@@ -1,9 +1,15 @@
 import type { PendingReview, ReviewEvent } from '../../../common/records/reviews.ts'
 import { changeIdOf } from '../../base/change-id.ts'
 import { messageOf } from '../../base/message-of.ts'
-import { mainBranch } from '../../git/history/main-branch.ts'
 import type { WaitResult } from '../../work/queue/analysis-queue.ts'
-import { loadReviews, type ReviewCheckout, refreshReview, removeReview, startReview } from '../../work/review/review.ts'
+import {
+  loadReviews,
+  nothingToReview,
+  type ReviewCheckout,
+  refreshReview,
+  removeReview,
+  startReview,
+} from '../../work/review/review.ts'
 import { isSameReview } from '../../work/review/review-ref.ts'
 import type { WorkTracker } from '../../work/work-tracker.ts'
 import type { Send } from './events.ts'
@@ -60,9 +66,7 @@ export function createReviewRuns(tracker: WorkTracker, send: Send): ReviewRuns {
       return { state: 'failed', label, error: `${review.label} is checked out, but couldn't be analyzed: ${why}` }
     }
     if (waited !== 'no changes') return { state: 'failed', label, error: words.late }
-    const base = review.baseRef ?? (await mainBranch(review.repo))
-    const error = `Nothing to review: ${review.label} has no changes against ${base}${words.nothing}.`
-    return { state: 'failed', label, error }
+    return { state: 'failed', label, error: await nothingToReview(review, words.nothing) }
   }
 
   /**

@@ -1,7 +1,9 @@
 import { basename } from 'node:path'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
-import { fetchBranch, fetchRef } from '../../git/history/fetch.ts'
+import { messageOf } from '../../base/message-of.ts'
+import { fetchBranch, fetchRef, isOnOrigin } from '../../git/history/fetch.ts'
 import { branchRef, deleteRef, originRef, refCommit } from '../../git/history/refs.ts'
+import { GitError } from '../../git/run/run-git.ts'
 import { askGh, parseAnswer } from '../bases/gh.ts'
 import { labelOf, type ReviewRef } from './review-ref.ts'
 
@@ -27,8 +29,7 @@ async function fetchPullRequest(repo: string, number: number): Promise<Fetched> 
   try {
     await fetchRef(repo, `refs/pull/${number}/head`, pullRef(number))
   } catch (cause) {
-    const text = `PR #${number} isn't in ${basename(repo)}. Pick the repository it belongs to.`
-    throw new Error(text, { cause })
+    throw new Error(await whyNotFetched(repo, number, cause), { cause })
   }
   const sha = await refCommit(repo, pullRef(number))
   const answer = await askGh(repo, ['pr', 'view', String(number), '--json', 'title,baseRefName,headRefName'])
@@ -43,6 +44,18 @@ async function fetchPullRequest(repo: string, number: number): Promise<Fetched> 
     sha,
   }
 }
+
+async function whyNotFetched(repo: string, number: number, error: unknown): Promise<string> {
+  try {
+    if (await isOnOrigin(repo, `refs/pull/${number}/head`)) return `Couldn't fetch PR #${number}: ${reasonOf(error)}`
+    return `PR #${number} isn't in ${basename(repo)}. Pick the repository it belongs to.`
+  } catch (unreachable) {
+    return `Couldn't ask GitHub for PR #${number}: ${reasonOf(unreachable)}`
+  }
+}
+
+const reasonOf = (error: unknown) =>
+  (error instanceof GitError ? error.reason : messageOf(error)).replace(/^fatal: /, '')
 
 const isName = (value: unknown): value is string => typeof value === 'string' && value !== ''
 

@@ -102,6 +102,8 @@ test('fetches two pull requests at once, each with its own commit, and leaves no
   ])
   expect(runGit(own, 'for-each-ref', 'refs/quillmap')).toBe('')
   await expect(startReview(own, '9')).rejects.toThrow("PR #9 isn't in app. Pick the repository it belongs to.")
+  runGit(own, 'remote', 'set-url', 'origin', '/nowhere')
+  await expect(startReview(own, '9')).rejects.toThrow(/^Couldn't ask GitHub for PR #9: '\/nowhere' does not appear/)
 })
 
 test('uses separate checkouts for projects with the same name, and for branches with similar names', async () => {

@@ -8,6 +8,9 @@ import { oncePer } from '../../base/once.ts'
 import { serialize } from '../../base/serialize.ts'
 import { home } from '../../base/state/home.ts'
 import { changeJson, readJson } from '../../base/state/json-file.ts'
+import { isAncestor } from '../../git/history/ancestry.ts'
+import { mainBranch } from '../../git/history/main-branch.ts'
+import { branchRef, originRef, refCommit } from '../../git/history/refs.ts'
 import { originUrl } from '../../git/history/remote.ts'
 import { GitError } from '../../git/run/run-git.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
@@ -93,6 +96,20 @@ export async function startReview(folder: string, input: string, onStage: OnStag
 export async function refreshReview(folder: string, onStage?: OnStage): Promise<ReviewCheckout> {
   const { repo, input } = reviewAt(folder)
   return startReview(repo, input, onStage)
+}
+
+/** Whether the checked out commit has anything that its base doesn't have. */
+export async function hasCommits({ repo, sha, baseRef }: ReviewCheckout): Promise<boolean> {
+  const main = baseRef ?? (await mainBranch(repo))
+  const refs = baseRef ? [originRef(main)] : [branchRef(main), originRef(main)]
+  const bases = (await Promise.all(refs.map((ref) => refCommit(repo, ref)))).filter(Boolean)
+  const merged = await Promise.all(bases.map((base) => isAncestor(repo, sha, base)))
+  return !merged.includes(true)
+}
+
+/** Returns the message for a review without changes. */
+export async function nothingToReview({ repo, label, baseRef }: ReviewCheckout, since = ''): Promise<string> {
+  return `Nothing to review: ${label} has no changes against ${baseRef ?? (await mainBranch(repo))}${since}.`
 }
 
 export async function removeReview(folder: string): Promise<void> {
