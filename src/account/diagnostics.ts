@@ -54,10 +54,13 @@ export function diagnosticsReport(facts: Record<string, string>, now = new Date(
   return redact(`${INTRO}\n\n${sections.join('\n\n')}\n`, homeFolder)
 }
 
+/** The beginning of the names of saved reports. */
+export const REPORT_NAME = 'Quillo-diagnostics-'
+
 /** Writes the report to the folder, which is created if necessary. Returns the path of the file. */
 export function saveDiagnostics(folder: string, facts: Record<string, string>, now = new Date()): string {
   const minute = now.toISOString().slice(0, 16).replace(/[T:]/g, '-')
-  const file = resolve(folder, `Quillo-diagnostics-${minute}.txt`)
+  const file = resolve(folder, `${REPORT_NAME}${minute}.txt`)
   const report = diagnosticsReport(facts, now)
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, report)

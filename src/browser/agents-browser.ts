@@ -1,4 +1,4 @@
-import { ignoreFolder } from '../git/worktree/own-folder.ts'
+import { ignoreInGit } from '../git/worktree/own-folder.ts'
 import { type AgentHomes, createAgentHomes } from './agent-homes.ts'
 import { type Browser, createBrowser } from './browser.ts'
 import { createPorts } from './ports.ts'
@@ -54,7 +54,7 @@ export function createAgentsBrowser({ persist, changes }: BrowserHost): AgentsBr
     workDir(toolDir) {
       const dir = homes.workDir(toolDir)
       // Ignore the tool's folder before it exists, or it would be listed in the agent's change.
-      for (const folder of [toolDir, dir]) ignoreFolder(folder, SNAPSHOTS)
+      for (const folder of [toolDir, dir]) ignoreInGit(folder, `${SNAPSHOTS}/`)
       return dir
     },
   })

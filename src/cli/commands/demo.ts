@@ -3,6 +3,7 @@ import { dirname, join, relative, resolve } from 'node:path'
 import { quote } from '../../agents/connect/launcher.ts'
 import { refusing } from '../../base/refusal.ts'
 import { gitSync } from '../../git/run/run-git.ts'
+import { ignoreInGit } from '../../git/worktree/own-folder.ts'
 import type { Args } from '../arguments/args.ts'
 import { DEMO_BASE, DEMO_BRANCH } from './demo-files.ts'
 
@@ -16,8 +17,11 @@ const SETTINGS = {
   'core.autocrlf': 'false',
 }
 
-export async function demo({ rest: [dir = 'quillmap-demo'] }: Args): Promise<void> {
-  const folder = await refusing(() => createDemo(dir))
+const DEFAULT_FOLDER = 'quillmap-demo'
+
+export async function demo({ rest: [dir] }: Args): Promise<void> {
+  const folder = await refusing(() => createDemo(dir ?? DEFAULT_FOLDER))
+  if (!dir) ignoreInGit('.', `${DEFAULT_FOLDER}/`)
   console.log(`Created a sample shop app with a feature branch (feature/gift-cards) in ${folder}\n`)
   console.log(`  quillmap up ${quote(relative(process.cwd(), folder) || '.')} --open\n`)
 }

@@ -5,16 +5,19 @@ import { savedAgent, savedComment, withoutSecrets } from '../../account/clean-sa
 import { Refusal } from '../../base/refusal.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
+import { ignoreInGit } from '../../git/worktree/own-folder.ts'
 import { page } from '../../server/pages/page.ts'
 import { WorkTracker } from '../../work/work-tracker.ts'
 import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
 import { analysisOf } from './analyze.ts'
 
+const DEFAULT_FILE = 'quillmap-review.html'
+
 /** Saves a change, or all changes of a repository, as a page that works without an engine. */
 export async function exportPage(args: Args): Promise<void> {
   const folder = repoArg(args)
-  const file = args.flag('out') ?? 'quillmap-review.html'
+  const file = args.flag('out') ?? DEFAULT_FILE
   const data = args.flags.has('workspace')
     ? await savedWorkspace(folder, agentNames(args.flag('agents')))
     : await savedAnalysis(folder, args.flag('base'))
@@ -24,6 +27,7 @@ export async function exportPage(args: Args): Promise<void> {
   } catch (error) {
     throw new Refusal(`Couldn't write ${file}: ${(error as Error).message}`)
   }
+  if (file === DEFAULT_FILE) ignoreInGit('.', file)
   console.log(`wrote ${file}${'sessions' in data ? ` (${data.sessions.length} sessions)` : ''}`)
   // Don't wait for requests about pull requests that may still be running.
   process.exit()

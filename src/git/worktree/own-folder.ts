@@ -7,7 +7,7 @@ import { foreignEntry, trackedIn } from './own-files.ts'
 
 const NAME = '.quillmap'
 
-/** Paths that `ignoreFolder` has handled. */
+/** Patterns that `ignoreInGit` has handled, after their folder. */
 const ignored = new Set<string>()
 
 const OWN_FILES = /^\.quillmap\/(?:(?:comments|notes|atlas)\.json|REVIEW\.md)$/
@@ -36,9 +36,9 @@ export function ownFolder(worktree: string, name?: string): string {
   const foreign = foreignEntry(folder)
   if (foreign)
     throw new Error(`${folder} is ${foreign}, so it could hold anybody's comments. Remove it, and try again.`)
-  if (!existsSync(folder)) ignored.delete(folder)
+  if (!existsSync(folder)) ignored.delete(join(worktree, `${NAME}/`))
   make(worktree, folder)
-  ignoreFolder(worktree, NAME)
+  ignoreInGit(worktree, `${NAME}/`)
   return name === undefined ? folder : make(worktree, join(folder, name))
 }
 
@@ -48,18 +48,21 @@ function make(worktree: string, folder: string): string {
   throw new Error(`${folder} is a link that leads out of the worktree. Remove the link, and try again.`)
 }
 
-/** Uses the repository's exclude file, which isn't part of any change. */
-export function ignoreFolder(worktree: string, name: string): void {
-  const key = join(worktree, name)
+/**
+ * Makes git ignore what we write into a worktree. `folder` is any folder in it. Uses the repository's exclude file, which
+ * isn't part of any change.
+ */
+export function ignoreInGit(folder: string, pattern: string): void {
+  const key = join(folder, pattern)
   if (ignored.has(key)) return
   ignored.add(key)
   try {
-    const file = resolve(worktree, parseLine(gitSync(worktree, ['rev-parse', '--git-path', 'info/exclude'])))
+    const file = resolve(folder, parseLine(gitSync(folder, ['rev-parse', '--git-path', 'info/exclude'])))
     const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
-    if (text.split(/\r?\n/).includes(`${name}/`)) return
+    if (text.split(/\r?\n/).includes(pattern)) return
     mkdirSync(dirname(file), { recursive: true })
-    appendFileSync(file, `${text === '' || text.endsWith('\n') ? '' : '\n'}${name}/\n`)
+    appendFileSync(file, `${text === '' || text.endsWith('\n') ? '' : '\n'}${pattern}\n`)
   } catch {
-    // Not essential: the folder only shows up in `git status`.
+    // Not essential: our files only show up in `git status`.
   }
 }
