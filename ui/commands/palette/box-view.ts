@@ -19,10 +19,18 @@ const SCOPE_LABELS: Record<PaletteScope, string> = {
   command: 'Commands',
 }
 
+/** What a search finds, for the texts of the field and of an empty list. */
+const SCOPE_WORDS: Record<PaletteScope, string> = {
+  all: 'changes, files, routes, effects and tables, or type > for commands',
+  change: 'changes',
+  file: 'files',
+  symbol: 'routes, effects and tables',
+  command: 'commands',
+}
+
 export function boxView({ scope, text, groups, at }: PaletteBox): Html {
   const label = SCOPE_LABELS[scope]
   const isAll = scope === 'all'
-  const placeholder = isAll ? 'Search changes, files, symbols, or type > for commands' : `Search ${label.toLowerCase()}`
   const items = groups.flatMap((group) => group.matches.map((match) => match.item))
   let row = 0
   const rows = groups.map(({ label, matches }) => [
@@ -30,9 +38,9 @@ export function boxView({ scope, text, groups, at }: PaletteBox): Html {
     matches.map((match) => rowHtml(match, row, row++ === at)),
   ])
   return html`<div role="dialog" aria-modal="true" aria-label="Command palette">
-    <div class="pq">${!isAll && html`<span class="pscope">${label}</span>`}<input id="paletteInput" role="combobox" aria-controls="paletteList" aria-expanded="true" aria-autocomplete="list" aria-activedescendant="${items.length > 0 && rowId(at)}" aria-label="Search" value="${text}" placeholder="${placeholder}" autocomplete="off" spellcheck="false"></div>
+    <div class="pq">${!isAll && html`<span class="pscope">${label}</span>`}<input id="paletteInput" role="combobox" aria-controls="paletteList" aria-expanded="true" aria-autocomplete="list" aria-activedescendant="${items.length > 0 && rowId(at)}" aria-label="Search" value="${text}" placeholder="Search ${SCOPE_WORDS[scope]}" autocomplete="off" spellcheck="false"></div>
     <div id="paletteList" role="listbox" aria-label="Results">${
-      items.length > 0 ? rows : html`<p class="hint">No matches${!isAll && ` in ${label.toLowerCase()}`}.</p>`
+      items.length > 0 ? rows : html`<p class="hint">No matches${!isAll && ` in ${SCOPE_WORDS[scope]}`}.</p>`
     }</div>
     <div class="pfoot"><span>${keysHtml('↵')} open</span>${
       items[at]?.hasAlt && html`<span>${keysHtml('⌘↵')} open in editor</span>`

@@ -47,7 +47,7 @@ test('finds changes, files and commands, and lists recently used items first', a
 
   await press('Tab', 'Tab', 'Tab')
   await page.keyboard.type('zzz')
-  expect(await palette.locator('.hint').innerText()).toBe('No matches in symbols.')
+  expect(await palette.locator('.hint').innerText()).toBe('No matches in routes, effects and tables.')
   await press('Backspace', 'Backspace', 'Backspace', 'Backspace')
   expect(await palette.locator('.pscope').count()).toBe(0)
 

@@ -8,7 +8,7 @@ import { paletteProvider } from './provider.ts'
 
 export { closePalette, paletteOpen } from './box.ts'
 
-/** Starts the command palette, which finds changes, files, symbols and commands. */
+/** Starts the command palette, which finds changes, files, routes, effects, tables and commands. */
 export function startPalette(): void {
   startBox()
   on('click', '#searchBtn', () => openPalette('all'))
