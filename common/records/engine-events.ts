@@ -23,10 +23,11 @@ export interface AnalysisErrorEvent extends ChangeRef {
 /** The progress of a change's first analysis. */
 export type ProgressEvent = ChangeRef & AnalysisProgress
 
-/** A repository's atlas has changed, or the repository was added. */
+/** A repository's atlas has changed, or the repository was added or removed. */
 export interface AtlasEvent {
   /** The repository's folder. */
   repo: string
+  removed?: true
 }
 
 /**

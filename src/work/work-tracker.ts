@@ -180,6 +180,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     if (!this.#folders.remove(repo)) return false
     for (const change of this.#of(repo)) this.changes.delete(change.id)
     this.#queue.drop(repo)
+    this.emit('atlas', { repo, removed: true })
     this.emit('sessions')
     return true
   }

@@ -42,8 +42,11 @@ export function startEngineNews(): void {
   onEngine('story', ({ session: changeId }) => isOpen(changeId) && loadStory(changeId))
   onEngine('risks', ({ session: changeId }) => loadRisks(changeId))
   onEngine('comments', ({ session: changeId }) => isOpen(changeId) && refreshComments(changeId))
-  onEngine('atlas', ({ repo }) => {
-    if (!listFlags.repoList.includes(repo)) applyChanges().catch(console.warn)
+  onEngine('atlas', ({ repo, removed }) => {
+    const isKnown = listFlags.repoList.includes(repo)
+    // Also update the list now: the next event may arrive before the engine's reply, and open another change.
+    if (removed) listFlags.repoList = listFlags.repoList.filter((each) => each !== repo)
+    if (isKnown === Boolean(removed)) applyChanges().catch(console.warn)
     if (isOpen('atlas')) void loadCurrentView()
   })
   onEngine('analysis', takeAnalysis)

@@ -195,7 +195,8 @@ async function removeProject(repo: string): Promise<void> {
   const { removing } = listFlags
   removing.add(repo)
   try {
-    await postSetup('/api/repos/remove', { repo })
+    const { error } = await postSetup('/api/repos/remove', { repo })
+    if (error) toast(error)
     if (settings) dropConfirm()
     await loadSetupInfo()
     renderSettings()

@@ -33,6 +33,16 @@ test('switches to another project when the open one is removed', async () => {
   await page.getByRole('heading', { name: 'Change other', exact: true }).waitFor()
 })
 
+test('shows an empty page when another page removes the only project', async () => {
+  const { page, tell, answers } = await playEngine([a])
+  await page.getByRole('heading', { name: 'Change a', exact: true }).waitFor()
+  answers['/api/sessions'] = listReply([], { repos: [] })
+  answers['/api/atlas'] = Response.json({ error: 'Not a watched repository.' }, { status: 404 })
+  await tell('atlas', { repo: a.repoPath, removed: true })
+  await tell('sessions', [])
+  await page.locator('#atlasView').getByText('No repository yet.').waitFor()
+})
+
 test('ignores late and outdated responses', async () => {
   let answerA = (_: unknown) => {}
   const slow = new Promise((done) => (answerA = done))
