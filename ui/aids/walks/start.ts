@@ -47,6 +47,10 @@ export function startWalks(): void {
       walkState.tourMore = true
       drawPane()
     },
+    '#walkFiles': () => {
+      walkState.allFiles = walkKey()
+      drawPane()
+    },
     '#tourQuestion': () => askAgent('About the walkthrough: '),
     '#tourIssues': () => {
       closeTour()

@@ -97,6 +97,17 @@ test('forgets the walkthrough and the viewed files when the next change in the w
   await expect.poll(viewed).toContain('0 of 8 viewed')
 })
 
+test('lets the user open the files if AI texts are off', async () => {
+  const off = { state: 'off' }
+  const { page } = await playEngine([workItem('a')], {
+    answers: { '/api/story': off, '/api/walk-plan': off, '/api/walkthrough': off, '/api/viewed': { ok: true } },
+  })
+  await page.getByRole('button', { name: 'Walk me through' }).click()
+  await page.getByRole('button', { name: 'Turn on AI summaries' }).waitFor()
+  await page.locator('.wfiles').getByText('GiftCardService.ts').click()
+  await page.locator('#pane .diff').waitFor()
+})
+
 test('can repeat a failed split, and offers the next part at the end of one', async () => {
   const parts = [
     { title: 'Cards', goal: 'Cards can be redeemed.', files: [FILES[0]!] },

@@ -81,7 +81,7 @@ function introHtml(): Html {
   const walk = currentWalkthrough()
   const state = introState()
   const files = walkedFiles()
-  const { title, lead } = titleOf(walk)
+  const { title, lead } = titleOf(walk, state)
   return html`<section class="psec whero"><p class="eyebrow">Walkthrough${placeOfPart()}</p><h2 class="wtitle${
     title.length > LONG_TITLE && ' long'
   }">${inlineMarkdown(title)}</h2>${lead && html`<p class="wlead">${inlineMarkdown(lead)}</p>`}${
@@ -97,22 +97,29 @@ function placeOfPart(): string {
   return part === undefined ? '' : ` ${part + 1} of ${walkPlanCache.get(at)?.plan?.parts.length}`
 }
 
-function titleOf(walk: Walkthrough | undefined): { title: string; lead: string } {
+function titleOf(walk: Walkthrough | undefined, state: IntroState): { title: string; lead: string } {
   const { first, rest } = splitFirstSentence(walk?.intro ?? '')
   if (first) return { title: first, lead: rest }
   const part = currentPart()
-  const lead = part?.goal || (walk ? '' : 'A guided tour, file by file, of what changed and why.')
+  const promise =
+    state === 'off'
+      ? 'A guided tour needs AI texts. Without them, read the files in this order.'
+      : 'A guided tour, file by file, of what changed and why.'
+  const lead = part?.goal || (walk ? '' : promise)
   return { title: part?.title || openStory()?.summary || 'Walk me through this change', lead }
 }
 
+/** A click on a file opens its first step. Without steps, it opens the file itself. */
 function filesHtml(files: readonly string[]): Html {
-  const hidden = files.length - FILES_SHOWN
-  const rows = files.slice(0, FILES_SHOWN).map((path) => {
+  const shown = walkState.allFiles === walkKey() ? files : files.slice(0, FILES_SHOWN)
+  const hidden = files.length - shown.length
+  const rows = shown.map((path) => {
+    const first = walkSteps().findIndex((step) => step.file === path) + 1
     const own = walkSteps().filter((step) => step.file === path).length
     const word = own > 1 ? plural(own, 'step') : kindOf(nodeById(`file:${path}`))
-    return html`<li title="${path}"><i></i><span class="name cut">${shortPath(path)}</span><span class="kind">${word}</span></li>`
+    return html`<li><button class="hrow" title="${path}" data-walk-step="${first > 0 && first}" data-wfile="${first === 0 && path}"><i></i><span class="name cut">${shortPath(path)}</span><span class="end">${word}</span></button></li>`
   })
-  return html`<ul class="wfiles">${rows}${hidden > 0 && html`<li class="rest">+${hidden} more</li>`}</ul>`
+  return html`<ul class="wfiles">${rows}${hidden > 0 && html`<li><button id="walkFiles" class="more">+${hidden} more</button></li>`}</ul>`
 }
 
 const kindOf = (node: MapNode | undefined) => (node?.type === 'file' ? fileKindWord(node) : '')

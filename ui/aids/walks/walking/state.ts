@@ -15,6 +15,8 @@ export const walkState = {
   startWhenWritten: false,
   /** Whether the whole text of the step is shown. */
   tourMore: false,
+  /** The walkthrough whose introduction lists all files. */
+  allFiles: '',
   /** When the page started to wait for a text, in milliseconds. */
   writingSince: new Map<string, number>(),
   /** The analysis that the open walkthrough was loaded for. */
