@@ -54,6 +54,20 @@ export interface TabState {
   forward: boolean
   /** Why no page is shown: its server didn't respond, or its process crashed. */
   trouble?: 'unreachable' | 'crashed'
+  question?: PageQuestion
+}
+
+/** What the page asks in a window of its own, which the pictures of the page don't contain. */
+export type PageQuestion =
+  /** A dialog blocks the page until it is answered. `typed` is the default answer of a prompt. */
+  | { kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; text: string; typed?: string }
+  /** The open list of a `<select>`: its options, the index of the selected one, and the place of the field. */
+  | { kind: 'list'; options: ListOption[]; at: number; box: PageBox }
+
+export interface ListOption {
+  label: string
+  group?: string
+  disabled?: true
 }
 
 /**
@@ -90,6 +104,10 @@ export type TabInput =
   | { type: 'wheel'; x: number; y: number; dx: number; dy: number }
   | { type: 'text'; text: string }
   | KeyInput
+  /** The user's answer to a dialog. `text` is the answer to a prompt. */
+  | { type: 'answer'; accept: boolean; text?: string }
+  /** The index of the option that the user has picked from an open list, or -1 for none. */
+  | { type: 'pick'; at: number }
   /** The reply is the selected text. */
   | { type: 'copy' }
   | ({ type: 'size' } & ViewSize)

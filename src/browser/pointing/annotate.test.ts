@@ -13,7 +13,7 @@ import { capture, elementAt, locate, textBetween } from './annotate.ts'
 import type { Sources } from './component.ts'
 
 async function watch(url: string): Promise<WatchedTab> {
-  const options = { onFrame() {}, onState() {}, onClosed() {}, onSizeLeft() {}, agentLinks: () => 0 }
+  const options = { onFrame() {}, onState() {}, onClosed() {}, onSizeLeft() {} }
   const watched = new WatchedTab((await (await startHeadlessShell()).open(url)).ws, options)
   await watched.start({ w: 800, h: 600, dpr: 2 })
   return watched

@@ -22,6 +22,10 @@ export async function takeInput(watched: WatchedTab, input: Given): Promise<stri
   switch (input.type) {
     case 'copy':
       return watched.selection()
+    case 'answer':
+      return void (await watched.answer(input.accept === true, asText(input.text).slice(0, MOST_TEXT)))
+    case 'pick':
+      return void (await watched.pick(asNumber(input.at)))
     case 'size':
       return void (await watched.resize(viewSize(input)))
     case 'nav':
@@ -29,8 +33,14 @@ export async function takeInput(watched: WatchedTab, input: Given): Promise<stri
     default:
       // Don't wait between commands: while the page is busy, later input must not be lost.
       for (const [method, params] of inputCommands(input)) void watched.fire(method, params)
+      // A click or a key may have opened a list.
+      if (isDone(input)) void watched.findList()
   }
 }
+
+/** Whether a click or a key press is complete. */
+const isDone = ({ type, ev }: Given) =>
+  (type === 'mouse' && ev !== 'down' && ev !== 'move') || (type === 'key' && ev === 'up')
 
 async function go(watched: WatchedTab, to: string): Promise<undefined> {
   if (to === 'reload') await watched.fire('Page.reload')

@@ -22,17 +22,15 @@ export interface LiveView {
 }
 
 interface LiveViewNeeds {
-  agentsOn(tab: string): number
   restoreSize(tab: string): void
 }
 
-export function createLiveView({ agentsOn, restoreSize }: LiveViewNeeds): LiveView {
+export function createLiveView({ restoreSize }: LiveViewNeeds): LiveView {
   const tabStreams = new Map<string, LiveTab>()
 
   const open = ({ id, ws }: BrowserTab): LiveTab => {
     const viewers = new Viewers()
     const watched = new WatchedTab(ws, {
-      agentLinks: () => agentsOn(id),
       onSizeLeft: () => restoreSize(id),
       onFrame: (image, w, h) => viewers.show(framePacket(w, h, image)),
       onState: (state) => viewers.tell(statePacket(state)),

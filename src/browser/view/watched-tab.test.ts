@@ -8,17 +8,18 @@ import { WatchedTab } from './watched-tab.ts'
 
 const page = (title: string) => `data:text/html,<title>${title}</title>`
 
-async function watch(shell: TestShell, url: string, agentLinks = () => 0) {
+async function watch(shell: TestShell, url: string) {
   const [onClosed, onSizeLeft] = [vi.fn(), vi.fn()]
-  const options = { onFrame() {}, onState() {}, onClosed, onSizeLeft, agentLinks }
-  const watched = new WatchedTab((await shell.open(url)).ws, options)
+  const options = { onFrame() {}, onState() {}, onClosed, onSizeLeft }
+  const { ws } = await shell.open(url)
+  const watched = new WatchedTab(ws, options)
   await watched.start({ w: 800, h: 600, dpr: 2 })
   await expect.poll(() => watched.state).toMatchObject({ url, loading: false })
   const evaluate = async (expression: string) => {
     const contextId = await watched.isolated()
     return (await watched.call('Runtime.evaluate', { expression, contextId }))?.result.value
   }
-  return { watched, onClosed, onSizeLeft, evaluate }
+  return { ws, watched, onClosed, onSizeLeft, evaluate }
 }
 
 /** Serves a page. `visitors` are the user agents that have requested it. */
@@ -96,59 +97,76 @@ test('reports why there is no page, and keeps its address', async () => {
   await expect.poll(() => watched.state).toMatchObject({ url: page('alive'), trouble: undefined })
 })
 
-test("answers a page's dialog, unless an agent may have to answer it", async () => {
+test("shows a page's dialogs, which the user or an agent answers", async () => {
   const shell = await startHeadlessShell()
-  const asking = '<button onclick="document.title = confirm()" style="position: fixed; inset: 0">Delete</button>'
-  const { url, visitors } = await serve(asking)
+  const { url, visitors } = await serve(
+    '<button onclick="document.title = prompt(\'Why?\', \'Because\')" style="position: fixed; inset: 0">Delete</button>',
+  )
   const click = { type: 'mouse', x: 10, y: 10 }
+  const { ws, watched, evaluate, onClosed } = await watch(shell, url)
+  const title = () => evaluate('document.title')
+  const asked = { question: { kind: 'prompt', text: 'Why?', typed: 'Because' } }
+  const ask = () =>
+    expect
+      .poll(async () => {
+        // A page can only be clicked once it has been painted.
+        if (!watched.state.question) await takeInput(watched, click)
+        return watched.state
+      })
+      .toMatchObject(asked)
+  await ask()
+  await takeInput(watched, click)
+  await takeInput(watched, { type: 'answer', accept: true, text: 'It is old' })
+  await expect.poll(title).toBe('It is old')
+  expect(watched.state.question).toBeUndefined()
 
-  const { watched, evaluate } = await watch(shell, url, () => 1)
-  const askedTo = async () => {
-    // A page can only be clicked once it has been painted.
-    await takeInput(watched, click)
-    return evaluate('document.title')
-  }
-  await expect.poll(askedTo).toBe('false')
-  watched.close()
-
-  const tab = await shell.open(url)
-  const heard: string[] = []
-  const agent = new Connection(tab.ws, { onEvent: ({ method }) => void heard.push(method), onClosed() {} })
+  const agent = new Connection(ws, { onEvent() {}, onClosed() {} })
   await agent.opened()
   await agent.call('Page.enable')
-  const ask = async () => {
-    const answer = agent.call('Runtime.evaluate', { expression: 'localStorage.said = confirm()' })
-    await expect.poll(() => heard.splice(0)).toContain('Page.javascriptDialogOpening')
-    return async () => (await answer)?.result.value
-  }
-  const accept = () => agent.call('Page.handleJavaScriptDialog', { accept: true })
-  const reload = { type: 'nav', to: 'reload' }
-  visitors.length = 0
-
-  const beforeWeCame = await ask()
-  const late = new WatchedTab(tab.ws, {
-    onFrame() {},
-    onState() {},
-    onClosed() {},
-    onSizeLeft() {},
-    agentLinks: () => 1,
-  })
-  const starting = late.start({ w: 800, h: 600, dpr: 2 })
-  await takeInput(late, reload)
-  await accept()
-  expect(await beforeWeCame()).toBe(true)
-  await starting
-  const forTheAgent = await ask()
-  await accept()
-  expect(await forTheAgent()).toBe(true)
   await ask()
-  await takeInput(late, reload)
-  await expect.poll(() => visitors).toHaveLength(1)
-  // The page with the dialog may be gone before it can return the answer.
-  await expect
-    .poll(async () => (await agent.call('Runtime.evaluate', { expression: 'localStorage.said' }))?.result.value)
-    .toBe('false')
+  await agent.call('Page.handleJavaScriptDialog', { accept: false })
+  await expect.poll(() => watched.state.question).toBeUndefined()
+  await expect.poll(title).toBe('null')
   agent.close()
+
+  await ask()
+  visitors.length = 0
+  await takeInput(watched, { type: 'nav', to: 'reload' })
+  await expect.poll(() => visitors).toHaveLength(1)
+
+  // Nobody could answer the dialog any more.
+  await ask()
+  watched.close()
+  await expect.poll(() => onClosed.mock.calls).toHaveLength(1)
+  const next = await watch(shell, url)
+  expect(await next.evaluate('1')).toBe(1)
+})
+
+test('shows the open list of a field, and picks an option from it', async () => {
+  const field = (id: string) =>
+    `<select id="${id}" style="position:fixed;inset:0;width:100%;height:50px"><option>One<optgroup label="More"><option>Two<option disabled>Three`
+  const frame = `<iframe style="position:fixed;inset:100px 0 0 20px;border:5px solid" srcdoc='${field('b')}'></iframe>`
+  const { url } = await serve(
+    `${field('a')}</select>${frame}<script>onchange = () => (document.title += a.value)</script>`,
+  )
+  const { watched, evaluate } = await watch(await startHeadlessShell(), url)
+  const open = (x: number, y: number) =>
+    expect.poll(async () => {
+      if (!watched.state.question) await takeInput(watched, { type: 'mouse', x, y })
+      return watched.state.question
+    })
+  const options = [{ label: 'One' }, { label: 'Two', group: 'More' }, { label: 'Three', group: 'More', disabled: true }]
+  await open(10, 10).toMatchObject({ kind: 'list', options, at: 0, box: { x: 0, y: 0, h: 50 } })
+  await takeInput(watched, { type: 'pick', at: 1 })
+  expect([await evaluate('document.title'), watched.state.question]).toEqual(['Two', undefined])
+
+  await open(30, 110).toMatchObject({ at: 0, box: { x: 25, y: 105, h: 50 } })
+  await takeInput(watched, { type: 'pick', at: -1 })
+  expect(watched.state.question).toBeUndefined()
+  await evaluate('a.focus()')
+  for (const ev of ['down', 'up'])
+    await takeInput(watched, { type: 'key', ev, key: ' ', code: 'Space', keyCode: 32, text: ' ' })
+  await expect.poll(() => watched.state.question).toMatchObject({ at: 1 })
 })
 
 test('copies the selected text of the page or of its focused field, but no password', async () => {

@@ -4,6 +4,7 @@ import type { TabState, ViewSize } from '../../../common/records/browser.ts'
 import { type Command, Connection, type Parameters, type Result, type TabEvent } from './connection.ts'
 import { evaluate } from './evaluate.ts'
 import { Frames } from './frames.ts'
+import { openList } from './open-list.ts'
 import { selectedText } from './selected-text.ts'
 import { DEVICE_UA, viewSize } from './view-size.ts'
 
@@ -16,8 +17,6 @@ export interface WatchedTabOptions {
   onClosed(): void
   /** Called after the page's size was reset. It may have had another one from an agent. */
   onSizeLeft(): void
-  /** Returns how many agents work with the tab. The page's dialogs may be theirs to answer. */
-  agentLinks(): number
 }
 
 /** JPEG quality by load level. */
@@ -25,8 +24,6 @@ const QUALITY = [85, 75, 60]
 /** Maximum ratio of picture pixels to CSS pixels. */
 const MOST_SCALE = 2
 const TURN_MS = 2000
-/** A dialog this soon after user input is a result of it. */
-const ASKED_MS = 1000
 const HISTORY_TRIES = 6
 const HISTORY_PAUSE_MS = 50
 
@@ -52,8 +49,6 @@ export class WatchedTab {
   #level = 0
   /** Time of the last user input, in milliseconds. */
   #inputAt = 0
-  /** Type of the page's open dialog. */
-  #question: Protocol.Page.DialogType | undefined
 
   /** Connects to a tab's debugging address immediately. */
   constructor(url: string, options: WatchedTabOptions) {
@@ -114,15 +109,41 @@ export class WatchedTab {
   }
 
   /**
-   * Runs a command for the user. First answers the page's open dialog, which the user can't see and which blocks
-   * everything. Until the page has answered for the first time, this does nothing: the page may have a dialog for an
-   * agent, and navigating then would end the whole browser.
+   * Runs a command for the user. An open dialog blocks the page: it ignores input, and a navigation closes it. Until the
+   * page has answered for the first time, this does nothing: the page may have a dialog for an agent, and navigating then
+   * would end the whole browser.
    */
   async fire<M extends Command>(method: M, params?: Parameters<M>): Promise<Result<M> | undefined> {
     if (!this.#isStarted) return undefined
     this.#inputAt = Date.now()
-    this.#answerQuestion()
+    const dialog = this.#dialog()
+    if (dialog && method.startsWith('Input.')) return undefined
+    if (dialog) void this.answer(dialog === 'beforeunload')
     return this.call(method, params)
+  }
+
+  /** Answers the page's dialog. */
+  async answer(accept: boolean, promptText?: string): Promise<void> {
+    if (!this.#dialog()) return
+    this.update({ question: undefined })
+    await this.call('Page.handleJavaScriptDialog', { accept, promptText })
+  }
+
+  /** Updates the state with the open list of the page, if there is one. */
+  async findList(): Promise<void> {
+    if (this.#dialog()) return
+    const list = (await evaluate(this, openList, -1)) ?? undefined
+    if (!this.#dialog() && (list || this.#state.question)) this.update({ question: list })
+  }
+
+  /** Closes the page's open list, and selects the option at this index unless it is -1. */
+  async pick(at: number): Promise<void> {
+    if (await evaluate(this, openList, -1)) {
+      // The list gets the key instead of the page.
+      await this.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Escape', windowsVirtualKeyCode: 27 })
+    }
+    if (at >= 0) await evaluate(this, openList, at)
+    await this.findList()
   }
 
   /**
@@ -143,8 +164,7 @@ export class WatchedTab {
 
   /** Returns the selected text of the page, or of its focused field. */
   async selection(): Promise<string> {
-    this.#answerQuestion()
-    return (await evaluate(this, selectedText)) ?? ''
+    return this.#dialog() ? '' : ((await evaluate(this, selectedText)) ?? '')
   }
 
   /** Returns a picture of the visible page, or of a part of the page, as a PNG in Base64. */
@@ -192,7 +212,11 @@ export class WatchedTab {
         this.#world = undefined
         this.#document = {}
         this.#frames.forgetBlinking()
-        this.#state = { ...this.#state, trouble: unreachableUrl === undefined ? undefined : 'unreachable' }
+        this.#state = {
+          ...this.#state,
+          trouble: unreachableUrl === undefined ? undefined : 'unreachable',
+          question: undefined,
+        }
         return void this.#readHistory(unreachableUrl ?? url + urlFragment)
       }
       case 'Inspector.targetCrashed':
@@ -201,20 +225,20 @@ export class WatchedTab {
       case 'Page.navigatedWithinDocument':
         if (params.frameId === this.#mainFrame) void this.#readHistory(params.url)
         return
-      case 'Page.javascriptDialogOpening':
-        this.#question = params.type
-        if (Date.now() - this.#inputAt < ASKED_MS || this.#options.agentLinks() === 0) this.#answerQuestion()
+      case 'Page.javascriptDialogOpening': {
+        const { type: kind, message: text, defaultPrompt: typed } = params
+        this.update({ question: { kind, text, ...(typed && { typed }) } })
         return
+      }
       case 'Page.javascriptDialogClosed':
-        this.#question = undefined
+        this.update({ question: undefined })
     }
   }
 
-  /** Answers the page's dialog as the browser does without a debugger. */
-  #answerQuestion(): void {
-    if (!this.#question) return
-    void this.call('Page.handleJavaScriptDialog', { accept: this.#question === 'beforeunload' })
-    this.#question = undefined
+  /** Returns the type of the page's open dialog. */
+  #dialog(): Protocol.Page.DialogType | undefined {
+    const kind = this.#state.question?.kind
+    return kind === 'list' ? undefined : kind
   }
 
   /** Applies the latest size and device. */
