@@ -13,7 +13,7 @@ const port = await vi.hoisted(async () => (await import('./support/browser/brows
 const SITE = `<title>Shop</title><input id="q" style="position: fixed; inset: 0; width: 100%; height: 100%" oninput="document.title = 'Typed ' + this.value">`
 
 /** Opens a page that shows a tab of the agents' browser. `settings` is the content of Cursor's `mcp.json`. */
-async function watchTab(settings: string) {
+async function watchTab(settings: string, content = SITE) {
   await layHeadlessShell()
   writeFiles(homedir(), { '.cursor/mcp.json': settings })
   const repo = scratchRepo({ 'a.ts': '' })
@@ -21,7 +21,7 @@ async function watchTab(settings: string) {
   const engine = await startEngine({ repos: [repo] })
   await engine.call('/api/browser/connect', { kind: 'cursor' })
   await engine.call('/api/browser/start', {})
-  const site = await startSite(scratchFolder(), SITE)
+  const site = await startSite(scratchFolder(), content)
 
   const page = await openPage(engine.url)
   await page.locator('#segBrowser').click()
@@ -60,6 +60,30 @@ test('shows a tab, lets the user control it, and simulates a phone', async () =>
   await view.getByText('No browser activity yet.').waitFor()
   await page.locator('#segMap').click()
   expect(await page.locator('#map').isVisible()).toBe(true)
+})
+
+test("shows a page's lists and dialogs, which its pictures don't contain", async () => {
+  const ask = "document.title = confirm('Switch to ' + this.value + '?')"
+  const { page, view, canvas } = await watchTab(
+    '{}',
+    `<select onchange="${ask}" style="position: fixed; inset: 0; width: 100%; height: 60px"><option>One<option>Two`,
+  )
+  await page.keyboard.press('t')
+  await view.getByText('You have control').waitFor()
+  const options = view.getByRole('listbox', { name: 'Options' })
+  const open = async () => {
+    await canvas.click({ position: { x: 100, y: 20 } })
+    return options.isVisible()
+  }
+  await expect.poll(open).toBe(true)
+  await page.keyboard.press('Escape')
+  await options.waitFor({ state: 'detached' })
+  await expect.poll(open).toBe(true)
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await view.getByText('Switch to Two?').waitFor()
+  await page.keyboard.press('Enter')
+  await view.getByRole('tab', { name: 'true' }).waitFor()
 })
 
 test('keeps an unfinished note when the agent navigates, and saves it when the user leaves', async () => {

@@ -25,7 +25,8 @@ export async function takeInput(watched: WatchedTab, input: Given): Promise<stri
     case 'answer':
       return void (await watched.answer(input.accept === true, asText(input.text).slice(0, MOST_TEXT)))
     case 'pick':
-      return void (await watched.pick(asNumber(input.at)))
+      // Don't wait: the page may show a dialog about it, whose answer is sent as the next input.
+      return void watched.pick(asNumber(input.at))
     case 'size':
       return void (await watched.resize(viewSize(input)))
     case 'nav':

@@ -158,11 +158,12 @@ test('shows the open list of a field, and picks an option from it', async () => 
   const options = [{ label: 'One' }, { label: 'Two', group: 'More' }, { label: 'Three', group: 'More', disabled: true }]
   await open(10, 10).toMatchObject({ kind: 'list', options, at: 0, box: { x: 0, y: 0, h: 50 } })
   await takeInput(watched, { type: 'pick', at: 1 })
-  expect([await evaluate('document.title'), watched.state.question]).toEqual(['Two', undefined])
+  await expect.poll(() => evaluate('document.title')).toBe('Two')
+  await expect.poll(() => watched.state.question).toBeUndefined()
 
   await open(30, 110).toMatchObject({ at: 0, box: { x: 25, y: 105, h: 50 } })
   await takeInput(watched, { type: 'pick', at: -1 })
-  expect(watched.state.question).toBeUndefined()
+  await expect.poll(() => watched.state.question).toBeUndefined()
   await evaluate('a.focus()')
   for (const ev of ['down', 'up'])
     await takeInput(watched, { type: 'key', ev, key: ' ', code: 'Space', keyCode: 32, text: ' ' })

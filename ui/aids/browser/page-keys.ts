@@ -36,10 +36,13 @@ export function startPageKeys(): void {
   document.addEventListener('keyup', release, true)
 }
 
-/** Our own fields, open sheets and the feedback form keep their keys. */
+/** Our own fields, questions of the page, open sheets and the feedback form keep their keys. */
 const isForPage = ({ target }: KeyboardEvent) =>
   browserShown() &&
-  !(target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))) &&
+  !(
+    target instanceof HTMLElement &&
+    (target.isContentEditable || target.matches('input, textarea, select, #bvAsk *'))
+  ) &&
   !document.querySelector('.sheet:not([hidden])') &&
   !pageState.feedback?.isOpen()
 

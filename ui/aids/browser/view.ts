@@ -10,6 +10,7 @@ import { setControl } from './control.ts'
 import { emptyHtml } from './empty.ts'
 import { startPageKeys } from './page-keys.ts'
 import { startPointer } from './pointer.ts'
+import { startQuestions } from './question.ts'
 import { refreshBrowser, showsOtherChange, startRefreshing } from './refresh.ts'
 import { type Overlay, overlay } from './stream/overlay.ts'
 import { screenEl, stageEl } from './stream/screen.ts'
@@ -25,6 +26,7 @@ export function startBrowserView(over: Overlay): void {
   startPageKeys()
   startActions()
   startRefreshing()
+  startQuestions()
   new ResizeObserver(() => sendSize()).observe(stageEl())
   setView('browser', drawView)
   on('click', '#segMap', () => switchMainView('map'))
@@ -36,7 +38,7 @@ function addView(): void {
   Object.assign(view, { id: 'browserView', hidden: true, ariaLabel: 'Browser' })
   draw(
     view,
-    html`<div id="bvEmpty" class="empty" hidden></div><div id="bvTabs" role="tablist"></div><div id="bvBar" role="toolbar" aria-label="Browser"></div><div id="bvStage"><canvas tabindex="0"></canvas><p>Connecting…</p></div>`,
+    html`<div id="bvEmpty" class="empty" hidden></div><div id="bvTabs" role="tablist"></div><div id="bvBar" role="toolbar" aria-label="Browser"></div><div id="bvStage"><canvas tabindex="0"></canvas><p>Connecting…</p><form id="bvAsk" role="dialog" aria-label="Question of the page" hidden></form></div>`,
   )
   document.querySelector('.mapwrap')!.append(view)
 }

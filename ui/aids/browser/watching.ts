@@ -1,5 +1,6 @@
 import type { StreamPacket, TabState, ViewSize } from '../../../common/records/browser.ts'
 import { send } from './control.ts'
+import { showQuestion } from './question.ts'
 import { browserDevices } from './stream/input.ts'
 import { overlay } from './stream/overlay.ts'
 import { samePage } from './stream/page-url.ts'
@@ -21,6 +22,7 @@ export function selectTab(id: string | null): void {
   overlay.leaveTab()
   Object.assign(liveState, { activeTab: id, page: undefined })
   clearScreen()
+  showQuestion(undefined)
   // Wait for the layout, because the first request contains the size of the stage.
   if (id) setTimeout(watch)
 }
@@ -48,6 +50,7 @@ function takeState(state: TabState): void {
   const before = shownUrl()
   liveState.page = state
   showTrouble(state.trouble)
+  showQuestion(state.question)
   drawBar()
   if (!samePage(before, state.url)) overlay.navigated()
 }
