@@ -13,9 +13,9 @@ export async function saveMarks(
   body: object,
   again = () => void saveMarks(path, body),
 ): Promise<boolean> {
-  const { ok, status, error } = await postJson(path, body, "Couldn't save that")
+  const { ok, status, error } = await postJson(path, body)
   if (status === 0) unsaved.push(again)
-  else if (!ok) toast(error!)
+  else if (!ok) toast(`Couldn't save that: ${error}`)
   return ok || status === 0
 }
 
