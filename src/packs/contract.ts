@@ -196,7 +196,15 @@ export type SchemaTable = {
   aliases?: string[]
 }
 
-export type SchemaReader = { files(path: string): boolean; tables(text: string, path: string): SchemaTable[] }
+/** With `to`, the table was renamed. */
+export type RemovedTable = { name: string; line: number; to?: string }
+
+export type SchemaReader = {
+  files(path: string): boolean
+  tables(text: string, path: string): SchemaTable[]
+  /** For migrations. */
+  removed?(text: string, path: string): RemovedTable[]
+}
 
 /**
  * Patterns for variables that get a loaded or a new row (groups `name` and `model`), and for saving and removing it.

@@ -114,11 +114,11 @@ function serviceEffects(files: ExampleFiles, reader: LanguageReader): Record<str
 /** Returns the described effects of a service, as the packs of a stack report them. */
 function promised(service: ExampleService, { language, data, jobs }: Stack): string[] {
   const { reads = [], writes = [], edits = [], external, enqueues = [] } = service
-  // Mongoose names collections after their models. Reads with Knex can't be distinguished from other calls.
+  // Mongoose names collections after their models.
   const table = (model: string) => (data.name === 'Mongoose' ? model : named(SHOP.models, model).table)
   const [request, enqueue] = language.id === 'typescript' ? ['CALL', 'ADD'] : ['POST', 'ENQUEUE']
   return [
-    ...(data.name === 'Knex' ? [] : reads.map((model) => `SELECT ${table(model)}`)),
+    ...reads.map((model) => `SELECT ${table(model)}`),
     ...writes.map(({ model, verb }) => `${verb.toUpperCase()} ${table(model)}`),
     ...edits.map(({ model }) => `UPDATE ${table(model)}`),
     ...(external ? [`${request} http:${external}`] : []),

@@ -12,6 +12,7 @@ import { tableKey } from '../effects/tables.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { AnalysisConfig, ConfigOp } from '../rules/config.ts'
 import { NO_CODE_LINE } from '../text/comment-lines.ts'
+import { continued } from '../text/continued.ts'
 import { anyOf } from '../text/expression.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
 
@@ -95,7 +96,9 @@ function mayFitAny(rules: readonly ConfigOp[]): (line: string) => boolean {
 function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (line: string) => boolean): Use[] {
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
-  for (const [at, line] of text.split('\n').entries()) {
+  const lines = text.split('\n')
+  for (const at of lines.keys()) {
+    const line = continued(lines, at)
     if (line === '' || line.length > LONGEST_LINE || !mayFit(line) || NO_CODE_LINE.test(line)) continue
     for (const { rule, match } of rulesOn(line, ops, id)) {
       const { kind, weak } = rule

@@ -1,4 +1,5 @@
 import { lineAt, type OpRule, type Pack, type SchemaTable } from '../contract.ts'
+import { removedTables } from './removed-tables.ts'
 
 /** Only considers the method's name. */
 export function sqlVerb(method: string): string {
@@ -100,5 +101,5 @@ export const sql: Pack = {
   name: 'SQL',
   markers: [[/(^|\/)flyway([^/]*\/|\.(conf|toml)$)/, 'Flyway', 'database']],
   ops,
-  schema: { files: (path) => path.endsWith('.sql'), tables },
+  schema: { files: (path) => path.endsWith('.sql'), tables, removed: removedTables },
 }

@@ -1,4 +1,5 @@
 import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
+import { removedTables } from '../../shared/removed-tables.ts'
 import { alembic as example } from '../examples/sqlalchemy.ts'
 
 const tableVerbs: Record<string, string> = { create: 'CREATE TABLE', drop: 'DROP TABLE' }
@@ -46,6 +47,10 @@ export const alembic: Pack = {
   name: 'Alembic',
   libraries: { alembic: ['Alembic', 'database'] },
   ops,
-  schema: { files: (path) => /(^|\/)(alembic|migrations)\/versions\/[^/]+\.py$/.test(path), tables },
+  schema: {
+    files: (path) => /(^|\/)(alembic|migrations)\/versions\/[^/]+\.py$/.test(path),
+    tables,
+    removed: removedTables,
+  },
   example: { data: [example] },
 }

@@ -45,19 +45,22 @@ const OTHER_MODELS = /\bBase\b|\bdb\.Model\b|\bSQLModel\b/
 const MODEL = /Model\b|\bAbstract(?:Base)?User\b/
 const FIELD = /^\s+\w+\s*=\s*(?:models|fields)\.\w*(?:Field|ForeignKey)\(/m
 
-/** Returns classes with database fields, and those that extend them. */
-function modelsAmong(classes: readonly PythonClass[]): PythonClass[] {
+/** Returns classes with database fields, and those that extend them. Other libraries have models, too. */
+function modelsAmong(classes: readonly PythonClass[], text: string): PythonClass[] {
+  if (!/\bmodels\.Model\b|^[ \t]*(?:from|import)[ \t]+django/m.test(text)) return []
+  const isPydantic = /^[ \t]*from[ \t]+pydantic\b.*\bBaseModel\b/m.test(text)
+  const model = isPydantic ? /(?<!\bBase)Model\b/ : MODEL
   const models = new Map<string, PythonClass>()
   for (const each of classes) {
     const isHeir = each.bases.match(/\w+/g)?.some((base) => models.has(base))
-    if (isHeir || MODEL.test(each.bases) || FIELD.test(each.body)) models.set(each.name, each)
+    if (isHeir || model.test(each.bases) || FIELD.test(each.body)) models.set(each.name, each)
   }
   return [...models.values()].filter(({ bases }) => !OTHER_MODELS.test(bases))
 }
 
 function tables(text: string, path: string): SchemaTable[] {
   const app = /([^/]+)\/models(?:\.py|\/[^/]+\.py)$/.exec(path)?.[1]
-  return modelsAmong(classesOf(text)).flatMap(({ name, line, body }): SchemaTable[] => {
+  return modelsAmong(classesOf(text), text).flatMap(({ name, line, body }): SchemaTable[] => {
     if (/\babstract\s*=\s*True\b/.test(body)) return []
     const stored = /\bdb_table\s*=\s*['"](\w+)['"]/.exec(body)?.[1]
     return [

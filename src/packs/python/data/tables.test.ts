@@ -20,6 +20,9 @@ class Item(models.Model):
 class Row(Base):
     id = 1
 `
+  const others = 'from pydantic import BaseModel\nclass OrderOut(BaseModel):\n'
+  expect(tables(djangoOrm, others, 'shop/models.py')).toEqual([])
+  expect(tables(djangoOrm, `${others}class Sale(models.Model):`, 'models.py')).toHaveLength(1)
   expect(tables(djangoOrm, text, 'shop/models/order.py')).toEqual([
     { name: 'shop_order', line: 4, fields: ['status'], aliases: ['Order'] },
     { name: 'items', line: 7, fields: [], aliases: ['Item'] },

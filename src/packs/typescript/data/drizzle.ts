@@ -31,7 +31,7 @@ const ops: OpRule[] = [
 
 const FILES = /(?:^|\/)(?:schema|tables?)(?:\/.+)?\.[jt]s$|\.schema\.[jt]s$/i
 const TABLE =
-  /(?:\b([\w$]+)\s*=\s*)?\b(?:pg|mysql|sqlite)Table\(\s*['"](\w+)['"]\s*,\s*(?:(?:\([^()]*\)|\w+)\s*=>\s*\(?\s*)?\{/g
+  /(?:\b([\w$]+)\s*=\s*(?:\w+\.)?)?\b(?:pg|mysql|sqlite)Table\(\s*['"](\w+)['"]\s*,\s*(?:(?:\([^()]*\)|\w+)\s*=>\s*\(?\s*)?\{/g
 
 const plain = (name: string) => name.replaceAll('_', '').toLowerCase()
 

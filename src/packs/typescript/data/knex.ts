@@ -1,4 +1,5 @@
 import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
+import { removedTables } from '../../shared/removed-tables.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { knex as example } from '../examples/sql-clients.ts'
 import { definitions, isModelFile } from './models.ts'
@@ -8,12 +9,24 @@ const SCHEMA_VERBS = new Map([
   ['drop', 'DROP TABLE'],
 ])
 
+const QUERY = String.raw`\b(?:knex|db|trx)\(\s*['"](\w+)(?:\s+as\s+\w+)?['"]\s*\)`
+const WRITE = String.raw`[^;]*?\.(insert|update|del|delete|upsert|increment|decrement)\s*\(`
+// A query that goes on may still write.
+const READ = String.raw`[^;]*(?:\.(?:first|select|pluck|count|max|min|sum)\w*\(|;\s*$)`
+
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: /\b(?:knex|db|trx)\(\s*['"](\w+)['"]\s*\)[^;]*?\.(insert|update|del|delete|upsert|increment|decrement)\s*\(/,
+    re: new RegExp(QUERY + WRITE),
     target: (match) => `table:${match[1]}`,
     verb: (match) => sqlVerb(match[2] ?? ''),
+    sql: true,
+  },
+  {
+    kind: 'read',
+    re: new RegExp(`${QUERY}(?!${WRITE})${READ}`),
+    target: (match) => `table:${match[1]}`,
+    verb: () => 'SELECT',
     sql: true,
   },
   {
@@ -45,6 +58,6 @@ export const knex: Pack = {
   libraries: { knex: ['Knex', 'orm'] },
   roles: [{ layer: 'data', imports: /^knex$/ }],
   ops,
-  schema: { files: (path) => MIGRATION.test(path) || isModelFile(path), tables },
+  schema: { files: (path) => MIGRATION.test(path) || isModelFile(path), tables, removed: removedTables },
   example: { data: [example] },
 }

@@ -45,12 +45,12 @@ const MODEL = /(?:\b(?:const|let)\s+([\w$]+)\s*=\s*)?(?:\bmongoose\.|(?<![\w$.])
 const tables = (text: string): SchemaTable[] => [
   ...Array.from(text.matchAll(MODEL), (match) => {
     const [, variable, name = ''] = match
-    const line = lineAt(text, match.index)
-    return { name, source: SOURCE, line, ...(variable && { aliases: [variable] }) }
+    const aliases = [variable ?? [], modelOf(name)].flat().filter((alias) => alias !== name)
+    return { name, source: SOURCE, line: lineAt(text, match.index), ...(aliases.length > 0 && { aliases }) }
   }),
   ...Array.from(text.matchAll(SCHEMA_CLASS), ({ 1: options = '', 2: model = '', index }) => {
     const [, name = model] = /\bcollection:\s*['"](\w+)['"]/.exec(options) ?? []
-    return { name, source: SOURCE, line: lineAt(text, index), aliases: [model] }
+    return { name, source: SOURCE, line: lineAt(text, index), aliases: [...new Set([model, modelOf(model)])] }
   }),
 ]
 

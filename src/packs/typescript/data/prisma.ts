@@ -16,7 +16,9 @@ const ops: OpRule[] = [
   },
   {
     kind: 'read',
-    re: new RegExp(String.raw`${CLIENT}\.(?:findUnique|findFirst|findMany|count|aggregate|groupBy)\s*\(`),
+    re: new RegExp(
+      String.raw`${CLIENT}\.(?:findUnique(?:OrThrow)?|findFirst(?:OrThrow)?|findMany|count|aggregate|groupBy)\s*\(`,
+    ),
     target: (match) => `table:${match[1]}`,
     verb: () => 'SELECT',
   },

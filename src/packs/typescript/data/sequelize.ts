@@ -1,4 +1,4 @@
-import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
+import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
 import { sequelize as example } from '../examples/sequelize.ts'
 import { callOn, definitions, isModelFile, ownRows, targetOfCall, verbOfCall } from './models.ts'
 
@@ -33,8 +33,8 @@ const DEFINE = /\bsequelize\.define\(\s*['"](\w+)['"]/g
 const TABLE_NAME = /\btableName:\s*['"](\w+)['"]/
 
 // `@Table({ tableName: 'orders' }) class Order extends Model`
-const DECORATED =
-  /@Table\(\s*(\{[^{}]*\})?\s*\)\s*(?:@\w+(?:\((?:[^()]|\([^()]*\))*\))?\s*)*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+(\w+)/g
+const DECORATED = /@Table\(/g
+const NEXT_CLASS = /\bclass\s+(\w+)/
 // `Order.init({ … }, { sequelize, modelName: 'order' })`, also in the class itself
 const CLASS = /\bclass\s+(\w+)\s+extends\s+(?:\w+\.)?Model\b/
 const INIT = /\b(\w+)\.init\(/g
@@ -47,9 +47,10 @@ function tables(text: string): SchemaTable[] {
     return { name: table, source: 'Sequelize model', line, aliases: [...new Set([model, name])] }
   }
   const defined = definitions(text, DEFINE).map(({ match, line, body }) => named(match[1] ?? '', line, body))
-  const decorated = Array.from(text.matchAll(DECORATED), ({ 1: body = '', 2: model = '', index }) =>
-    named(model, lineAt(text, index), body),
-  )
+  const decorated = definitions(text, DECORATED).flatMap(({ match, line, body }) => {
+    const [, model] = NEXT_CLASS.exec(text.slice(match.index + match[0].length + body.length)) ?? []
+    return model ? named(model, line, body) : []
+  })
   const [, own] = CLASS.exec(text) ?? []
   const begun = own
     ? definitions(text, INIT).map(({ match: [, on = own], line, body }) =>
