@@ -15,6 +15,7 @@ import { goConventions } from './go/conventions.ts'
 import { gorm } from './go/data/gorm.ts'
 import { goSql } from './go/data/sql.ts'
 import { sqlc } from './go/data/sqlc.ts'
+import { xorm } from './go/data/xorm.ts'
 import { goQueues } from './go/jobs/queues.ts'
 import { goReader } from './go/language.ts'
 import { goStdlib } from './go/stdlib.ts'
@@ -99,6 +100,7 @@ export const PACKS: readonly Pack[] = [
   goRoutes,
   goSql,
   gorm,
+  xorm,
   sqlc,
   goQueues,
   goStdlib,

@@ -8,7 +8,7 @@ import { LANGUAGES, languageOf, mayHaveEffect } from '../../packs/registry.ts'
 import { VENDORED } from '../../packs/shared/project.ts'
 import { rulesOn } from '../effects/effects.ts'
 import { rowWrites } from '../effects/row-writes.ts'
-import { tableKey } from '../effects/tables.ts'
+import { classesHeld, keysOfModel, tableKey } from '../effects/tables.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { AnalysisConfig, ConfigOp } from '../rules/config.ts'
 import { NO_CODE_LINE } from '../text/comment-lines.ts'
@@ -27,6 +27,8 @@ interface Use {
   verb: string
   line: number
   weak?: OpRule['weak']
+  /** If the target is a variable: the classes whose objects it may hold. */
+  classes?: string[]
 }
 
 interface Found {
@@ -49,8 +51,8 @@ export function usageOf(
   for (const path of code) {
     const { layer, uses } = found.get(path)!
     countIn(layers, config.own.find(({ match }) => match.test(path))?.layer ?? layer, dirname(path))
-    for (const { kind, target, verb, line, weak } of uses) {
-      const table = tableOf(target)
+    for (const { kind, target, verb, line, weak, classes = [] } of uses) {
+      const table = tableOf(target) ?? classes.map((name) => tableOf(`table:${name}`)).find(Boolean)
       if (typeof weak === 'string' && !table?.sources.some(({ source }) => source === weak)) continue
       if (table) addUse(effectFacts(kind).does === 'reads' ? table.readers : table.writers, path, line, verb)
       else if (!weak && effectFacts(kind).reaches !== 'table' && namesAPlace(target)) {
@@ -103,7 +105,9 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
     for (const { rule, match } of rulesOn(line, ops, id)) {
       const { kind, weak } = rule
       if (effectFacts(kind).reaches === 'setting') continue
-      uses.push({ kind, target: rule.target(match), verb: rule.verb(match), line: at + 1, weak })
+      const target = rule.target(match)
+      const classes = target.startsWith('table:') ? classesHeld(target.slice('table:'.length), text) : []
+      uses.push({ kind, target, verb: rule.verb(match), line: at + 1, weak, ...(classes.length > 0 && { classes }) })
     }
   }
   for (const { line, model, verb } of rowWrites(text, () => functions(text), id))
@@ -116,7 +120,10 @@ function tableFinder(tables: readonly AtlasTable[]): (target: string) => AtlasTa
   const named = new Map(tables.map((table) => [table.key, table]))
   for (const table of tables)
     for (const alias of table.aliases ?? []) if (!named.has(tableKey(alias))) named.set(tableKey(alias), table)
-  return (target) => (target.startsWith('table:') ? named.get(tableKey(target.slice('table:'.length))) : undefined)
+  return (target) =>
+    target.startsWith('table:')
+      ? keysOfModel(target.slice('table:'.length)).flatMap((key) => named.get(key) ?? [])[0]
+      : undefined
 }
 
 /** Uses are added file by file, so only the last entry can belong to this file. */

@@ -25,6 +25,12 @@ const CREATED = [
 /** Normalizes a name, so that `order_items` and `OrderItems` have the same key. */
 export const tableKey = (name: string): string => name.toLowerCase().replaceAll('_', '')
 
+/** Returns the keys of the tables that a model may have by default: `Order` and `orders`. */
+export const keysOfModel = (name: string): string[] => {
+  const key = tableKey(name)
+  return [key, `${key}s`, key.replace(/y$/, 'ies')]
+}
+
 /** Combines the tables of the atlas with those that the change declares. The atlas determines the spelling. */
 export function tableNames({ atlas, files, reviewed }: Pick<Run, 'atlas' | 'files' | 'reviewed'>): TableNames {
   const defined = files.flatMap(({ path, content }) =>
@@ -60,21 +66,27 @@ export function tableRef(name: string, text: string, tables: TableNames): { targ
   return { target: `table:${found}`, label: spellings.get(found) ?? name }
 }
 
+const CLASS = '(?:[a-z]\\w*\\.)?([A-Z]\\w*)'
+
+/** Returns the classes whose objects a variable may hold. */
+export function classesHeld(name: string, text: string): string[] {
+  if (!/^[a-z_]/.test(name)) return []
+  const variable = quoted(name)
+  const holds = [
+    `(?<![\\w$])${variable}\\s*:?=\\s*(?:await\\s+)?(?:new\\s+)?(?:make\\()?&?(?:\\[\\])?\\*?${CLASS}[.({,)]`,
+    `\\bvar\\s+${variable}\\s+(?:\\[\\])?\\*?${CLASS}`,
+    `[(,]\\s*${variable}\\s+(?:\\[\\])?\\*?${CLASS}\\s*[,)]`,
+  ]
+  return holds.flatMap((pattern) => new RegExp(pattern).exec(text)?.[1] ?? [])
+}
+
 /** Returns the key of the table behind a variable, which holds a row or an object that reads or writes rows. */
 function tableOfVariable(name: string, text: string, tables: TableNames, levels = 1): string | undefined {
   const { spellings, aliases } = tables
   const variable = `(?<![\\w$])${quoted(name)}`
-  const known = (model = '') => {
-    const key = aliases.get(tableKey(model)) ?? tableKey(model)
-    return spellings.has(key) ? key : undefined
-  }
-  const type = '(?:[a-z]\\w*\\.)?([A-Z]\\w*)'
-  const holds = [
-    `${variable}\\s*:?=\\s*(?:await\\s+)?(?:new\\s+)?&?(?:\\[\\])?\\*?${type}[.({]`,
-    `\\bvar\\s+${quoted(name)}\\s+(?:\\[\\])?\\*?${type}`,
-    `[(,]\\s*${quoted(name)}\\s+(?:\\[\\])?\\*?${type}\\s*[,)]`,
-  ]
-  const models = /^[a-z_]/.test(name) ? holds.map((pattern) => known(new RegExp(pattern).exec(text)?.[1])) : []
+  const known = (model = '') =>
+    [aliases.get(tableKey(model)) ?? [], keysOfModel(model)].flat().find((key) => spellings.has(key))
+  const models = classesHeld(name, text).map(known)
   const accessor = new RegExp(`${variable}(Writer|Reader)\\s*=\\s*new\\s+(\\w+)\\1\\b`).exec(text)?.[2]
   // `usersRepository: Repository<User>`, as injected by frameworks
   const typed = new RegExp(`${variable}(?:Repository|Repo|Model)\\s*[?!]?:\\s*[\\w.]+<\\s*(?:typeof\\s+)?(\\w+)`).exec(

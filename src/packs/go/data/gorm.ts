@@ -1,5 +1,6 @@
-import { lineAt, type OpRule, type Pack, quoted, type SchemaTable } from '../../contract.ts'
+import { type OpRule, type Pack, quoted, type SchemaTable } from '../../contract.ts'
 import { gorm as example } from '../examples/gorm.ts'
+import { snake, storedStructs, XORM_TAG } from './structs.ts'
 
 const LIBRARIES = {
   'gorm.io/gorm': ['GORM', 'orm'],
@@ -54,42 +55,20 @@ const OPS: readonly OpRule[] = [
   },
 ]
 
-const snake = (name: string) =>
-  name
-    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
-    .replace(/([A-Z]+)([A-Z][a-z])/g, '$1_$2')
-    .toLowerCase()
+/** Returns GORM's default name. */
+const gormTable = (struct: string) => plural(snake(struct))
 
 function plural(word: string): string {
+  if (word.endsWith('ics')) return word
   if (/[^aeiou]y$/.test(word)) return `${word.slice(0, -1)}ies`
   return /(?:[sxz]|[cs]h)$/.test(word) ? `${word}es` : `${word}s`
 }
 
-/** Returns GORM's default name. */
-const gormTable = (struct: string) => plural(snake(struct))
-
 const MODELS = /gorm\.Model|gorm:"|TableName\(\)/
-const TABLE_METHOD = /func\s*\(\s*(?:\w+\s+)?\*?\s*(\w+)\s*\)\s*TableName\s*\(\s*\)\s*string\s*\{\s*return\s+"(\w+)"/g
-// Excludes structs that end on their first line: the match would include the next one.
-const STRUCTS = /^type[ \t]+(\w+)[ \t]+struct[ \t]*\{(?!.*\})([\s\S]*?)^\}/gm
-const FIELD = /^[ \t]+([A-Z]\w*)[ \t]+[\w.*[\]]/gm
+const IS_MODEL = /^\s*gorm\.Model\b|gorm:"/m
 
-function tables(text: string): SchemaTable[] {
-  if (!MODELS.test(text)) return []
-  const named = new Map([...text.matchAll(TABLE_METHOD)].map(([, type = '', table = '']) => [type, table]))
-  return [...text.matchAll(STRUCTS)].flatMap(({ index, 1: struct = '', 2: body = '' }): SchemaTable[] => {
-    if (!named.has(struct) && !/^\s*gorm\.Model\b|gorm:"/m.test(body)) return []
-    return [
-      {
-        name: named.get(struct) ?? gormTable(struct),
-        source: 'GORM model',
-        line: lineAt(text, index),
-        fields: [...body.matchAll(FIELD)].map(([, field = '']) => snake(field)),
-        aliases: [struct],
-      },
-    ]
-  })
-}
+const tables = (text: string): SchemaTable[] =>
+  MODELS.test(text) && !XORM_TAG.test(text) ? storedStructs(text, IS_MODEL, 'GORM model', gormTable) : []
 
 // A list counts as well, because loops take rows from it.
 const LOADS = [

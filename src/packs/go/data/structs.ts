@@ -1,0 +1,36 @@
+import { lineAt, type SchemaTable } from '../../contract.ts'
+
+export const XORM_TAG = /\bxorm:"/
+
+export const snake = (name: string): string =>
+  name
+    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
+    .replace(/([A-Z]+)([A-Z][a-z])/g, '$1_$2')
+    .toLowerCase()
+
+const TABLE_METHOD = /func\s*\(\s*(?:\w+\s+)?\*?\s*(\w+)\s*\)\s*TableName\s*\(\s*\)\s*string\s*\{\s*return\s+"(\w+)"/g
+// Excludes structs that end on their first line: the match would include the next one.
+const STRUCTS = /^type[ \t]+(\w+)[ \t]+struct[ \t]*\{(?!.*\})([\s\S]*?)^\}/gm
+const FIELD = /^[ \t]+([A-Z]\w*)[ \t]+[\w.*[\]]/gm
+
+/** Returns the tables of structs that match `isModel` or name their table. `nameOf` returns the default name. */
+export function storedStructs(
+  text: string,
+  isModel: RegExp,
+  source: string,
+  nameOf: (struct: string) => string,
+): SchemaTable[] {
+  const named = new Map([...text.matchAll(TABLE_METHOD)].map(([, type = '', table = '']) => [type, table]))
+  return [...text.matchAll(STRUCTS)].flatMap(({ index, 1: struct = '', 2: body = '' }): SchemaTable[] => {
+    if (!named.has(struct) && !isModel.test(body)) return []
+    return [
+      {
+        name: named.get(struct) ?? nameOf(struct),
+        source,
+        line: lineAt(text, index),
+        fields: [...body.matchAll(FIELD)].map(([, field = '']) => snake(field)),
+        aliases: [struct],
+      },
+    ]
+  })
+}
