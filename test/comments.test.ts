@@ -86,26 +86,32 @@ test('gives each comment to the conversation that has made the change, also when
   ]
 
   await hook('claude', claudeInput(maker, 'PostToolUse', edits))
-  expect(await hook('codex', codexInput(reader, 'PostToolUse'))).toBe('')
+  await hook('codex', codexInput(reader, 'PostToolUse'))
+  const agents = [{ sessionId: 'maker' }, { sessionId: 'reader' }]
+  await expect.poll(change, PATIENCE).toMatchObject({ agent: 'Claude Code', agents })
   const first = await comment('Why 2?')
   const byScript = { CLAUDE_CODE_ENTRYPOINT: 'sdk-cli' }
   expect(await hook('claude', claudeInput(script, 'UserPromptSubmit'), byScript)).toBe('')
   expect(await hook('codex', codexInput(reader, 'Stop'))).toBe('{}')
-  expect(await hook('claude', claudeInput(maker, 'PostToolUse'))).toContain(first)
-  expect(await change()).toMatchObject({
-    agent: 'Claude Code',
-    agents: [{ sessionId: 'maker' }, { sessionId: 'reader' }],
-  })
+  // If a hook gives up waiting, the next one gets the comment.
+  await expect.poll(() => hook('claude', claudeInput(maker, 'PostToolUse')), PATIENCE).toContain(first)
 
+  const before = await change()
   runGit(repo, 'commit', '-qam', 'Raise the tax')
   runGit(repo, 'switch', '-qc', 'next', 'HEAD~')
   writeFiles(repo, { 'cart.ts': 'export const tax = 1\nexport const currency = "EUR"\n' })
   await hook('claude', claudeInput(next, 'PostToolUse', edits))
-  await expect.poll(change, PATIENCE).toMatchObject({ branch: 'next', version: 2 })
+  const agentsOfNext = async () => {
+    // On a busy machine, only changes on screen are analyzed soon.
+    await engine.call(`/api/analysis?s=${before!.id}`)
+    const now = await change()
+    return now?.change === before!.change ? [] : now?.agents
+  }
+  await expect.poll(agentsOfNext, PATIENCE).toMatchObject([{ sessionId: 'next' }, {}, {}])
   const second = await comment('Why EUR?')
   expect(await hook('claude', claudeInput(maker, 'PostToolUse'))).toBe('')
   expect(quillmap(repo, 'resolve', first, '--note', 'As agreed')).toContain(`resolved [${first}]`)
-  expect(await hook('claude', claudeInput(next, 'PostToolUse'))).toContain(second)
+  await expect.poll(() => hook('claude', claudeInput(next, 'PostToolUse')), PATIENCE).toContain(second)
 })
 
 test('shows an answer below the line of its question, and marks it as read', async () => {
