@@ -368,6 +368,24 @@ test('when an agent finishes a turn, shows its name and analyzes its change with
   expect(tracker.list()).toMatchObject([{ agent: 'Claude Code' }])
 })
 
+test('notes when a worktree switches to other work, but not when its branch gets another name', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const tracker = track({ repos: [repo] })
+  for (const branch of ['one', 'two']) {
+    runGit(repo, 'checkout', '--quiet', '-b', branch, 'main')
+    writeFiles(repo, { 'a.txt': branch })
+    runGit(repo, 'commit', '--quiet', '--all', '--message', branch)
+  }
+  const switchedAfter = async (...command: string[]) => {
+    runGit(repo, ...command)
+    await tracker.tick()
+    return tracker.get(changeIdOf(repo))?.switchedAt !== undefined
+  }
+  await tracker.tick()
+  expect(await switchedAfter('branch', '--move', 'three')).toBe(false)
+  expect(await switchedAfter('checkout', '--quiet', 'one')).toBe(true)
+})
+
 test('guesses the agent from the current branch, not from an earlier one', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   writeFiles(repo, { 'a.txt': 'b' })

@@ -31,6 +31,8 @@ interface SeenWork {
   startedAt: number
   /** When `active` last became false, in milliseconds. */
   endedAt?: number
+  /** When the worktree last went to other work on another branch, in milliseconds. */
+  switchedAt?: number
   /** Changes with every edit, commit and requested check. If undefined, the next check starts an analysis. */
   fingerprint?: string
   /** The number of requested checks; see `WorkTracker.requestCheck`. */
@@ -117,7 +119,7 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
 
 type WorkTimes = Pick<
   WorktreeSession,
-  'active' | 'startedAt' | 'endedAt' | 'lastChange' | 'analyzedAt' | 'analysisError'
+  'active' | 'startedAt' | 'endedAt' | 'switchedAt' | 'lastChange' | 'analyzedAt' | 'analysisError'
 >
 
 /**
@@ -125,9 +127,10 @@ type WorkTimes = Pick<
  * a change, because the comments of other changes have then been moved away.
  */
 export function workSince(work: WorkTimes): string | undefined {
-  const { active, startedAt, endedAt = performance.timeOrigin, lastChange = 0, analyzedAt = 0, analysisError } = work
+  const { active, endedAt = performance.timeOrigin, lastChange = 0, analyzedAt = 0, analysisError } = work
   if (!active) return new Date(endedAt).toISOString()
   // Without this, a change that can't be analyzed would never get its comments.
-  const hasFailed = analysisError !== undefined && analyzedAt >= startedAt
-  return lastChange >= startedAt || hasFailed ? undefined : new Date(startedAt).toISOString()
+  const began = Math.max(work.startedAt, work.switchedAt ?? 0)
+  const hasFailed = analysisError !== undefined && analyzedAt >= began
+  return lastChange >= began || hasFailed ? undefined : new Date(began).toISOString()
 }

@@ -172,6 +172,8 @@ export class WorkCheck {
     const moved = Object.entries(shown).some(([key, now]) => !isDeepStrictEqual(change[key as keyof typeof shown], now))
     const isRead = change.base === check.shown.base && change.analyzedAt !== check.analyzedAt
     const { active: wasActive } = change
+    // Another commit also makes sure that the worktree is analyzed again.
+    if (change.branch && change.branch !== shown.branch && change.head !== shown.head) change.switchedAt = Date.now()
     Object.assign(change, shown, { stat: check.stat, statKey: check.statKey })
 
     const { active } = change
