@@ -38,7 +38,7 @@ test('says that a comment was sent only if there is an agent', () => {
   const toasts = [withAgents(agent('codex', 'idle')), CONNECTED, { ...NOBODY, saved: true }].map((who) =>
     sentToast(who, true),
   )
-  expect(toasts).toEqual(['Sent · do this first', 'Saved · waits for an agent', 'Saved in this page'])
+  expect(toasts).toEqual(['Sent · do this first', 'Saved for the next agent here', 'Saved in this page'])
 })
 
 test('sends a comment to the chosen agent as long as it is there', () => {

@@ -109,7 +109,7 @@ export function newConversationToast(kind: WakeableKind, queued: boolean): strin
 /** The message after a comment was sent or, without an agent, only stored. */
 export function sentToast({ saved, agents }: Recipients, first: boolean): string {
   if (saved) return 'Saved in this page'
-  if (agents.length === 0) return 'Saved · waits for an agent'
+  if (agents.length === 0) return 'Saved for the next agent here'
   return first ? 'Sent · do this first' : 'Sent to the agent'
 }
 
