@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import type { Moves } from '../../../core/change/lines-now.ts'
 import { pageState } from '../../../core/state/state.ts'
-import { addRequest, agentBox, composerBox, draftIn, dropSent, keepDraft } from './drafts.ts'
+import { addRequest, agentBox, composerBox, draftIn, dropSent, keepDraft, moveDrafts } from './drafts.ts'
 
 test('keeps a draft with its change and place until exactly this text was sent', () => {
   pageState.openId = 'a'
@@ -11,6 +12,16 @@ test('keeps a draft with its change and place until exactly this text was sent',
   keepDraft(box, 'Why 3? And ')
   expect([dropSent(box, 'Why 3?'), draftIn(box)]).toEqual([false, 'Why 3? And '])
   expect([dropSent(box, 'Why 3? And'), draftIn(box)]).toEqual([true, ''])
+})
+
+test('moves drafts with their lines, except for one that is being sent', () => {
+  pageState.openId = 'moving'
+  const boxAt = (line: number) => composerBox({ file: 'cart.ts', line })
+  keepDraft(boxAt(3), 'Sent')
+  keepDraft(boxAt(4), 'Begun')
+  const moves = { path: (path: string) => path, follow: (_: string, line: number) => line + 2 } as Moves
+  moveDrafts(moves, { from: '', to: '' }, new Set([boxAt(3)]))
+  expect([3, 4, 5, 6].map((line) => draftIn(boxAt(line)))).toEqual(['Sent', '', '', 'Begun'])
 })
 
 test('adds a prepared request after existing text, and only once', () => {
