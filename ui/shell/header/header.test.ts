@@ -57,7 +57,7 @@ test('selects a base that the engine offers, and resets it', async () => {
   answers['/api/base'] = { error: 'Not a base this worktree can use.' }
   await base.click()
   await page.getByRole('menuitemradio', { name: 'main 1 commit ahead' }).click()
-  await page.getByText('Not played').waitFor()
+  await page.getByText('Not a base this worktree can use.').waitFor()
 })
 
 test('cuts off no button or fact in a narrow header', async () => {
