@@ -71,6 +71,44 @@ test('removes a change whose edits are undone, and lists it first when it starts
   expect(await branches()).toEqual(['one', 'two'])
 })
 
+test('keeps the order of the list over a restart', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const names = ['one', 'two', 'three']
+  const folders = names.map((name) => addWorktree(repo, `.wt/${name}`, name))
+  const begin = async () => {
+    const tracker = track({ repos: [repo], persist: true })
+    await tracker.tick()
+    return { tracker, branches: () => tracker.list().map((change) => change.branch) }
+  }
+  const { tracker, branches } = await begin()
+  for (const at of [1, 2, 0]) {
+    writeFiles(folders[at]!, { 'a.txt': 'b' })
+    await tracker.tick()
+  }
+  const order = ['one', 'three', 'two']
+  expect(branches()).toEqual(order)
+  writeFiles(folders[1]!, { 'a.txt': 'c' })
+  tracker.stop()
+  expect((await begin()).branches()).toEqual(order)
+})
+
+test('names a change after its own commits, not after those of its parent', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const parent = addWorktree(repo, '.wt/parent', 'parent')
+  commit(parent, { 'a.txt': 'b' }, 'Add carts')
+  const child = addWorktree(parent, '.wt/child', 'child')
+  commit(child, { 'b.txt': 'b' }, 'Empty carts')
+  const tracker = track({ repos: [repo] })
+  await tracker.tick()
+  const subjects = () => Object.fromEntries(tracker.list().map(({ branch, subject }) => [branch, subject]))
+  const own = { parent: 'Add carts', child: 'Empty carts' }
+  expect(subjects()).toEqual(own)
+  tracker.setBase(child, 'main')
+  await tracker.whenChecked()
+  expect(tracker.get(changeIdOf(child))).toMatchObject({ ahead: 2 })
+  expect(subjects()).toEqual(own)
+})
+
 test('keeps a change listed while its edits are stashed, but not for a stash of another worktree', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = addWorktree(repo, '.wt/task', 'task')

@@ -14,7 +14,7 @@ import { prettyAgent } from './change/agent-labels.ts'
 import type { TrackerEvents } from './change/tracker-events.ts'
 import { forgetGone } from './change/work-state.ts'
 import type { WorktreeSession } from './change/worktree-session.ts'
-import { changeInfo } from './change-info.ts'
+import { changeInfo, ownSubjects } from './change-info.ts'
 import { ChangeLoader } from './check/change-loader.ts'
 import { CoalescedRuns } from './check/coalesced-runs.ts'
 import { WorkCheck } from './check/work-check.ts'
@@ -94,6 +94,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
       wanted: this.#queue,
       loader: this.#loader,
       emit,
+      persist,
     })
     this.#pollMs = pollMs
   }
@@ -136,13 +137,15 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
 
   /** Returns the changes, most recently started first. */
   list(): ChangeInfo[] {
-    return [...this.changes.values()]
-      .filter((change) => change.active)
-      .sort((a, b) => b.startedAt - a.startedAt)
+    const active = [...this.changes.values()].filter((change) => change.active)
+    const subjects = ownSubjects(active)
+    return active
+      .sort((a, b) => b.begunAt - a.begunAt)
       .map((change) => {
         const { id, repo, branch } = change
         const pr = this.#prs.of(repo, branch)
-        return changeInfo(change, { pr, agents: this.agentsIn(id), older: this.older.has(id) })
+        const older = this.older.has(id)
+        return changeInfo(change, { pr, agents: this.agentsIn(id), older, subject: subjects.get(id) })
       })
   }
 

@@ -23,12 +23,15 @@ interface SeenWork {
   isStashed?: boolean
   head: string
   touchedAt?: number
-  subject?: string
+  /** The subjects of its commits, the earliest first. */
+  subjects?: readonly string[]
   workKey: string
   agent: string | null
   review?: ReviewInfo
-  /** When `active` last became true, in milliseconds. */
+  /** When `active` last became true in this engine, in milliseconds. */
   startedAt: number
+  /** The same, but before a restart of the engine if the change is older. The list is sorted by it. */
+  begunAt: number
   /** When `active` last became false, in milliseconds. */
   endedAt?: number
   /** When the worktree last went to other work on another branch, in milliseconds. */
@@ -109,6 +112,7 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
     workKey: '',
     agent: null,
     startedAt: 0,
+    begunAt: 0,
     checkRequests: 0,
     failures: 0,
     get analysis() {

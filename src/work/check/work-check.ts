@@ -9,6 +9,7 @@ import { refsStamp } from '../../git/history/refs-stamp.ts'
 import { stashedAt } from '../../git/history/stash.ts'
 import type { Worktree } from '../../git/worktree/worktrees.ts'
 import { guessAgent } from '../change/agent-labels.ts'
+import { storedStart, storeStart } from '../change/start-times.ts'
 import { newSession, type WorktreeSession } from '../change/worktree-session.ts'
 import type { AnalysisHost } from '../queue/analysis-queue.ts'
 import { Backoff } from './backoff.ts'
@@ -25,6 +26,8 @@ export interface WorkCheckNeeds extends WorktreeCheckNeeds {
   pinged: ReadonlyMap<string, string>
   loader: ChangeLoader
   emit: AnalysisHost['emit']
+  /** Whether to keep the order of the list over a restart. */
+  persist: boolean
 }
 
 /** How many worktrees to check in parallel. */
@@ -158,7 +161,8 @@ export class WorkCheck {
     const { path, branch } = worktree
     const { changes, pinged, bases, emit } = this.#needs
     const id = changeIdOf(path)
-    const change = changes.get(id) ?? newSession(id, repo, path)
+    const known = changes.get(id)
+    const change = known ?? newSession(id, repo, path)
     changes.set(id, change)
     const { review } = check.identity
     const agent = review ? 'Review' : (pinged.get(id) ?? guessAgent(path, branch))
@@ -178,6 +182,7 @@ export class WorkCheck {
 
     const { active } = change
     if (active !== wasActive) change[active ? 'startedAt' : 'endedAt'] = Date.now()
+    if (active !== wasActive || !known) this.#noteStart(change, !known)
     if (active !== wasActive || (active && moved)) emit('sessions')
     if (active && !wasActive) emit('new-session', change)
 
@@ -193,6 +198,14 @@ export class WorkCheck {
     // Forget the fingerprint, so that the change is analyzed again if the same edits come back.
     if (!active) Object.assign(change, { fingerprint: undefined, pending: undefined })
     change.checked = isAnswered ? { sig: check.sig, at: check.at, checkRequests: check.checkRequests } : undefined
+  }
+
+  /** `isFound` means that this is the first check of the worktree, in which work may have begun long ago. */
+  #noteStart(change: WorktreeSession, isFound: boolean): void {
+    const { id, active, startedAt, touchedAt = startedAt } = change
+    const { persist } = this.#needs
+    if (active) change.begunAt = isFound ? (persist && storedStart(id)) || touchedAt : startedAt
+    if (persist) storeStart(id, active ? change.begunAt : undefined)
   }
 
   #load(change: WorktreeSession, stat: WorktreeCheck['stat'] = new Map(), edits: readonly Edit[]): void {

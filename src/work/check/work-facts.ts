@@ -38,7 +38,7 @@ export interface WorkFacts {
     | 'active'
     | 'head'
     | 'touchedAt'
-    | 'subject'
+    | 'subjects'
     | 'workKey'
   >
   edits: Edit[]
@@ -58,6 +58,8 @@ interface Edited {
 type Known = Pick<WorktreeSession, 'stat' | 'statKey'>
 
 const ORIGIN = originRef('')
+/** Enough to name a change. */
+const MOST_SUBJECTS = 100
 
 export async function readRepo(repo: string): Promise<RepoFacts> {
   const [worktrees, branches] = await Promise.all([listWorktrees(repo), readBranches(repo)])
@@ -120,7 +122,7 @@ export async function readWork(
       active: edited.length > 0 || commits.ahead > 0,
       head: listed,
       touchedAt: touchedAt || undefined,
-      subject: commits.subject,
+      subjects: commits.subjects,
       workKey: workKeyOf(listed, edits),
     },
     edits,
@@ -154,7 +156,11 @@ async function readCommits(worktree: string, position: Position, base: string, t
     targetAt && targetAt !== base ? countCommits(worktree, head, targetAt) : 0,
   ])
   const log = ahead > 0 ? await readLog(worktree, base, head) : []
-  return { ahead, behind, committedAt: log[0]?.committedAt ?? 0, subject: log.at(-1)?.subject || undefined }
+  const subjects = log
+    .toReversed()
+    .flatMap(({ subject }) => subject || [])
+    .slice(0, MOST_SUBJECTS)
+  return { ahead, behind, committedAt: log[0]?.committedAt ?? 0, ...(subjects.length > 0 && { subjects }) }
 }
 
 const statKeyOf = (head: string, base: string, edits: readonly Edit[]) =>
