@@ -11,6 +11,9 @@ interface Command {
   run(args: Args): Promise<void>
 }
 
+/** Columns of a terminal. */
+const WIDTH = 80
+
 /** In the order of the usage text. */
 const COMMANDS: readonly Command[] = [
   {
@@ -33,7 +36,7 @@ const COMMANDS: readonly Command[] = [
   },
   {
     words: ['hooks'],
-    synopsis: `quillmap hooks [--install ${AGENT_KINDS.join('|')}]`,
+    synopsis: `quillmap hooks [--install|--uninstall ${AGENT_KINDS.join('|')}]`,
     description: 'connect agents so they get your review comments',
     run: async (args) => (await import('./commands/hooks.ts')).hooks(args),
   },
@@ -151,8 +154,20 @@ export function usageText(): string {
 
 function usageLines({ synopsis, description, notes = [] }: Command): string[] {
   if (!synopsis) return []
-  const line = `  ${synopsis}`
-  // After a long synopsis, the description starts on a new line.
-  const first = line.length > 60 ? `${line}\n${' '.repeat(52)}${description}` : `${line.padEnd(50)}   ${description}`
-  return [first, ...notes.map((note) => `      ${note}`)]
+  // Keep options together with their values.
+  const head = wrapped(synopsis.split(/ (?=\[|--)/), 2)
+  return [head, ...[description!, ...notes].map((text) => wrapped(text.split(' '), 6))]
+}
+
+/** Joins words to lines that fit in a terminal. Continuation lines are indented further. */
+function wrapped(words: readonly string[], indent: number): string {
+  const lines = ['']
+  for (const word of words) {
+    const line = lines.at(-1)!
+    const next = line ? `${line} ${word}` : word
+    const left = WIDTH - indent - (lines.length > 1 ? 2 : 0)
+    if (line && next.length > left) lines.push(word)
+    else lines[lines.length - 1] = next
+  }
+  return lines.map((line, at) => ' '.repeat(indent + (at > 0 ? 2 : 0)) + line).join('\n')
 }

@@ -5,6 +5,14 @@ import { scratchFolder, scratchHome } from '../../test/support/scratch.ts'
 import { changeRepos, loadRepos } from '../work/change/work-state.ts'
 import { firstStart } from './first-start.ts'
 
+test.each([
+  [['5260', '../shop'], 'true'],
+  [['../shop'], '5260'],
+])('uses a port that npm has taken: %o', (args, npmPort) => {
+  scratchHome()
+  expect(firstStart(args, scratchFolder(), npmPort)).toEqual(['up', '--port', '5260', '../shop', '--open'])
+})
+
 test('creates a sample repository only for users without one, and watches it until they name their own', () => {
   scratchHome()
   const log = vi.spyOn(console, 'log').mockReturnValue()

@@ -8,8 +8,8 @@ import { createDemo } from './commands/demo.ts'
  * Returns the arguments to start `quillmap` with from a fresh checkout. Users without a repository get a sample one in
  * `folder`, which is watched until they name their own.
  */
-export function firstStart(args: readonly string[], folder: string): string[] {
-  const own = args.filter((arg) => arg !== '--open')
+export function firstStart(args: readonly string[], folder: string, npmPort = process.env.npm_config_port): string[] {
+  const own = withPort(args, npmPort).filter((arg) => arg !== '--open')
   const repos: string[] = []
   const sample = sampleFolder(join(folder, 'quillmap-demo'))
   if (readArgs(['up', ...own], {}).rest.length > 0) {
@@ -22,6 +22,15 @@ export function firstStart(args: readonly string[], folder: string): string[] {
     repos.push(sample)
   }
   return ['up', ...repos, ...own, '--open']
+}
+
+/**
+ * Adds the port of `npm start --port 5260`. Without another "--", npm takes the option itself and passes it on as a variable,
+ * whose value is "true" if the number is still among the arguments.
+ */
+function withPort(args: readonly string[], npmPort: string | undefined): readonly string[] {
+  const port = npmPort === 'true' ? args.find((arg) => /^\d+$/.test(arg)) : npmPort
+  return port ? ['--port', port, ...args.filter((arg) => arg !== port)] : args
 }
 
 /** Returns the sample's folder, with a number appended if something else has its name. */

@@ -1,14 +1,19 @@
 import { AGENT_FACTS, AGENT_KINDS, isAgentKind } from '../../../common/agent-kinds.ts'
 import { tilde } from '../../agents/connect/agent-settings.ts'
-import { hookTarget, installHooks } from '../../agents/connect/connect-hooks.ts'
+import { hookTarget, installHooks, uninstallHooks } from '../../agents/connect/connect-hooks.ts'
 import { Refusal, refusing } from '../../base/refusal.ts'
 import type { Args } from '../arguments/args.ts'
 
 export async function hooks(args: Args): Promise<void> {
-  const kind = args.flag('install')
-  if (kind === undefined) return console.log(explanation())
+  const [option] = ['install', 'uninstall'].filter((name) => args.flags.has(name))
+  const kind = option && args.flag(option)
+  if (!option || (option === 'install' && kind === undefined)) return console.log(explanation())
   if (!isAgentKind(kind)) {
-    throw new Refusal(`usage: quillmap hooks --install <${AGENT_KINDS.join('|')}>`)
+    throw new Refusal(`usage: quillmap hooks --${option} <${AGENT_KINDS.join('|')}>`)
+  }
+  if (option === 'uninstall') {
+    const { file } = await refusing(() => uninstallHooks(kind))
+    return console.log(`Removed Quillo's hooks from ${file}.`)
   }
   const { file, after } = await refusing(() => installHooks(kind))
   const lines = [
@@ -30,6 +35,7 @@ function explanation(): string {
 comments: after its next tool call, with your next message to it, or right away with "Send now".
 
 ${install.join('\n')}
+  quillmap hooks --uninstall <agent>   removes them again
 
 To add them by hand, Claude Code / Codex:
 ${JSON.stringify({ hooks: claude.hooks }, null, 2)}
