@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -19,7 +19,9 @@ test('adds a project by any folder in it, removes it, and adds it again', async 
     { repo, name: 'shop', already: false },
   ])
   expect(await listed()).toMatchObject({ sessions: [{ repoPath: repo }] })
-  expect(await engine.call('/api/repos', { path: repo })).toMatchObject([200, { already: true }])
+  mkdirSync(join(repo, 'two words'))
+  for (const path of [repo, `"${repo}"`, "'~/shop'", `${repo}/two\\ words`])
+    expect(await engine.call('/api/repos', { path })).toMatchObject([200, { already: true }])
   expect(await engine.call('/api/repos/remove', { repo })).toEqual([200, { ok: true }])
   expect(await listed()).toEqual({ sessions: [] })
   expect(await engine.call('/api/repos/remove', { repo })).toEqual([400, { error: 'Not a watched project.' }])

@@ -88,8 +88,15 @@ function readAnew({ tracker, send }: EngineContext, repo: string): void {
   send('atlas', { repo })
 }
 
+/** Accepts a path as it is copied from a terminal: in quotes, or with backslashes before blanks. */
+function typedFolder(path: string): string {
+  const plain = path.trim().replace(/^(['"])(.+)\1$/s, '$2')
+  const folder = plain.replace(/^~(?=\/|$)/, () => homedir())
+  return existsSync(folder) ? folder : folder.replace(/\\(.)/g, '$1')
+}
+
 async function addRepo({ tracker, usage, send }: EngineContext, response: ServerResponse, path: string): Promise<void> {
-  const folder = path.trim().replace(/^~(?=\/|$)/, () => homedir())
+  const folder = typedFolder(path)
   if (!isAbsolute(folder) || !existsSync(folder)) {
     return json(response, { error: 'Pick a folder that exists on this computer.' }, 400)
   }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { LocalServer } from '../../../common/records/ai.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
-import { type AiView, aiPaneHtml, aiTabsHtml, EMPTY_FORM } from './ai-panes.ts'
+import { type AiView, aiPaneHtml, aiTabsHtml, EMPTY_FORM, serverAddress } from './ai-panes.ts'
 
 beforeEach(() => void vi.stubGlobal('navigator', { platform: 'MacIntel' }))
 
@@ -20,6 +20,14 @@ const view = (more: Partial<AiView>): AiView => ({
 })
 
 const textOf = (markup: string) => markup.replace(/<[^>]*>/g, '|').replace(/\|[|\s]*/g, '|')
+
+test.each([
+  [' localhost:8080/v1 ', 'http://localhost:8080/v1'],
+  ['https://models.example/v1', 'https://models.example/v1'],
+  ['', ''],
+])('completes the address of a model server: %o', (typed, address) => {
+  expect(serverAddress(typed)).toBe(address)
+})
 
 test.each<[string, Partial<AiView>, string[], string[]]>([
   [

@@ -61,6 +61,12 @@ export function hostOf(url: string): string {
   return (URL.canParse(url) && new URL(url).host) || url
 }
 
+/** Adds the missing protocol to a typed address. Model servers in the user's own network rarely have a certificate. */
+export function serverAddress(typed: string): string {
+  const text = typed.trim()
+  return text === '' || /^\w+:\/\//.test(text) ? text : `http://${text}`
+}
+
 export function aiSourceTab({ info, tab }: Pick<AiView, 'info' | 'tab'>): AiTab {
   if (!info) return 'hosted'
   if (!info.hosted) return 'local'

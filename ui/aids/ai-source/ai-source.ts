@@ -9,7 +9,7 @@ import { on } from '../../kit/events.ts'
 import { thisMachine } from '../../kit/pieces/keys.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { loadSetupInfo, postSetup, setupState } from '../setup/setup-info.ts'
-import { type AiTab, type AiView, chosenModels, EMPTY_FORM, hostOf, isSilent } from './ai-panes.ts'
+import { type AiTab, type AiView, chosenModels, EMPTY_FORM, hostOf, isSilent, serverAddress } from './ai-panes.ts'
 
 /** Shared by the sheet and the settings, which both show the picker. */
 export const aiState: Omit<AiView, 'info'> = { servers: null, looking: false, tab: null, form: { ...EMPTY_FORM } }
@@ -25,9 +25,10 @@ function refreshAiViews(): void {
 
 let looks = 0
 
-/** Searches for model servers at the default addresses, at the saved one, and at `address`. */
-export async function lookForLocalServers(address = ''): Promise<LocalServer[]> {
+/** Searches for model servers at the default addresses, at the saved one, and at the one that the user has typed. */
+export async function lookForLocalServers(typed = ''): Promise<LocalServer[]> {
   const { form } = aiState
+  const address = serverAddress(typed)
   const look = ++looks
   aiState.looking = true
   refreshAiViews()
@@ -142,7 +143,7 @@ async function tryModel(baseUrl: string, runner: LocalModel['runner']): Promise<
     const error = reply.error || 'Something went wrong.'
     form.result = { error }
     if (!document.querySelector('.aipane')) toast(`Couldn't use ${model}: ${error}`)
-    if (error.startsWith("Couldn't reach")) void lookForLocalServers(form.custom.trim())
+    if (error.startsWith("Couldn't reach")) void lookForLocalServers(form.custom)
   }
   refreshAiViews()
 }
@@ -154,7 +155,7 @@ export function startAiSource(write: WriteAgain): void {
   writeAgain = write
   const { form } = aiState
   const clicks: Record<string, () => void> = {
-    again: () => void lookForLocalServers(form.custom.trim()),
+    again: () => void lookForLocalServers(form.custom),
     look: lookAtCustom,
     retry: () => void retry(),
     hosted: () => void useHostedAi(),
@@ -196,6 +197,5 @@ export function startAiSource(write: WriteAgain): void {
 }
 
 function lookAtCustom(): void {
-  const address = aiState.form.custom.trim()
-  if (address) void lookForLocalServers(address)
+  if (aiState.form.custom.trim()) void lookForLocalServers(aiState.form.custom)
 }
