@@ -24,6 +24,8 @@ export interface Analysis {
   /** Files that may break come first. */
   impacted: ImpactedFile[]
   files: AnalysisFile[]
+  /** The number of new files in folders with the output of builds, by folder. They aren't in `files`. */
+  unlisted?: Record<string, number>
   /** The shell command that starts the user's agent with the waiting comments. */
   agentCommand: string | null
   storyline: Storyline
@@ -66,6 +68,8 @@ export interface AnalysisFile {
   removed: number
   cut?: DiffFile['cut']
   binary?: DiffFile['binary']
+  /** The file is only listed, and not read as code: a binary file, a lock file, an image or the output of a build. */
+  unread?: true
   executable?: DiffFile['executable']
   link?: DiffFile['link']
   hunks: DiffHunk[]

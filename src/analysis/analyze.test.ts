@@ -44,6 +44,38 @@ test('assigns layers to changed files, and lists those without code', () => {
   expect(steps.slice(0, 3)).toEqual([1, 2, 3].map((done) => ({ step: 0, done, total: 3 })))
 })
 
+test('reads code in folders with the names of build output, and only counts the new files of a build', () => {
+  const repo = scratchRepo({
+    'src/build/deploy.ts': 'export const deploy = () => {}\n',
+    'build/release.js': 'release()\n',
+    'build/bundle.js': '"use strict";\n',
+    'dist/index.js': 'a()\n',
+    'build/gone.py': 'publish()\n',
+  })
+  writeFiles(repo, {
+    'src/build/deploy.ts': "export const deploy = () => fetch('https://example.com')\n",
+    'build/release.js': 'release({ force: true })\n',
+    'build/bundle.js': '"use strict";\nObject.defineProperty(exports, "__esModule", { value: true });\n',
+    'build/new.js': 'next()\n',
+    'dist/index.js': 'b()\n',
+    'web/dist/a.js': 'a()\n',
+    'web/dist/logo.png': 'a\0',
+    'web/build/release.ts': 'release()\n',
+    'web/coverage/index.html': '<p>\n',
+    'node_modules/a/index.ts': 'a()\n',
+  })
+  runGit(repo, 'rm', '-q', 'build/gone.py')
+  const { files, unlisted, nodes } = analyze(repo, { atlas: null })
+  const code = ['build/gone.py', 'build/release.js', 'src/build/deploy.ts', 'build/new.js', 'web/build/release.ts']
+  expect(files.map(({ path, unread }) => (unread ? [path] : path))).toEqual([
+    ...code,
+    ['build/bundle.js'],
+    ['dist/index.js'],
+  ])
+  expect(nodes.flatMap((node) => (node.type === 'file' ? node.file : []))).toEqual(code)
+  expect(unlisted).toEqual({ node_modules: 1, 'web/coverage': 1, 'web/dist': 2 })
+})
+
 test('truncates the diff of a rewritten lock file, but not those of small files after it', () => {
   const repo = scratchRepo({ 'Cargo.lock': 'a 1\n', 'dist/out.js': 'a()\n' })
   writeFiles(repo, { 'Cargo.lock': 'a 2\n'.repeat(9000), 'dist/out.js': 'b()\n' })

@@ -3,7 +3,6 @@ import type { Analysis, AnalysisFile, AnalysisProgress } from '../../common/reco
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { DiffFile } from '../../common/records/diff.ts'
 import { repoRoot } from '../git/worktree/repo-root.ts'
-import { IGNORE } from '../packs/shared/project.ts'
 import { scan } from './atlas/scan.ts'
 import { linkFiles } from './calls/links.ts'
 import { findEffects } from './effects/effects.ts'
@@ -70,7 +69,7 @@ export function analyze(folder: string, options: AnalyzeOptions = {}): Analysis 
     edges: run.edges,
     ops,
     files: run.files,
-    isGenerated: (path) => isOutput(path) || IGNORE.test(path),
+    isGenerated: isOutput,
     isWiring,
   })
   return {
@@ -84,7 +83,11 @@ export function analyze(folder: string, options: AnalyzeOptions = {}): Analysis 
     edges: [...run.edges],
     ops,
     ...found,
-    files: [...run.files, ...run.unread.map((file) => ({ ...file, layer: 'other' as const }))].map(analysisFile),
+    files: [
+      ...run.files.map(analysisFile),
+      ...run.unread.map((file) => ({ ...analysisFile({ ...file, layer: 'other' }), unread: true as const })),
+    ],
+    ...(Object.keys(run.unlisted).length > 0 && { unlisted: run.unlisted }),
     agentCommand: run.config.agentCommand,
     storyline: story,
   }

@@ -1,7 +1,6 @@
 import { basename } from 'node:path/posix'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { StoryFile } from '../../../common/records/story.ts'
-import { IGNORE } from '../../packs/shared/project.ts'
 import { COMMENT_STYLES } from './comment-styles.ts'
 import { importsOnly } from './imports-only.ts'
 
@@ -27,7 +26,7 @@ const TEST_PATH = /(?:^|\/)(?:__tests__|e2e)\/|\.(?:test|spec)\.[cm]?[jt]sx?$/
 const TEST_CASE = /\b(?:it|test)(?:\.\w+)?\(\s*['"`]/
 const CODE_COMMENT = /^(?:\/\/|\/?\*)/
 
-type File = Pick<AnalysisFile, 'path' | 'status' | 'layer' | 'hunks' | 'cut' | 'binary'>
+type File = Pick<AnalysisFile, 'path' | 'status' | 'layer' | 'hunks' | 'cut' | 'binary' | 'unread'>
 
 /** Returns the kind of a file, with a fixed line if no model has to describe it. `head` is the start of the file. */
 export function fileKind(
@@ -37,7 +36,7 @@ export function fileKind(
   if (file.status === 'deleted') return { kind: 'deleted' }
   if (LOCKFILES.has(basename(file.path))) return { kind: 'lockfile', fixed: 'Lockfile · dependency versions' }
   if (file.binary) return { kind: 'generated', fixed: 'Binary file' }
-  if (generated || GENERATED_PATH.test(file.path) || IGNORE.test(file.path) || isMarked(file, head))
+  if (generated || file.unread || GENERATED_PATH.test(file.path) || isMarked(file, head))
     return { kind: 'generated', fixed: 'Generated file' }
   if (file.layer === 'test' || TEST_PATH.test(file.path)) return { kind: 'test', fixed: testLine(file) }
   // The missing lines could contain anything.

@@ -1,6 +1,5 @@
 import { asList, asObject, type JsonObject, trimmed } from '../../../common/json-values.ts'
 import type { StoryBullet } from '../../../common/records/story.ts'
-import { isCodeFile } from '../../packs/shared/project.ts'
 import { storeText } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { storeLast } from '../cache/earlier.ts'
@@ -35,9 +34,7 @@ ${SHAPE}`
 export async function writeSummary(run: StoryRun, context: ChangeContext): Promise<void> {
   const { files, repo, worktree } = run
   const facts = await mustMention(
-    run.analysis.files.filter(
-      (file) => isCodeFile(file) && ['code', 'deleted'].includes(files.get(file.path)?.kind ?? ''),
-    ),
+    run.analysis.files.filter((file) => !file.unread && ['code', 'deleted'].includes(files.get(file.path)?.kind ?? '')),
   )
   const prompt = promptFor(run, context, facts)
   const first = await askJson((anew) => ask(run, prompt, anew || run.settings.anew), objectWith('summary'))

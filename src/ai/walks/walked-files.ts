@@ -1,7 +1,6 @@
 import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
 import type { FileKind } from '../../../common/records/story.ts'
 import { oncePer } from '../../base/once.ts'
-import { isCodeFile } from '../../packs/shared/project.ts'
 import { fileKind } from '../files/file-kinds.ts'
 import { flowOrder } from '../files/flow-order.ts'
 import { generatedFiles } from '../files/generated-files.ts'
@@ -45,7 +44,7 @@ async function find(worktree: string, analysis: Analysis): Promise<WalkedFiles> 
   const walked = flowOrder(analysis).filter((path) => {
     const file = byPath.get(path)!
     // Deleted build output has lines, too.
-    return file.hunks.length > 0 && isCodeFile(file) && wayOf(path) !== 'never'
+    return file.hunks.length > 0 && !file.unread && wayOf(path) !== 'never'
   })
   return { byPath, kinds, order: [...walked.filter((path) => !isLast(path)), ...walked.filter(isLast)] }
 }

@@ -150,3 +150,31 @@ test('limits the length of titles', () => {
   const title = patternTitle({ ...finding, verdict: 'new', locations: [], baseline: [] })
   expect(title).toHaveLength(60)
 })
+
+test('reports lock files that get packages from a new registry', () => {
+  const npm = (name: string, host = 'registry.npmjs.org') =>
+    `    "node_modules/${name}": {\n      "resolved": "https://${host}/${name}/-/${name}-1.0.0.tgz",\n      "funding": { "url": "https://${name}.example" }\n    },\n`
+  const far = (text: string) => `${text}${'\n'.repeat(9)}`
+  const repo = scratchRepo({
+    'package-lock.json': npm('a'),
+    'own/package-lock.json': far(npm('a', 'npm.acme.example')),
+    'uv.lock': 'source = { registry = "https://pypi.org/simple" }\n',
+  })
+  writeFiles(repo, {
+    'package-lock.json': npm('a', 'npm.evil.example') + npm('b', 'npm.evil.example'),
+    'own/package-lock.json': far(npm('a', 'npm.acme.example')) + npm('b', 'npm.acme.example'),
+    'uv.lock': 'source = { registry = "https://user:x@pypi.evil.example/simple" }\n',
+    'yarn.lock': 'a@1:\n  resolved "https://registry.yarnpkg.com/a/-/a-1.0.0.tgz#aa"\n',
+  })
+  expect(
+    analyze(repo, { atlas: null }).patterns.map(({ verdict, title, locations: [at] }) => [
+      verdict,
+      title,
+      at?.file,
+      at?.line,
+    ]),
+  ).toEqual([
+    ['check', 'npm.evil.example instead of registry.npmjs.org', 'package-lock.json', 2],
+    ['check', 'pypi.evil.example instead of pypi.org', 'uv.lock', 1],
+  ])
+})

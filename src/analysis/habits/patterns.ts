@@ -8,7 +8,7 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import type { ConfigConcern } from '../rules/config.ts'
 import { quoteLine } from '../text/lines.ts'
 import { isSource } from '../text/source-files.ts'
-import { newDependencies } from './dependencies.ts'
+import { newDependencies, otherRegistries } from './dependencies.ts'
 import { asksIn, forbidsIn, matchRules, ruleScore, rulesFor } from './rule-match.ts'
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
@@ -39,6 +39,7 @@ export function checkPatterns(run: Run): PatternFinding[] {
   const found: UntitledFinding[] = [
     ...checkConcerns(run),
     ...run.files.filter(({ layer }) => layer === 'config').flatMap(newDependencies),
+    ...otherRegistries(run),
     ...checkStructure(run.reviewed, run.baseFiles),
   ]
   const findings = found.map(({ kw, ...finding }): PatternFinding => {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { basename, join } from 'node:path'
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
-import type { DiffFile } from '../../../common/records/diff.ts'
+import type { DiffFile, DiffHunk } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { readDiff } from '../../git/changes/diff.ts'
 import { fitted, ROOM_FOR_FILE, roomOf } from '../../git/changes/unified-diff.ts'
@@ -13,10 +13,11 @@ import { listWorktree, readWorking, workingReader } from '../../git/files/workin
 import { commitOf, resolveBase } from '../../git/history/refs.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
-import { isCodeFile, OUTPUT } from '../../packs/shared/project.ts'
+import { IGNORE, isBuildScript } from '../../packs/shared/project.ts'
 import { compileConfig, loadConfig } from '../rules/config.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 import { keepingTexts, readSource } from '../text/source-text.ts'
+import { buildOutput } from './build-output.ts'
 import { Findings } from './findings.ts'
 import { Edges } from './map.ts'
 import { layerOf } from './roles.ts'
@@ -44,10 +45,15 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const base = resolveBase(repo, wanted)
   const commit = commitOf(repo, base)
   const { all: listed, untracked } = listWorktree(repo)
-  const diff = readDiff(repo, commit, untracked)
+  const outputs = buildOutput(listed, untracked)
+  const unlisted = Object.fromEntries(Array.from(outputs, ([folder, paths]) => [folder, paths.length]))
+  const diff = readDiff(repo, commit, untracked, new Set([...outputs.values()].flat()))
   // The diff of a truncated file doesn't show every edit. Read the times now, since `sign` may be called after the next one.
   const times = diff.flatMap(({ path, cut }) => (cut ? String(statsOf(join(repo, path))?.ctimeNs) : []))
-  const changed = diff.filter(isCodeFile)
+  const isRead = ({ path, binary, hunks }: DiffFile) =>
+    !binary && (!IGNORE.test(path) || isBuildScript(path, () => readWorking(repo, path) || textOf(hunks)))
+  const changed = diff.filter(isRead)
+  const isChanged = new Set(changed)
   lookForHiddenText(repo, listed, READER_GLOBS)
   const profile = loadConfig(repo, { paths: listed, read: (path) => readSource(repo, path) })
   const config = compileConfig(profile)
@@ -88,8 +94,8 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     atlas,
     rules: atlas?.rules ?? [],
     files,
-    // Skip build output that git doesn't ignore, because it can have thousands of files.
-    unread: shortened(diff.filter((file) => !isCodeFile(file) && !(file.untracked && OUTPUT.test(file.path)))),
+    unread: shortened(diff.filter((file) => !isChanged.has(file))),
+    unlisted,
     reviewed,
     reviewedAt: new Map(reviewed.map((file) => [file.path, file])),
     workingFiles,
@@ -113,10 +119,14 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     report,
     sign: () =>
       createHash('sha1')
-        .update(JSON.stringify([READER, repo, base, commit, profile, atlas, diff, times]))
+        .update(JSON.stringify([READER, repo, base, commit, profile, atlas, diff, times, unlisted]))
         .digest('hex'),
   }
 }
+
+/** Returns the text of a deleted file. */
+const textOf = (hunks: readonly DiffHunk[]): string =>
+  hunks.flatMap(({ lines }) => lines.map(({ text }) => text)).join('\n')
 
 /** Removes lines that don't fit into `ROOM_FOR_UNREAD`, from the longest files only. A lock file must not hide the others. */
 function shortened(files: readonly DiffFile[]): DiffFile[] {

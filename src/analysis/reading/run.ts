@@ -48,6 +48,8 @@ export interface Run {
   readonly files: readonly ChangedFile[]
   /** The changed files that are only listed: binary files, lock files and build output. */
   readonly unread: readonly DiffFile[]
+  /** The number of new files that are only counted, by folder. */
+  readonly unlisted: Readonly<Record<string, number>>
   /** The `files` to review as code, including styles and SQL, but without tests, configuration and docs. */
   readonly reviewed: readonly ChangedFile[]
   /** The files of `reviewed`, by path. */

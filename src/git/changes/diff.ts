@@ -16,15 +16,22 @@ import { untrackedFile } from './untracked-file.ts'
 const FEW = 200
 
 /**
- * Includes committed, uncommitted and untracked files. Pass `untracked` from `listWorktree` if you have it. Throws
- * git's error. Unchanged files are cached: never modify them.
+ * Includes committed, uncommitted and untracked files, except for the untracked ones in `skipped`. Pass `untracked` from
+ * `listWorktree` if you have it. Throws git's error. Unchanged files are cached: never modify them.
  */
-export function readDiff(repo: string, base: string, untracked = listWorktree(repo).untracked): DiffFile[] {
+export function readDiff(
+  repo: string,
+  base: string,
+  untracked = listWorktree(repo).untracked,
+  skipped: ReadonlySet<string> = new Set(),
+): DiffFile[] {
   const room = { ...ROOM_FOR_ALL }
   const tracked = trackedFiles(repo, safeRevision(base), stagedBeside(untracked), room)
   return [
     ...tracked.filter(({ path }) => !isOurFile(path, true)),
-    ...untracked.filter((path) => !isOurFile(path, false)).flatMap((path) => untrackedFile(repo, path, room) ?? []),
+    ...untracked
+      .filter((path) => !skipped.has(path) && !isOurFile(path, false))
+      .flatMap((path) => untrackedFile(repo, path, room) ?? []),
   ]
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { IGNORE, isProse, isTranslation, project } from './project.ts'
+import { IGNORE, isBuildScript, isProse, isTranslation, project } from './project.ts'
 
 test.each([
   ['src/routes/config.ts', 'entry'],
@@ -38,6 +38,16 @@ test('distinguishes prose from the inputs of a build, and ignores images and gen
     true,
     false,
   ])
+})
+
+test('recognizes code in folders with the names of build output', () => {
+  const ignored = (path: string, text = 'run()\n') => IGNORE.test(path) && !isBuildScript(path, () => text)
+  const code = ['src/build/deploy.ts', 'build/release.js', 'coverage/report.py']
+  expect(code.filter((path) => ignored(path))).toEqual([])
+  const output = ['build/index.d.ts', 'dist/index.js', 'build/app.min.js', 'build/a.css', 'build/node_modules/a.js']
+  expect(output.filter((path) => !ignored(path))).toEqual([])
+  const texts = ['// @generated\n', 'var __toESM = 1\n', `${'a;'.repeat(1000)}\n`, 'a()\n//# sourceMappingURL=a.js.map']
+  expect(texts.filter((text) => !ignored('build/a.js', text))).toEqual([])
 })
 
 test('recognizes translations by the code of their language', () => {

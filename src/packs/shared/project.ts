@@ -48,20 +48,37 @@ const markers: StackMarker[] = [
 
 export const project: Pack = { id: 'shared/project', name: 'Project layout', layers, markers }
 
+const GENERATED = '(^|/)(node_modules|dist|\\.next|__generated__|generated-schema|generated)/'
+/** Folders for the output of builds, in which some repositories keep the scripts of a build. */
+const BUILT = '(^|/)(build|coverage)/'
+
 /** Folders with generated or installed files. */
-export const OUTPUT = /(^|\/)(node_modules|dist|build|\.next|coverage|__generated__|generated-schema|generated)\//
+export const OUTPUT = new RegExp(`${GENERATED}|${BUILT}`)
 
 export const IGNORE = new RegExp(
-  `${OUTPUT.source}|(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map))$`,
+  [
+    GENERATED,
+    // TypeScript and Go are compiled to other files, so a build doesn't write them.
+    `${BUILT}(?!.*(?<!\\.d)\\.([cm]?tsx?|go)$)`,
+    '(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map))$',
+  ].join('|'),
 )
 
 /** Third-party code that is stored in the repository. It says nothing about how the repository's own code works. */
 export const VENDORED =
   /(^|\/)(vendors?|third[-_]?party|bower_components|pdfjs|_static)\/|[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i
 
-/** Whether a changed file is read as code. Others are only listed: binary files, lock files and build output. */
-export const isCodeFile = ({ path, binary }: { path: string; binary?: boolean }): boolean =>
-  !binary && !IGNORE.test(path)
+const SCRIPT = new RegExp(`^(?!.*${GENERATED}).*${BUILT}.*\\.([cm]?jsx?|py)$`)
+/** Names in the output of compilers and bundlers. */
+const BUNDLED = /webpackBootstrap|\b__(esModule|commonJS|toESM|defProp)\b|\/\/# sourceMappingURL=/
+const LONGEST_BY_HAND = 1000
+
+/** Whether an ignored file is a script of a build, such as `build/release.js`, and not its output. */
+export function isBuildScript(path: string, read: () => string): boolean {
+  if (!SCRIPT.test(path) || VENDORED.test(path)) return false
+  const text = read()
+  return !isWritten(text) && !BUNDLED.test(text) && text.split('\n').every(({ length }) => length <= LONGEST_BY_HAND)
+}
 
 export const PROSE = /\.(mdx?|markdown|rst|txt|adoc)$/i
 
