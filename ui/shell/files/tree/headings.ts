@@ -1,9 +1,11 @@
+import type { Analysis } from '../../../../common/records/analysis.ts'
 import { isOpen, placeBelow } from '../../../core/layers/layers.ts'
 import { menuLayer } from '../../../core/layers/menu-layer.ts'
 import { draw } from '../../../kit/markup/draw.ts'
 import { byId } from '../../../kit/markup/elements.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { icons } from '../../../kit/pieces/icons.ts'
+import { plural } from '../../../kit/pieces/text.ts'
 import { foldedSections } from './side-prefs.ts'
 import { flowOrder, showPassThrough } from './tree-prefs.ts'
 
@@ -16,12 +18,14 @@ export interface Counter {
 }
 
 let counter: Counter | null = null
+let unlisted: Analysis['unlisted']
 
 export const filesMenu = menuLayer('filesMenu', 'filesOptions', drawHeadings)
 
-/** Sets the counter in the heading of the files. Null removes it. */
-export function setCounter(next: Counter | null): void {
+/** Sets the counter in the heading of the files, and the files that are only counted below them. Null removes both. */
+export function setCounter(next: Counter | null, others?: Analysis['unlisted']): void {
   counter = next
+  unlisted = others
   drawHeadings()
 }
 
@@ -33,7 +37,18 @@ export function drawHeadings(): void {
     byId('filesHead'),
     html`${foldHtml('filesFold', 'Files', folded.files)}${counter && counterHtml(counter)}<button id="filesOptions" class="ibtn" aria-label="Files options" aria-haspopup="menu" aria-expanded="${String(open)}">${icons.dots}</button>${open && menuHtml()}`,
   )
+  const rest = byId('unlisted')
+  rest.hidden = folded.files || !unlisted
+  draw(rest, unlisted ? unlistedHtml(unlisted) : html``)
   if (open) placeBelow(byId('filesMenu'), byId('filesOptions'), { width: 220, align: 'right' })
+}
+
+/** For example "1,204 more files in web/dist, coverage". */
+function unlistedHtml(counts: Record<string, number>): Html {
+  const folders = Object.entries(counts).sort(([, a], [, b]) => b - a)
+  const total = folders.reduce((sum, [, count]) => sum + count, 0)
+  const text = `${plural(total, 'more file')} in ${folders.map(([folder]) => folder).join(', ')}`
+  return html`<span title="${text}. New files in folders for build output aren't listed, unless git tracks others there.">${text}</span>`
 }
 
 function foldHtml(id: string, title: string, folded: boolean): Html {
