@@ -36,6 +36,7 @@ import { type BenchInput, makeInput } from './bench/input/input.ts'
 import type { Row } from './bench/input/row.ts'
 import { allDay } from './bench/page/all-day.ts'
 import {
+  amongPictures,
   diffMemory,
   findInLongFile,
   longBesideUsual,
@@ -107,6 +108,7 @@ const ROWS = [
   listInPage,
   changeInShell,
   treeCursor,
+  amongPictures,
   paletteKey,
   pickTick,
   ...allDay,

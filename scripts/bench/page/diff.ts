@@ -1,9 +1,10 @@
 import type { Page } from 'playwright-core'
+import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { Comment } from '../../../common/records/comments.ts'
 import { playEngineIn } from '../../../test/support/page/played-engine.ts'
 import { workItem } from '../../../test/support/page/work-item.ts'
 import { inPage, pageScript } from '../input/in-page.ts'
-import { largeChange } from '../input/large-change.ts'
+import { largeChange, list } from '../input/large-change.ts'
 import type { Row } from '../input/row.ts'
 
 const CODE = [
@@ -86,10 +87,10 @@ const SCRIPT = `
     },
   })`
 
-export async function inDiff<T>(run: (page: Page) => Promise<T>): Promise<T> {
+export async function inDiff<T>(run: (page: Page) => Promise<T>, change = changeWithLongFiles()): Promise<T> {
   const script = await pageScript(SCRIPT)
   return inPage(async (page) => {
-    const answers = { '/api/analysis': changeWithLongFiles(), '/api/source': { lines: linesOf(20_000) } }
+    const answers = { '/api/analysis': change, '/api/source': { lines: linesOf(20_000) } }
     await playEngineIn(page, [workItem('a')], { script, answers })
     await page.locator('.react-flow__node').first().waitFor()
     // The first file also warms up the compiler.
@@ -117,6 +118,20 @@ export const longBesideUsual: Row = {
   name: 'from opening a diff of 10,000 lines until it is visible',
   measure: () => inDiff((page) => open(page, 'src/generated.ts')),
   against: 'one of 300',
+  unavoidable: () => inDiff((page) => open(page, 'src/usual.ts')),
+}
+
+export const amongPictures: Row = {
+  name: 'from opening a file in a change with 5,000 pictures until it is visible',
+  measure() {
+    const { files, ...rest } = changeWithLongFiles()
+    const pictures = list(5000, (at): AnalysisFile => {
+      const path = `public/shots-${at % 10}/${at}.png`
+      return { path, status: 'added', layer: 'other', added: 0, removed: 0, binary: true, unread: true, hunks: [] }
+    })
+    return inDiff((page) => open(page, 'src/usual.ts'), { ...rest, files: [...files, ...pictures] })
+  },
+  against: 'without them',
   unavoidable: () => inDiff((page) => open(page, 'src/usual.ts')),
 }
 

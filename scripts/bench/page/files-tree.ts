@@ -21,7 +21,7 @@ interface TreePage {
   tree: {
     renderFileTree(): void
     moveTreeCursor(key: string): void
-    pageState: { openId: string; analysis: Analysis }
+    pageState: { openId: string; analysisOf: string; analysis: Analysis }
     analysisCache: Map<string, Analysis>
     treeFlags: { treeOpenDirs: Set<string> }
   }
@@ -44,6 +44,7 @@ async function timeTree(): Promise<{ drawn: number; moved: number }> {
         return performance.now() - start + 0 * document.body.offsetHeight
       }
       tree.pageState.openId = 'a'
+      tree.pageState.analysisOf = 'a'
       tree.pageState.analysis = analysis
       tree.analysisCache.set('a', analysis)
       tree.treeFlags.treeOpenDirs = new Set(

@@ -118,3 +118,26 @@ test('stores the marks and folded sections of an exported page', async () => {
   expect(await page.locator('#sessions').isVisible()).toBe(true)
   expect(await row.isVisible()).toBe(false)
 })
+
+test('draws only the visible rows of a large tree, and counts the files that are not listed', async () => {
+  const names = Array.from({ length: 2000 }, (_, at) => `img/p${String(at).padStart(4, '0')}.png`)
+  const unlisted = { coverage: 4, 'web/dist': 1200 }
+  const { page } = await playEngine([workItem('a')], {
+    answers: { '/api/analysis': { ...changeOf(['b.ts', ...names]), unlisted } },
+  })
+  const tree = page.locator('#ftree')
+  const drawn = () => tree.locator('[data-tfile]').count()
+  await tree.getByText('p0001.png').waitFor()
+  await page.getByText('1,204 more files in web/dist, coverage').waitFor()
+  expect(await drawn()).toBeLessThan(200)
+  await tree.evaluate((el) => (el.scrollTop = 1000 * 26))
+  await tree.getByText('p1005.png').waitFor()
+  // Keys continue from the cursor, wherever the user has scrolled.
+  await tree.focus()
+  await page.keyboard.press('ArrowRight')
+  await expect.poll(() => tree.locator('.cursor').getAttribute('data-tfile')).toBe('img/p0000.png')
+  await tree.evaluate((el) => (el.scrollTop = el.scrollHeight))
+  await tree.getByText('b.ts').click()
+  expect(await tree.locator('.sel').getAttribute('aria-rowindex')).toBe('2002')
+  expect(await drawn()).toBeLessThan(200)
+})

@@ -6,6 +6,7 @@ import { on } from '../../kit/events.ts'
 import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { html } from '../../kit/markup/html.ts'
+import { oncePerFrame } from '../../kit/markup/once-per-frame.ts'
 import { icons } from '../../kit/pieces/icons.ts'
 import { keysHtml } from '../../kit/pieces/keys.ts'
 import { setChangedOnly } from '../../review/map/filters.ts'
@@ -15,7 +16,7 @@ import { layoutSidebar, startSplit } from './split.ts'
 import { startFilePicker } from './steps/file-picker.ts'
 import { stepFile } from './steps/file-steps.ts'
 import { startFilesMenu } from './tree/options-menu.ts'
-import { fitTreeNames, renderFileTree, setTreeCursor, toggleTreeFolder } from './tree/tree.ts'
+import { fitTreeNames, renderFileTree, setTreeCursor, toggleTreeFolder, updateTree } from './tree/tree.ts'
 import { GENERATED_GROUP } from './tree/tree-rows.ts'
 
 /** The file tree, and the division of the sidebar. */
@@ -82,8 +83,9 @@ function hover(file: string | null): void {
 function startFitting(): void {
   void document.fonts.ready.then(() => fitTreeNames())
   const tree = byId('ftree')
-  tree.addEventListener('scroll', () => requestAnimationFrame(() => fitTreeNames()), { passive: true })
+  tree.addEventListener('scroll', oncePerFrame(updateTree), { passive: true })
   new ResizeObserver(() => {
+    updateTree()
     const width = Math.round(tree.clientWidth)
     if (width === treeFlags.treeW) return
     treeFlags.treeW = width

@@ -20,17 +20,16 @@ import { fileRowHtml, folderRowHtml, type RowContext } from './row-view.ts'
 import { buildFileTree, type FileTreeFolder, foldersAbove, foldersUnder } from './tree-model.ts'
 import { flowOrder, showPassThrough } from './tree-prefs.ts'
 import { GENERATED_GROUP, type TreeRow, treeRows } from './tree-rows.ts'
+import { VisibleRows } from './visible-rows.ts'
 
 /** With this many files or fewer, every folder is open at first. */
 const FEW_FILES = 40
-/** In pixels. Must match the style sheet. */
-const ROW_HEIGHT = 26
-
 /** The tree as last drawn. */
 let rows: readonly TreeRow[] = []
 let top: FileTreeFolder = buildFileTree([]).top
 /** The change id and path of the file that the tree last scrolled to. */
 let treeScrolledTo = ''
+const visibleRows = new VisibleRows()
 
 export const drawnRows = () => rows
 
@@ -47,7 +46,7 @@ export function renderFileTree(): void {
   const generated = changed.filter((path) => GENERATED.test(path))
   const tree = buildFileTree([...changed.filter((path) => !GENERATED.test(path)), ...pass])
   top = tree.top
-  setCounter({ files: changed.length, viewed: viewedCount(analysis), common: tree.common })
+  setCounter({ files: changed.length, viewed: viewedCount(analysis), common: tree.common }, analysis.unlisted)
   const facts = fileFacts(collectIssues(), pageState.comments)
   const selected = selectedFile()
   const open = openFolders(changed.length, facts, selected)
@@ -63,7 +62,7 @@ export function renderFileTree(): void {
     lit: new Set(lit),
     litFolders: foldersAbove(lit ?? []),
   }
-  const drawn = drawRows(el, rows.length ? rows.map((row) => ({ key: row.key, row: rowHtml(row, context) })) : NO_FILES)
+  const drawn = rows.length > 0 ? visibleRows.draw(rows, (row) => rowHtml(row, context)) : drawRows(el, NO_FILES)
   markCursor()
   if (drawn) {
     requestAnimationFrame(() => {
@@ -72,7 +71,15 @@ export function renderFileTree(): void {
       setTimeout(fitTreeNames)
     })
   }
-  if (selected) scrollOnce(el, selected)
+  if (selected) scrollOnce(selected)
+}
+
+/** Draws the rows to which the user has scrolled. */
+export function updateTree(): void {
+  if (rows.length === 0) return
+  visibleRows.update()
+  markCursor()
+  fitTreeNames()
 }
 
 const NO_FILES = [{ key: '', row: gridRowHtml(html`<p class="hint">No files changed.</p>`) }]
@@ -136,21 +143,24 @@ const allFolders = () => [...foldersUnder(top)].map(([folder]) => folder)
 /** Moves the cursor without redrawing the tree, which may be long. */
 export function setTreeCursor(key: string | null): void {
   treeFlags.treeCursor = key
-  markCursor()?.scrollIntoView({ block: 'nearest' })
+  const at = placeOf(key)
+  if (at >= 0) visibleRows.show(at, 'nearest')
+  markCursor()
 }
+
+const placeOf = (key: string | null) => rows.findIndex((row) => row.key === key)
 
 const CURSOR = 'treeCursor'
 
-function markCursor(): Element | undefined {
+function markCursor(): void {
   const before = document.getElementById(CURSOR)
-  const now = byId('ftree').children[rows.findIndex((row) => row.key === treeFlags.treeCursor)]
-  if (before === now) return now
+  const now = visibleRows.element(placeOf(treeFlags.treeCursor)) ?? null
+  if (before === now) return
   before?.classList.remove('cursor')
   before?.removeAttribute('id')
   now?.classList.add('cursor')
   now?.setAttribute('id', CURSOR)
   nameCursor(byId('ftree'), CURSOR)
-  return now
 }
 
 /**
@@ -160,22 +170,15 @@ function markCursor(): Element | undefined {
 export function fitTreeNames(row?: Element): void {
   if (!changeOpen()) return
   const isLaidOut = (each: Element) => each.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })
-  fitChangeNames((row ? [row] : rowsInView(byId('ftree'))).filter(isLaidOut))
-}
-
-function rowsInView({ children, scrollTop, clientHeight }: Element): Element[] {
-  const first = Math.floor(scrollTop / ROW_HEIGHT)
-  const count = Math.ceil(clientHeight / ROW_HEIGHT) + 1
-  return Array.from({ length: count }, (_, at) => children[first + at]).filter((row) => row !== undefined)
+  fitChangeNames((row ? [row] : visibleRows.visible()).filter(isLaidOut))
 }
 
 /** Scrolls to a newly selected file, but only once, since the user may scroll away from it. */
-function scrollOnce(el: HTMLElement, selected: string): void {
-  const at = `${pageState.openId}|${selected}`
-  const row = el.children[rows.findIndex((each) => each.key === selected)]
-  if (!row || at === treeScrolledTo) return
-  treeScrolledTo = at
-  const view = el.getBoundingClientRect()
-  const { top, bottom } = row.getBoundingClientRect()
-  if (top < view.top || bottom > view.bottom) el.scrollTop += top - view.top - view.height / 2
+function scrollOnce(selected: string): void {
+  const now = `${pageState.openId}|${selected}`
+  const at = placeOf(selected)
+  if (at < 0 || now === treeScrolledTo) return
+  treeScrolledTo = now
+  visibleRows.show(at, 'middle')
+  markCursor()
 }
