@@ -5,8 +5,8 @@ export type Candidate = Pick<AgentSession, 'key' | 'lastSeen' | 'elsewhere' | 'c
 
 /**
  * Returns the conversation that gets a comment on a worktree: the one that the user has picked (`to`), otherwise the
- * latest one that has changed the worktree. One-off runs only get comments if no other conversation can. Undefined if the
- * picked one isn't among the candidates.
+ * latest one that has changed the worktree, or else the latest one there. One-off runs come last in both groups. Undefined
+ * if the picked one isn't among the candidates.
  */
 export function recipientOf<T extends Candidate>(to: string | undefined, candidates: readonly T[]): T | undefined {
   return to ? candidates.find(({ key }) => key === to) : inRecipientOrder(candidates)[0]

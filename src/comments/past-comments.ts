@@ -56,7 +56,7 @@ export function swapped(
   before: string,
   now: string,
 ): { past: PastComments; own: readonly Comment[] } {
-  const { [before]: earlier = [], ...others } = updated(stored, comments)
+  const { [before]: earlier = [], ...others } = withLatest(stored, comments)
   const known = new Set([earlier, ...Object.values(others)].flat().map(({ id }) => id))
   const all = { [before]: [...earlier, ...comments.filter(({ id }) => !known.has(id))], ...others }
   const { [now]: own = [], ...past } = all
@@ -79,7 +79,7 @@ export function returnComments(worktree: string, released: readonly Comment[]): 
   if (!waitingComments(readComments(worktree)).some(isLeaving)) return
   rewrite(worktree, (comments) => {
     const leaving = waitingComments(comments).filter(isLeaving)
-    fileOf(id).change((stored) => updated(stored, leaving))
+    fileOf(id).change((stored) => withLatest(stored, leaving))
     return comments.filter((comment) => !leaving.includes(comment))
   })
 }
@@ -94,7 +94,7 @@ export function forgetPast(worktree: string, id: string): void {
   })
 }
 
-function updated(stored: PastComments, comments: readonly Comment[]): PastComments {
+function withLatest(stored: PastComments, comments: readonly Comment[]): PastComments {
   const latest = new Map(comments.map((comment) => [comment.id, comment]))
   const entries = Object.entries(stored).map(([name, list]) => [name, list.map((past) => latest.get(past.id) ?? past)])
   return Object.fromEntries(entries)
