@@ -1,6 +1,6 @@
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons } from '../../kit/pieces/icons.ts'
-import { keysHtml } from '../../kit/pieces/keys.ts'
+import { isMac, keysHtml } from '../../kit/pieces/keys.ts'
 import { matchingRows } from './key-filter.ts'
 import type { KeyGroup, KeyRow } from './key-sheet-groups.ts'
 
@@ -20,7 +20,7 @@ export function keySheetView({ groups, first, text, at }: KeySheet): Html {
     <header><h2>Keyboard shortcuts</h2><input id="keysFilter" class="field" value="${text}" placeholder="Filter shortcuts" aria-label="Filter shortcuts" autocomplete="off" spellcheck="false"><button id="keysClose" class="ibtn" aria-label="Close">${icons.close}</button></header>
     <div class="keyscols">
       ${!query && html`<nav id="keysSide">${groups.map(({ name }, place) => indexHtml(name, place, place === at))}</nav>`}
-      <div id="keysBody" tabindex="0" role="group" aria-label="All shortcuts">${query ? matchesHtml(groups, query) : groupsHtml(groups)}</div>
+      <div id="keysBody" class="${!isMac() && 'spelled'}" tabindex="0" role="group" aria-label="All shortcuts">${query ? matchesHtml(groups, query) : groupsHtml(groups)}</div>
     </div>
     <footer><span>${first ? `Showing keys for: ${first} first` : 'Single-letter keys work when you’re not typing'}</span><span>${keysHtml('⌘/')} or ${keysHtml('?')}</span></footer>
   </div>`

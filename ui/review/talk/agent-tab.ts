@@ -125,7 +125,7 @@ function pillHtml(
   const items = agentItemsHtml(who, agent?.key ?? (start ? `new:${start}` : ''))
   return html`<span class="to"><button id="asendMore" class="pill" aria-haspopup="menu" aria-expanded="${String(open)}">${
     name ? html`${agentMark(name)}<i class="dot ${agentDot(agent)}"></i>${name} · ${state}` : 'No agent'
-  } ▾</button>${
+  } <span class="chev down">›</span></button>${
     open &&
     html`<div id="agentToMenu" class="menu" role="menu">${items}${
       alt && html`<hr><button id="asendAlt" role="menuitem">${alt.label}${keysHtml('⌥⌘↵')}</button>`

@@ -53,7 +53,7 @@ export function walkSwitchHtml(): Html | undefined {
 
 function switchHtml(words: string, text: string): Html {
   const tip = text || 'Switch walkthrough'
-  return html`<button id="tourSwitch" class="wswitch" aria-haspopup="menu" aria-expanded="${String(isOpen(switchMenu))}" data-tip="${tip}" data-key="⇧W"><span class="cut">${words}</span> ▾</button>${
+  return html`<button id="tourSwitch" class="wswitch" aria-haspopup="menu" aria-expanded="${String(isOpen(switchMenu))}" data-tip="${tip}" data-key="⇧W"><span class="cut">${words}</span> <span class="chev down">›</span></button>${
     isOpen(switchMenu) && menuHtml()
   }`
 }

@@ -79,7 +79,7 @@ function textHtml(step: WalkStep): Html {
   const isFolded = rest.length > LONG_TEXT && !walkState.tourMore
   return html`<p class="wwhy">${inlineMarkdown(first)}</p>${
     rest && html`<p class="wtext${isFolded && ' clamp'}">${inlineMarkdown(rest)}</p>`
-  }${isFolded && html`<button id="tourMore" class="tlink">More ▾</button>`}`
+  }${isFolded && html`<button id="tourMore" class="tlink">More ›</button>`}`
 }
 
 function unwrittenHtml({ file, hunks, extra }: WalkStep): Html {

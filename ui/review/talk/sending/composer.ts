@@ -52,7 +52,7 @@ function recipientHtml(to: string, who: Recipients): Html {
   const name = agentByKey(to, who)?.name ?? (start ? `New ${AGENT_NAMES[start]} conversation` : 'any agent')
   const open = isOpen(toMenu)
   const kinds = who.review ? who.kinds : []
-  return html`<span class="to"><button id="toBtn" class="link" aria-haspopup="menu" aria-expanded="${String(open)}">to: ${name} ▾</button>${
+  return html`<span class="to"><button id="toBtn" class="link" aria-haspopup="menu" aria-expanded="${String(open)}">to: ${name} <span class="chev down">›</span></button>${
     open &&
     html`<div id="toMenu" class="menu" role="menu">${agentItemsHtml({ ...who, kinds }, to, { ids: true })}</div>`
   }</span>`
