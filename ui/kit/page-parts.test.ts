@@ -44,6 +44,14 @@ test('shows a toast for 4 seconds, or 6 with an action, and restarts the time fo
   expect(await toast.isHidden()).toBe(true)
 })
 
+test('sets names and paths of a tip in the code font, but no other words', async () => {
+  const [page, kit] = await openModules<typeof import('./tips.ts')>(['kit/tips.ts'], '<b data-tip="">Box</b>')
+  await page.locator('b').evaluate((box) => (box.dataset.tip = 'orders\nsrc/orders.ts\nRefactored\nand 2 more'))
+  await kit.evaluate(({ startTips }) => startTips())
+  await page.locator('b').hover()
+  expect(await page.locator('.ktip .code').allTextContents()).toEqual(['orders', 'src/orders.ts'])
+})
+
 const view = { width: 1000, height: 600 }
 test.each([
   ['below its element', { left: 400, top: 100, width: 20 }, undefined, { left: 360, top: 126 }],

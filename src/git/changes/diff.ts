@@ -59,24 +59,23 @@ function filesSince(repo: string, revision: string, staged: readonly Staged[] | 
 
 /** Git describes a file that became a link, or the reverse, as a deleted and an added file. */
 function joined(files: readonly DiffFile[]): DiffFile[] {
-  const joined: DiffFile[] = []
-  for (const file of files) {
-    const before = joined.at(-1)
-    if (before?.path !== file.path) joined.push(file)
-    else {
-      const { removed, cut = file.cut } = before
-      const hunks = [...before.hunks, ...file.hunks]
-      joined[joined.length - 1] = {
-        ...file,
-        status: 'modified',
-        removed,
-        link: file.link === true,
-        hunks,
-        ...(cut && { cut }),
-      }
-    }
+  return files.flatMap((file, at) => {
+    const [before, after] = [files[at - 1], files[at + 1]]
+    if (after?.path === file.path) return []
+    return before?.path === file.path ? replaced(before, file) : file
+  })
+}
+
+function replaced(before: DiffFile, file: DiffFile): DiffFile {
+  const cut = before.cut ?? file.cut
+  return {
+    ...file,
+    status: 'modified',
+    removed: before.removed,
+    hunks: [...before.hunks, ...file.hunks],
+    link: file.link === true,
+    ...(cut && { cut }),
   }
-  return joined
 }
 
 /** Yields the patches in git's order. Git only prints those that aren't cached. */
