@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { matchingRows, orderGroups } from './key-filter.ts'
 import { KEY_SHEET_GROUPS } from './key-sheet-groups.ts'
 
@@ -13,6 +13,9 @@ test.each([
   ['space', ['Next step', 'Previous step']],
   ['Archive LIST', ['Archive or restore']],
   ['constructor', []],
+  ['ctrl settings', ['Settings']],
 ])('finds for "%s": %j', (text, labels) => {
+  vi.stubGlobal('navigator', { platform: 'Linux x86_64' })
+  onTestFinished(() => void vi.unstubAllGlobals())
   expect(matchingRows(KEY_SHEET_GROUPS, text).map(({ row }) => row[1])).toEqual(labels)
 })
