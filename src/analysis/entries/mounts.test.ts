@@ -157,19 +157,33 @@ def carts():
     ['GET /orders/open', 'POST /carts/all'],
   ],
   [
-    'chi, with functions that each have a router of the same name',
+    'chi, with routers of the same name, and one that is mounted after it was filled',
     `
 === go.mod
 module shop
 === main.go
 package main
 
-import "github.com/go-chi/chi/v5"
+import (
+	"github.com/go-chi/chi/v5"
+	"shop/stock"
+)
 
 func main() {
 	r := chi.NewRouter()
+	api := chi.NewRouter()
+	stock.Register(config, api)
 	r.Mount("/orders", orders())
 	r.Mount("/carts", carts())
+	r.Mount("/api", api)
+}
+=== stock/routes.go
+package stock
+
+import "github.com/go-chi/chi/v5"
+
+func Register(config Config, router chi.Router) {
+	router.Get("/stock", list)
 }
 === routes.go
 package main
@@ -188,7 +202,7 @@ func carts() chi.Router {
 	return router
 }
 `,
-    ['GET /orders/open', 'POST /carts'],
+    ['GET /api/stock', 'GET /orders/open', 'POST /carts'],
   ],
   [
     'Hono, with route descriptions that functions add to a router',

@@ -50,7 +50,8 @@ function requestsInPiece(text: string): ClientRequest[] {
     const [given = ''] = args
     const asked = given.startsWith('{') || (isDescribed && option && !/^['"`]/.test(given)) ? written : given
     const address = addressOf(code, asked, start)
-    if (!address || !/[\w|]/.test(address.replace(/\{\}/g, ''))) return []
+    // `headers.get('content-type')` isn't a request.
+    if (!address || !/[/|]/.test(address) || !/[\w|]/.test(address.replace(/\{\}/g, ''))) return []
     const method = (option ?? verb ?? (/fetch|swr/i.test(name) && (args.length === 1 || options) ? 'get' : undefined))
       ?.toUpperCase()
       .replace(/^DEL$/, 'DELETE')

@@ -1,3 +1,4 @@
+import { groupBy } from '../../../../common/group-by.ts'
 import { joinPath } from '../../shared/http.ts'
 import { memberName } from '../../shared/member-name.ts'
 
@@ -113,6 +114,8 @@ export function routersOf(all: readonly string[]): Routers {
   const fields = new Map<string, Path>()
   const mounted = new Map<string, Path>()
   const calls: Call[] = []
+  /** Calls with a router that has no path yet. It may be mounted further down. */
+  const others: Call[] = []
   let fn: string | undefined
   let depth = 0
 
@@ -153,7 +156,9 @@ export function routersOf(all: readonly string[]): Routers {
     const line = withoutComment(raw)
     const header = FUNCTION.exec(line)
     if (header) readFunction(index, header)
-    else calls.push(...givenIn(line, (name, chain = '') => pathAt(index, name, chained(chain))))
+    else
+      for (const call of givenIn(line, (name, chain = '') => pathAt(index, name, chained(chain))))
+        (call.path.prefix !== '/' || call.path.given ? calls : others).push(call)
     readMount(index, line)
     readVariable(index, line)
     readClosure(index, line)
@@ -164,14 +169,17 @@ export function routersOf(all: readonly string[]): Routers {
     if (depth === 0) fn = undefined
   }
 
+  calls.push(...others.filter(({ path }) => mounted.has(`${path.fn}#${path.name}`)))
+
+  const callsByName = groupBy(calls, ({ fn }) => memberName(fn))
   const imported = new Set(lines.flatMap((line) => IMPORT.exec(line)?.slice(1).find(Boolean) ?? []))
   const callOf = (within = '') =>
-    calls.find(({ fn: called, path }) => {
+    callsByName.get(memberName(within))?.find(({ fn: called, path }) => {
       // A method is called on a value, so what precedes the dot mustn't be a package.
       const isOwn = within.includes('.')
         ? called.includes('.') && !imported.has(called.replace(/\..*/, ''))
         : called === within
-      return within && path.fn !== within && isOwn && memberName(called) === memberName(within)
+      return path.fn !== within && isOwn
     })?.path
 
   /** Follows the calls and mounts in the rest of the file. */
@@ -196,7 +204,10 @@ function routersGiven(lines: readonly string[], index: number): string[] {
   return Array.from(parameters.matchAll(ROUTER_TYPE), ([, name = '']) => name)
 }
 
-/** Returns the calls with a router. Of several, the one with a path counts, or else one that comes from elsewhere. */
+/**
+ * Returns the calls that may get a router. Of several names, the one with a path counts, or else one that comes from
+ * elsewhere.
+ */
 function givenIn(line: string, pathOf: (name: string, chain?: string) => Path): Call[] {
   return [...line.matchAll(CALL)].flatMap(([, fn = '', list = '']): Call[] => {
     if (NO_FUNCTION.test(fn)) return []
@@ -208,6 +219,6 @@ function givenIn(line: string, pathOf: (name: string, chain?: string) => Path): 
         return router ? [pathOf(router, chain)] : []
       })
     const path = paths.find(({ prefix }) => prefix !== '/') ?? paths.find(({ given }) => given)
-    return path ? [{ fn, path }] : []
+    return (path ? [path] : paths).map((each) => ({ fn, path: each }))
   })
 }
