@@ -6,11 +6,13 @@ import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
 import { mayFit, mayHold } from '../reading/search.ts'
 import { isSource, READER_GLOBS, TEST_FILE } from '../text/source-files.ts'
+import { entryDefsOf } from './definitions.ts'
 
 const MOST_ENTRY_FILES = 400
 const MOST_FOUND = 400
 const MOST_NAMES = 60
 const MOST_CALLERS = 300
+const MOST_READ = 3000
 const SHORTEST_NAME = 4
 
 /** The criteria for finding files with affected entry points. */
@@ -44,7 +46,17 @@ export function entryFiles(run: Run, { functions, names, mounting }: Leads): Set
   const rank = (path: string) =>
     foldersAbove(path).filter((folder) => near.has(folder)).length + (placed.has(path) ? MOST_FOLDERS + 1 : 0)
   const ranked = others.map((path) => ({ path, rank: rank(path) })).sort((a, b) => b.rank - a.rank)
-  return new Set([...files, ...ranked.slice(0, MOST_CALLERS).map(({ path }) => path), ...changed])
+  return new Set([...files, ...firstDeclaring(run, ranked), ...changed])
+}
+
+/** Returns the first files that declare entry points. Most callers don't. */
+function firstDeclaring(run: Run, ranked: readonly { path: string }[]): string[] {
+  const found: string[] = []
+  for (const { path } of ranked.slice(0, MOST_READ)) {
+    if (run.known(path, entryDefsOf).length > 0) found.push(path)
+    if (found.length === MOST_CALLERS) break
+  }
+  return found
 }
 
 const MOST_FOLDERS = 2
