@@ -1,5 +1,6 @@
 import { groupBy } from '../../../common/group-by.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
+import { languageOf } from '../../packs/registry.ts'
 import { addNode, entryId, fileId, fileLabel, operationWord } from '../reading/map.ts'
 import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
@@ -8,12 +9,13 @@ import { isSource } from '../text/source-files.ts'
 import { SCREEN_GLOBS } from './client-calls.ts'
 import { indirectUses } from './client-functions.ts'
 import type { Entries } from './entries.ts'
-import { fixedParts, requests } from './entry-uses.ts'
+import { constantName, fixedParts, requests } from './entry-uses.ts'
 import { type EntryUse, type EntryUses, entryUses } from './file-uses.ts'
 
 const SHORTEST_WORD = 4
-const MOST_WORDS = 40
+const MOST_WORDS = 60
 const MOST_CANDIDATES = 300
+const MOST_SERVICES = 150
 const MOST_SCREENS = 8
 const MOST_SCREENS_EACH = 3
 
@@ -50,9 +52,8 @@ export function addCallers(run: Run, entries: Entries, isGenerated: (path: strin
   }
   const naming = namingFiles(run, entries.list)
   const kindOf = (path: string) => (layerOf(run, path) === 'ui' ? 'screen' : 'client')
-  const indirect = indirectUses(run, entries.list, [...naming, ...generatedClients(run)], (path) =>
-    usesIn(path, kindOf(path)),
-  )
+  const clients = [...naming, ...generatedClients(run)].filter((path) => languageOf(path).id === 'typescript')
+  const indirect = indirectUses(run, entries.list, clients, (path) => usesIn(path, kindOf(path)))
   for (const { path, entry } of indirect) if (run.reviewedAt.has(path)) link(run, path, entry)
   const screens = naming.filter((path) => !isGenerated(path))
   addUnchangedScreens(run, screens, usesIn, indirect)
@@ -97,13 +98,18 @@ const generatedClients = (run: Run): string[] =>
 
 /** Returns the files that contain a word of an entry point, the likeliest screens first. */
 function namingFiles(run: Run, entries: readonly EntryPoint[]): string[] {
-  const words = entries.flatMap(({ api, field }) => (api === 'http' ? (fixedParts(field).at(-1) ?? []) : field))
+  const words = entries.flatMap(({ api, field }) => {
+    const part = api === 'http' ? fixedParts(field).at(-1) : field
+    return part === undefined ? [] : api === 'http' ? [part, constantName(part)] : part
+  })
   const patterns = [...new Set(words)].filter((word) => word.length >= SHORTEST_WORD).slice(0, MOST_WORDS)
   if (patterns.length === 0) return []
   const found = mayHold(run, { patterns, as: 'words', globs: SCREEN_GLOBS })
   const layers = new Map(found.map((path) => [path, roleOf(path, run.config, '')]))
   const placed = (layer: string) => found.filter((path) => layers.get(path) === layer)
-  return ['ui', 'other', 'service', 'data'].flatMap((layer) => placed(layer).slice(0, MOST_CANDIDATES))
+  const screens = [...placed('ui'), ...placed('other')].slice(0, MOST_CANDIDATES)
+  // API functions may be in a folder like `services`.
+  return [...screens, ...[...placed('service'), ...placed('data')].slice(0, MOST_SERVICES)]
 }
 
 /** Adds an edge from a file to an entry point that it calls. `lines` are the numbers of the calling lines. */

@@ -13,7 +13,7 @@ export interface ClientMethod {
 }
 
 /** `by` is set if a base class sends the request, with a path that a class of this file provides. */
-interface ResolvedRequest extends ClientRequest {
+export interface ResolvedRequest extends ClientRequest {
   by?: ClientMethod
 }
 

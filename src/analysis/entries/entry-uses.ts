@@ -44,6 +44,9 @@ export const fixedParts = (path: string): string[] => path.split('/').filter((pa
 /** Returns the literal parts that a client must contain, without a base like "/api/v1". */
 export const askedParts = (path: string): string[] => fixedParts(withoutBase(path))
 
+/** Returns "ORDER_ITEMS" for "order-items". A client may request `PATHS.ORDER_ITEMS`. */
+export const constantName = (part: string): string => part.toUpperCase().replace(/\W+/g, '_')
+
 /** Whether code requests a route. Routes with only parameters never count, because they would match every path. */
 export function requests(code: string, path: string): boolean {
   const parts = askedParts(path)

@@ -1,15 +1,17 @@
+import { addTo } from '../../../common/group-by.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { keeping } from '../../base/once.ts'
 import type { Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
-import { type ClientMethod, requestsOf } from './client-requests.ts'
+import { type ClientMethod, type ResolvedRequest, requestsOf } from './client-requests.ts'
 import { entryDefsOf } from './definitions.ts'
 import type { Entries } from './entries.ts'
 import {
   askedParts,
   asksElsewhere,
   clientOf,
+  constantName,
   requests as hasRequest,
   MOST_LINES,
   mostSpecific,
@@ -19,7 +21,7 @@ import {
   routersWithin,
   uiUses,
 } from './entry-uses.ts'
-import { isMethodOf, isSentTo } from './requests.ts'
+import { isMethodOf, sentTo } from './requests.ts'
 
 /** An entry point that a file calls, with the numbers of the calling lines. */
 export interface EntryUse {
@@ -32,64 +34,79 @@ export interface EntryUse {
 /** Returns the entry points that a file uses. Only screens can use other ones than HTTP routes. */
 export type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[]
 
+// `PATHS.orders`
+const CONSTANTS = /(?<![\w$.])(?!JSON\b|URL\b)[A-Z][A-Z\d_]{2,}\.\w/
+
 export function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
   const { findings } = run
-  const parts = list.map(({ api, field }) => (api === 'http' ? askedParts(field) : []))
-  const answers = (path: string, { file, key }: EntryPoint) => file === path || implFiles.get(key) === path
+  const parts = new Map(list.map((entry) => [entry, entry.api === 'http' ? askedParts(entry.field) : []]))
+  const matches = new Map(list.map((entry) => [entry, sentTo(entry.field)]))
+  /** By path: the numbers of the entry points that the file declares or handles. */
+  const own = new Map<string, Set<number>>()
+  for (const [nth, { file, key }] of list.entries())
+    for (const path of [file, implFiles.get(key) ?? file]) own.set(path, (own.get(path) ?? new Set()).add(nth))
   const seeEntries = findings.source('entry points', () =>
     JSON.stringify(list.map(({ api, root, field, file }) => [api, root, field, file])),
   )
-  const seeOwn = findings.source('own entry points', (path) =>
-    list.flatMap((entry, nth) => (answers(path, entry) ? nth : [])).join(),
-  )
+  const seeOwn = findings.source('own entry points', (path) => [...(own.get(path) ?? [])].join())
   const routersOf = findings.source('routers', (path) => routersFor(run, path).join())
-  const readUses = (path: string, kind: 'screen' | 'client') => {
-    const client = clientOf(run.textOf(path))
+
+  /** Returns the entry points whose fixed parts a text contains. */
+  function mentioned(entries: readonly EntryPoint[], text: string): EntryPoint[] {
     // Cached, because many routes have the same parts.
-    const holds = keeping((part) => client.withoutImports.includes(part))
-    const mayBeUsed = list.filter(
-      (entry, nth) => parts[nth]!.every(holds) && !(entry.api === 'http' && answers(path, entry)),
-    )
-    if (mayBeUsed.length === 0) return []
-    const text = client.text.split('\n')
+    const holds = keeping((part) => text.includes(part) || text.includes(constantName(part)))
+    // The start of the path may be in another file.
+    const isPartial = CONSTANTS.test(text)
+    return entries.filter((entry) => (isPartial ? parts.get(entry)!.slice(-1) : parts.get(entry)!).every(holds))
+  }
+
+  /** Returns the requests to each route, whatever their methods. */
+  function requestsTo(routes: readonly EntryPoint[], path: string): Map<EntryPoint, ResolvedRequest[]> {
+    const found = new Map<EntryPoint, ResolvedRequest[]>()
+    for (const request of routes.length > 0 ? requestsOf(run, path) : []) {
+      const fitting = routes.filter((entry) => matches.get(entry)!(request))
+      const exact = fitting.filter(({ field }) => !field.includes('*'))
+      for (const entry of exact.length > 0 ? exact : fitting) addTo(found, entry, request)
+    }
+    return found
+  }
+
+  function readUses(path: string, kind: 'screen' | 'client'): EntryUse[] {
+    const text = run.textOf(path)
+    const others = list.filter((entry, nth) => entry.api !== 'http' || !own.get(path)?.has(nth))
+    // Exclude most files before their imports are removed.
+    const likely = mentioned(others, text)
+    if (likely.length === 0) return []
+    const client = clientOf(text)
+    const used = mentioned(likely, client.withoutImports)
+    const routes = used.filter(({ api }) => api === 'http')
+    const requests = requestsTo(routes, path)
+    const isNamed = (entry: EntryPoint) =>
+      kind === 'screen' ? uiUses(client, entry) : entry.api === 'http' && hasRequest(client.withoutImports, entry.field)
+    const named = used.filter((entry) => requests.has(entry) || isNamed(entry))
+    if (named.length === 0) return []
+
+    const lines = text.split('\n')
     // `app.get('/orders', list)` declares a route of another server. The path may be on the next line.
     const declared = new Set(run.known(path, entryDefsOf).map(({ line }) => line))
     const declares = (line: number) =>
-      declared.has(line) || (declared.has(line - 1) && /\(\s*$/.test(text[line - 2] ?? ''))
-
-    const requests = requestsOf(run, path).filter(({ line }) => !declares(line))
-    const routes = mayBeUsed.filter(({ api }) => api === 'http')
-    const exact = new Set(
-      requests.filter((each) => routes.some(({ field }) => !field.includes('*') && isSentTo(each, field))),
-    )
-    const requested = routes.flatMap((entry) => {
-      const sent = requests.filter(
-        (each) => isSentTo(each, entry.field) && (!exact.has(each) || !entry.field.includes('*')),
-      )
-      return sent.length > 0 ? { entry, sent: sent.filter((each) => isMethodOf(each, entry.root)) } : []
+      declared.has(line) || (declared.has(line - 1) && /\(\s*$/.test(lines[line - 2] ?? ''))
+    const requested = Array.from(requests, ([entry, all]): EntryUse | [] => {
+      const sent = all.filter((each) => isMethodOf(each, entry.root) && !declares(each.line))
+      const from = [...new Set(sent.map(({ line }) => line))].slice(0, MOST_LINES)
+      return sent.length > 0 ? { entry, lines: from, inherited: sent.flatMap(({ by }) => by ?? []) } : []
     })
-    const isRequested = new Set(requested.map(({ entry }) => entry))
-    const isNamed = (entry: EntryPoint) =>
-      kind === 'screen' ? uiUses(client, entry) : entry.api === 'http' && hasRequest(client.withoutImports, entry.field)
-    const named = mayBeUsed.filter((entry) => isRequested.has(entry) || isNamed(entry))
-    const isMeant = (entry: EntryPoint) => {
+    // Other files only name the path.
+    const naming = mostSpecific(named, client.withoutImports).flatMap((entry): EntryUse | [] => {
+      if (requests.has(entry)) return []
       const routers = entry.api === 'rpc' ? routersOf(entry.file).split(',').filter(Boolean) : []
-      return (line: number) => !declares(line) && !asksElsewhere(text, line, entry, routers)
-    }
-    return [
-      ...requested.flatMap(({ entry, sent }) => {
-        const lines = [...new Set(sent.map(({ line }) => line))].slice(0, MOST_LINES)
-        return sent.length > 0 ? { entry, lines, inherited: sent.flatMap(({ by }) => by ?? []) } : []
-      }),
-      // Other clients only name the path.
-      ...mostSpecific(named, client.withoutImports).flatMap((entry) => {
-        if (isRequested.has(entry)) return []
-        const all = namingLines(client, entry)
-        const lines = all.filter(isMeant(entry))
-        return all.length > 0 && lines.length === 0 ? [] : { entry, lines }
-      }),
-    ]
+      const all = namingLines(client, entry)
+      const meant = all.filter((line) => !declares(line) && !asksElsewhere(lines, line, entry, routers))
+      return all.length > 0 && meant.length === 0 ? [] : { entry, lines: meant }
+    })
+    return [...requested.flat(), ...naming]
   }
+
   return (path, kind) => {
     const found = findings.keep(`entry points in ${kind} ${path}`, () => {
       seeEntries('')

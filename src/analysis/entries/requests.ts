@@ -1,3 +1,4 @@
+import { oncePer } from '../../base/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
 import { withoutBase } from '../../packs/shared/http.ts'
@@ -170,15 +171,23 @@ const segmentsOf = (path: string): string[] =>
     .filter(Boolean)
     .map((part) => (/^(?:[:<{$].*|\|.*\|)$/.test(part) ? '{}' : part.replace(/(?<=\w)\{\}$/, '')))
 
-/** Whether a request goes to this path. A word isn't a parameter: "/orders/export" is another route than "/orders/:id". */
-export function isSentTo({ address }: ClientRequest, path: string): boolean {
-  const [asked, wanted] = [segmentsOf(address), segmentsOf(path)]
-  if (wanted.every((part) => part === '{}' || part.startsWith('*'))) return false
+const segmentsAsked = oncePer(({ address }: ClientRequest) => segmentsOf(address))
+
+/**
+ * Returns a function that checks whether a request goes to this path. A word isn't a parameter: "/orders/export" is
+ * another route than "/orders/:id".
+ */
+export function sentTo(path: string): (request: ClientRequest) => boolean {
+  const wanted = segmentsOf(path)
+  if (wanted.every((part) => part === '{}' || part.startsWith('*'))) return () => false
   const isOpen = !!wanted.at(-1)?.startsWith('*')
   if (isOpen) wanted.pop()
-  // A "*" in the middle is a part that only the running server knows.
-  const fits = wanted.every((part, at) => part === asked[at] || (part === '*' && at < asked.length))
-  return fits && (isOpen || asked.length === wanted.length)
+  return (request) => {
+    const asked = segmentsAsked(request)
+    // A "*" in the middle is a part that only the running server knows.
+    const fits = wanted.every((part, at) => part === asked[at] || (part === '*' && at < asked.length))
+    return fits && (isOpen || asked.length === wanted.length)
+  }
 }
 
 /** Whether a route handles the method of a request. */

@@ -1,6 +1,7 @@
-import { keeping } from '../../base/once.ts'
+import { keeping, once } from '../../base/once.ts'
 import { quoted } from '../contract.ts'
 import { type Code, codeOf, partsBetween } from './code.ts'
+import { ofLastText } from './last-text.ts'
 import { lineCounter } from './line-counter.ts'
 
 /** `app.route('/orders').get(list)` has two. */
@@ -82,7 +83,7 @@ interface RouterBinding {
   end: number
 }
 
-export function routerNames(text: string): RouterNames {
+export const routerNames = ofLastText((text): RouterNames => {
   const { bare } = codeOf(text, 'script')
   const functionAt = functionsIn(text)
   const bindingsOf = keeping((router) => {
@@ -107,7 +108,7 @@ export function routerNames(text: string): RouterNames {
     return within ? `${within}/${router}` : router
   }
   return { held, on: (router, index) => find(router, index)?.given ?? held(router, index) }
-}
+})
 
 const FUNCTION =
   /\bfunction\s+([\w$]+)|(?<![\w$.])([\w$]+)\s*(?::[^=\n]*)?=\s*(?:async\b\s*)?(?:function\b\s*)?(?=[(<])/g
@@ -120,12 +121,14 @@ interface NamedFunction {
 }
 
 /** Returns the innermost named function around a position. */
-export function functionsIn(text: string): (index: number) => NamedFunction | undefined {
+export const functionsIn = ofLastText((text): ((index: number) => NamedFunction | undefined) => {
   const { bare, pair } = codeOf(text, 'script')
-  const all = Array.from(bare.matchAll(FUNCTION), ({ 0: start, 1: declared, 2: held, index }) => {
-    const parameters = pair.get(bare.indexOf('(', index + start.length)) ?? index
-    const open = bare.indexOf('{', parameters)
-    return { name: declared ?? held ?? '', open, end: pair.get(open) ?? open }
-  })
-  return (index) => all.findLast(({ open, end }) => open < index && index < end)
-}
+  const all = once(() =>
+    Array.from(bare.matchAll(FUNCTION), ({ 0: start, 1: declared, 2: held, index }): NamedFunction => {
+      const parameters = pair.get(bare.indexOf('(', index + start.length)) ?? index
+      const open = bare.indexOf('{', parameters)
+      return { name: declared ?? held ?? '', open, end: pair.get(open) ?? open }
+    }),
+  )
+  return (index) => all().findLast(({ open, end }) => open < index && index < end)
+})
