@@ -326,6 +326,15 @@ test('starts a new conversation with the waiting comments, and then sends those 
   expect(startedIn(change.id)).toBeUndefined()
 })
 
+test('releases the comments of a new conversation that failed', async () => {
+  const { path, change, startConversation, ended } = await setUp()
+  agents.plays('claude', [{ print: 'Error: not signed in\n' }, { exit: 1 }])
+  add(path, { text: 'Fix it' })
+  expect(await startConversation(change, 'claude')).toEqual({ count: 1 })
+  expect(await ended()).toMatchObject({ state: 'failed', error: 'Error: not signed in' })
+  expect(waitingTexts(path)).toEqual(['Fix it'])
+})
+
 test("passes the open comments to the user's own command on its input", async () => {
   const { path, change, runs, ended } = await setUp()
   add(path, { text: 'Fix it' })

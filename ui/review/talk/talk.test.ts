@@ -208,6 +208,39 @@ test('keeps the place in the list of messages or follows its end, and keeps the 
   await page.locator('.tline:focus').getByText('Late').waitFor()
 })
 
+test('sends a reply, and keeps what the user has written since', async () => {
+  const answer = { by: 'agent', name: 'Codex', text: 'It can’t be less.', at: later(-30), kind: 'reply' } as const
+  const comment: Comment = {
+    id: 'c1',
+    text: 'Why?',
+    target: {},
+    status: 'open',
+    createdAt: later(-60),
+    turns: [answer],
+  }
+  const { page, answers } = await playComments([comment])
+  const sent: unknown[] = []
+  let accept = () => {}
+  answers['/api/comments/c1/reply'] = (_: URL, body: unknown) => {
+    sent.push(body)
+    return new Promise((resolve) => (accept = () => resolve(comment)))
+  }
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.getByRole('button', { name: 'Reply in thread' }).click()
+  const box = page.locator('#rtext')
+  await box.fill('Sure?')
+  await box.press('ControlOrMeta+Enter')
+  await expect.poll(() => sent).toEqual([{ text: 'Sure?' }])
+  await box.fill('Sure? And 0?')
+  accept()
+  await page.locator('#rsend:enabled').waitFor()
+  expect(await box.inputValue()).toBe('Sure? And 0?')
+  await box.press('ControlOrMeta+Enter')
+  await expect.poll(() => sent).toHaveLength(2)
+  accept()
+  await box.waitFor({ state: 'detached' })
+})
+
 test('sends waiting comments after a confirmation, and copies a message if there is no agent', async () => {
   const waiting: Comment = { id: 'c1', text: 'Why?', target: {}, status: 'open', createdAt: later(-60) }
   const { page, answers, asked } = await playComments([waiting])

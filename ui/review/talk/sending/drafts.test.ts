@@ -1,7 +1,17 @@
 import { expect, test } from 'vitest'
 import type { Moves } from '../../../core/change/lines-now.ts'
 import { pageState } from '../../../core/state/state.ts'
-import { addRequest, agentBox, composerBox, draftIn, dropSent, keepDraft, moveDrafts } from './drafts.ts'
+import {
+  addRequest,
+  agentBox,
+  composerBox,
+  draftIn,
+  dropSent,
+  keepDraft,
+  lastTyped,
+  moveDrafts,
+  noteTyped,
+} from './drafts.ts'
 
 test('keeps a draft with its change and place until exactly this text was sent', () => {
   pageState.openId = 'a'
@@ -18,10 +28,11 @@ test('moves drafts with their lines, except for one that is being sent', () => {
   pageState.openId = 'moving'
   const boxAt = (line: number) => composerBox({ file: 'cart.ts', line })
   keepDraft(boxAt(3), 'Sent')
-  keepDraft(boxAt(4), 'Begun')
+  noteTyped(boxAt(4), 'Begun')
   const moves = { path: (path: string) => path, follow: (_: string, line: number) => line + 2 } as Moves
   moveDrafts(moves, { from: '', to: '' }, new Set([boxAt(3)]))
   expect([3, 4, 5, 6].map((line) => draftIn(boxAt(line)))).toEqual(['Sent', '', '', 'Begun'])
+  expect(lastTyped()).toBe('Begun')
 })
 
 test('adds a prepared request after existing text, and only once', () => {
