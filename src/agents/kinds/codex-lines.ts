@@ -16,8 +16,8 @@ const TURNS: Record<string, TurnState> = {
   user_message: 'under way',
 }
 
-/** The tools for which Codex may ask for a permission. */
-const GUARDED: readonly unknown[] = ['exec_command', 'shell', 'shell_command', 'apply_patch']
+/** The tools that may wait for the user: for a permission or, in plan mode, for an answer. */
+const MAY_ASK: readonly unknown[] = ['exec_command', 'shell', 'shell_command', 'apply_patch', 'request_user_input']
 
 export const codexLines: TranscriptFormat = {
   marks: {
@@ -62,7 +62,7 @@ function callIn(line: Line): ToolCall | undefined {
   if (type !== 'function_call' && type !== 'custom_tool_call') return undefined
   // Some models call the tools from a script.
   const tools = name === 'exec' ? [...String(input).matchAll(/\btools\.(\w+)/g)].map(([, tool]) => tool) : [name]
-  return tools.length > 0 && tools.every((tool) => GUARDED.includes(tool)) ? { callId, hasEnded: false } : undefined
+  return tools.length > 0 && tools.every((tool) => MAY_ASK.includes(tool)) ? { callId, hasEnded: false } : undefined
 }
 
 function questionsIn(input: unknown): Question[] {

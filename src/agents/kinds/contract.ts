@@ -121,7 +121,7 @@ export interface TranscriptFormat {
    */
   mode?(line: Line): string
   /**
-   * Returns a tool call that may need the user's permission, or the end of any call. Only for an agent that doesn't report
+   * Returns a tool call that may wait for the user, or the end of any call. Only for an agent that doesn't report
    * that it waits for the user.
    */
   call?(line: Line): ToolCall | undefined

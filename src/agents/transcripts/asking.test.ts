@@ -13,13 +13,14 @@ const COMMAND = 'text(await tools.exec_command({ cmd: "make" }))'
 test.each<[string, boolean, (string | undefined)[]]>([
   ['a command', true, [started, call('exec_command')]],
   ['an edit in a script', true, [started, script('await tools.apply_patch("…")')]],
+  ['a question in plan mode', true, [started, call('request_user_input')]],
   ['one of two commands', true, [started, call('shell', 'a'), call('shell', 'b'), output('b')]],
   ['a command that has ended', false, [started, script(COMMAND), output('a', 'custom_tool_call_output')]],
   ['a tool that may take long', false, [started, call('web_search')]],
   ['a script with such a tool', false, [started, script(`${COMMAND}; await tools.mcp__docs__search()`)]],
   ['a command of an earlier turn', false, [call('shell'), started]],
   ['a command that was stopped', false, [started, call('shell'), aborted]],
-])('%s may be waiting for a permission: %s', (_, isPending, lines) => {
+])('%s may be waiting for the user: %s', (_, isPending, lines) => {
   const latestFirst = lines.map(String).reverse()
   expect(pendingSince(latestFirst)).toBe(isPending ? Date.parse(at) : undefined)
 })

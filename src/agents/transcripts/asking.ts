@@ -9,7 +9,7 @@ import { latestLines } from './transcript-lines.ts'
 import { transcriptOf } from './transcripts.ts'
 
 const LAST_BYTES = 256 * 1024
-/** A call that needs no permission starts its command, or ends, within this time. */
+/** A call that doesn't wait for the user starts its command, or ends, within this time. */
 const START_MS = 3000
 const LIST_MS = 3000
 
@@ -28,7 +28,7 @@ export async function asksUser(agent: AgentSession): Promise<boolean> {
 }
 
 /**
- * Returns the time of the latest call that may need a permission and hasn't ended, in milliseconds. `lines` are those of
+ * Returns the time of the latest call that may wait for the user and hasn't ended, in milliseconds. `lines` are those of
  * the transcript, latest first.
  */
 export function pendingSince(lines: Iterable<string>): number | undefined {
