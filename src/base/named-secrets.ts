@@ -7,7 +7,7 @@
 export const LINE_HEAD = /[+\- ]?[ \t]{0,100}(?:(?:\d{1,9}|\(\d{0,9}\)) {0,2}[|:]?[ \t]{0,100})?/
 
 const HOLDS =
-  /secret|token(?!i[sz])|passw(?:or)?d|passphrase|pwd|credential|(?<![a-z])pass(?![a-z])|identified by|(?:api|private|access|account|auth|encryption|master|signing|jwt|hmac|aes|session|cookie|client)[_.-]?key/
+  /secret|token(?!i[sz])|passw(?:or)?d|requirepass|masterauth|_auth(?=[ \t]{0,9}=)|passphrase|pwd|credential|(?<![a-z])pass(?![a-z])|identified by|(?:api|private|access|account|auth|encryption|master|signing|jwt|hmac|aes|session|cookie|client)[_.-]?key/
 /** Names that describe a secret without containing it, such as `tokenType`. */
 const DESCRIBES =
   /(?:type|name|prefix|suffix|url|uri|endpoint|path|file|header|field|param|label|format|length|count|ttl|id|error|exception|var|expir\w*)$/i
@@ -34,9 +34,25 @@ const WITHOUT_QUOTES = [
   `(?<before>[?&][\\w.-]{0,100}?${NAME}=)(?<value>[^\\s"'\`;&<>]{8,2000})`,
   `(?<before>${NAME}[=>])(?<value>[^\\s"'\`;<>]{8,2000})(?=[\\s"'\`;<]|$)`,
   `(?<before>--[\\w-]{0,100}?${NAME}[ \\t]{1,40})(?<value>${WORD})`,
+  // In an object on one line.
+  `(?<before>[{,][ \\t]{0,9}["']?[\\w.-]{0,100}?${NAME}["']?:[ \\t]{1,9})(?<value>[^\\s"'\`,]{8,2000})(?=[ \\t]{0,9}[,}])`,
+  // In commands that change settings, and in URLs.
+  `(?<before>\\bset[ \\t]{1,9}[\\w.-]{0,100}?${NAME}[ \\t]{1,9})(?<value>${WORD})`,
+  `(?<before>(?:[?&]|--from-literal[= ])(?<name>key|sig|signature)=)(?<value>[^\\s"'\`;&<>]{16,2000})`,
   // In HTTP headers.
   `(?<before>${NAME}:[ \\t]{0,40})(?<value>${WORD})(?=["'\`])`,
 ].map((place) => new RegExp(place, 'gim'))
+
+/** The line or the block of text below a name, as in YAML. */
+const BELOW_NAME = new RegExp(
+  `(?<=^${LINE_HEAD.source}["']?[\\w.-]{0,100}?${NAME}["']?:[ \\t]{0,9}(?:[|>][+-]?)?[ \\t]{0,9}\\r?\\n)(?:${LINE_HEAD.source}[ \\t]{1,100}${WORD}\\r?(?:\\n|$)){1,100}`,
+  'gim',
+)
+const LAST_WORD = /[^\s"'`]{8,}(?=\r?$)/gm
+
+/** Arguments that are keys: `jwt.sign(user, '…')`, `createHmac('sha256', '…')`, `auth=('ann', '…')`. */
+const KEY_ARGUMENT =
+  /(?<=\b(?:jwt\.(?:sign|verify|encode|decode)|createHmac|createCipheriv|hmac\.new|AES\.new|Fernet|auth=|(?:HTTP)?BasicAuth)\((?:[^"'`\n]{0,100}|[^\n]{0,100},[ \t]{0,9})b?["'`])[^"'`\n]{8,500}(?=["'`])/g
 
 /** Hides values that follow the name of a secret and look like one. */
 export function hideNamed(text: string, hidden: string): string {
@@ -47,7 +63,12 @@ export function hideNamed(text: string, hidden: string): string {
       if (DESCRIBES.test(name) || !looksLikeSecret(value) || (!isLiteral && CODE.test(value))) return all
       return before + hidden
     }
+  const hideLiteral = (value: string) => (looksLikeSecret(value) ? hidden : value)
   return WITHOUT_QUOTES.reduce((rest, place) => rest.replace(place, hide(false)), text.replace(IN_QUOTES, hide(true)))
+    .replace(BELOW_NAME, (block) =>
+      block.replace(LAST_WORD, (value) => (CODE.test(value) ? value : hideLiteral(value))),
+    )
+    .replace(KEY_ARGUMENT, hideLiteral)
 }
 
 const PLACEHOLDER = [
@@ -66,7 +87,7 @@ const JOINED_WORDS = /^[-_.:/*&]*[a-zà-ɏ]+\d?(?:[-_.:/]+(?:[a-zà-ɏ]+\d?|\d{1
 const TECHNICAL = /ed25519|p\d\d|u?int\d+|float\d+|sha\d+|md5|base64|utf8|oauth2|x509|argon2|pbkdf2|[hre]s256/gi
 const NUMBER = /^[\d.,+-]+(?:e[+-]?\d+)?$/i
 /** An expression or a type, not a literal value. */
-const CODE = /[(){}[\],;<>|]|^[a-z_$][\w$]*(?:\??\.[a-z_$][\w$]*)+$/i
+export const CODE = /[(){}[\],;<>|]|^!{0,2}[a-z_$][\w$]*(?:\??\.[a-z_$][\w$]*)+!?$/i
 const KINDS = [/[a-zß-ÿ]/, /[A-ZÀ-Þ]/, /\d/, /[!@#$%^&*+=?~]/]
 
 export function looksLikeSecret(value: string): boolean {

@@ -8,7 +8,10 @@ const armour = (word: string, kind = 'RSA PRIVATE KEY') => `-----${word} ${kind}
 test('recognizes secret files by their names', () => {
   const secret = ['.env', 'api/.env.local', '.ENV.production', '.envrc', 'secrets.yaml', 'credentials.prod.json']
   const more = ['.aws/credentials', 'tls/server.pem', 'id_ed25519.pub', 'main.tfvars.json', '.npmrc']
+  const others = ['prod-secrets.json', 'client_secret_1.json', 'service_account.json', 'vault_pass.txt', 'AuthKey.p8']
   const open = [
+    'token.json',
+    'secret-list.yaml',
     '.env.example',
     '.env.local.sample',
     '.env.dist',
@@ -19,7 +22,7 @@ test('recognizes secret files by their names', () => {
     '.env/readme.md',
     'key',
   ]
-  expect([...secret, ...more, ...open].filter(isSecretFile)).toEqual([...secret, ...more])
+  expect([...secret, ...more, ...others, ...open].filter(isSecretFile)).toEqual([...secret, ...more, ...others])
 })
 
 test.each([
@@ -133,6 +136,54 @@ test.each([
   }
 })
 
+test.each([
+  'api_key: |\n  #\n  #',
+  'token:\n  #',
+  '{ user: root, token: # }',
+  'aws configure set aws_secret_access_key #',
+  'kubectl create secret generic a --from-literal=key=#',
+  "jwt.sign({ id }, '#')",
+  "createHmac('sha256', '#')",
+  "HTTPBasicAuth('ann', '#')",
+  '_auth=#',
+  'Cookie: theme=dark; session=#; id=#',
+  'git clone https://#@git.example/a.git',
+])('hides all keys in %j', (text) => {
+  expect(hideSecrets(text.replaceAll('#', KEY))).toBe(text.replaceAll('#', HIDDEN))
+})
+
+test('hides passwords that are plain words where nothing else can be', () => {
+  const texts = `DB_PASSWORD=#
+      - MYSQL_PASSWORD: '#' # local
+  password: #
+db_password = "#"
+connect({ user: 'app', password: '#', port: 1 })
+host=db user=app password=#
+CREATE USER ann WITH PASSWORD '#';
+mysql -u root -p# shop
+mysqldump --password=# shop
+sshpass -p # ssh db
+redis-cli -h db -a # ping
+curl -u ann:# https://a.example
+openssl rsa -passin pass:# -in a
+machine a.example login ann password #
+define('DB_PASSWORD', '#');
+<password>#</password>`
+  const hidden = texts.replaceAll('#', HIDDEN).replace(`${HIDDEN} local`, '# local')
+  expect(hideSecrets(texts.replaceAll('#', 'sunflower').replace('sunflower local', '# local'))).toBe(hidden)
+  expect(hideSecrets(hidden)).toBe(hidden)
+  const code = `password: string
+  password: form.value
+"password": "Kennwort"
+POSTGRES_PASSWORD: postgres
+password = newPassword
+return { user, token: auth.accessToken! }
+No username and password provided, so the login with a password fails
+mysql -u root -p$DB_PASSWORD shop
+confirm(password, 'Repeat it')`
+  expect(hideSecrets(code)).toBe(code)
+})
+
 test('leaves code unchanged that only mentions secrets', () => {
   const code = `password: string
 token: \${{ secrets.NPM_TOKEN }}
@@ -190,7 +241,8 @@ test.each([
 test('masks malicious text in reasonable time', () => {
   // CPU time doesn't depend on what else the machine is doing.
   const start = process.cpuUsage()
-  for (const part of ['eyJ', 'token-', 'TOKEN', 'a.', "token='a", 'a://a:', armour('BEGIN'), 'Ab1/'])
+  const names = ['eyJ', 'token-', 'TOKEN', 'a.', "token='a", 'a://a:', armour('BEGIN'), 'Ab1/']
+  for (const part of [...names, 'Cookie: a=', 'mysql -p', 'user=a,', 'PASSWORD=', 'token: |\n  ', "auth=('a', "])
     hideSecrets(part.repeat(50_000 / part.length))
   hideSecrets(`${armour('BEGIN')}\nNote: `.repeat(15_000))
   hideSecrets(`password${' '.repeat(50_000)}!`)

@@ -1,4 +1,5 @@
 import { hideNamed, isPlaceholder, LINE_HEAD, looksLikeSecret } from './named-secrets.ts'
+import { hidePasswords } from './plain-passwords.ts'
 
 /** No rule matches this text, so masking a text twice changes nothing. */
 export const HIDDEN = '[hidden secret]'
@@ -15,15 +16,17 @@ const SECRET_FILES = anyOf(
   'i',
   /^(?:\.env(?:[.~-].*)?|env)$/,
   /\.env(?:\.(?:bak|old|local))?$/,
-  /^\.envrc$/,
-  /\.(?:pem|key|p12|pfx|jks|keystore|ppk|asc|gpg)$/,
-  /^id_(?:rsa|dsa|ecdsa|ed25519)(?:\..*)?$/,
-  /^\.(?:npmrc|pypirc|netrc|git-credentials|pgpass|htpasswd)$/,
+  /^\.(?:envrc|dev\.vars)$/,
+  /\.(?:pem|key|p8|p12|pfx|pkcs12|jks|keystore|ppk|asc|gpg|kdbx?|ovpn)$/,
+  /^(?:id_(?:rsa|dsa|ecdsa|ed25519)(?:_sk)?(?:\..*)?|[\w-]+_(?:rsa|ed25519))$/,
+  /^\.(?:npmrc|pypirc|netrc|git-credentials|pgpass|htpasswd|dockerconfigjson|terraformrc|vault-token|s3cfg|boto|ftpconfig)$/,
   // Data only: source files with such names are reviewed like any other.
-  /^(?:secrets?|credentials)(?:\.[\w-]+)*\.(?:json|ya?ml|toml|ini|env|txt|conf|cfg|properties|xml|enc)$/,
-  /^credentials$/,
-  /\.(?:tfvars(?:\.json)?|tfstate(?:\.backup)?)$/,
-  /^(?:kubeconfig|\.dockercfg|_netrc|\.my\.cnf|service-?account[\w-]*\.json)$/,
+  /^(?:[\w.-]*[._-])?(?:secrets?|credentials)(?:\.[\w-]+)*\.(?:json|ya?ml|toml|ini|env|txt|conf|cfg|properties|xml|enc|dec)$/,
+  /^(?:credentials|\.?secrets?|htpasswd|pgpass\.conf|passwords?\.txt|cookies\.txt|\.?vault[_-]pass(?:word)?(?:\.txt)?)$/,
+  /\.(?:tfvars(?:\.json)?|tfstate(?:\.backup)?|tfrc(?:\.json)?|kubeconfig)$/,
+  /^(?:kubeconfig(?:\.ya?ml)?|\.dockercfg|_netrc|\.my\.cnf|terraform\.rc|\.?rclone\.conf|wg\d+\.conf)$/,
+  /^(?:service[_-]?account[\w-]*|client_secret.*|[\w-]*firebase-adminsdk[\w-]*|g(?:cp|cloud|oogle)[\w-]*key|local\.settings|sftp-config)\.json$/,
+  /^key(?:store)?\.properties$/,
 )
 
 // These patterns run on any text. Limit all repetitions that can start anywhere in a line, or a long line blocks the
@@ -61,6 +64,8 @@ const LIVE = [
   /\bxox[abposr]-[A-Za-z\d-]{10,}/,
   /\bxapp-\d-[A-Za-z\d-]{20,}/,
   /hooks\.slack\.com\/services\/[A-Za-z\d/]+/,
+  // Discord
+  /discord(?:app)?\.com\/api\/webhooks\/\d{1,30}\/[\w-]{40,}/,
   // Supabase
   /\bsbp_[\da-f]{40}\b/,
   /sb_secret_[\w-]{20,}/,
@@ -115,6 +120,9 @@ const AUTHORIZATION = /\b((?:Bearer|Basic|Token)[ \t]+)([\w.~+/=-]{16,})/gi
 
 /** `curl -u name:password` */
 const USER_OPTION = /(\s(?:-u|--user)[ =]?["']?[\w.@-]{1,100}:)((?!\/\/)[^\s"']{6,200})/g
+// The keys of Sentry are public.
+const TOKEN_IN_URL = /([a-z\d+.-]:\/\/)([^\s:@/"'`]{16,200})(?=@(?![\w.]{0,100}sentry\.io))/gi
+const COOKIE = /(?<=\bCookie: [^\n"']{0,500}=)[^\s;,"'=]{16,}/gi
 
 const PASSWORD_IN_URL = /([a-z\d+.-]:\/\/[^\s:@/"'`]*:)([^\s/"'`]+)(?=@)/gi
 /** Dummy passwords in documentation. */
@@ -126,11 +134,16 @@ export function isSecretFile(path: string): boolean {
   return SECRET_FILES.test(name) && !ENV_TEMPLATE.test(name)
 }
 
-export function hideSecrets(text: string): string {
+export const hideSecrets = (text: string): string => hidePasswords(hideKeys(text), HIDDEN)
+
+/** Leaves passwords that are plain words. */
+export function hideKeys(text: string): string {
   const masked = withoutKeyEnds(text.replace(PRIVATE_KEY, HIDDEN))
     .replace(KNOWN_FORMAT, HIDDEN)
     .replace(AUTHORIZATION, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
     .replace(USER_OPTION, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
+    .replace(TOKEN_IN_URL, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
+    .replace(COOKIE, (value) => (looksLikeSecret(value) ? HIDDEN : value))
     .replace(PASSWORD_IN_URL, (all, before, value) =>
       DOC_PASSWORD.test(value) || isPlaceholder(value) ? all : before + HIDDEN,
     )

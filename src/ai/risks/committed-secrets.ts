@@ -2,7 +2,7 @@ import { basename } from 'node:path/posix'
 import { setImmediate as turn } from 'node:timers/promises'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { Risk } from '../../../common/records/risks.ts'
-import { hideSecrets, isSecretFile, secretOn } from '../../base/secrets.ts'
+import { hideKeys, isSecretFile, secretOn } from '../../base/secrets.ts'
 import { hash } from '../cache/cache-keys.ts'
 import { isTestPath } from '../files/shipped.ts'
 import type { ReviewedFiles } from './code/excerpts.ts'
@@ -61,7 +61,7 @@ async function keyIn(path: string, hunks: readonly DiffHunk[], { isTest }: About
   return [riskAt(path, possible, 'check', 'Possible secret in the code', text)]
 }
 
-const holdsSecret = (text: string) => secretOn(text) !== undefined || hideSecrets(text) !== text
+const holdsSecret = (text: string) => secretOn(text) !== undefined || hideKeys(text) !== text
 
 /** Returns the first certain line, or else the first doubtful one. Ignores placeholders and moved lines. */
 async function search(
