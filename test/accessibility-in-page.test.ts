@@ -21,6 +21,11 @@ async function writeComment(page: Page): Promise<void> {
   await page.keyboard.press('ControlOrMeta+Enter')
 }
 
+async function showChanges(page: Page): Promise<void> {
+  await page.locator('#sideMenuBtn').click()
+  await page.getByRole('menuitem', { name: 'Pick what to show' }).click()
+}
+
 async function addProject(page: Page): Promise<void> {
   await page.locator('#projBtn').click()
   await page.getByRole('menuitem', { name: 'Add project' }).click()
@@ -32,6 +37,8 @@ const VIEWS: (View | 'Escape')[] = [
   ['use of a table', '#pane .erow', '#pane .urow'],
   ['schema of a table', '#tabs [data-t=schema]', '#pane .ln'],
   ['code', '#ftree [data-tfile$="GiftCardService.ts"]', '#pane .ln'],
+  ['reached nodes', '[data-reach=effects]', '.reachpop'],
+  'Escape',
   ['comment', writeComment, '#pane .tcard'],
   ['menu of a file', '#nodeMenu', '#nodeMenuList'],
   'Escape',
@@ -66,6 +73,8 @@ const VIEWS: (View | 'Escape')[] = [
   'Escape',
   ['settings', press('ControlOrMeta+,'), '#set-general'],
   ...['projects', 'agents', 'ai', 'shortcuts', 'about'].map(setting),
+  'Escape',
+  ['changes to show', showChanges, '#setup'],
   'Escape',
   ['new project', addProject, '#setup'],
   'Escape',

@@ -13,7 +13,7 @@ export function gridRowHtml(content: Html): Html {
   return html`<div role="row"><div role="gridcell">${content}</div></div>`
 }
 
-/** Entries of a menu under a heading. */
+/** Entries of a menu or list box under a heading. */
 export function menuGroupHtml(title: string, entries: Piece): Html {
   return html`<div role="group" aria-label="${title}"><h4 role="presentation">${title}</h4>${entries}</div>`
 }

@@ -4,6 +4,7 @@ import type { MapEdge, MapNode } from '../../../common/records/map.ts'
 import { nodesById } from '../../core/change/change-index.ts'
 import { unique } from '../../core/change/change-words.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
+import { menuGroupHtml } from '../../kit/pieces/sections.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import { OP_MEANS } from '../../kit/pieces/vocabulary.ts'
 import { edgesIn, edgesOut } from './analysis-index.ts'
@@ -130,8 +131,9 @@ export function reachesStripHtml(
 }
 
 function groupHtml({ name, items }: ReachGroup, named: boolean): Html {
-  return html`${named && html`<h4>${name}</h4>`}${items.map(
+  const options = html`${items.map(
     ({ id, label, sub, dim }) =>
       html`<button class="hrow${dim && ' dim'}" role="option" data-sel="${id}"><span class="name cut">${label}</span><span class="end">${sub}</span></button>`,
   )}`
+  return named ? menuGroupHtml(name, options) : options
 }
