@@ -2,7 +2,7 @@ import { RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { OfferedRepo, SetupInfo } from '../../../common/records/setup.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { icons, productMark } from '../../kit/pieces/icons.ts'
-import { thisMachine } from '../../kit/pieces/keys.ts'
+import { isMac, thisMachine } from '../../kit/pieces/keys.ts'
 import { plural } from '../../kit/pieces/text.ts'
 import type { Setup } from './state.ts'
 
@@ -23,7 +23,7 @@ export function projectStepHtml(setup: Setup, info: SetupInfo | undefined, inApp
     <ul class="points">${POINTS.map(({ icon, text }) => html`<li>${icon}${text}</li>`)}</ul>${
       inApp
         ? html`<div class="addrow"><button id="setupFolder" class="btn primary" disabled="${busy && ''}">${add('Choose a folder…')}</button><span class="fine">or drop a folder here</span></div>`
-        : html`<form id="setupAdd" class="addrow"><input id="setupPath" class="field" aria-label="Folder of the project" placeholder="/Users/you/code/my-app" autocomplete="off" spellcheck="false" value="${typed}"><button class="btn primary" disabled="${busy && ''}">${add('Add')}</button></form>`
+        : html`<form id="setupAdd" class="addrow"><input id="setupPath" class="field" aria-label="Folder of the project" placeholder="/${isMac() ? 'Users' : 'home'}/you/code/my-app" autocomplete="off" spellcheck="false" value="${typed}"><button class="btn primary" disabled="${busy && ''}">${add('Add')}</button></form>`
     }${error && html`<p class="error" role="alert">${error}</p>`}${
       shown.length > 0 &&
       html`<h3>Found on ${thisMachine()}</h3><div class="found">${shown.map((repo) => foundRowHtml(repo, info?.userHome, busy))}</div>`
