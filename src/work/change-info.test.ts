@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PrInfo } from '../../common/records/work.ts'
 import type { WorktreeSession } from './change/worktree-session.ts'
-import { changeInfo } from './change-info.ts'
+import { changeInfo, ownSubjects } from './change-info.ts'
 
 const merged: PrInfo = { number: 1, title: 'Pay later', url: '', state: 'MERGED', draft: false, closedAt: 5 }
 
@@ -11,4 +11,15 @@ test.each([
 ])('%s', (_case, touchedAt, pr) => {
   const change = { head: '', touchedAt } as WorktreeSession
   expect(changeInfo(change, { pr: merged, agents: [], older: false }).pr).toEqual(pr)
+})
+
+test.each<[string, Record<string, string[]>, (string | undefined)[]]>([
+  ['the commits of its parent', { parent: ['A'], child: ['A', 'B'] }, ['A', 'B']],
+  ['a parent that has moved on', { parent: ['A', 'C'], child: ['A', 'B'] }, ['C', 'B']],
+  ['the same commits as a branch', { '(detached)': ['A'], task: ['A'] }, [undefined, 'A']],
+  ['no commits', { one: [], two: ['A'] }, [undefined, 'A']],
+])('names a change with %s', (_, subjects, names) => {
+  const changes = Object.entries(subjects).map(([id, own]) => ({ id, branch: id, repo: '/shop', subjects: own }))
+  const found = ownSubjects(changes as unknown as WorktreeSession[])
+  expect(changes.map(({ id }) => found.get(id))).toEqual(names)
 })

@@ -44,23 +44,24 @@ export function changeInfo(
 
 /**
  * Returns the subject that names each change, by change id: the first one that no other change of the repository has. A
- * change may contain the commits of its parent, and would otherwise have the same name.
+ * change may contain the commits of its parent, and would otherwise have the same name. Of changes with the same commits,
+ * only one is named after them.
  */
 export function ownSubjects(changes: readonly WorktreeSession[]): Map<string, string | undefined> {
   const uses = new Map<string, number>()
-  const keyOf = ({ repo }: WorktreeSession, subject: string) => `${repo}\0${subject}`
-  for (const change of changes) {
-    for (const subject of new Set(change.subjects)) {
-      const key = keyOf(change, subject)
-      uses.set(key, (uses.get(key) ?? 0) + 1)
-    }
+  const keysOf = ({ repo, subjects = [] }: WorktreeSession) => subjects.map((subject) => `${repo}\0${subject}`)
+  for (const change of changes) for (const key of new Set(keysOf(change))) uses.set(key, (uses.get(key) ?? 0) + 1)
+  const taken = new Set<string>()
+  const names = new Map<string, string | undefined>()
+  // A branch is more likely to be where the commits were made.
+  const isDetached = ({ branch }: WorktreeSession) => branch === '(detached)'
+  for (const change of [...changes.filter((each) => !isDetached(each)), ...changes.filter(isDetached)]) {
+    const keys = keysOf(change)
+    const key = keys.find((each) => uses.get(each) === 1) ?? keys.find((each) => !taken.has(each))
+    if (key) taken.add(key)
+    names.set(change.id, key?.slice(change.repo.length + 1))
   }
-  return new Map(
-    changes.map((change) => {
-      const { id, subjects = [] } = change
-      return [id, subjects.find((subject) => uses.get(keyOf(change, subject)) === 1) ?? subjects[0]]
-    }),
-  )
+  return names
 }
 
 /**
