@@ -19,7 +19,7 @@ const SCOPE_LABELS: Record<PaletteScope, string> = {
   command: 'Commands',
 }
 
-/** What a search finds, for the texts of the field and of an empty list. */
+/** The results of a search, for the texts of the field and of an empty list. */
 const SCOPE_WORDS: Record<PaletteScope, string> = {
   all: 'changes, files, routes, effects and tables, or type > for commands',
   change: 'changes',
