@@ -212,6 +212,9 @@ test('restores comments after a restart, and keeps what an agent did in the mean
   // The agent's sandbox can't write to the state folder.
   vi.stubEnv('QUILLMAP_HOME', '/dev/null')
   update(repo, id, { status: 'resolved', by: 'agent', note: 'Done' })
+  runGit(repo, 'clean', '-fdxq')
+  expect(loadComments(repo)).toMatchObject([{ id, status: 'resolved' }])
+  putBack(repo)
   vi.unstubAllEnvs()
   const [resolved] = (await restart()).loadComments(repo)
   expect(resolved).toMatchObject({ id, status: 'resolved' })

@@ -18,6 +18,8 @@ interface Stored<T> {
 export class LastLists<T> {
   /** The name of the list files in `.quillmap`. */
   readonly #name: string
+  /** The lists that couldn't be stored, by worktree. */
+  readonly #unsaved = new Map<string, Stored<T>>()
 
   constructor(name: string) {
     this.#name = name
@@ -36,8 +38,11 @@ export class LastLists<T> {
   remember(worktree: string, list: readonly T[]): void {
     const git = identityOf(worktree)
     if (!git || this.#isKnown(worktree, list)) return
-    // An agent's sandbox may deny access to the state folder. The engine will then remember the list when it reads it.
-    attempt(() => changeJson<Stored<T>>(this.#file(worktree), { list: [], git }, () => ({ list, git })))
+    const last = { list, git }
+    // The disk may be full, or an agent's sandbox may deny access to the state folder.
+    const isSaved = attempt(() => changeJson<Stored<T>>(this.#file(worktree), { list: [], git }, () => last))
+    if (isSaved) this.#unsaved.delete(worktree)
+    else this.#unsaved.set(worktree, last)
   }
 
   /** Returns the last known list of a worktree whose file is gone, or undefined if nothing is lost. */
@@ -51,7 +56,7 @@ export class LastLists<T> {
   }
 
   #known(worktree: string): readonly T[] {
-    const { list, git } = readJson<Partial<Stored<T>>>(this.#file(worktree), {})
+    const { list, git } = this.#unsaved.get(worktree) ?? readJson<Partial<Stored<T>>>(this.#file(worktree), {})
     return Array.isArray(list) && git && git === identityOf(worktree) ? list : []
   }
 
