@@ -112,6 +112,8 @@ export interface WorkItem extends ChangeInfo {
   newAnswers: number
   /** All comments with new answers are resolved. */
   newAnswersResolved: boolean
+  /** The path of its comment file, if the comments in it are lost. */
+  damagedComments?: string
   storyWaiting?: StoryWaiting
   storyWriting?: true
   /** Its waiting comments aren't sent automatically. */

@@ -15,7 +15,7 @@ import { LastLists } from './last-lists.ts'
 const NAME = 'comments.json'
 const NONE: readonly Comment[] = Object.freeze([])
 
-const lists = createFileMemo<readonly Comment[] | undefined>()
+const lists = createFileMemo<readonly Comment[] | 'damaged' | undefined>()
 
 const last = new LastLists<Comment>(NAME)
 
@@ -37,26 +37,34 @@ export function loadComments(worktree: string): Comment[] {
 /** Returns the shared list of comments, oldest first. It is frozen, and read again only when the file changes. */
 export const readComments = (worktree: string): readonly Comment[] => present(worktree) ?? lostList(worktree) ?? NONE
 
-/** Returns undefined if there is no list, or if it came with the branch. */
-const present = (worktree: string) => attempt(() => lists(commentFile(worktree), () => readList(worktree)))
+const content = (worktree: string) => attempt(() => lists(commentFile(worktree), () => readList(worktree)))
 
-function readList(worktree: string): readonly Comment[] | undefined {
+function present(worktree: string): readonly Comment[] | undefined {
+  const list = content(worktree)
+  return list === 'damaged' ? undefined : list
+}
+
+/** Returns undefined if there is no list, or if it came with the branch. */
+function readList(worktree: string): readonly Comment[] | 'damaged' | undefined {
   // A branch may contain a comment file, or a symlink to a folder outside of the worktree.
   if (isFromBranch(worktree, NAME) || !reallyContains(worktree, commentFile(worktree))) return undefined
   const stored: readonly unknown[] = readJson(commentFile(worktree), NONE)
   const comments = stored.filter(isStored).map(current)
   if (stored === NONE || (stored.length > 0 && comments.length === 0)) {
-    const isEmpty = statSync(commentFile(worktree)).size === 0
-    if (!isEmpty && !last.lostIn(worktree)) warnOfLoss(worktree)
-    return undefined
+    if (statSync(commentFile(worktree)).size === 0) return undefined
+    if (!last.lostIn(worktree)) warnOfLoss(commentFile(worktree))
+    return 'damaged'
   }
   return last.accept(worktree, comments) ? freeze(comments) : undefined
 }
 
-function warnOfLoss(worktree: string): void {
-  const file = commentFile(worktree)
+function warnOfLoss(file: string): void {
   console.warn(`[quillmap] ${file} is damaged, and there is no copy of it. Its comments are lost unless you repair it.`)
 }
+
+/** Returns the path of the comment file if it is damaged and there is no copy of its comments. */
+export const damagedFile = (worktree: string): string | undefined =>
+  content(worktree) === 'damaged' && !last.lostIn(worktree) ? commentFile(worktree) : undefined
 
 /** Returns the last known comments if their file is gone, otherwise undefined. */
 export function lostList(worktree: string): readonly Comment[] | undefined {

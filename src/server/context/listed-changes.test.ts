@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Comment } from '../../../common/records/comments.ts'
 import type { ChangeInfo } from '../../../common/records/work.ts'
-import { scratchFolder } from '../../../test/support/scratch.ts'
-import { saveComments } from '../../comments/comment-file.ts'
+import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
+import { commentFile, saveComments } from '../../comments/comment-file.ts'
 import { type ListNeeds, listedChanges } from './listed-changes.ts'
 
 const needs: ListNeeds = {
@@ -38,9 +38,12 @@ test('lists a change with the state of its comments, story and agents', () => {
     sendFailure: 'Too long.',
   })
 
+  writeFiles(path, { '.quillmap/comments.json': '[{' })
+  expect(list()).toMatchObject({ ...counts, damagedComments: commentFile(path) })
   const resolved = [answered('1', 'resolved', '2024-01-01'), answered('2', 'resolved', '2024-01-03')]
   saveComments(path, resolved)
   expect(list()).toMatchObject({ ...counts, newAnswers: 1, newAnswersResolved: true })
+  expect(list()).not.toHaveProperty('damagedComments')
   saveComments(path, [...resolved, answered('3', 'open', '2024-01-03')])
   expect(list()).toMatchObject({ ...counts, openComments: 1, newAnswers: 2, newAnswersResolved: false })
 })

@@ -3,7 +3,7 @@ import type { Comment } from '../../../common/records/comments.ts'
 import type { ChangeInfo, WorkItem } from '../../../common/records/work.ts'
 import type { AgentBridge } from '../../agents/bridge.ts'
 import type { AiTexts } from '../../ai/texts.ts'
-import { readComments } from '../../comments/comment-file.ts'
+import { damagedFile, readComments } from '../../comments/comment-file.ts'
 import { hasUnseenAnswer } from '../../comments/comment-rules.ts'
 import { askWaiting } from '../../comments/question-rules.ts'
 
@@ -20,6 +20,7 @@ export function listedChanges(tracked: readonly ChangeInfo[], engine: ListNeeds)
   const isAsking = ({ key, state }: AgentSession) => state === 'working' && engine.isAsking(key)
   return tracked.map((change) => {
     const comments = readComments(change.path)
+    const damagedComments = comments.length === 0 ? damagedFile(change.path) : undefined
     return {
       ...change,
       ...engine.riskCounts(change.id, comments),
@@ -27,6 +28,7 @@ export function listedChanges(tracked: readonly ChangeInfo[], engine: ListNeeds)
         .filter(engine.isListed)
         .map((agent) => (isAsking(agent) ? { ...agent, asks: true } : agent)),
       ...countsOf(comments, engine.answersSince),
+      ...(damagedComments && { damagedComments }),
       ...engine.storyProgress(change.id),
       ...(engine.isSendHeld(change.id) && { sendHeld: true as const, sendFailure: engine.sendFailure(change.id) }),
     }

@@ -1,5 +1,6 @@
 import { groupBy } from '../../../../common/group-by.ts'
 import type { Comment } from '../../../../common/records/comments.ts'
+import { currentChange } from '../../../core/change/changes.ts'
 import { layoutState, pageState } from '../../../core/state/state.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { icons } from '../../../kit/pieces/icons.ts'
@@ -27,13 +28,18 @@ export function commentsSectionHtml(comments: readonly Comment[]): Html {
   const open = comments.filter((comment) => comment.status === 'open')
   // Questions of agents are stored as resolved, but are listed in "Needs you" until they are answered.
   const resolved = comments.filter((comment) => comment.status !== 'open' && !needsAnswer(comment))
-  return html`${open.map(rowHtml)}${
+  return html`${damageHtml()}${open.map(rowHtml)}${
     resolved.length > 0 &&
     foldHtml({ key: 'resolved', title: `Resolved · ${resolved.length}`, body: html`${resolved.map(rowHtml)}` })
   }${promptLinks()}${
     agentTabAvailable() &&
     html`<button id="commentChange" class="hrow">${icons.plus}<span>Comment on this change</span><span class="end">${keysHtml('⌘J')}</span></button>`
   }${changeComposer()}`
+}
+
+function damageHtml(): Html | false {
+  const file = currentChange()?.damagedComments
+  return !!file && html`<p class="empty">The comments can't be read, because ${file} is damaged.</p>`
 }
 
 /** Checks all comments, because the prompt also contains the messages to the agent. */
@@ -61,7 +67,8 @@ export function commentsOnlyHtml(comments: readonly Comment[]): Html {
   const { agentState } = pageState
   return html`${
     comments.length === 0 &&
-    html`<p class="empty">No comments yet · click a line number to ask Why, comment, or ask the agent</p>`
+    (damageHtml() ||
+      html`<p class="empty">No comments yet · click a line number to ask Why, comment, or ask the agent</p>`)
   }${commentGroups(comments).map(groupHtml)}${promptLinks()}${agentState && html`<pre class="agentrun">${agentState.state}\n${agentState.tail}</pre>`}${changeComposer()}`
 }
 
