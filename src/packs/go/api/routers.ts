@@ -1,4 +1,4 @@
-import { groupBy } from '../../../../common/group-by.ts'
+import { addTo, groupBy } from '../../../../common/group-by.ts'
 import { joinPath } from '../../shared/http.ts'
 import { memberName } from '../../shared/member-name.ts'
 
@@ -76,13 +76,14 @@ interface Binding {
 
 /** Tracks which router a name refers to on each line. */
 class Scopes {
-  readonly #all: Binding[] = []
+  /** By name, in the order of their lines. */
+  readonly #all = new Map<string, Binding[]>()
   readonly #open: Binding[] = []
 
   /** `from` is the index of a line, `depth` the number of open braces around it. */
   bind(name: string, path: Path, from: number, depth: number): void {
     const binding = { name, path, from, to: Number.POSITIVE_INFINITY, depth }
-    this.#all.push(binding)
+    addTo(this.#all, name, binding)
     this.#open.push(binding)
   }
 
@@ -91,7 +92,15 @@ class Scopes {
   }
 
   find(name: string, line: number): Path | undefined {
-    return this.#all.findLast((each) => each.name === name && each.from <= line && line <= each.to)?.path
+    const all = this.#all.get(name) ?? []
+    let [before, after] = [0, all.length]
+    while (before < after) {
+      const middle = (before + after) >> 1
+      if (all[middle]!.from <= line) before = middle + 1
+      else after = middle
+    }
+    while (before > 0 && all[before - 1]!.to < line) before--
+    return all[before - 1]?.path
   }
 }
 
