@@ -43,6 +43,8 @@ function effects(id: LanguageReader['id'], line: string): string[] {
 
 test.each<[LanguageReader['id'], string, ...string[]]>([
   ['typescript', "orderQueue.add('send', data)", 'ADD event:send'],
+  ['typescript', 'queue.add(async () => {'],
+  ['python', 'queued.add(path)'],
   ['typescript', 'eventBus.publish(topic)', 'PUBLISH event:topic'],
   ['typescript', "redis.set('session:' + id, v)", 'SET cache:session:*'],
   ['typescript', "client.set('x', 1)"],

@@ -63,6 +63,8 @@ test('finds the effects of changed lines, with the function and the table as its
   expect(effectsOf([changed('db/1.sql', ['  -- DELETE FROM order_items'])])).toEqual(['1 + DELETE order_items'])
   const recent = ['WITH recent AS (SELECT id FROM payments)', 'SELECT count(*) FROM recent']
   expect(effectsOf([changed('db/2.sql', recent)])).toEqual(['1 + SELECT payments'])
+  const pieces = ["let sql = 'WITH RECURSIVE tree (id, parent) AS (' + start + ')'", "sql += ' SELECT id FROM tree'"]
+  expect(effectsOf([changed('src/tree.ts', pieces)])).toEqual([])
   expect(
     effectsOf([changed('schema.ts', ["fetch('https://a.example')", 'process.env.A'], { layer: 'schema' })]),
   ).toEqual(['2 + READ env:A'])
@@ -140,6 +142,14 @@ test('finds the effects of a multi-line statement if only one of its lines is ed
     '  return order.lines.map((line) => {',
     '    return line',
     '  })',
+    '  await Promise.all([',
+    '    db',
+    "      .deleteFrom('payments')",
+    "      .where('id', '=', id),",
+    '    notify(',
+    '      id,',
+    '    ),',
+    '  ])',
     '}',
   ]
   const edited = (...at: number[]) => {
@@ -149,4 +159,7 @@ test('finds the effects of a multi-line statement if only one of its lines is ed
   expect(edited(4)).toEqual(['4 - INSERT payments', '4 + INSERT payments in place'])
   expect(edited(8)).toEqual(['8 - INSERT order_items', '8 + INSERT order_items in place'])
   expect(edited(1, 11)).toEqual([])
+  // The calls in `Promise.all` are statements of their own.
+  expect(edited(16)).toEqual(['16 - DELETE payments', '16 + DELETE payments in place'])
+  expect(edited(13, 18)).toEqual([])
 })

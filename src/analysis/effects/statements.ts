@@ -26,7 +26,10 @@ const MOST_LINES = 60
 const LONG_STRING = /`[^`]*`|"""[\s\S]*?"""|'''[\s\S]*?'''/g
 // Matches a line that opens an object, which belongs to the statement, unlike a block.
 const OPENS_VALUE = /(?:[(=:[,?]\s*|\breturn\s*|[\w\]])\{\s*$/
-const opensBlock = (line: string): boolean => /[{:]\s*$|=>\s*$/.test(line) && !OPENS_VALUE.test(line)
+// `await Promise.all([`, `prisma.$transaction([`, `asyncio.gather(`: the calls in the list are statements of their own.
+const OPENS_CALLS = /\b(?:Promise\.\w+|transaction|batch)\(\s*\[\s*$|\bgather\(\s*$/
+const opensBlock = (line: string): boolean =>
+  OPENS_CALLS.test(line) || (/[{:]\s*$|=>\s*$/.test(line) && !OPENS_VALUE.test(line))
 
 /** Returns each edited statement once, sorted by line. */
 export function editedStatements(content: string, hunks: readonly DiffHunk[]): EditedStatement[] {

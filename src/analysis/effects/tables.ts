@@ -98,12 +98,16 @@ function tableOfVariable(name: string, text: string, tables: TableNames, levels 
   return models.find(Boolean) ?? known(accessor) ?? known(typed) ?? listed
 }
 
-/** Returns the names of common table expressions: `WITH recent AS (SELECT …)`. */
+// `WITH RECURSIVE recent (id) AS (SELECT …)`, `.with('recent', …)`. The SQL may be put together from several strings.
+const NAMED_QUERY =
+  /\b(\w+)\s*(?:\([\w\s,]*\)\s*)?AS\s+(?:(?:NOT\s+)?MATERIALIZED\s*)?["'`+\s]*\(|\bWITH\s+(?:RECURSIVE\s+)?(\w+)|\.(?:with\w*|cte)\(\s*(?:name\s*=\s*)?["'](\w+)/gi
+
+/** Returns the names of common table expressions. */
 const queriesIn = ofLastText(
   (text) =>
     new Set(
-      Array.from(text.matchAll(/\b(\w+)\s+AS\s+(?:(?:NOT\s+)?MATERIALIZED\s+)?\(/gi), ([, name = '']) =>
-        name.toLowerCase(),
+      Array.from(text.matchAll(NAMED_QUERY), ([, named, first, built]) =>
+        (named ?? first ?? built ?? '').toLowerCase(),
       ),
     ),
 )

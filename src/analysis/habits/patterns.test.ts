@@ -84,8 +84,10 @@ test('leaves code with other purposes to the written rules', () => {
     const repo = scratchRepo({
       'src/a.ts': `${'throw new AppError(a)\n'.repeat(9)}${'logger.info(a)\n'.repeat(9)}`,
       'src/c.tsx': '',
+      'a.min.js': '',
       'src/scripts/a.ts': '',
       'a.go': `package orders\n${'fmt.Errorf("x: %w", err)\n'.repeat(9)}`,
+      'a.py': 'print(a)\n'.repeat(9),
       'AGENTS.md': rules,
     })
     writeFiles(repo, {
@@ -93,6 +95,9 @@ test('leaves code with other purposes to the written rules', () => {
       'src/c.tsx': 'console.error(a)\n',
       'src/scripts/a.ts': 'console.log(a)\n',
       'a.go': 'package orders\nreturn err\n',
+      // Better than what the repository does.
+      'a.py': 'logger.info(a)\n',
+      'a.min.js': 'axios(a)\n',
     })
     return analyze(repo).patterns.map(({ title }) => title)
   }

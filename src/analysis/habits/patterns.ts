@@ -3,6 +3,7 @@ import { addTo } from '../../../common/group-by.ts'
 import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import { appliesTo, LANGUAGES, languageOf } from '../../packs/registry.ts'
+import { VENDORED } from '../../packs/shared/project.ts'
 import { fileId } from '../reading/map.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import type { ConfigConcern } from '../rules/config.ts'
@@ -31,6 +32,9 @@ const HOLDS_SCRIPT = /\.(?:[cm][jt]s|vue|svelte|astro)$/
 const RARE = 0.25
 const MOST_QUOTED = 140
 const MOST_RULES = 2
+/** The name of a file that may wrap a library for all others: `http.ts`, `api-client.ts`. */
+const WRAPPER =
+  /(?:^|[-_.])(?:api|client|config|db|database|dates?|env|errors?|fetch\w*|http|ids?|log|logger|logging|prisma|requests?|settings|time|transactions?|utils?|uuid|validat\w+)(?=[-_.]|[A-Z])|[a-z](?:Api|Client|Config|Errors?|Http|Ids?|Logger|Request|Settings|Utils?)\.\w+$/
 /** More uses than this can't be a mistake, if most of the code has them. */
 const MANY = 50
 
@@ -85,7 +89,7 @@ function waysOf({ reviewed, findings, seeChange }: Run, concerns: readonly Confi
   const waysFor = new Map(LANGUAGES.map(({ id }) => [id, wayFinder(ways.filter((way) => appliesTo(way, id)))]))
   const waysForAll = wayFinder(ways.filter(({ language }) => !language))
   const found = new Map<string, Locations>()
-  for (const file of reviewed) {
+  for (const file of reviewed.filter(({ path }) => !VENDORED.test(path))) {
     const { path } = file
     const find = isSource(path) || HOLDS_SCRIPT.test(path) ? waysFor.get(languageOf(path).id)! : waysForAll
     const places = findings.keep(`ways in ${path}`, () => {
@@ -153,10 +157,17 @@ function findingOf(
   }
 }
 
-function judgedByHabit({ label }: ConfigConcern, { variant, count, locations }: Use, uses: readonly Use[]): Judged {
+/** Returns undefined if the repository has no habit that the use could follow. */
+function judgedByHabit(
+  { label }: ConfigConcern,
+  { variant, count, locations }: Use,
+  uses: readonly Use[],
+): Judged | undefined {
   const all = uses.reduce((sum, other) => sum + other.count.total, 0)
   const usual = uses.reduce((most, other) => (other.count.total > most.count.total ? other : most))
   const usualCount = `${usual.count.total}×`
+  if (usual.count.total === 0 ? variant.isMakeshift : usual.variant.isMakeshift && !variant.isMakeshift)
+    return undefined
   if (all === 0) return { verdict: 'first', note: `First use of ${label.toLowerCase()} in this repo.` }
   if (count.total === 0)
     return {
@@ -169,7 +180,8 @@ function judgedByHabit({ label }: ConfigConcern, { variant, count, locations }: 
       note: `${variant.label} is uncommon here (${count.total}× vs ${usual.variant.label} ${usualCount}).`,
     }
   const [wrapper, ...others] = count.files
-  if (wrapper && others.length === 0 && !locations.some(({ file }) => file === wrapper.path))
+  const isWrapper = wrapper && others.length === 0 && !variant.isMakeshift && WRAPPER.test(basename(wrapper.path))
+  if (isWrapper && !locations.some(({ file }) => file === wrapper.path))
     return {
       verdict: 'rare',
       note: `${variant.label} is only used inside ${wrapper.path} today (a wrapper?); this change uses it directly.`,

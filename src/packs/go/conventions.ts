@@ -63,6 +63,7 @@ const concerns: Concern[] = [
         ere: '^\\s*fmt\\.(Println|Printf|Print)\\(',
         competesIn: LOGS,
         texts: /^package (?!main\b)/m,
+        isMakeshift: true,
       },
     ],
   },
@@ -114,6 +115,7 @@ const concerns: Concern[] = [
         kw: ['os.Getenv'],
         ere: '\\bos\\.(Getenv|LookupEnv)\\(',
         competesIn: USES_SETTINGS,
+        isMakeshift: true,
       },
       { id: 'viper', label: 'Viper', kw: ['viper'], ere: '\\bviper\\.Get[A-Za-z0-9_]*\\(' },
       {

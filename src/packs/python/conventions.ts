@@ -37,7 +37,7 @@ const concerns: Concern[] = [
         ere: `\\bstructlog\\.|${CALLS}`,
         texts: /\bstructlog\b/,
       },
-      { id: 'print', label: 'print()', kw: ['print'], ere: '^\\s*print\\(', competesIn: LOGS },
+      { id: 'print', label: 'print()', kw: ['print'], ere: '^\\s*print\\(', competesIn: LOGS, isMakeshift: true },
     ],
   },
   {
@@ -59,6 +59,7 @@ const concerns: Concern[] = [
         kw: ['os.environ', 'getenv'],
         ere: '\\bos\\.(environ|getenv)',
         competesIn: USES_SETTINGS,
+        isMakeshift: true,
       },
     ],
   },

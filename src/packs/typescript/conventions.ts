@@ -94,6 +94,7 @@ const concerns: Concern[] = [
         kw: ['console'],
         ere: 'console\\.(log|info|warn|error)\\(',
         competesIn: LOGS,
+        isMakeshift: true,
       },
     ],
   },
@@ -141,6 +142,7 @@ const concerns: Concern[] = [
         // `NODE_ENV` is no setting of the application.
         ere: 'process\\.env\\.(?!NODE_ENV\\b)',
         competesIn: USES_SETTINGS,
+        isMakeshift: true,
       },
     ],
   },
@@ -157,7 +159,13 @@ const concerns: Concern[] = [
         texts: /\b(?:cuid2?|nanoid)\b/,
       },
       // Other random numbers, such as delays, are no ids.
-      { id: 'random', label: 'Math.random', kw: ['math.random'], ere: 'Math\\.random\\(\\)\\.toString\\(' },
+      {
+        id: 'random',
+        label: 'Math.random',
+        kw: ['math.random'],
+        ere: 'Math\\.random\\(\\)\\.toString\\(',
+        isMakeshift: true,
+      },
     ],
   },
   {

@@ -28,6 +28,7 @@ test.each<[Pack, line: string, effect: string | undefined]>([
   [sequelize, 'Order.destroy({ where })', 'DELETE Order'],
   [sequelize, 'Order.findOrCreate({ where })', 'INSERT Order'],
   [sequelize, 'Order.find({})', 'SELECT Order'],
+  [sequelize, 'this.Files.find((file) => file.id === id)', undefined],
   [mongodb, 'OrderModel.findByIdAndDelete(id)', 'DELETE Order'],
   [mongodb, 'return new this.orderModel(order).save()', 'INSERT order'],
   [mongodb, `db.collection('orders').insertOne(order)`, undefined],

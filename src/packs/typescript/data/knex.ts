@@ -9,10 +9,10 @@ const SCHEMA_VERBS = new Map([
   ['drop', 'DROP TABLE'],
 ])
 
-const QUERY = String.raw`\b(?:knex|db|trx)\(\s*['"](\w+)(?:\s+as\s+\w+)?['"]\s*\)`
+const QUERY = String.raw`\b(?:knex|db|trx)(?:<[\w\[\]]+>)?\(\s*['"](\w+)(?:\s+as\s+\w+)?['"]\s*\)`
 const WRITE = String.raw`[^;]*?\.(insert|update|del|delete|upsert|increment|decrement)\s*\(`
 // A query that goes on may still write.
-const READ = String.raw`[^;]*(?:\.(?:first|select|pluck|count|max|min|sum)\w*\(|;\s*$)`
+const READ = String.raw`[^;]*(?:\.(?:first|select|pluck|count|max|min|sum)\w*\(|(?<=\bawait\b.*);\s*$)`
 
 const ops: OpRule[] = [
   {

@@ -14,7 +14,11 @@ const ops: OpRule[] = [
   },
   {
     kind: 'read',
-    re: callOn(MODEL, 'findAll|findOne|findByPk|findById|findAndCountAll|count|find'),
+    // Lists have a method `find`, too, but it takes a function.
+    re: callOn(
+      MODEL,
+      String.raw`findAll|findOne|findByPk|findById|findAndCountAll|count|find(?!\(\s*(?:async\b|function\b|\(|\w+\s*=>))`,
+    ),
     target: targetOfCall,
     verb: () => 'SELECT',
     weak: true,

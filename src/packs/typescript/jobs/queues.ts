@@ -1,4 +1,4 @@
-import { type EntryDefinition, lineAt, type Pack } from '../../contract.ts'
+import { type EntryDefinition, lineAt, type OpRule, type Pack } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { bullmq } from '../examples/bullmq.ts'
 
@@ -66,6 +66,16 @@ function entries(text: string): EntryDefinition[] {
   ]
 }
 
+const ops: OpRule[] = [
+  {
+    kind: 'event',
+    // A queue of functions runs them itself, and sets have this method, too.
+    re: /\b(\w*queue)\.add\(\s*(?!async\b|function\b|\(|\w+\s*=>)['"`]?([\w.:-]*)/i,
+    target: (match) => `event:${match[2] || match[1]}`,
+    verb: () => 'ADD',
+  },
+]
+
 export const typescriptQueues: Pack = {
   id: 'typescript/jobs/queues',
   name: 'Queues and workflows',
@@ -85,5 +95,6 @@ export const typescriptQueues: Pack = {
     },
   ],
   entries,
+  ops,
   example: { jobs: [bullmq] },
 }
