@@ -51,6 +51,8 @@ test.each<[string, EntryPoint, boolean]>([
   ["fetch('/orders/export', { method: 'POST' })", exported, true],
   ["fetch('/orders/export')", exports, true],
   ["useSWR('/orders/export', fetcher)", exports, true],
+  ['<a href="/orders/export">', exports, true],
+  ['<form action="/orders/export" method="post">', exported, true],
   ["// '/orders/export' gives a file", exported, true],
   ['api.carts.place.useMutation()', entry('rpc', 'Mutation', 'place'), true],
   ['api.orders.place.useMutation()', entry('rpc', 'Mutation', 'place'), false],

@@ -101,9 +101,15 @@ export function asksElsewhere(
   if (api !== 'http') return false
   // The call may start on the line above.
   const [, called] = METHOD.exec(text) ?? BEGUN.exec(lines[line - 2] ?? '') ?? []
-  const method = called ?? methodAround(lines, line)
+  const method = called ?? methodInMarkup(text) ?? methodAround(lines, line)
   const isOther = !!method && root !== 'ALL' && !root.split('/').includes(method.toUpperCase())
   return isOther || PAGE.test(text) || namesAnother(text, field)
+}
+
+/** Returns the HTTP method of a link or a form. */
+function methodInMarkup(text: string): string | undefined {
+  if (/\baction\s*=\s*["']/.test(text)) return /\bmethod\s*=\s*["']?(\w+)/i.exec(text)?.[1] ?? 'GET'
+  return /\bhref\s*=/.test(text) ? 'GET' : undefined
 }
 
 const MOST_CALL_LINES = 30

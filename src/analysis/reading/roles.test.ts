@@ -22,6 +22,13 @@ test.each([
   ['src/config.ts', 'export const PORT = 1', 'config'],
   ['config/webpack.base.js', 'function rules() {}\nfunction plugins() {}', 'config'],
   ['apps/worker/package.json', '', 'config'],
+  ['server/order-router/place.types.ts', 'export type Place = {}', 'other'],
+  ['frontend/src/models/order.ts', 'export class Order {}', 'other'],
+  ['app/routes/orders.tsx', 'export default function Orders() {}', 'ui'],
+  ['app/routes/orders.tsx', 'export async function loader() {}', 'entry'],
+  ['src/components/route-guard.tsx', '', 'ui'],
+  ['templates/orders.html', '', 'ui'],
+  ['static/js/orders.js', 'function show() {}', 'ui'],
   ['src/util.ts', "import type { Pool } from 'pg'\n", 'other'],
 ])('finds the layer of %s by its path and text', (path, text, layer) => {
   expect(roleOf(path, { own: [] }, text)).toBe(layer)

@@ -44,8 +44,14 @@ function placeOf(path: string): Placed {
   if (first && SURE_BY_PATH.has(first.layer) && !mayBeCode(first.layer, path))
     return { layer: first.layer, isSure: true }
   if (DATA.test(path)) return { layer: CONFIG.some(({ match }) => match.test(path)) ? 'config' : 'other', isSure: true }
-  return { layer: first?.weak ? classify(path, STRONG_LAYERS) : (first?.layer ?? 'other') }
+  const layer = first?.weak ? classify(path, STRONG_LAYERS) : (first?.layer ?? 'other')
+  return { layer: TYPES.test(path) || (layer === 'data' && CLIENT.test(path)) ? 'other' : layer }
 }
+
+// `create-order.types.ts` in the folder `order-router` handles no requests.
+const TYPES = /(?:[./]|^)(?:types?|interfaces?)\.[cm]?tsx?$|\.d\.ts$|(?:^|\/)(?:types|interfaces)\/[^/]+\.ts$/
+// The models of a client don't access the database.
+const CLIENT = /(?:^|\/)(?:client|frontend|front-end|webapp)\//
 
 // Configuration files of tools: `vite.config.ts`, `config/webpack.base.js`.
 const TOLD =
@@ -75,6 +81,8 @@ function roleInText(path: string, content: string, placed: Layer): Layer {
   // Generated clients and stubs are often named after a service, but aren't part of it.
   if (placed === 'service' && isWritten(content)) return 'other'
   if (placed === 'config') return language.functions(content).length >= SOME_FUNCTIONS ? 'service' : placed
+  // A page in the folder `routes` that loads no data.
+  if (placed === 'entry' && /\.[jt]sx$/.test(path)) return 'ui'
   if (placed !== 'other') return placed
   const imports = language.valueImports(content)
   const byImport = roles.filter((role) => imports.some((specifier) => role.imports?.test(specifier)))

@@ -11,7 +11,13 @@ const layers: LayerRule[] = [
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
   // Must precede the next rules: SvelteKit keeps pages in `routes/` and components in `lib/`.
-  { layer: 'ui', match: /\.(vue|svelte)$/ },
+  { layer: 'ui', match: /\.(vue|svelte)$|(^|\/)components?\/(.+\/)?[^/]+\.[jt]sx$/ },
+  // Templates, styles and scripts for the browser.
+  {
+    layer: 'ui',
+    match:
+      /\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/.+\.js$/,
+  },
   {
     layer: 'entry',
     match:
