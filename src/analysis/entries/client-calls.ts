@@ -1,5 +1,6 @@
 import { keeping, oncePer } from '../../base/once.ts'
 import { quoted } from '../../packs/contract.ts'
+import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { bareCode } from '../calls/bare-code.ts'
 import { withoutImports } from '../calls/import-lines.ts'
@@ -91,7 +92,8 @@ export function clientCalls(run: Run): ClientCalls {
 
   const search = run.findings.source('files of the client', (words) => {
     const found = mayHold(run, { patterns: words.split(' '), as: 'words', globs: SCREEN_GLOBS })
-    const layers = found.map((path) => ({ path, layer: roleOf(path, run.config, '') }))
+    const scripts = found.filter((path) => languageOf(path).id === 'typescript')
+    const layers = scripts.map((path) => ({ path, layer: roleOf(path, run.config, '') }))
     const placed = (isUi: boolean) => layers.filter(({ layer }) => layer !== 'test' && (layer === 'ui') === isUi)
     const files = [...placed(true), ...placed(false)].slice(0, MOST_FILES)
     return files.map(({ path }) => path).join('\0')

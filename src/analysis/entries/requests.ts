@@ -1,4 +1,4 @@
-import { oncePer } from '../../base/once.ts'
+import { keeping, oncePer } from '../../base/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
 import { withoutBase } from '../../packs/shared/http.ts'
@@ -130,25 +130,45 @@ export function constantIn(
 
 const ARROW = String.raw`(?:(?:async\s*)?(?:\([^()]*\)|[\w$]+)\s*(?::\s*[\w$]+\s*)?=>\s*(?:\{\s*return\s+)?)?`
 
+/** The positions of the values that a text assigns to a variable or a member, in ascending order. By code, then name. */
+const assignments = oncePer(({ bare }: Code) => {
+  const find = (assigns: string) =>
+    keeping((name) => {
+      const form = new RegExp(`(?<![\\w$.'"])${quoted(name)}['"]?\\s*${assigns}(?![=>])\\s*${ARROW}`, 'g')
+      return Array.from(bare.matchAll(form), (match) => match.index + match[0].length)
+    })
+  return { variable: find('(?::[^=,;(){}\\n]{0,200})?='), member: find('(?::[^=,;(){}\\n]{0,200}=|[:=])') }
+})
+
 /** Returns the expression that is assigned to a name, for a variable the last one above the position. */
 function assignedTo(
-  { text, bare }: Code,
+  code: Code,
   names: readonly string[],
   index: number,
 ): { written: string; index: number } | undefined {
-  const name = quoted(names.at(-1) ?? '')
-  const isMember = names.length > 1
-  const assigns = isMember ? '(?::[^=,;(){}\\n]*=|[:=])' : '(?::[^=,;(){}\\n]*)?='
-  const form = new RegExp(`(?<![\\w$.'"]|\\?\\s)${name}['"]?\\s*${assigns}(?![=>])\\s*${ARROW}`, 'g')
-  const found = Array.from(bare.matchAll(form), (match) => match.index + match[0].length)
-  if (!isMember) {
-    const at = found.findLast((each) => each < index)
-    return at === undefined ? undefined : { written: lineAt(text, at), index: at }
+  const { variable, member } = assignments(code)
+  const name = names.at(-1) ?? ''
+  if (names.length === 1) {
+    const all = variable(name)
+    const at = all[countBelow(all, index) - 1]
+    return at === undefined ? undefined : { written: lineAt(code.text, at), index: at }
   }
   // For `orders.path`, the one in the object `orders` is preferred.
-  const owner = bare.search(new RegExp(`(?<![\\w$.])${quoted(names.at(-2) ?? '')}\\b\\s*(?::[^=\\n]*)?[:=]`))
-  const at = found.find((each) => each > owner) ?? found[0]
-  return at === undefined ? undefined : { written: lineAt(text, at), index: at }
+  const owner = variable(names.at(-2) ?? '')[0] ?? 0
+  const all = member(name)
+  const at = all[countBelow(all, owner)] ?? all[0]
+  return at === undefined ? undefined : { written: lineAt(code.text, at), index: at }
+}
+
+/** Returns how many of the ascending numbers are below a limit. */
+function countBelow(numbers: readonly number[], limit: number): number {
+  let [from, to] = [0, numbers.length]
+  while (from < to) {
+    const middle = (from + to) >> 1
+    if (numbers[middle]! < limit) from = middle + 1
+    else to = middle
+  }
+  return from
 }
 
 const LONGEST_VALUE = 500

@@ -8,7 +8,8 @@ export interface Code {
 }
 
 const STRING = String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'`
-const REGEX = String.raw`(?<=[=(,:[!&|?{};]\s*)\/(?![*/])(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/`
+// The lookahead comes first, because looking back from every blank takes quadratic time.
+const REGEX = String.raw`(?=\/[^*/])(?<=[=(,:[!&|?{};]\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/`
 /** Comments, strings and regular expressions. */
 export const NO_CODE = {
   script: new RegExp(String.raw`\/\/.*|\/\*[\s\S]*?\*\/|${STRING}|${'`'}(?:\\[\s\S]|[^${'`'}\\])*${'`'}|${REGEX}`, 'g'),
