@@ -2,9 +2,10 @@ import { createCipheriv, randomBytes } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
 import { SHARE_SITE } from '../../common/build-settings.ts'
+import { objectOrNone } from '../../common/json-values.ts'
 import type { ShareLink } from '../../common/records/shares.ts'
 import { home } from '../base/state/home.ts'
-import { changeJson, readJson } from '../base/state/json-file.ts'
+import { stateFile } from '../base/state/state-file.ts'
 import type { SharedWalk } from './clean-share.ts'
 
 /** The links created on this machine, by walk key. */
@@ -13,7 +14,8 @@ export type Shares = Record<string, ShareLink>
 // For a large walkthrough, this takes 40% less time than the default level, and the result is hardly longer.
 const GZIP = { level: 4, chunkSize: 64 * 1024 }
 
-const file = () => home('shares.json')
+/** Contains the keys of all links, so only the user may read it. */
+const file = () => stateFile<Shares>(home('shares.json'), {}, objectOrNone, { mode: 0o600 })
 
 /** Whether a value can be the page's key for a walkthrough. */
 export const validWalkKey = (value: unknown): value is string =>
@@ -45,7 +47,7 @@ function* jsonOf({ steps, ...walk }: SharedWalk): Generator<string> {
 /** The key is in the fragment, which browsers never send to a server. */
 export const shareUrl = (id: string, key: string): string => `${SHARE_SITE}/w/${id}#${key}`
 
-export const loadShares = (): Shares => readJson<Shares>(file(), {})
+export const loadShares = (): Shares => file().read()
 
 export function findShare(walk: string): ShareLink | undefined {
   const shares = loadShares()
@@ -53,14 +55,9 @@ export function findShare(walk: string): ShareLink | undefined {
 }
 
 export function rememberShare(walk: string, link: ShareLink): void {
-  change((shares) => ({ ...shares, [walk]: link }))
+  file().change((shares) => ({ ...shares, [walk]: link }))
 }
 
 export function forgetShare(walk: string): void {
-  change(({ [walk]: _, ...others }) => others)
-}
-
-/** The file contains the keys of all links, so only the user may read it. */
-function change(edit: (shares: Shares) => Shares): void {
-  changeJson<Shares>(file(), {}, edit, { mode: 0o600 })
+  file().change(({ [walk]: _, ...others }) => others)
 }

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import { realpathSync } from 'node:fs'
-import { asObject } from '../../../common/json-values.ts'
+import { asObject, objectOrNone } from '../../../common/json-values.ts'
 import type { BaseOption } from '../../../common/records/work.ts'
 import { realPath } from '../../base/files/paths.ts'
 import { oncePer } from '../../base/once.ts'
 import { home } from '../../base/state/home.ts'
-import { changeJson, readJson } from '../../base/state/json-file.ts'
+import { stateFile } from '../../base/state/state-file.ts'
 import { countCommits, mergeBase } from '../../git/history/ancestry.ts'
 import { readBranches, unmergedBranches } from '../../git/history/branches.ts'
 import { readHead } from '../../git/history/head.ts'
@@ -27,7 +27,7 @@ interface Pick {
 /** By real path of the worktree. Earlier versions stored only the ref. */
 type Picks = Record<string, unknown>
 
-const picksFile = () => home('bases.json')
+const picksFile = () => stateFile<Picks>(home('bases.json'), {}, objectOrNone)
 
 /** Finds the base of each change, and stores the bases that the user has picked. */
 export class Bases {
@@ -38,7 +38,7 @@ export class Bases {
   constructor({ persist }: { persist: boolean }) {
     this.#persist = persist
     if (!persist) return
-    for (const [path, kept] of Object.entries(readJson<Picks>(picksFile(), {}))) {
+    for (const [path, kept] of Object.entries(picksFile().read())) {
       const { ref, branch } = typeof kept === 'string' ? { ref: kept } : asObject(kept)
       if (typeof ref === 'string') this.#picks.set(path, { ref, ...(typeof branch === 'string' && { branch }) })
     }
@@ -79,9 +79,7 @@ export class Bases {
     this.#found.delete(worktree)
     if (!this.#persist) return
     try {
-      changeJson<Picks>(picksFile(), {}, ({ [path]: _before, ...others }) =>
-        pick ? { ...others, [path]: pick } : others,
-      )
+      picksFile().change(({ [path]: _before, ...others }) => (pick ? { ...others, [path]: pick } : others))
     } catch {
       // Not fatal: the choice applies until the engine stops.
     }

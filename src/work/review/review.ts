@@ -7,7 +7,7 @@ import { reallyContains, realPath } from '../../base/files/paths.ts'
 import { oncePer } from '../../base/once.ts'
 import { serialize } from '../../base/serialize.ts'
 import { home } from '../../base/state/home.ts'
-import { changeJson, readJson } from '../../base/state/json-file.ts'
+import { stateFile } from '../../base/state/state-file.ts'
 import { isAncestor } from '../../git/history/ancestry.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
 import { branchRef, originRef, refCommit } from '../../git/history/refs.ts'
@@ -33,10 +33,10 @@ export interface ReviewCheckout extends ReviewInfo {
 
 type OnStage = (stage: 'fetching' | 'checking out') => void
 
-const file = () => home('reviews.json')
+const file = () => stateFile<readonly unknown[]>(home('reviews.json'), [], Array.isArray, { indent: 2 })
 
 /** Returns all review checkouts, the last created or updated one at the end. */
-export const loadReviews = (): readonly ReviewCheckout[] => soundReviews(readJson<unknown[]>(file(), []))
+export const loadReviews = (): readonly ReviewCheckout[] => soundReviews(file().read())
 
 /** Drops invalid entries, such as from manual edits or a damaged disk. */
 const soundReviews = oncePer((stored: readonly unknown[]) => stored.filter(isReview))
@@ -129,9 +129,7 @@ function reviewAt(folder: string): ReviewCheckout {
 
 /** Updates the stored reviews. `change` gets all of them except the one at `path`. */
 function changeReviews(change: (others: ReviewCheckout[]) => ReviewCheckout[], path: string): void {
-  changeJson<unknown[]>(file(), [], (all) => change(all.filter(isReview).filter((review) => review.path !== path)), {
-    indent: 2,
-  })
+  file().change((all) => change(all.filter(isReview).filter((review) => review.path !== path)))
 }
 
 /** Updates the existing checkout of a review, or creates one. */
