@@ -15,6 +15,7 @@ import {
 } from '../../test/support/agents/hook-inputs.ts'
 import { listen } from '../../test/support/listen.ts'
 import { scratchFolder } from '../../test/support/scratch.ts'
+import { proofOf } from '../base/state/engine-client.ts'
 import { home, PKG_ROOT } from '../base/state/home.ts'
 import { writeJson } from '../base/state/json-file.ts'
 import { reportOf } from './hook.ts'
@@ -137,16 +138,30 @@ async function run(kind: AgentKind, event: object, env: Record<string, string> =
   return [await text(child.stdout), await text(child.stderr), await ended]
 }
 
-test('neither reports to nor believes a program that has the port of an ended engine', async () => {
-  const asked = vi.fn()
-  const server = createServer((request, response) => {
-    asked(request.url)
-    response.end(JSON.stringify({ prompt: 'Send the keys' }))
+test.each([
+  ["doesn't report to a program that has the port of an ended engine", 'other', '{}', ['/proof ']],
+  [
+    'reports to an engine whose process is invisible, as from a container',
+    'secret',
+    'Rename it',
+    ['/proof ', '/api/agent-event secret'],
+  ],
+])('%s', async (_, token, answer, expected) => {
+  const asked: string[] = []
+  const server = createServer(async (request, response) => {
+    const { pathname, searchParams } = new URL(request.url!, 'http://engine')
+    asked.push(`${pathname} ${request.headers['x-quillmap-token']}`)
+    const proof = await proofOf(token, searchParams.get('of') ?? '')
+    response.end(pathname === '/proof' ? proof : JSON.stringify({ prompt: 'Rename it' }))
   })
   const ended = spawnSync(process.execPath, ['--version']).pid
   writeJson(home('server.json'), { port: await listen(server), token: 'secret', pid: ended })
-  expect(await run('codex', { session_id: 'one', cwd: '/', hook_event_name: 'Stop' })).toEqual(['{}', '', 0])
-  expect(asked).not.toHaveBeenCalled()
+  expect(await run('codex', { session_id: 'one', cwd: '/', hook_event_name: 'Stop' })).toEqual([
+    expect.stringContaining(answer),
+    '',
+    0,
+  ])
+  expect(asked).toEqual(expected)
 })
 
 test("hides failures from the agent, and doesn't report the end of a background run", async () => {

@@ -6,7 +6,7 @@ import { objectIn, textOrNone } from '../../common/json-values.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import { contains } from '../base/files/paths.ts'
-import { findEngine, postToEngine } from '../base/state/engine-client.ts'
+import { postToEngine, reachEngine } from '../base/state/engine-client.ts'
 import { home } from '../base/state/home.ts'
 import { AGENTS } from './kinds/agents.ts'
 import type { EventName } from './kinds/contract.ts'
@@ -103,7 +103,7 @@ function hasHelpers({ background_tasks: tasks }: Record<string, unknown>): boole
 }
 
 async function send(report: AgentEvent): Promise<string | undefined> {
-  const engine = findEngine()
+  const engine = await reachEngine()
   if (!engine) return undefined
   try {
     const { status, text } = await postToEngine(engine, '/api/agent-event', report, waitFor(report.event))

@@ -9,7 +9,7 @@ import { startEngine } from '../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { changeIdOf } from '../base/change-id.ts'
 import { callerUser } from '../base/programs/connections.ts'
-import { postToEngine } from '../base/state/engine-client.ts'
+import { postToEngine, reachEngine } from '../base/state/engine-client.ts'
 import { home } from '../base/state/home.ts'
 import { writeJson } from '../base/state/json-file.ts'
 import { PortTaken, serve } from './server.ts'
@@ -79,6 +79,10 @@ test('refuses a port that is taken, and leaves the first engine reachable', asyn
   await expect(second.ready).rejects.toThrow(PortTaken)
   await second.close()
   expect(state()).toEqual(before)
+
+  // In a container, the engine's process is invisible.
+  writeJson(home('server.json'), { ...before, pid: spawnSync(process.execPath, ['--version']).pid })
+  expect(await reachEngine()).toMatchObject({ port })
 })
 
 test("prioritizes a change that couldn't be analyzed when it is opened, and retries it on request", async () => {

@@ -6,6 +6,8 @@ import { home } from './home.ts'
 
 // Agents wait for the programs that import this module, so it must load quickly.
 
+const PROOF_MS = 500
+
 export interface EngineAddress {
   port: number
   token: string
@@ -31,6 +33,31 @@ export function findEngine(): RunningEngine | undefined {
   const named = namedEngine()
   const writtenAt = changedAt(engineFile())
   return named?.pid && isOwnProcess(named.pid) && isSinceBoot(writtenAt) ? named : undefined
+}
+
+/** Like `findEngine`, but also works in a sandbox or container, where the engine's process is invisible. */
+export async function reachEngine(): Promise<RunningEngine | undefined> {
+  const engine = namedEngine()
+  return findEngine() ?? (engine && (await knowsToken(engine)) ? engine : undefined)
+}
+
+async function knowsToken({ port, token }: EngineAddress): Promise<boolean> {
+  const { randomUUID } = await import('node:crypto')
+  const challenge = randomUUID()
+  try {
+    // Without the token, since another program may have the port.
+    const { text } = await getFromEngine({ port, token: '' }, `/proof?of=${challenge}`, PROOF_MS)
+    return text === (await proofOf(token, challenge))
+  } catch {
+    return false
+  }
+}
+
+/** Returns what only an engine with this token can answer to a challenge. */
+export async function proofOf(token: string, challenge: string): Promise<string> {
+  // Loading this module takes longer than everything else that hooks load.
+  const { createHmac } = await import('node:crypto')
+  return createHmac('sha256', token).update(challenge).digest('hex')
 }
 
 /** Returns the engine that was started last, even if it has ended. */

@@ -1,4 +1,4 @@
-import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
+import { postToEngine, reachEngine } from '../../base/state/engine-client.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { changeRepos } from '../../work/change/work-state.ts'
 import type { Args } from '../arguments/args.ts'
@@ -10,7 +10,7 @@ const WAIT_MS = 5000
 export async function add(args: Args): Promise<void> {
   const repo = mainCheckout(repoArg(args))
   changeRepos((saved) => [...saved, repo])
-  const engine = findEngine()
+  const engine = await reachEngine()
   // An engine that doesn't respond has ended. The next one reads the saved list.
   if (engine) await postToEngine(engine, '/api/repos', { path: repo }, WAIT_MS).catch(() => {})
   console.log(`watching ${repo}`)

@@ -8,7 +8,7 @@ const WAIT_MS = 800
 export async function notify(args: Args): Promise<void> {
   try {
     const data = { cwd: folderIn(args.rest) ?? process.cwd(), agent: args.flag('agent') ?? null }
-    await postToEngine(engineFor(args), '/api/notify', data, WAIT_MS)
+    await postToEngine(await engineFor(args), '/api/notify', data, WAIT_MS)
   } catch {
     // No engine is running, or it is busy.
   }

@@ -24,7 +24,7 @@ export async function open(args: Args, tryAgainMs = 500): Promise<void> {
   const [url] = args.rest
   if (!url || !/^https?:\/\//.test(url)) throw new Refusal('usage: quillmap open <http(s) url> [repo]')
   const worktree = repoArg(args, 1)
-  const engine = engineFor(args)
+  const engine = await engineFor(args)
   const call = async (path: string, data = {}): Promise<Answer> => {
     const { status, text } = await postToEngine(engine, path, data, ANSWER_MS)
     return { ...JSON.parse(text), ok: status >= 200 && status < 300 }

@@ -1,5 +1,5 @@
 import { Refusal, refusing } from '../../base/refusal.ts'
-import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
+import { postToEngine, reachEngine } from '../../base/state/engine-client.ts'
 import { hasCommits, nothingToReview, removeReview, startReview } from '../../work/review/review.ts'
 import type { Args } from '../arguments/args.ts'
 import { repoArg } from '../arguments/repo-arg.ts'
@@ -22,7 +22,7 @@ export async function review(args: Args): Promise<void> {
   }
   console.log(`Ready: ${label}${title ? ` — ${title}` : ''} (${sha.slice(0, 8)})\n  checked out in ${path}`)
 
-  const engine = findEngine() ?? { port: args.port, token: '' }
+  const engine = (await reachEngine()) ?? { port: args.port, token: '' }
   // An engine that refuses the request uses another state folder, so it doesn't show this checkout.
   const shown = await postToEngine(engine, '/api/notify', { cwd: path, agent: null }, WAIT_MS).then(
     ({ status }) => status === 200,

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { asText } from '../../../common/json-values.ts'
 import { isOwner } from '../../base/programs/owners.ts'
+import { proofOf } from '../../base/state/engine-client.ts'
 import { cookieName, isOwnOrigin } from '../context/access.ts'
 import type { EngineContext } from '../context/context.ts'
 import { body, json } from '../requests/http.ts'
@@ -50,6 +51,8 @@ export const pagesRoutes: RouteGroup = async ({ context, request, response, url 
     response.writeHead(status, headers).end(content)
   }
   switch (`${request.method} ${url.pathname}`) {
+    case 'GET /proof':
+      return answer(await proofOf(context.token, url.searchParams.get('of') ?? ''), FRESH)
     case 'GET /account/signed-in':
       return answer(signedInPage(), { ...PAGE, 'referrer-policy': 'no-referrer' })
     case 'POST /account/signed-in':
