@@ -26,7 +26,8 @@ test('serves the page without a token, and requires its cookie for everything el
   const engine = await startEngine()
   const page = await fetch(engine.url)
   expect(await page.text()).toMatch(/^<!doctype html>/)
-  const cookie = page.headers.get('set-cookie')!.split(';')[0]!
+  const [cookie = '', ...limits] = page.headers.get('set-cookie')!.split('; ')
+  expect(limits).toEqual(['Path=/', 'HttpOnly', 'SameSite=Strict'])
 
   expect((await fetch(`${engine.url}/api/sessions`)).status).toBe(403)
   const list = await fetch(`${engine.url}/api/sessions`, { headers: { cookie } })

@@ -74,7 +74,8 @@ test("keeps the user's own hooks, even in a group with ours, and adds ours only 
 test.each([['{ "hooks":{},\n\t"a": [1,2] }\n'], [null]])('disconnecting restores %j exactly', (before) => {
   if (before) write('cursor', before)
   expect(previewHooks('cursor').lines).toContain('  "version": 1,')
-  installHooks('cursor')
+  // The user may connect it again.
+  for (let nth = 0; nth < 2; nth++) installHooks('cursor')
   expect(hooksInstalled()).toEqual({ claude: false, codex: false, cursor: true })
   uninstallHooks('cursor')
   expect(existsSync(fileOf('cursor')) ? read('cursor') : null).toBe(before)

@@ -1,8 +1,10 @@
+import { readdirSync, statSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { analyze } from '../../analysis/analyze.ts'
+import { home } from '../../base/state/home.ts'
 import { ROOM_FOR_FILE } from '../../git/changes/unified-diff.ts'
-import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
+import { KEPT, keepAnalysis, keptAnalysis } from './kept-analyses.ts'
 
 scratchHome()
 
@@ -43,4 +45,7 @@ test('reuses a stored analysis until one of its inputs changes', () => {
     expect(kept).toBeUndefined()
     expect(look().kept).toEqual(analysis)
   }
+  // They contain code of the repository.
+  const [file = ''] = readdirSync(home(KEPT))
+  expect(statSync(home(KEPT, file)).mode & 0o777).toBe(0o600)
 })
