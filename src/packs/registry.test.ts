@@ -95,6 +95,8 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['go', 'c.ExecuteWorkflow(ctx, opts, workflows.OrderWorkflow, id)', 'START event:OrderWorkflow'],
   ['go', 'nc.Publish("orders.created", data)', 'PUBLISH event:orders.created'],
   ['go', 'w.WriteMessages(ctx, &msg)', 'PUBLISH event:msg'],
+  ['go', 's.eventBus.Publish(hub.Message{', 'PUBLISH event:eventBus'],
+  ['go', 'bot.SendMessage(chat, text)'],
   ['go', 's.mailQueue.Send(ctx, msg)', 'SEND event:mailQueue'],
 ])('%s: %s', (id, line, ...found) => {
   expect(effects(id, line)).toEqual(found)

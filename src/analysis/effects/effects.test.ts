@@ -159,6 +159,8 @@ test('finds the effects of a multi-line statement if only one of its lines is ed
   expect(edited(4)).toEqual(['4 - INSERT payments', '4 + INSERT payments in place'])
   expect(edited(8)).toEqual(['8 - INSERT order_items', '8 + INSERT order_items in place'])
   expect(edited(1, 11)).toEqual([])
+  const without = (line: number) => effectsOf([changed('a.ts', content, { hunks: [hunk(line, line, '-  old')] })])
+  expect([without(5), without(6)]).toEqual([[], ['6 - INSERT order_items', '6 + INSERT order_items in place']])
   // The calls in `Promise.all` are statements of their own.
   expect(edited(16)).toEqual(['16 - DELETE payments', '16 + DELETE payments in place'])
   expect(edited(13, 18)).toEqual([])

@@ -186,7 +186,7 @@ function statementOps(
 ): EffectOp[] {
   if (layer === 'schema' || !content || path.endsWith('.sql')) return []
   const found: EffectOp[] = []
-  for (const { text, wasThere, line, oldLine, code } of editedStatements(content, hunks)) {
+  for (const { text, wasThere, line, oldLine, code, oldCode } of editedStatements(content, hunks)) {
     for (const { kind, target, verb, guessed, weak } of detectOps(text, rules, languageOf(path).id)) {
       const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
       if (table === undefined || (!guessed && isQuery(table, content, tables))) continue
@@ -195,16 +195,15 @@ function statementOps(
         ...tableRef(table, content, tables),
         verb,
         file: path,
-        code: quoteLine(code),
       }
       if ((guessed || weak) && !isRealTable(op.target, tables, weak)) continue
-      const add = (place: Pick<EffectOp, 'line' | 'fn' | 'change'>) => {
+      const add = (place: Pick<EffectOp, 'line' | 'fn' | 'change' | 'code'>) => {
         const isSame = (each: EffectOp) =>
           each.change === place.change && each.verb === verb && each.target === op.target && each.fn === place.fn
         if (![...ops, ...found].some(isSame)) found.push({ ...op, ...place })
       }
-      if (wasThere) add({ line: oldLine, fn: null, change: 'removed' })
-      add({ line, fn: fnAt(line), change: 'added' })
+      if (wasThere) add({ line: oldLine, fn: null, change: 'removed', code: quoteLine(oldCode) })
+      add({ line, fn: fnAt(line), change: 'added', code: quoteLine(code) })
     }
   }
   return found

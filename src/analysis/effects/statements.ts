@@ -9,10 +9,11 @@ export interface EditedStatement {
   text: string
   /** Whether the statement existed before the change. */
   wasThere: boolean
-  /** The first edited line: its number now and before, and its text. */
+  /** The first edited line: its number now and before, and its text now and before. */
   line: number
   oldLine: number
   code: string
+  oldCode: string
 }
 
 interface Span {
@@ -33,7 +34,8 @@ const opensBlock = (line: string): boolean =>
 
 /** Returns each edited statement once, sorted by line. */
 export function editedStatements(content: string, hunks: readonly DiffHunk[]): EditedStatement[] {
-  const statementAt = statementsIn(content)
+  const lines = content.split('\n')
+  const statementAt = statementsIn(lines, content)
   const added = new Set(
     hunks.flatMap((hunk) => hunk.lines.flatMap(({ t, newNo }) => (t === '+' && newNo ? newNo : []))),
   )
@@ -42,8 +44,20 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[]): E
     let [line, oldLine] = [hunk.newStart, hunk.oldStart]
     for (const { t, text } of hunk.lines) {
       const span = t === ' ' || !text.trim() ? undefined : statementAt(line)
-      if (span && span.end - span.start > 1 && !found.has(span.start))
-        found.set(span.start, { text: joined(span.text), wasThere: !added.has(span.start), line, oldLine, code: text })
+      // A line that was removed before the first one wasn't part of the statement.
+      const isWithin = span && (t === '+' || span.start < line)
+      if (isWithin && span.end - span.start > 1 && !found.has(span.start)) {
+        const code = lines[line - 1] ?? ''
+        const wasThere = !added.has(span.start)
+        found.set(span.start, {
+          text: joined(span.text),
+          wasThere,
+          line,
+          oldLine,
+          code,
+          oldCode: t === '-' ? text : code,
+        })
+      }
       if (t !== '-') line++
       if (t !== '+') oldLine++
     }
@@ -52,8 +66,7 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[]): E
 }
 
 /** Returns a function that finds the multi-line string around a line, or else its statement, by the indentation. */
-function statementsIn(content: string): (line: number) => Span | undefined {
-  const lines = content.split('\n')
+function statementsIn(lines: readonly string[], content: string): (line: number) => Span | undefined {
   const indents = lines.map((line) => line.search(/\S|$/))
   const indentOf = (line: number) => indents[line - 1] ?? 0
   const texts = new Map<number, Span>()

@@ -7,7 +7,7 @@ const verb = (match: RegExpExecArray) => (match[1] ?? '').toUpperCase()
 const ops: OpRule[] = [
   {
     kind: 'event',
-    re: /\.(publish|emit|send|sendMessage|enqueue|produce)\((?<=\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.\w+\()['"`]?((?!ctx\b|context\b|\w+=)[\w.:-]*)?/i,
+    re: /\.(publish|emit|send|sendMessage|enqueue|produce)\((?<=\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.\w+\()['"`]?((?!ctx\b|context\b|\w+=|[\w.]+\{)[\w.:-]*)?/i,
     target: (match) => `event:${match[3] || match[2]}`,
     verb,
   },

@@ -21,9 +21,9 @@ const chainTo = (operations: string) =>
   new RegExp(String.raw`${RECEIVER}(?:${DOT}(?:${NARROWING})${ARGUMENTS})*${DOT}(?:${operations})\(`)
 
 const STRUCT = String.raw`&?(?:\[\])?(?:\w+\.)?([A-Z]\w*)\{`
-const MODEL_STRUCT = new RegExp(String.raw`\.Model\(\s*${STRUCT}`)
-const MODEL_VARIABLE = /\.Model\(\s*&?([a-z_]\w*)\s*\)/
-const TABLE_NAME = /\.Table\(\s*"(\w+)"/
+const MODEL_STRUCT = new RegExp(String.raw`${DOT}Model\(\s*${STRUCT}`)
+const MODEL_VARIABLE = /\.\s*Model\(\s*&?([a-z_]\w*)\s*\)/
+const TABLE_NAME = /\.\s*Table\(\s*"(\w+)"/
 const FIRST_ARGUMENT = new RegExp(String.raw`^\s*(?:${STRUCT}|&?([a-z_]\w*)\s*[,)])`)
 
 function target({ input, index, 0: chain }: RegExpExecArray): string {

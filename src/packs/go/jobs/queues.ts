@@ -91,8 +91,9 @@ const ops: OpRule[] = [
   },
   {
     kind: 'event',
-    re: /\.(?:Publish|PublishMsg|WriteMessages|SendMessage)\(\s*(?:\w+\s*,\s*)?(?:"([\w.:-]+)"|&?(\w+))/,
-    target: (match) => `event:${match[1] ?? match[2]}`,
+    // Clients for chats have a method `SendMessage`, too. A message that is created here has no name.
+    re: /\b(\w+)\.(?:Publish|PublishMsg|WriteMessages|(?<=(?:[pP]roducer|[qQ]ueue|[kK]afka|sqs|SQS)\w*\.)SendMessage)\(\s*(?:\w+\s*,\s*)?(?:"([\w.:-]+)"|&?(\w+)(?![\w.]*\{))?/,
+    target: (match) => `event:${match[2] ?? match[3] ?? match[1]}`,
     verb: () => 'PUBLISH',
   },
 ]
