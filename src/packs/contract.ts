@@ -203,7 +203,7 @@ export type SchemaReader = {
   files(path: string): boolean
   tables(text: string, path: string): SchemaTable[]
   /** For migrations. */
-  removed?(text: string, path: string): RemovedTable[]
+  removed?(text: string): RemovedTable[]
 }
 
 /**

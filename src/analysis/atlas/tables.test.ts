@@ -6,7 +6,8 @@ test('follows migrations that rename and drop tables, but not how they are rever
     'migrations/1_init.sql':
       'CREATE TABLE orders (id int);\nCREATE TABLE carts (id int);\nCREATE TABLE "User" (id int);',
     'migrations/1_init.down.sql': 'DROP TABLE orders;',
-    'migrations/2_carts.sql': '-- +goose Up\nDROP TABLE IF EXISTS carts;\n-- +goose Down\nDROP TABLE orders;',
+    'migrations/2_carts.sql':
+      '-- +goose Up\nDROP TABLE IF EXISTS carts;\n-- +goose Down\nDROP TABLE orders;CREATE TABLE carts (id int);',
     'migrations/10_users.sql': 'ALTER TABLE "User" RENAME TO "users";',
     'migrations/20_items.js': `exports.up = (knex) => knex.schema.createTable('items', (t) => t.string('sku'))
 exports.down = (knex) => knex.schema.dropTable('items')`,

@@ -3,6 +3,7 @@ import { addOnce } from '../../base/add-once.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
 import type { RemovedTable, SchemaTable } from '../../packs/contract.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
+import { appliedPart } from '../../packs/shared/migrations.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { tableKey } from '../effects/tables.ts'
 
@@ -29,12 +30,10 @@ export function tablesOf(paths: readonly string[], find: FindIn): AtlasTable[] {
   return [...tables.values()]
 }
 
-function stepsIn(text: string, path: string): Step[] {
+function stepsIn(whole: string, path: string): Step[] {
+  const text = appliedPart(whole, path)
   const readers = SCHEMAS.filter((schema) => schema.files(path))
-  const steps = readers.flatMap((schema): Step[] => [
-    ...schema.tables(text, path),
-    ...(schema.removed?.(text, path) ?? []),
-  ])
+  const steps = readers.flatMap((schema): Step[] => [...schema.tables(text, path), ...(schema.removed?.(text) ?? [])])
   return steps.sort((a, b) => a.line - b.line)
 }
 

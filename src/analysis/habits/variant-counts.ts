@@ -60,8 +60,10 @@ function countEach(
   return known.keep(name, counts, JSON.stringify(counts).length)
 }
 
+const TEST_HELPERS = /(?:^|\/)(?:suites?|testutils?|testing|testdata|fixtures|mocks?|fakes?)\//
+
 const isOwnCode = (path: string): boolean =>
-  !IGNORE.test(path) && !VENDORED.test(path) && roleOf(path, { own: [] }, '') !== 'test'
+  !TEST_HELPERS.test(path) && !IGNORE.test(path) && !VENDORED.test(path) && roleOf(path, { own: [] }, '') !== 'test'
 
 /** Returns a function that counts the lines of a text that use each variant, by its index. Leaves out zero counts. */
 function variantCounter(variants: ConfigConcern['variants']): (text: string, path: string) => [number, number][] {

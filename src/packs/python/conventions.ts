@@ -1,6 +1,9 @@
 import type { Concern, Pack } from '../contract.ts'
 import { LOGS, USES_SETTINGS } from '../shared/habits.ts'
 
+// A program prints its results.
+const NO_PROGRAM = /^(?!#!)(?![\s\S]*(?:\b__name__\s*==|\bsys\.argv\b))/
+
 const importing = (module: string) => new RegExp(`^[ \\t]*(?:from|import)[ \\t]+${module}\\b`, 'm')
 const CALLS = '\\b(log|logger|logging)\\.(info|warning|error|debug|exception)\\('
 
@@ -37,7 +40,15 @@ const concerns: Concern[] = [
         ere: `\\bstructlog\\.|${CALLS}`,
         texts: /\bstructlog\b/,
       },
-      { id: 'print', label: 'print()', kw: ['print'], ere: '^\\s*print\\(', competesIn: LOGS, isMakeshift: true },
+      {
+        id: 'print',
+        label: 'print()',
+        kw: ['print'],
+        ere: '^\\s*print\\(',
+        texts: NO_PROGRAM,
+        competesIn: LOGS,
+        isMakeshift: true,
+      },
     ],
   },
   {

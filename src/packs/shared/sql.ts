@@ -1,5 +1,5 @@
 import { lineAt, type OpRule, type Pack, type SchemaTable } from '../contract.ts'
-import { removedTables } from './removed-tables.ts'
+import { removedTables } from './migrations.ts'
 
 /** Only considers the method's name. */
 export function sqlVerb(method: string): string {

@@ -3,6 +3,9 @@ import { LOGS, NOWHERE, QUERIES, USES_SETTINGS } from '../shared/habits.ts'
 
 const importing = (modules: string) => new RegExp(`['"](?:${modules})(?:/[^'"]*)?['"]`)
 
+// A program prints its results.
+const NO_PROGRAM = /^(?!#!)(?![\s\S]*\bprocess\.argv\b)/
+
 // These objects also have a `config` without an import.
 const HOSTS = '(?:app|sails|strapi|fastify)'
 
@@ -93,6 +96,7 @@ const concerns: Concern[] = [
         label: 'console.*',
         kw: ['console'],
         ere: 'console\\.(log|info|warn|error)\\(',
+        texts: NO_PROGRAM,
         competesIn: LOGS,
         isMakeshift: true,
       },
@@ -107,7 +111,7 @@ const concerns: Concern[] = [
         id: 'appError',
         label: 'custom error classes',
         kw: ['error class', 'apperror', 'domainerror'],
-        ere: 'throw new (App|Domain|NotFound|Forbidden|Validation|User)[A-Za-z]*Error\\(',
+        ere: 'throw new (?!GraphQL|Type|Range|Syntax|Reference)[A-Z][A-Za-z]*Error\\(',
       },
       {
         id: 'plainError',

@@ -1,5 +1,5 @@
 import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract.ts'
-import { removedTables } from '../../shared/removed-tables.ts'
+import { removedTables } from '../../shared/migrations.ts'
 import { alembic as example } from '../examples/sqlalchemy.ts'
 
 const tableVerbs: Record<string, string> = { create: 'CREATE TABLE', drop: 'DROP TABLE' }

@@ -1,5 +1,5 @@
 import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
-import { removedTables } from '../../shared/removed-tables.ts'
+import { removedTables } from '../../shared/migrations.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { knex as example } from '../examples/sql-clients.ts'
 import { definitions, isModelFile } from './models.ts'

@@ -1,9 +1,15 @@
 import type { RemovedTable } from '../contract.ts'
 import { lineCounter } from './line-counter.ts'
 
-/** The part of a migration that reverts it. */
-const REVERT = /^--\s*\+\s*\w+\s+Down\b|^def\s+downgrade\b|\bdown\s*[:(=]/m
+const MIGRATION = /(?:^|\/)(?:migrations?|versions)\/|\.sql$/
 const REVERTS = /\bdown\.sql$/
+const REVERTING_PART = /^--\s*\+\s*\w+\s+Down\b|^def\s+downgrade\b|\bdown\s*[:(=]/m
+
+/** Leaves out the part of a migration that reverts it. */
+export function appliedPart(text: string, path: string): string {
+  if (!MIGRATION.test(path)) return text
+  return REVERTS.test(path) ? '' : text.slice(0, REVERTING_PART.exec(text)?.index)
+}
 
 const NAME = String.raw`["'\`]?(?:\w+["'\`]?\.["'\`]?)?(\w+)["'\`]?`
 const DROP = String.raw`(?:\bDROP\s+TABLE\s+(?:IF\s+EXISTS\s+)?|\.dropTable(?:IfExists)?\(\s*|\bop\.drop_table\(\s*)${NAME}`
@@ -11,11 +17,10 @@ const RENAME = String.raw`(?:\bALTER\s+TABLE\s+(?:IF\s+EXISTS\s+)?${NAME}\s+RENA
 const REMOVED = new RegExp(`${DROP}|${RENAME}`, 'gi')
 
 /** Returns the tables that a migration drops or renames. */
-export function removedTables(text: string, path: string): RemovedTable[] {
-  if (REVERTS.test(path) || !/drop|rename/i.test(text)) return []
+export function removedTables(text: string): RemovedTable[] {
+  if (!/drop|rename/i.test(text)) return []
   const lineOf = lineCounter(text)
-  const forward = text.slice(0, REVERT.exec(text)?.index)
-  return Array.from(forward.matchAll(REMOVED), ({ 1: dropped, 2: renamed, 3: moved, 4: to, index }) => ({
+  return Array.from(text.matchAll(REMOVED), ({ 1: dropped, 2: renamed, 3: moved, 4: to, index }) => ({
     name: dropped ?? renamed ?? moved ?? '',
     line: lineOf(index),
     ...(to && { to }),
