@@ -41,6 +41,14 @@ func Last(s *xorm.Session) {
     ['orders: SELECT'],
   ],
   [
+    'queries in a file',
+    {
+      'schema.sql': 'CREATE TABLE orders (id int);',
+      'queries.sql': '-- name: last-order\nSELECT * FROM orders;',
+    },
+    ['orders: SELECT'],
+  ],
+  [
     'GORM and a model without tags',
     { '1.sql': 'CREATE TABLE orders (id int);', 'a.go': 'o := models.Order{}\nerr := db.Save(&o).Error' },
     ['orders: UPDATE'],

@@ -17,6 +17,9 @@ import { anyOf } from '../text/expression.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
 
 const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go)$/
+/** Named queries that the code loads. */
+const QUERIES = /^(?!.*(?:migrat|schema|seed|dump|init)).*\.sql$/i
+const SCHEMA = /\b(?:CREATE|ALTER)\s+TABLE\b/i
 const FILE_EXT =
   /\.(?:json|ya?ml|txt|md|csv|log|html?|[cm]?[jt]sx?|css|png|jpe?g|svg|pdf|zip|gz|tar|sql|xml|env|lock|toml|ini)$/i
 const MOST_FOLDERS = 4
@@ -46,11 +49,14 @@ export function usageOf(
   const tableOf = tableFinder(tables)
   const effects = new Map<string, { kind: EffectKind; files: Set<string> }>()
   const layers = new Map<Layer, Map<string, number>>()
-  const code = paths.filter((path) => CODE.test(path) && !VENDORED.test(path) && roleOf(path, config, '') !== 'test')
+  const code = paths.filter(
+    (path) => (CODE.test(path) || QUERIES.test(path)) && !VENDORED.test(path) && roleOf(path, config, '') !== 'test',
+  )
   const found = findEach(code, config, find)
   for (const path of code) {
     const { layer, uses } = found.get(path)!
-    countIn(layers, config.own.find(({ match }) => match.test(path))?.layer ?? layer, dirname(path))
+    if (CODE.test(path))
+      countIn(layers, config.own.find(({ match }) => match.test(path))?.layer ?? layer, dirname(path))
     for (const { kind, target, verb, line, weak, classes = [] } of uses) {
       const table = tableOf(target) ?? classes.map((name) => tableOf(`table:${name}`)).find(Boolean)
       if (typeof weak === 'string' && !table?.sources.some(({ source }) => source === weak)) continue
@@ -96,6 +102,7 @@ function mayFitAny(rules: readonly ConfigOp[]): (line: string) => boolean {
 
 /** Returns the effects of a file by line, followed by its writes through row objects. */
 function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (line: string) => boolean): Use[] {
+  if (QUERIES.test(path) && SCHEMA.test(text)) return []
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
   const lines = text.split('\n')
