@@ -44,12 +44,18 @@ export function drawNow(within: Element): void {
 
 /** Draws for `PIECE` milliseconds and continues in another task. */
 function drawSome(): void {
+  if (drawPiece()) timer = setTimeout(drawSome)
+}
+
+/** Draws pending views, by default of the whole page, for `PIECE` milliseconds. Returns whether some are left. */
+export function drawPiece(within?: Element): boolean {
   const end = performance.now() + PIECE
   for (const el of waiting.keys()) {
+    if (within && !within.contains(el)) continue
+    if (performance.now() > end) return true
     finish(el)
-    if (performance.now() > end) break
   }
-  if (waiting.size > 0) timer = setTimeout(drawSome)
+  return false
 }
 
 /**

@@ -1,7 +1,7 @@
 import { findState } from '../../../core/state/state.ts'
 import { on } from '../../../kit/events.ts'
 import { draw } from '../../../kit/markup/draw.ts'
-import { drawNow } from '../../../kit/markup/draw-later.ts'
+import { drawNow, drawPiece } from '../../../kit/markup/draw-later.ts'
 import { byId } from '../../../kit/markup/elements.ts'
 import { html } from '../../../kit/markup/html.ts'
 import { icons } from '../../../kit/pieces/icons.ts'
@@ -72,7 +72,15 @@ let marking: ReturnType<typeof setTimeout> | undefined
 
 function markSoon(): void {
   clearTimeout(marking)
-  if (byId('pane').getElementsByClassName('ln').length > LONG) marking = setTimeout(highlightFinds, PAUSE_MS)
+  const pane = byId('pane')
+  const isLong = drawPiece(pane) || pane.getElementsByClassName('ln').length > LONG
+  if (isLong) marking = setTimeout(markOnceDrawn, PAUSE_MS)
+  else highlightFinds()
+}
+
+/** Draws the rest of the pane in several tasks, so that the page reacts in the meantime. */
+function markOnceDrawn(): void {
+  if (drawPiece(byId('pane'))) marking = setTimeout(markOnceDrawn)
   else highlightFinds()
 }
 
