@@ -87,7 +87,7 @@ const JOINED_WORDS = /^[-_.:/*&]*[a-zà-ɏ]+\d?(?:[-_.:/]+(?:[a-zà-ɏ]+\d?|\d{1
 const TECHNICAL = /ed25519|p\d\d|u?int\d+|float\d+|sha\d+|md5|base64|utf8|oauth2|x509|argon2|pbkdf2|[hre]s256/gi
 const NUMBER = /^[\d.,+-]+(?:e[+-]?\d+)?$/i
 /** An expression or a type, not a literal value. */
-export const CODE = /[(){}[\],;<>|]|^!{0,2}[a-z_$][\w$]*(?:\??\.[a-z_$][\w$]*)+!?$/i
+export const CODE = /[(){}[\],;<>|]|^!{0,2}[a-z_$][\w$]*(?:\??\.[a-z_$][\w$]*)+!?$|^!{1,2}[a-z_$][\w$]*$/i
 const KINDS = [/[a-zß-ÿ]/, /[A-ZÀ-Þ]/, /\d/, /[!@#$%^&*+=?~]/]
 
 export function looksLikeSecret(value: string): boolean {

@@ -36,9 +36,11 @@ const PLACES = [
   ),
   // Literals in code.
   new RegExp(
-    `(?<=(?:password|passwd|passphrase)(?:["'][\\])]|: str(?:ing)?| string)?[ \\t]{0,9}:?=[ \\t]{0,9}["'])${VALUE}(?=["'][ \\t]{0,9}(?:[;,)]|\\r?$))`,
+    `(?<=(?:password|passwd|passphrase)(?:["'][\\])]|: str(?:ing)?| string)?[ \\t]{0,9}(?::=|[!=]?={1,2})[ \\t]{0,9}["'])${VALUE}(?=["'][ \\t]{0,9}(?:[;,)]|\\r?$))`,
     'gim',
   ),
+  // In objects. Labels and translations usually start with a capital letter.
+  /(?<=(?:[Pp]assword|[Pp]asswd|[Pp]assphrase)["']?:[ \t]{0,9}["'])[a-z\d][!#-&*-~]{3,200}(?=["'][ \t]{0,9}(?:[,;)}]|\r?$))/gm,
   /(?<=(?:#define[ \t]{1,9}|\bdefine\(["'])[A-Z_]{0,60}PASS(?:WORD)?(?:[ \t]{1,9}|["'],[ \t]{0,9})["'])[^"'\n]{4,200}(?=["'])/g,
   // Markup.
   new RegExp(`(?<=<password>|\\bname="[\\w.-]{0,60}password"[ \\t]{1,9}value=")${VALUE}(?=["<])`, 'gi'),
@@ -56,10 +58,11 @@ const PLACES = [
 
 /** Defaults of development databases, and words that stand for a password in examples, types and tests. */
 const DUMMY =
-  /^(?:.*(?:pass|pwd|secret|test|string|hash|hidden|token).*|[1-9]{1,8}0?|postgres|root|toor|admin|guest|user|mysql|redis|text|none|null|nil|true|false|required|optional|value|wrong|[-\\$].*)$/i
+  /^(?:.*(?:pass|pwd|secret|test|string|hash|hidden|token).*|[1-9]{1,8}0?|\d+(?:\.\d+)+|bool(?:ean)?|number|postgres|root|toor|admin|guest|user|mysql|redis|text|none|null|nil|true|false|required|optional|value|wrong|[-\\$].*)$/i
 
 /** Hides every value in these places, except for well-known dummies. */
 export function hidePasswords(text: string, hidden: string): string {
-  const hide = (value: string) => (DUMMY.test(value) || isPlaceholder(value) || CODE.test(value) ? value : hidden)
+  const isOther = (value: string) => /[^!-~ ]/.test(value) || isPlaceholder(value) || CODE.test(value)
+  const hide = (value: string) => (DUMMY.test(value) || isOther(value) ? value : hidden)
   return PLACES.reduce((rest, place) => rest.replace(place, hide), text)
 }

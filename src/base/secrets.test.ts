@@ -158,6 +158,8 @@ test('hides passwords that are plain words where nothing else can be', () => {
   password: #
 db_password = "#"
 connect({ user: 'app', password: '#', port: 1 })
+{ "oldPassword": "#" }
+if (password === '#') {
 host=db user=app password=#
 CREATE USER ann WITH PASSWORD '#';
 mysql -u root -p# shop
@@ -174,7 +176,10 @@ define('DB_PASSWORD', '#');
   expect(hideSecrets(hidden)).toBe(hidden)
   const code = `password: string
   password: form.value
-"password": "Kennwort"
+"password": "Kennwort",
+  httpPassword: boolean
+"secure-random-password": "0.2.1"
+PASSWORD=Łódź
 POSTGRES_PASSWORD: postgres
 password = newPassword
 return { user, token: auth.accessToken! }
