@@ -72,9 +72,12 @@ export function changeOpen(): boolean {
   return openId !== null && openId === analysisOf && analysis !== null
 }
 
-/** Returns the files of the open change that have lines to walk through. */
-export const walkableFiles = (): AnalysisFile[] =>
-  pageState.analysis!.files.filter((file) => file.hunks.length > 0 && !GENERATED.test(file.path))
+/** Whether a file has lines to walk through. */
+export const isWalkable = ({ path, hunks, unread }: AnalysisFile): boolean =>
+  hunks.length > 0 && !unread && !GENERATED.test(path)
+
+/** Returns the files of the open change that a walkthrough covers. */
+export const walkableFiles = (): AnalysisFile[] => pageState.analysis!.files.filter(isWalkable)
 
 export const canWalk = (): boolean => !exportedPage && changeOpen() && walkableFiles().length > 0
 

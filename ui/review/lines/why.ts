@@ -1,6 +1,7 @@
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { WhyReply } from '../../../common/records/explanations.ts'
 import { agentName } from '../../core/change/change-words.ts'
+import { walkableFiles } from '../../core/change/changes.ts'
 import type { Moves } from '../../core/change/lines-now.ts'
 import { changeQuery } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
@@ -14,7 +15,6 @@ import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing, icons } from '../../kit/pieces/icons.ts'
 import { DOT_SEP } from '../../kit/pieces/sections.ts'
 import { linesLabel } from '../../kit/pieces/text.ts'
-import { GENERATED } from '../../kit/pieces/vocabulary.ts'
 import { sinceHunks } from '../diff/since.ts'
 import { inlineMarkdown } from '../embeds/agent-text.ts'
 import { higherLayers } from '../higher-layers.ts'
@@ -212,6 +212,6 @@ function bodyHtml({ key, state, text, isOld }: WhyCard): Html {
 
 /** The walkthrough of a single answer (`sub`) can't be edited. */
 function canAddToWalk({ state, file }: WhyCard): boolean {
-  if (state !== 'ready' || !currentWalkthrough() || tourState.tour?.sub || GENERATED.test(file)) return false
-  return hunksOf(file).length > 0
+  if (state !== 'ready' || !currentWalkthrough() || tourState.tour?.sub) return false
+  return walkableFiles().some(({ path }) => path === file)
 }

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../../common/records/analysis.ts'
 import type { WalkPart } from '../../../../common/records/walkthrough.ts'
 import { filesByPath } from '../../../core/change/change-index.ts'
-import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
+import { isWalkable } from '../../../core/change/changes.ts'
 
 const MINUTES_PER_STEP = 0.7
 const AREAS_PER_STEP = 2
@@ -14,8 +14,8 @@ export const areaMinutes = (areas: number) => stepMinutes(areas / AREAS_PER_STEP
 
 /** Counts the changed areas of these files that a walkthrough will cover. */
 export function changedAreas(analysis: Analysis, paths: readonly string[]): number {
-  const files = filesByPath(analysis)
-  return paths.reduce((sum, path) => sum + (GENERATED.test(path) ? 0 : (files.get(path)?.hunks.length ?? 0)), 0)
+  const files = paths.flatMap((path) => filesByPath(analysis).get(path) ?? [])
+  return files.filter(isWalkable).reduce((sum, { hunks }) => sum + hunks.length, 0)
 }
 
 /** Splits off the first sentence if it ends on the first line. Otherwise, `first` is the whole text. */
