@@ -11,6 +11,7 @@ import { indirectUses } from './client-functions.ts'
 import type { Entries } from './entries.ts'
 import { constantName, fixedParts, requests } from './entry-uses.ts'
 import { type EntryUse, type EntryUses, entryUses } from './file-uses.ts'
+import { type ProcedureNames, procedureNames } from './procedures.ts'
 
 const SHORTEST_WORD = 4
 const MOST_WORDS = 60
@@ -44,13 +45,14 @@ const answeringFile = ({ key, implFile, file }: EntryPoint, { implFiles }: Entri
  */
 export function addCallers(run: Run, entries: Entries, isGenerated: (path: string) => boolean): void {
   if (entries.list.length === 0) return
-  const usesIn = entryUses(run, entries)
+  const procedures = procedureNames(run, entries.list)
+  const usesIn = entryUses(run, entries, procedures)
   for (const file of run.reviewed) {
     if (!file.content) continue
     if (file.layer === 'ui') for (const { entry } of usesIn(file.path, 'screen')) link(run, file.path, entry)
     else if (isSource(file.path)) addClient(run, file, usesIn(file.path, 'client'))
   }
-  const naming = namingFiles(run, entries.list)
+  const naming = namingFiles(run, entries.list, procedures)
   const kindOf = (path: string) => (layerOf(run, path) === 'ui' ? 'screen' : 'client')
   const clients = [...naming, ...generatedClients(run)].filter((path) => languageOf(path).id === 'typescript')
   const indirect = indirectUses(run, entries.list, clients, (path) => usesIn(path, kindOf(path)))
@@ -97,10 +99,14 @@ const generatedClients = (run: Run): string[] =>
   [...run.workingFiles].filter((path) => GENERATED.test(path)).slice(0, MOST_GENERATED)
 
 /** Returns the files that contain a word of an entry point, the likeliest screens first. */
-function namingFiles(run: Run, entries: readonly EntryPoint[]): string[] {
-  const words = entries.flatMap(({ api, field }) => {
-    const part = api === 'http' ? fixedParts(field).at(-1) : field
-    return part === undefined ? [] : api === 'http' ? [part, constantName(part)] : part
+function namingFiles(run: Run, entries: readonly EntryPoint[], procedures: ProcedureNames): string[] {
+  const words = entries.flatMap((entry) => {
+    const { api, field } = entry
+    // A key like `create` is too common.
+    if (api === 'rpc') return procedures(entry).flatMap(({ name, routers }) => (name === field ? name : routers))
+    if (api !== 'http') return field
+    const part = fixedParts(field).at(-1)
+    return part === undefined ? [] : [part, constantName(part)]
   })
   const patterns = [...new Set(words)].filter((word) => word.length >= SHORTEST_WORD).slice(0, MOST_WORDS)
   if (patterns.length === 0) return []

@@ -2,8 +2,6 @@ import { addTo } from '../../../common/group-by.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { keeping } from '../../base/once.ts'
 import type { Run } from '../reading/run.ts'
-import { mayHold } from '../reading/search.ts'
-import { READER_GLOBS } from '../text/source-files.ts'
 import { type ClientMethod, type ResolvedRequest, requestsOf } from './client-requests.ts'
 import { entryDefsOf } from './definitions.ts'
 import type { Entries } from './entries.ts'
@@ -16,11 +14,9 @@ import {
   MOST_LINES,
   mostSpecific,
   namingLines,
-  routerKeys,
-  routersIn,
-  routersWithin,
   uiUses,
 } from './entry-uses.ts'
+import type { ProcedureName, ProcedureNames } from './procedures.ts'
 import { isMethodOf, sentTo } from './requests.ts'
 
 /** An entry point that a file calls, with the numbers of the calling lines. */
@@ -34,10 +30,11 @@ export interface EntryUse {
 /** Returns the entry points that a file uses. Only screens can use other ones than HTTP routes. */
 export type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[]
 
+const CALLS_PROCEDURE = /\.(?:use[A-Z]|query|mutate|subscribe)/
 // `PATHS.orders`
 const CONSTANTS = /(?<![\w$.])(?!JSON\b|URL\b)[A-Z][A-Z\d_]{2,}\.\w/
 
-export function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
+export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: ProcedureNames): EntryUses {
   const { findings } = run
   const parts = new Map(list.map((entry) => [entry, entry.api === 'http' ? askedParts(entry.field) : []]))
   const matches = new Map(list.map((entry) => [entry, sentTo(entry.field)]))
@@ -49,7 +46,8 @@ export function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
     JSON.stringify(list.map(({ api, root, field, file }) => [api, root, field, file])),
   )
   const seeOwn = findings.source('own entry points', (path) => [...(own.get(path) ?? [])].join())
-  const routersOf = findings.source('routers', (path) => routersFor(run, path).join())
+  const proceduresAt = findings.source('procedures', (nth) => JSON.stringify(namesOf(list[Number(nth)]!)))
+  const callsTo = (entry: EntryPoint): ProcedureName[] => JSON.parse(proceduresAt(String(list.indexOf(entry))))
 
   /** Returns the entry points whose fixed parts a text contains. */
   function mentioned(entries: readonly EntryPoint[], text: string): EntryPoint[] {
@@ -81,8 +79,11 @@ export function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
     const used = mentioned(likely, client.withoutImports)
     const routes = used.filter(({ api }) => api === 'http')
     const requests = requestsTo(routes, path)
-    const isNamed = (entry: EntryPoint) =>
-      kind === 'screen' ? uiUses(client, entry) : entry.api === 'http' && hasRequest(client.withoutImports, entry.field)
+    const isNamed = (entry: EntryPoint) => {
+      if (kind === 'client') return entry.api === 'http' && hasRequest(client.withoutImports, entry.field)
+      if (entry.api !== 'rpc') return uiUses(client, entry)
+      return CALLS_PROCEDURE.test(text) && callsTo(entry).some(({ name }) => uiUses(client, { ...entry, field: name }))
+    }
     const named = used.filter((entry) => requests.has(entry) || isNamed(entry))
     if (named.length === 0) return []
 
@@ -99,9 +100,15 @@ export function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
     // Other files only name the path.
     const naming = mostSpecific(named, client.withoutImports).flatMap((entry): EntryUse | [] => {
       if (requests.has(entry)) return []
-      const routers = entry.api === 'rpc' ? routersOf(entry.file).split(',').filter(Boolean) : []
-      const all = namingLines(client, entry)
-      const meant = all.filter((line) => !declares(line) && !asksElsewhere(lines, line, entry, routers))
+      const forms = entry.api === 'rpc' ? callsTo(entry) : [{ name: entry.field, routers: [] }]
+      const all = forms.flatMap(({ name, routers }) => {
+        const called = { ...entry, field: name }
+        return namingLines(client, called).map((line) => ({
+          line,
+          isMeant: !declares(line) && !asksElsewhere(lines, line, called, routers),
+        }))
+      })
+      const meant = all.filter(({ isMeant }) => isMeant).map(({ line }) => line)
       return all.length > 0 && meant.length === 0 ? [] : { entry, lines: meant }
     })
     return [...requested.flat(), ...naming]
@@ -116,14 +123,4 @@ export function entryUses(run: Run, { list, implFiles }: Entries): EntryUses {
     })
     return found.map(({ nth, ...use }) => ({ entry: list[nth]!, ...use }))
   }
-}
-
-/** Returns the names by which clients access the RPC routers of a file; empty if no other file mounts them. */
-function routersFor(run: Run, path: string): string[] {
-  const text = run.textOf(path)
-  const routers = routersIn(text)
-  const keys = mayHold(run, { patterns: routers, as: 'words', globs: READER_GLOBS }).flatMap((file) =>
-    routers.length > 0 && file !== path ? routerKeys(run.textOf(file), routers) : [],
-  )
-  return keys.length > 0 ? [...keys, ...routersWithin(text)] : []
 }
