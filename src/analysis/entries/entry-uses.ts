@@ -74,6 +74,8 @@ const linesOf = oncePer(({ text, withoutImports }: Client) => ({
   code: withoutImports.split('\n'),
 }))
 
+// `trpc`, `this.api`, but not `api.shop`, which is another router.
+const CLIENT = /^[\w$]+$|(?:trpc|api|client|utils|caller|proxy)$/i
 // Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`, `route.path === '/orders'`
 const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]|\.path\s*[!=]==?/
 const METHOD = /(?<![\w$])\$?(get|post|put|patch|delete)\(\s*(?:['"`]|$)/i
@@ -93,10 +95,12 @@ export function asksElsewhere(
   if (COMMENT_LINE.test(text)) return true
   if (api === 'rpc') {
     const owners = Array.from(
-      text.matchAll(new RegExp(`([\\w$]+)\\.${quoted(field)}\\.`, 'g')),
+      text.matchAll(new RegExp(`(?<![\\w$.])([\\w$.]+)\\.${quoted(field)}\\.`, 'g')),
       ([, owner = '']) => owner,
     )
-    return routers.length > 0 && !owners.some((owner) => routers.includes(owner))
+    const isMeant = (owner: string, router: string) =>
+      owner === router || (owner.endsWith(`.${router}`) && CLIENT.test(owner.slice(0, -router.length - 1)))
+    return routers.length > 0 && !owners.some((owner) => routers.some((router) => isMeant(owner, router)))
   }
   if (api !== 'http') return false
   // The call may start on the line above.
