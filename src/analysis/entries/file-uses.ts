@@ -1,6 +1,6 @@
 import { addTo } from '../../../common/group-by.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { keeping } from '../../base/once.ts'
+import { keeping, once } from '../../base/once.ts'
 import type { Run } from '../reading/run.ts'
 import { type ClientMethod, type ResolvedRequest, requestsOf } from './client-requests.ts'
 import { entryDefsOf } from './definitions.ts'
@@ -38,6 +38,7 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
   const { findings } = run
   const parts = new Map(list.map((entry) => [entry, entry.api === 'http' ? askedParts(entry.field) : []]))
   const matches = new Map(list.map((entry) => [entry, sentTo(entry.field)]))
+  const constantOf = keeping(constantName)
   /** By path: the numbers of the entry points that the file declares or handles. */
   const own = new Map<string, Set<number>>()
   for (const [nth, { file, key }] of list.entries())
@@ -51,11 +52,14 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
 
   /** Returns the entry points whose fixed parts a text contains. */
   function mentioned(entries: readonly EntryPoint[], text: string): EntryPoint[] {
+    const hasConstants = once(() => CONSTANTS.test(text))
     // Cached, because many routes have the same parts.
-    const holds = keeping((part) => text.includes(part) || text.includes(constantName(part)))
-    // The start of the path may be in another file.
-    const isPartial = CONSTANTS.test(text)
-    return entries.filter((entry) => (isPartial ? parts.get(entry)!.slice(-1) : parts.get(entry)!).every(holds))
+    const holds = keeping((part) => text.includes(part) || (hasConstants() && text.includes(constantOf(part))))
+    return entries.filter((entry) => {
+      const all = parts.get(entry)!
+      // With `PATHS.orders`, the start of the path may be in another file.
+      return all.slice(-1).every(holds) && (all.every(holds) || hasConstants())
+    })
   }
 
   /** Returns the requests to each route, whatever their methods. */

@@ -83,6 +83,8 @@ interface RouterBinding {
   end: number
 }
 
+const DECLARES = /\b(?:const|let|var)\s+$/
+
 export const routerNames = ofLastText((text): RouterNames => {
   const { bare } = codeOf(text, 'script')
   const functionAt = functionsIn(text)
@@ -90,16 +92,14 @@ export const routerNames = ofLastText((text): RouterNames => {
     const name = quoted(router)
     const given = `(?:\\bfunction\\s+([\\w$]+)|([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*(?:<[^()]{0,500}>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
     const binds = new RegExp(
-      `${given}|(\\b(?:const|let|var)\\s+)?(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])(\\s*(?:await\\s+import|require)\\()?`,
+      `${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])(\\s*(?:await\\s+import|require)\\()?`,
       'g',
     )
-    return Array.from(
-      bare.matchAll(binds),
-      ({ 1: declared, 2: assigned, 3: isNew, 4: isLoaded, index }): RouterBinding => {
-        const fn = isNew && !isLoaded ? functionAt(index) : undefined
-        return { given: declared ?? assigned, within: fn?.name, start: index, end: fn?.end ?? Number.POSITIVE_INFINITY }
-      },
-    )
+    return Array.from(bare.matchAll(binds), ({ 1: declared, 2: assigned, 3: isLoaded, index }): RouterBinding => {
+      const isNew = !declared && !assigned && !isLoaded && DECLARES.test(bare.slice(Math.max(0, index - 10), index))
+      const fn = isNew ? functionAt(index) : undefined
+      return { given: declared ?? assigned, within: fn?.name, start: index, end: fn?.end ?? Number.POSITIVE_INFINITY }
+    })
   })
   const find = (router: string, index: number) =>
     bindingsOf(router).findLast(({ start, end }) => start < index && index < end)
