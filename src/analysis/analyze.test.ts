@@ -51,12 +51,14 @@ test('reads code in folders with the names of build output, and only counts the 
     'build/bundle.js': '"use strict";\n',
     'dist/index.js': 'a()\n',
     'build/gone.py': 'publish()\n',
+    'src/dist/publish.ts': 'publish()\n',
   })
   writeFiles(repo, {
     'src/build/deploy.ts': "export const deploy = () => fetch('https://example.com')\n",
     'build/release.js': 'release({ force: true })\n',
     'build/bundle.js': '"use strict";\nObject.defineProperty(exports, "__esModule", { value: true });\n',
     'build/new.js': 'next()\n',
+    'src/dist/publish.ts': 'publish(2)\n',
     'dist/index.js': 'b()\n',
     'web/dist/a.js': 'a()\n',
     'web/dist/logo.png': 'a\0',
@@ -66,7 +68,14 @@ test('reads code in folders with the names of build output, and only counts the 
   })
   runGit(repo, 'rm', '-q', 'build/gone.py')
   const { files, unlisted, nodes } = analyze(repo, { atlas: null })
-  const code = ['build/gone.py', 'build/release.js', 'src/build/deploy.ts', 'build/new.js', 'web/build/release.ts']
+  const code = [
+    'build/gone.py',
+    'build/release.js',
+    'src/build/deploy.ts',
+    'src/dist/publish.ts',
+    'build/new.js',
+    'web/build/release.ts',
+  ]
   expect(files.map(({ path, unread }) => (unread ? [path] : path))).toEqual([
     ...code,
     ['build/bundle.js'],

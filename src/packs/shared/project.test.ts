@@ -42,7 +42,7 @@ test('distinguishes prose from the inputs of a build, and ignores images and gen
 
 test('recognizes code in folders with the names of build output', () => {
   const ignored = (path: string, text = 'run()\n') => IGNORE.test(path) && !isBuildScript(path, () => text)
-  const code = ['src/build/deploy.ts', 'build/release.js', 'coverage/report.py']
+  const code = ['src/build/deploy.ts', 'build/release.js', 'coverage/report.py', 'src/dist/publish.ts']
   expect(code.filter((path) => ignored(path))).toEqual([])
   const output = ['build/index.d.ts', 'dist/index.js', 'build/app.min.js', 'build/a.css', 'build/node_modules/a.js']
   expect(output.filter((path) => !ignored(path))).toEqual([])

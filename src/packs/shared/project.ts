@@ -54,18 +54,19 @@ const markers: StackMarker[] = [
 
 export const project: Pack = { id: 'shared/project', name: 'Project layout', layers, markers }
 
-const GENERATED = '(^|/)(node_modules|dist|\\.next|__generated__|generated-schema|generated)/'
-/** Folders for the output of builds, in which some repositories keep the scripts of a build. */
-const BUILT = '(^|/)(build|coverage)/'
+const GENERATED = '(^|/)(node_modules|\\.next|__generated__|generated-schema|generated)/'
+/** TypeScript and Go are compiled to other files, so a build doesn't write them. */
+const COMPILED = '(?<!\\.d)\\.([cm]?tsx?|go)$'
 
 /** Folders with generated or installed files. */
-export const OUTPUT = new RegExp(`${GENERATED}|${BUILT}`)
+export const OUTPUT = new RegExp(`${GENERATED}|(^|/)(dist|build|coverage)/`)
 
 export const IGNORE = new RegExp(
   [
     GENERATED,
-    // TypeScript and Go are compiled to other files, so a build doesn't write them.
-    `${BUILT}(?!.*(?<!\\.d)\\.([cm]?tsx?|go)$)`,
+    '(^|/)dist/',
+    // Some repositories keep the scripts of a build in folders with these names.
+    `(^|/)(build|coverage)/(?!.*${COMPILED})`,
     '(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map))$',
   ].join('|'),
 )
@@ -74,12 +75,12 @@ export const IGNORE = new RegExp(
 export const VENDORED =
   /(^|\/)(vendors?|third[-_]?party|bower_components|pdfjs|_static)\/|[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i
 
-const SCRIPT = new RegExp(`^(?!.*${GENERATED}).*${BUILT}.*\\.([cm]?jsx?|py)$`)
+const SCRIPT = new RegExp(`^(?!.*${GENERATED})(.*/)?((build|coverage)/.*\\.([cm]?jsx?|py)$|dist/.*${COMPILED})`)
 /** Names in the output of compilers and bundlers. */
 const BUNDLED = /webpackBootstrap|\b__(esModule|commonJS|toESM|defProp)\b|\/\/# sourceMappingURL=/
 const LONGEST_BY_HAND = 1000
 
-/** Whether an ignored file is a script of a build, such as `build/release.js`, and not its output. */
+/** Whether an ignored file is a hand-written script of a build, such as `build/release.js`, and not its output. */
 export function isBuildScript(path: string, read: () => string): boolean {
   if (!SCRIPT.test(path) || VENDORED.test(path)) return false
   const text = read()

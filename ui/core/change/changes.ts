@@ -3,7 +3,7 @@ import type { AgentSession } from '../../../common/records/agents.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { capitalize } from '../../kit/pieces/text.ts'
-import { GENERATED } from '../../kit/pieces/vocabulary.ts'
+import { isGenerated } from '../../kit/pieces/vocabulary.ts'
 import { archivedChanges, exportedPage, listFlags, pageState, projectState } from '../state/state.ts'
 
 /** The title of a change: from its pull request, its first commit or its branch. */
@@ -73,8 +73,7 @@ export function changeOpen(): boolean {
 }
 
 /** Whether a file has lines to walk through. */
-export const isWalkable = ({ path, hunks, unread }: AnalysisFile): boolean =>
-  hunks.length > 0 && !unread && !GENERATED.test(path)
+export const isWalkable = (file: AnalysisFile): boolean => file.hunks.length > 0 && !file.unread && !isGenerated(file)
 
 /** Returns the files of the open change that a walkthrough covers. */
 export const walkableFiles = (): AnalysisFile[] => pageState.analysis!.files.filter(isWalkable)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MapNode } from '../../../common/records/map.ts'
-import { apiWord, GENERATED, nodeKind } from './vocabulary.ts'
+import { apiWord, isGenerated, nodeKind } from './vocabulary.ts'
 
 test.each<[kind: string, node: object]>([
   ['entry', { type: 'entry', layer: 'entry' }],
@@ -30,8 +30,9 @@ test.each([
   ['Cargo.lock', true],
   ['src/__generated__/a.ts', true],
   ['src/api.generated.ts', true],
+  ['web/dist/a.js', true],
   ['src/distance/a.ts', false],
   ['yarn.lock.md', false],
 ])('detects whether %s is generated: %s', (path, generated) => {
-  expect(GENERATED.test(path)).toBe(generated)
+  expect(isGenerated({ path, unread: true })).toBe(generated)
 })

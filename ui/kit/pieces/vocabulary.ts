@@ -1,5 +1,6 @@
 import { isKnownEffect, type KnownEffect } from '../../../common/effect-kinds.ts'
 import { COLUMNS, type Column } from '../../../common/map-columns.ts'
+import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { EntryNode, MapEdge, MapNode, SinkNode } from '../../../common/records/map.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import type { RiskKind } from '../../../common/records/risks.ts'
@@ -121,9 +122,15 @@ export const riskKindLabels: Record<RiskKind, string> = {
 /** The steps of a change's first analysis, by `AnalysisProgress.step`. */
 export const ANALYSIS_STEPS = ['Reading changes', 'Parsing files', 'Tracing data flow', 'Checking patterns']
 
-/** Matches generated files. They are listed separately, and left out of the review order and of walkthroughs. */
-export const GENERATED =
-  /(^|\/)(pnpm-lock\.yaml|package-lock\.json|[^/]+\.lockb?)$|(^|\/)(__generated__|generated-schema|dist)\/|\.generated\.|\.snap$/
+const GENERATED =
+  /(^|\/)(pnpm-lock\.yaml|package-lock\.json|[^/]+\.lockb?)$|(^|\/)(__generated__|generated-schema)\/|\.generated\.|\.snap$/
+
+/**
+ * Whether a changed file is generated. Such files are listed separately, and left out of the review order and of
+ * walkthroughs. A folder called `dist` may also contain code.
+ */
+export const isGenerated = ({ path, unread }: Pick<AnalysisFile, 'path' | 'unread'>): boolean =>
+  GENERATED.test(path) || (unread === true && /(^|\/)dist\//.test(path))
 
 /** Extensions that mark a name in running text as a file: "utils.ts" is one, "order.total" is code. */
 export const EXTS = new Set(

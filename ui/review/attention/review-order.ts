@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { compareNames } from '../../kit/pieces/text.ts'
-import { GENERATED } from '../../kit/pieces/vocabulary.ts'
+import { isGenerated } from '../../kit/pieces/vocabulary.ts'
 
 const TEST_PATH = /\.(test|spec)\.[cm]?[jt]sx?$|(^|\/)(__tests__|e2e|tests?)\//
 
@@ -20,8 +20,9 @@ export function reviewOrder(
   positions: ReadonlyMap<string, { y: number }>,
 ): string[] {
   const groups = { main: new Set<string>(), plumbing: [] as string[], tests: [] as string[] }
-  for (const { path, layer, binary } of files) {
-    if (binary || GENERATED.test(path)) continue
+  for (const file of files) {
+    const { path, layer, binary } = file
+    if (binary || isGenerated(file)) continue
     if (isTestForOrder(path, layer)) groups.tests.push(path)
     else if (storyline.tiers[path] === 'plumbing') groups.plumbing.push(path)
     else groups.main.add(path)

@@ -12,7 +12,7 @@ import { renderAll } from '../../../core/state/redraw.ts'
 import { reviewState } from '../../../core/state/review-state.ts'
 import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
 import { setViewed, viewedState } from '../../../core/viewed.ts'
-import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
+import { isGenerated } from '../../../kit/pieces/vocabulary.ts'
 import { toast } from '../../../kit/toast.ts'
 import { gotoAttention } from '../../../review/attention/attention.ts'
 import { explainSelectedLines } from '../../../review/lines/why.ts'
@@ -31,7 +31,7 @@ export function reviewCommands(): Command[] {
   const { openId, comments } = pageState
   const live = !exportedPage
   const open = changeOpen()
-  const files = open ? pageState.analysis!.files.map((file) => file.path) : []
+  const files = open ? pageState.analysis!.files : []
   const marked = Object.keys(marks.viewed[openId ?? ''] ?? {})
   const viewed = open ? marked.filter((path) => viewedState(path) === 'viewed').length : 0
   const { story } = aidsState
@@ -53,7 +53,7 @@ export function reviewCommands(): Command[] {
       id: 'nextUnviewed',
       label: 'Next unviewed file',
       key: shortcutKeys('walkNext'),
-      when: files.some((path) => !GENERATED.test(path) && viewedState(path) !== 'viewed'),
+      when: files.some((file) => !isGenerated(file) && viewedState(file.path) !== 'viewed'),
       run: () => stepFile(1, true),
     },
     {
@@ -70,7 +70,11 @@ export function reviewCommands(): Command[] {
       id: 'allViewed',
       label: 'Mark all files viewed',
       when: viewed < files.length,
-      run: () => void setViewed(files, true),
+      run: () =>
+        void setViewed(
+          files.map(({ path }) => path),
+          true,
+        ),
     },
     {
       id: 'noneViewed',

@@ -10,7 +10,7 @@ import { drawRows } from '../../../kit/markup/draw.ts'
 import { byId, nameCursor } from '../../../kit/markup/elements.ts'
 import { html } from '../../../kit/markup/html.ts'
 import { gridRowHtml } from '../../../kit/pieces/sections.ts'
-import { GENERATED } from '../../../kit/pieces/vocabulary.ts'
+import { isGenerated } from '../../../kit/pieces/vocabulary.ts'
 import { reviewFileOrder } from '../../../review/attention/attention.ts'
 import { collectIssues } from '../../../review/issues/collect.ts'
 import { focusedFiles, selectedFile, selectedNode } from '../../../review/model/selection.ts'
@@ -42,14 +42,15 @@ export function renderFileTree(): void {
     drawRows(el, [])
     return
   }
-  const { changed, pass } = treeFiles(analysis)
-  const generated = changed.filter((path) => GENERATED.test(path))
-  const tree = buildFileTree([...changed.filter((path) => !GENERATED.test(path)), ...pass])
+  const { files } = analysis
+  const generated = files.filter(isGenerated).map(({ path }) => path)
+  const others = files.filter((file) => !isGenerated(file)).map(({ path }) => path)
+  const tree = buildFileTree([...others, ...passed(analysis)])
   top = tree.top
-  setCounter({ files: changed.length, viewed: viewedCount(analysis), common: tree.common }, analysis.unlisted)
+  setCounter({ files: files.length, viewed: viewedCount(analysis), common: tree.common }, analysis.unlisted)
   const facts = fileFacts(collectIssues(), pageState.comments)
   const selected = selectedFile()
-  const open = openFolders(changed.length, facts, selected)
+  const open = openFolders(files.length, facts, selected)
   const places = flowOrder.on ? new Map(reviewFileOrder().map((path, at) => [path, at])) : null
   rows = treeRows({ top, generated, open, places })
   const lit = litFiles()
@@ -87,12 +88,10 @@ const NO_FILES = [{ key: '', row: gridRowHtml(html`<p class="hint">No files chan
 const rowHtml = (row: TreeRow, context: RowContext) =>
   'folder' in row ? folderRowHtml(row, context) : fileRowHtml(row, context)
 
-/** Returns the paths of the changed files in the analysis's order, and of the unchanged ones that the tree shows. */
-function treeFiles({ files, nodes }: Analysis): { changed: string[]; pass: string[] } {
-  const pass = showPassThrough.on
-    ? nodes.flatMap((node) => (node.type === 'file' && node.status === 'context' ? node.file : []))
-    : []
-  return { changed: files.map((file) => file.path), pass }
+/** Returns the unchanged files that the tree shows. */
+function passed({ nodes }: Analysis): string[] {
+  if (!showPassThrough.on) return []
+  return nodes.flatMap((node) => (node.type === 'file' && node.status === 'context' ? node.file : []))
 }
 
 function viewedCount({ files }: Analysis): number {
