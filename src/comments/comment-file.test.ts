@@ -144,6 +144,14 @@ test.each<[how: string, ...commands: string[]]>([
   expect([loadComments(repo), lostList(repo)]).toEqual([[mine], undefined])
 })
 
+test('ignores comments of a pull request that was fetched without a branch', () => {
+  const [repo, theirs] = [scratchRepo({ 'a.txt': 'a' }), scratchRepo({ '.quillmap/comments.json': EVIL })]
+  runGit(repo, 'fetch', '--quiet', theirs, 'main')
+  runGit(repo, 'checkout', 'FETCH_HEAD', '--', '.')
+  runGit(repo, 'reset', '--quiet')
+  expect(loadComments(repo)).toEqual([])
+})
+
 test.each<[how: string, bring: (repo: string) => void]>([
   ['a link', (repo) => symlinkSync('sly', join(repo, '.quillmap'))],
   [

@@ -31,7 +31,7 @@ export function isCopyFromBranch(worktree: string, name: string): boolean {
   if (id === '' || run(...offline, '-t', id) === '') return false
   const refs = run('for-each-ref', '--format=%(refname)').split('\n')
   const visited = run('log', '--walk-reflogs', '--max-count=100', '--format=%H', 'HEAD', '--').split('\n')
-  const places = [...refs, ...visited].filter((place) => place && place !== 'refs/stash')
+  const places = [...refs, ...visited, 'FETCH_HEAD'].filter((place) => place && place !== 'refs/stash')
   const input = places.map((place) => `${place}:${path}\n`).join('')
   const found = gitSyncWithInput(worktree, [...offline, '--batch-check=%(objectname)'], input)
   return found.toString().split('\n').includes(id)
