@@ -37,8 +37,10 @@ test('serves any file that git lists, but none outside the worktree', async () =
   writeFiles(repo, { 'large.txt': 'x'.repeat(2_000_001) })
   writeFiles(join(outside, '..'), { 'private.txt': 'private' })
   symlinkSync(outside, join(repo, 'link.txt'))
+  symlinkSync('loop.txt', join(repo, 'loop.txt'))
   expect(await call('/api/source?path=rest.txt')).toEqual([200, { path: 'rest.txt', lines: ['rest', ''] }])
   expect(await call('/api/source?path=link.txt')).toEqual([200, { path: 'link.txt', lines: [''] }])
+  expect(await call('/api/source?path=loop.txt')).toEqual([200, { path: 'loop.txt', lines: [''] }])
   expect(await call('/api/source?path=large.txt')).toEqual([413, { error: 'File too large to show.' }])
   for (const path of ['secret', '../private.txt', outside]) {
     expect(await call(`/api/source?path=${path}`)).toEqual([404, { error: 'Not a file in this worktree.' }])

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { resolve } from 'node:path'
+import { attempt } from '../../../common/attempt.ts'
 import { bySuffix } from '../../../common/by-suffix.ts'
 import { asList, textOrNone } from '../../../common/json-values.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
@@ -79,7 +80,7 @@ function sendLines(
   most = Number.POSITIVE_INFINITY,
 ): void {
   // A character takes at most three bytes, so larger files are refused without reading them.
-  const size = statSync(resolve(worktree, path), { throwIfNoEntry: false })?.size ?? 0
+  const size = attempt(() => statSync(resolve(worktree, path)).size) ?? 0
   const text = size > 3 * most ? undefined : readWorking(worktree, path)
   if (text === undefined || text.length > most) json(response, { error: 'File too large to show.' }, 413)
   else json(response, { path, lines: text.split('\n') })

@@ -2,6 +2,7 @@ import { existsSync, statSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, resolve } from 'node:path'
+import { attempt } from '../../../common/attempt.ts'
 import { asText, textOrNone } from '../../../common/json-values.ts'
 import type { OfferedRepo } from '../../../common/records/setup.ts'
 import { foundRepos } from '../../agents/connect/found-repos.ts'
@@ -116,7 +117,7 @@ async function addRepo({ tracker, usage, send }: EngineContext, response: Server
 
 function sendSource(response: ServerResponse, repo: string, path: string): void {
   const file = resolve(repo, path)
-  const stat = contains(repo, file) ? statSync(file, { throwIfNoEntry: false }) : undefined
+  const stat = contains(repo, file) ? attempt(() => statSync(file)) : undefined
   const isShown = stat?.isFile() && stat.size <= MAX_SOURCE
   if (isShown) json(response, { lines: readWorking(repo, path).split('\n') })
   else json(response, { error: 'Not a file in this repository.' }, 404)
