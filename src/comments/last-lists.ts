@@ -1,7 +1,6 @@
-import { attempt } from '../../common/attempt.ts'
 import { changeIdOf } from '../base/change-id.ts'
 import { home } from '../base/state/home.ts'
-import { changeJson, readJson } from '../base/state/json-file.ts'
+import { readJson, writeJson } from '../base/state/json-file.ts'
 import { isCopyFromBranch } from '../git/worktree/own-files.ts'
 import { identityOf } from '../git/worktree/repo-root.ts'
 
@@ -38,11 +37,14 @@ export class LastLists<T> {
   remember(worktree: string, list: readonly T[]): void {
     const git = identityOf(worktree)
     if (!git || this.#isKnown(worktree, list)) return
-    const last = { list, git }
-    // The disk may be full, or an agent's sandbox may deny access to the state folder.
-    const isSaved = attempt(() => changeJson<Stored<T>>(this.#file(worktree), { list: [], git }, () => last))
-    if (isSaved) this.#unsaved.delete(worktree)
-    else this.#unsaved.set(worktree, last)
+    const last: Stored<T> = { list, git }
+    try {
+      writeJson(this.#file(worktree), last)
+      this.#unsaved.delete(worktree)
+    } catch {
+      // The disk may be full, or an agent's sandbox may deny access to the state folder.
+      this.#unsaved.set(worktree, last)
+    }
   }
 
   /** Returns the last known list of a worktree whose file is gone, or undefined if nothing is lost. */
