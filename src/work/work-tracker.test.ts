@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { changeIdOf } from '../base/change-id.ts'
+import { readComments } from '../comments/comment-file.ts'
+import { add } from '../comments/comments.ts'
 import { changeRepos, loadRepos } from './change/work-state.ts'
 import type { WatchFolder } from './watch/watch-folder.ts'
 import { WorkTracker, type WorkTrackerOptions } from './work-tracker.ts'
@@ -422,6 +424,28 @@ test('notes when a worktree switches to other work, but not when its branch gets
   await tracker.tick()
   expect(await switchedAfter('branch', '--move', 'three')).toBe(false)
   expect(await switchedAfter('checkout', '--quiet', 'one')).toBe(true)
+})
+
+test('keeps comments with their branch if the worktree has left it since the last check', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  for (const branch of ['two', 'one']) {
+    runGit(repo, 'checkout', '--quiet', '-b', branch, 'main')
+    commit(repo, { [`${branch}.ts`]: `export const ${branch} = 1` }, branch)
+  }
+  const tracker = track({ repos: [repo] })
+  await tracker.tick()
+  const id = changeIdOf(repo)
+  await tracker.whenAnalyzed(id)
+  const comment = add(repo, { text: 'Why?' })
+  const commentsOn = async (branch: string) => {
+    runGit(repo, 'checkout', '--quiet', branch)
+    const analyzed = once(tracker, 'analysis')
+    tracker.retryAnalysis(tracker.get(id)!)
+    await analyzed
+    return readComments(repo)
+  }
+  expect(await commentsOn('two')).toEqual([])
+  expect(await commentsOn('one')).toEqual([comment])
 })
 
 test('guesses the agent from the current branch, not from an earlier one', async () => {

@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { attempt } from '../../../common/attempt.ts'
 
 /** Returns the folder with a worktree's own data, such as its index. */
 export function gitFolder(worktree: string): string {
@@ -20,4 +21,11 @@ export function sharedFolder(own: string): string {
   } catch {
     return own
   }
+}
+
+/** Returns the current branch without running git; undefined if HEAD is detached, or the repository uses reftables. */
+export function branchInHead(worktree: string): string | undefined {
+  const text = attempt(() => readFileSync(join(gitFolder(worktree), 'HEAD'), 'utf8')) ?? ''
+  const branch = /^ref: refs\/heads\/(.+)/.exec(text)?.[1]
+  return branch === '.invalid' ? undefined : branch
 }

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { loadPerProcessor } from '../../base/programs/load.ts'
+import { branchInHead } from '../../git/worktree/git-folder.ts'
 import { identityOf } from '../../git/worktree/repo-root.ts'
 import { ChangeNames } from '../change/change-names.ts'
 import type { TrackerEvents } from '../change/tracker-events.ts'
@@ -405,9 +406,9 @@ export class AnalysisQueue {
 
 /**
  * Identifies where a change started: branch, base commit and worktree. `identityOf` tells a recreated worktree from the old
- * one.
+ * one, and `branchInHead` also notices a switch since the last check.
  */
 const placeOf = ({ branch, base, head, path }: WorktreeSession) =>
-  [branch, base === 'HEAD' ? head : base, identityOf(path)].join('|')
+  [branchInHead(path) ?? branch, base === 'HEAD' ? head : base, identityOf(path)].join('|')
 
 const seconds = (ms: number) => `${(ms / 1000).toFixed(1)}s`
