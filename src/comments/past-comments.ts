@@ -33,16 +33,26 @@ export function pastComment(worktree: string, id: string): Comment | undefined {
 
 /**
  * Called when a worktree gets another change. Stores the comments of the previous one, and restores those of a change
- * that comes back.
+ * that comes back. If the engine ends before `forgetRestored`, the same call can be repeated.
  */
 export function swapComments(id: string, worktree: string, before: string, now: string): void {
   const stored = fileOf(id).read()
   if (!stored[now] && readComments(worktree).length === 0) return
   rewrite(worktree, (comments) => {
     const { past, own } = swapped(stored, comments, before, now)
-    // Write this file first, so that an error can't lose comments.
-    fileOf(id).change(() => past)
+    // Write this file first, and with all comments, so that an error can't lose any.
+    fileOf(id).change(() => ({ [now]: own, ...past }))
     return own
+  })
+}
+
+/** Deletes the stored comments of the current change that are in the worktree again. */
+export function forgetRestored(id: string, worktree: string, now: string): void {
+  if (!fileOf(id).read()[now]) return
+  const present = new Set(readComments(worktree).map((comment) => comment.id))
+  fileOf(id).change(({ [now]: own = [], ...past }) => {
+    const missing = own.filter((comment) => !present.has(comment.id))
+    return missing.length > 0 ? { [now]: missing, ...past } : past
   })
 }
 

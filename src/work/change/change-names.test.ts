@@ -1,9 +1,10 @@
-import { mkdirSync, rmdirSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { hunk } from '../../../test/support/page/sample-change.ts'
 import { scratchRepo } from '../../../test/support/scratch.ts'
+import { changeIdOf } from '../../base/change-id.ts'
 import { home } from '../../base/state/home.ts'
-import { readComments } from '../../comments/comment-file.ts'
+import { commentFile, readComments } from '../../comments/comment-file.ts'
 import { add } from '../../comments/comments.ts'
 import { ChangeNames, signsOf } from './change-names.ts'
 import { loadDismissed, loadNotAProblem, loadViewed, saveDismissed, saveNotAProblem, saveViewed } from './work-state.ts'
@@ -76,4 +77,31 @@ test('stores the comments when the next task begins on another branch, but not w
   rmdirSync(stored)
   expect(commentsAfter('other|1', other)).toBe(0)
   expect(commentsAfter('main|1', next)).toBe(1)
+})
+
+test.each([
+  ['the comment file', commentFile],
+  ['the names', (worktree: string) => home('changes', `${changeIdOf(worktree)}.json`)],
+])("loses and mixes up no comments if %s can't be written when a change comes back", (_, fileIn) => {
+  const worktree = scratchRepo({ 'a.ts': '' })
+  const note = (branch: string) => {
+    const files = signs({ [`${branch}.ts`]: `+${branch}()` })
+    new ChangeNames({ persist: true }).note(changeIdOf(worktree), branch, files, worktree)
+  }
+  const texts = () => readComments(worktree).map(({ text }) => text)
+  for (const branch of ['one', 'two']) {
+    note(branch)
+    add(worktree, { text: branch })
+  }
+  const file = fileIn(worktree)
+  const before = readFileSync(file)
+  rmSync(file)
+  mkdirSync(file)
+  note('one')
+  rmdirSync(file)
+  writeFileSync(file, before)
+  note('one')
+  expect(texts()).toEqual(['one'])
+  note('two')
+  expect(texts()).toEqual(['two'])
 })

@@ -5,7 +5,7 @@ import { asObject, asText, objectOrNone } from '../../../common/json-values.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import { home } from '../../base/state/home.ts'
 import { stateFile } from '../../base/state/state-file.ts'
-import { MOST_CHANGES, swapComments } from '../../comments/past-comments.ts'
+import { forgetRestored, MOST_CHANGES, swapComments } from '../../comments/past-comments.ts'
 import { changeMarks } from './work-state.ts'
 
 // Successive tasks often use the same folder, and even the same files. The change name tells them apart, so that marks
@@ -66,9 +66,11 @@ export class ChangeNames {
       return now.name
     }
     const after = [now, ...known.filter(({ name }) => name !== now.name)].slice(0, MOST_CHANGES)
-    if (!this.#persist) this.#known.set(id, after)
-    // Not fatal: the change only gets a new name earlier than necessary.
-    else if (!isDeepStrictEqual(after, known)) attempt(() => file.change(() => after))
+    attempt(() => {
+      if (!this.#persist) this.#known.set(id, after)
+      else if (!isDeepStrictEqual(after, known)) file.change(() => after)
+      if (worktree) forgetRestored(id, worktree, now.name)
+    })
     if (isOther) attempt(() => changeMarks(id, before.name, now.name))
     return now.name
   }
