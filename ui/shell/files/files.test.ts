@@ -119,6 +119,15 @@ test('stores the marks and folded sections of an exported page', async () => {
   expect(await row.isVisible()).toBe(false)
 })
 
+test('shortens long names in their middle, also those that the user scrolls to', async () => {
+  const paths = Array.from({ length: 200 }, (_, at) => `src/sends-reminders-about-unpaid-orders-${at + 100}.ts`)
+  const { page } = await playEngine([workItem('a')], { answers: { '/api/analysis': changeOf(paths) } })
+  const tree = page.locator('#ftree')
+  await tree.getByText(/^sends-.+….*100\.ts$/).waitFor()
+  await tree.evaluate((el) => (el.scrollTop = el.scrollHeight))
+  await tree.getByText(/^sends-.+….*299\.ts$/).waitFor()
+})
+
 test('draws only the visible rows of a large tree, and counts the files that are not listed', async () => {
   const names = Array.from({ length: 2000 }, (_, at) => `img/p${String(at).padStart(4, '0')}.png`)
   const unlisted = { coverage: 4, 'web/dist': 1200 }

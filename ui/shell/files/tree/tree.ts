@@ -65,13 +65,7 @@ export function renderFileTree(): void {
   }
   const drawn = rows.length > 0 ? visibleRows.draw(rows, (row) => rowHtml(row, context)) : drawRows(el, NO_FILES)
   markCursor()
-  if (drawn) {
-    requestAnimationFrame(() => {
-      fitTreeNames()
-      // Repeat this after the frame, in which new rows are laid out.
-      setTimeout(fitTreeNames)
-    })
-  }
+  if (drawn) requestAnimationFrame(() => fitTreeNames())
   if (selected) scrollOnce(selected)
 }
 
@@ -162,14 +156,9 @@ function markCursor(): void {
   nameCursor(byId('ftree'), CURSOR)
 }
 
-/**
- * Shortens the names in a row, or in all visible rows, to the available width. Other rows follow when the user scrolls,
- * since measuring rows without a layout is slow.
- */
+/** Shortens the names in a row, or in all visible rows, to the available width. */
 export function fitTreeNames(row?: Element): void {
-  if (!changeOpen()) return
-  const isLaidOut = (each: Element) => each.firstElementChild?.checkVisibility({ contentVisibilityAuto: true })
-  fitChangeNames((row ? [row] : visibleRows.visible()).filter(isLaidOut))
+  if (changeOpen()) fitChangeNames(row ?? visibleRows.visible())
 }
 
 /** Scrolls to a newly selected file, but only once, since the user may scroll away from it. */
