@@ -57,6 +57,25 @@ test('adds a single place while an arrow key is held on the map, then draws the 
   await opened(page).getByText('Change a').waitFor()
 })
 
+test('tells screen readers what the keys have reached in lists, on the map and in a diff', async () => {
+  const { page } = await playEngine([a, b])
+  await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).waitFor()
+  const reached = () => page.evaluate(() => document.activeElement!.ariaActiveDescendantElement?.ariaLabel)
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  await press('Control+1', 'j')
+  expect(await reached()).toMatch(/^Change b, /)
+  await press('Control+2', 'j')
+  expect(await reached()).toBe('002_gift_cards.sql, new')
+  await press('Enter')
+  await page.locator('.diff:focus').waitFor()
+  await press('j')
+  expect(await reached()).toBe('Added line 2:   code text,')
+  await press('Control+3', 'ArrowLeft')
+  await expect.poll(reached).toBe('redeemGiftCard, Mutation')
+})
+
 test('counts matches, wraps around, and keeps the current match when the pane is redrawn', async () => {
   const { page, answers, tell } = await playEngine([a])
   await open(page, 'GiftCardService.ts')

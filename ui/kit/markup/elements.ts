@@ -13,9 +13,3 @@ export function byIdOrNew(id: string, more: Partial<HTMLElement> = {}): HTMLElem
   document.body.append(el)
   return el
 }
-
-/** Sets the active row of a list for screen readers, or none if no element has this id. */
-export function nameCursor(list: HTMLElement, row: string): void {
-  if (document.getElementById(row)) list.setAttribute('aria-activedescendant', row)
-  else list.removeAttribute('aria-activedescendant')
-}

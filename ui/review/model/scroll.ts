@@ -46,6 +46,21 @@ export function focusComposer(): void {
 
 export function moveCursorTo(row: HTMLElement | null): void {
   cursor?.classList.remove('cur')
-  row?.classList.add('cur')
+  cursor?.removeAttribute('role')
+  cursor?.removeAttribute('aria-label')
   cursor = row
+  if (!row) return
+  row.classList.add('cur')
+  // Screen readers read the row at the cursor, although the diff has the focus.
+  row.role = 'group'
+  row.ariaLabel = rowLabel(row)
+  row.closest('.diff')!.ariaActiveDescendantElement = row
+}
+
+function rowLabel(row: HTMLElement): string {
+  const { line } = row.dataset
+  if (!line) return [...row.querySelectorAll('button')].map((button) => button.textContent).join(', ')
+  const kind = row.matches('.a') ? 'Added line' : row.matches('.d') ? 'Removed line' : 'Line'
+  const { textContent, dataset } = row.querySelector<HTMLElement>('.c')!
+  return [`${kind} ${line}: ${textContent}`, dataset.end].filter(Boolean).join(', ')
 }

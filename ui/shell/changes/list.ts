@@ -4,7 +4,7 @@ import { exportedPage, listFlags, marks, pageState } from '../../core/state/stat
 import { readJson, writeJson } from '../../core/state/storage.ts'
 import { on } from '../../kit/events.ts'
 import { drawRows } from '../../kit/markup/draw.ts'
-import { byId, nameCursor } from '../../kit/markup/elements.ts'
+import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { keysText } from '../../kit/pieces/keys.ts'
 import { gridRowHtml, loadMoreHtml } from '../../kit/pieces/sections.ts'
@@ -12,7 +12,7 @@ import { toggle } from '../../kit/toggle.ts'
 import { needsYou } from '../open/waiting.ts'
 import { type Group, type GroupedList, groupChanges, groupOf, type ListRow } from './groups.ts'
 import { noteListOrder } from './list-order.ts'
-import { failedRow, foldRow, pendingRow, rowId, workRow } from './rows.ts'
+import { failedRow, foldRow, pendingRow, workRow } from './rows.ts'
 
 const LIST_TOP_ROWS = 5
 const THAW_MS = 600
@@ -78,7 +78,7 @@ export function drawList(): void {
   noteListOrder([...list.main, ...list.empty].map(({ change }) => change.id))
   const el = byId('sessions')
   drawRows(el, listRows(list))
-  nameCursor(el, rowId(listFlags.listCursor ?? ''))
+  el.ariaActiveDescendantElement = el.querySelector('.cursor')
 }
 
 type Row = { key: string; row: Html }

@@ -8,9 +8,6 @@ import { hasUnseenWork } from '../open/bookkeeping.ts'
 import type { ListRow } from './groups.ts'
 import { listStatus } from './status.ts'
 
-/** Returns the element id of a change's row, which marks the cursor for screen readers. */
-export const rowId = (changeId: string) => `change-${changeId}`
-
 export function workRow({ change, stacked }: ListRow): Html {
   const { id, branch, stackedOn, path, newAnswers } = change
   const { dot, text, extra } = listStatus(change)
@@ -23,7 +20,7 @@ export function workRow({ change, stacked }: ListRow): Html {
     (newAnswers > 0 || hasUnseenWork(change)) && 'unseen',
   ]
   const tip = [changeTitle(change), branch, stackedOn && `stacked on ${stackedOn}`, path]
-  return html`<div id="${rowId(id)}" class="${joined(classes, ' ')}" role="row" aria-label="${joined([changeTitle(change), text, extra], ', ')}" aria-selected="${String(isOpen)}" data-s="${id}" title="${joined(tip, '\n')}">
+  return html`<div class="${joined(classes, ' ')}" role="row" aria-label="${joined([changeTitle(change), text, extra], ', ')}" aria-selected="${String(isOpen)}" data-s="${id}" title="${joined(tip, '\n')}">
     <span role="gridcell">${statusDotHtml(dot)}<b class="cut">${nameOf(change)}</b><small><span class="cut">${text}</span>${extra && html`<span class="extra">${extra}</span>`}</small></span>
     <span class="racts" role="gridcell">${actionsOf(change)}</span></div>`
 }

@@ -29,7 +29,12 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
   return (
     <>
       {box.selected && !isCompact && <NodeResizer minWidth={LEAST_W} minHeight={BOX_H} />}
-      <div className={box.sev ? `mbox ${box.sev}` : 'mbox'} data-tip={box.title} data-tip-delay="400">
+      <div
+        ref={box.selected ? readOut : null}
+        className={box.sev ? `mbox ${box.sev}` : 'mbox'}
+        data-tip={box.title}
+        data-tip-delay="400"
+      >
         <div className="top">
           {box.glyph && <Glyph of={box.glyph} />}
           {box.bang && (
@@ -54,6 +59,12 @@ export const BoxView = memo(function BoxView({ data: { box, rect } }: NodeProps<
     </>
   )
 })
+
+/** Makes screen readers read the selected box, although the map has the focus. */
+function readOut(box: HTMLElement | null): void {
+  const map = box?.closest('#map')
+  if (map) map.ariaActiveDescendantElement = box!.closest('[role="group"]')
+}
 
 /** A name that has the same size on the screen at any zoom. */
 function CompactLabel({ of, width }: { of: string; width: number }) {

@@ -29,6 +29,9 @@ function boxNode(box: MapBox, rect: Rect): BoxNode {
     handles: [],
     data: { box, rect },
     className: box.cls,
+    ariaRole: 'group',
+    ariaLabel: [box.label, box.kind, box.bang].filter(Boolean).join(', '),
+    domAttributes: { 'aria-roledescription': undefined },
     zIndex: /(^| )hl( |$)/.test(box.cls) ? 2 : 1,
   }
 }

@@ -7,7 +7,7 @@ import { reviewState } from '../../../core/state/review-state.ts'
 import { pageState, treeFlags } from '../../../core/state/state.ts'
 import { viewedState } from '../../../core/viewed.ts'
 import { drawRows } from '../../../kit/markup/draw.ts'
-import { byId, nameCursor } from '../../../kit/markup/elements.ts'
+import { byId } from '../../../kit/markup/elements.ts'
 import { html } from '../../../kit/markup/html.ts'
 import { gridRowHtml } from '../../../kit/pieces/sections.ts'
 import { isGenerated } from '../../../kit/pieces/vocabulary.ts'
@@ -143,17 +143,12 @@ export function setTreeCursor(key: string | null): void {
 
 const placeOf = (key: string | null) => rows.findIndex((row) => row.key === key)
 
-const CURSOR = 'treeCursor'
-
 function markCursor(): void {
-  const before = document.getElementById(CURSOR)
-  const now = visibleRows.element(placeOf(treeFlags.treeCursor)) ?? null
-  if (before === now) return
-  before?.classList.remove('cursor')
-  before?.removeAttribute('id')
-  now?.classList.add('cursor')
-  now?.setAttribute('id', CURSOR)
-  nameCursor(byId('ftree'), CURSOR)
+  const tree = byId('ftree')
+  const row = visibleRows.element(placeOf(treeFlags.treeCursor)) ?? null
+  tree.querySelector('.cursor')?.classList.remove('cursor')
+  row?.classList.add('cursor')
+  tree.ariaActiveDescendantElement = row
 }
 
 /** Shortens the names in a row, or in all visible rows, to the available width. */
