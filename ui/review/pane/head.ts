@@ -35,22 +35,22 @@ export function changeHeadHtml(change: WorkItem, analysis: Analysis): Html {
   const { linesAdded, linesRemoved } = analysis.summary
   const tip = change.pr?.title || change.review?.title || change.branch
   const top = topHtml(html`<b class="title cut" title="${tip}">${title}</b>`, wideMode.on && fullScreenButton())
-  return html`${top}<div class="psub"><span>Change overview</span><span class="lines">${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</span></div>`
+  return html`${top}<div class="psub"><h2>Change overview</h2><span class="lines">${lineCountsHtml({ added: linesAdded, removed: linesRemoved })}</span></div>`
 }
 
 export function issueHeadHtml(issue: Issue): Html {
   const title = issueTitle(issue)
-  const name = html`${severityDot(issue.sev)}<b class="title cut" title="${title}">${title}</b><span class="n">${plural(issue.locations.length, 'place')}</span>`
+  const name = html`${severityDot(issue.sev)}<h2 class="title cut" title="${title}">${title}</h2><span class="n">${plural(issue.locations.length, 'place')}</span>`
   return topHtml(name, closeButton('closeIssue', 'Back'))
 }
 
 export function groupHeadHtml({ text, files }: FileGroup): Html {
-  const name = html`${icons.flow}<b class="title cut" title="${text}">${text}</b><span class="n">${plural(files.length, 'file')}</span>`
+  const name = html`${icons.flow}<h2 class="title cut" title="${text}">${text}</h2><span class="n">${plural(files.length, 'file')}</span>`
   return topHtml(name, closeButton('closeGroup', 'Back'))
 }
 
 export function trayHeadHtml(title: string, count: number): Html {
-  return topHtml(html`<b class="title cut">${title}</b><span class="n">${count > 0 && count}</span>`, false)
+  return topHtml(html`<h2 class="title cut">${title}</h2><span class="n">${count > 0 && count}</span>`, false)
 }
 
 export function nodeHeadHtml(node: MapNode): Html {
@@ -58,7 +58,7 @@ export function nodeHeadHtml(node: MapNode): Html {
   const changed = changedFileOf(node)
   const canOpen = file !== undefined && !exportedPage
   const onFlow = pageState.tab === 'flow'
-  const name = html`${nodeGlyph(node)}<b class="name cut" data-full="${node.label}" title="${file ?? node.label}">${node.label}</b>`
+  const name = html`${nodeGlyph(node)}<h2 class="name cut" data-full="${node.label}" title="${file ?? node.label}">${node.label}</h2>`
   const actions = html`${changed && viewedToggle(changed)}${
     (canOpen || onFlow) &&
     html`<button id="nodeMenu" class="ibtn" aria-label="More" aria-expanded="${String(isOpen(nodeMenu))}">${icons.dots}</button>`
