@@ -16,7 +16,10 @@ export function menuLayer(menu: string, button: string, draw: () => void, more?:
       return true
     },
     close(why) {
-      if (why === 'escape') document.getElementById(button)?.focus()
+      const { activeElement, body } = document
+      // After a mouse click, leave the focus on the page, where single-key shortcuts work.
+      const isLost = activeElement === body && body.dataset.input === 'key'
+      if (why === 'escape' || (why === 'done' && isLost)) document.getElementById(button)?.focus()
     },
     ...more,
   }

@@ -37,4 +37,8 @@ test('shows the changes and the code of another project', async () => {
   await expect
     .poll(() => asked.filter((path) => path.startsWith('/api/atlas')))
     .toEqual(['/api/atlas?repo=%2Fcode%2Fbank', '/api/atlas?repo=%2Fcode%2Fshop'])
+
+  await page.locator('#projBtn').press('Enter')
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate('document.activeElement.id')).toBe('projBtn')
 })
