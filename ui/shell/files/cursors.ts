@@ -5,7 +5,7 @@ import { byId } from '../../kit/markup/elements.ts'
 import { currentFile, openFileAt, selectedFile } from '../../review/model/selection.ts'
 import { takeFocus } from '../../review/pane/focus.ts'
 import { showListCursor } from '../changes/list.ts'
-import { reveal } from '../layout/start.ts'
+import { leaveSidebar, reveal } from '../layout/start.ts'
 import { archiveChanges } from '../open/bookkeeping.ts'
 import { openChange } from '../open/open-change.ts'
 import { setSide } from './split.ts'
@@ -24,6 +24,7 @@ export function moveListCursor(key: Key): void {
   const { listCursor } = listFlags
   if (key === 'Enter') {
     if (listCursor === null) return
+    leaveSidebar()
     takeFocus()
     openChange(listCursor)
     return
@@ -61,6 +62,7 @@ export function moveTreeCursor(key: Key): void {
   if (typeof move === 'object') setTreeCursor(rows[move.to]!.key)
   else if ('folder' in row) toggleTreeFolder(row.folder)
   else {
+    leaveSidebar()
     takeFocus()
     openFileAt(row.file, undefined, { compose: false })
   }

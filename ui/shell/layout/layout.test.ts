@@ -111,4 +111,8 @@ test('covers the page with the sidebar in a narrow window until the user selects
   await panel.waitFor()
   await page.keyboard.press('Escape')
   await panel.waitFor({ state: 'hidden' })
+
+  for (const key of ['Control+2', 'Enter']) await page.keyboard.press(key)
+  await panel.waitFor()
+  await side.waitFor({ state: 'hidden' })
 })

@@ -113,6 +113,9 @@ function startGutters(): void {
   })
 }
 
+/** Uncovers the page in a narrow window. Call this when a key opens something from the sidebar. */
+export const leaveSidebar = (): void => closeLayer(sidebar)
+
 /** The sidebar of a narrow window, while it covers the page. */
 const sidebar: Layer = {
   el: () => document.querySelector('.nav-overlay .side'),
