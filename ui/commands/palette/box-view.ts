@@ -54,7 +54,7 @@ function rowHtml({ item, hits }: Match, at: number, on: boolean): Html {
   const { glyph, primary, secondary, dim } = item
   return html`<div id="${rowId(at)}" class="prow${on && ' on'}${dim && ' dim'}" role="option" aria-selected="${String(on)}" data-row="${at}">${
     typeof glyph === 'string' ? html`<span class="pglyph">${glyph}</span>` : glyph
-  }<span class="cut">${markedText(primary, hits)}${secondary && html`<small>${secondary}</small>`}</span>${endHtml(item)}</div>`
+  }<span class="cut">${markedText(primary, hits)}${secondary && html`<small> ${secondary}</small>`}</span>${endHtml(item)}</div>`
 }
 
 function endHtml({ key, word }: PaletteItem): Html | undefined {
