@@ -135,6 +135,18 @@ test('gives an agent the comments written in its turn, even if it has ended the 
   expect(hear({ event: 'stop' }).reply).toMatchObject({ count: 1, prompt: expect.stringContaining(id) })
 })
 
+test('gives no earlier comments to an agent that starts right after a switch to another branch', async () => {
+  const { repo, tracker, hear } = await setUp()
+  storeTranscript('claude', 'one', { worktree: repo })
+  add(repo, { text: 'Fix it' })
+  await sleep(5)
+  runGit(repo, 'checkout', '--quiet', '-b', 'next')
+  expect(hear({ event: 'prompt' }).reply).toEqual({})
+  // The next check finds the same work there.
+  await tracker.tick()
+  expect(hear({ event: 'edit' }).reply.count).toBe(1)
+})
+
 test('a conversation receives the comments on a worktree where its subagent has worked', async () => {
   const { repo, task, tracker, hear } = await setUp()
   const transcript = storeTranscript('claude', 'one', { worktree: repo })

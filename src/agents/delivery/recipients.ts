@@ -3,6 +3,7 @@ import type { AgentSession } from '../../../common/records/agents.ts'
 import { type ClaimFilter, waitingComments } from '../../comments/claim-rules.ts'
 import { readComments } from '../../comments/comment-file.ts'
 import { readdress } from '../../comments/comments.ts'
+import { branchInHead } from '../../git/worktree/git-folder.ts'
 import { type WorktreeSession, workSince } from '../../work/change/worktree-session.ts'
 import { type AgentsHost, notifyComments } from '../runs/agents-host.ts'
 import { changeLabel } from '../runs/worktree-runs.ts'
@@ -33,6 +34,13 @@ export interface Recipients {
   /** Whether the Codex app has a conversation open. */
   isInApp(threadId: string): boolean
   noteInApp(threadId: string, isOpen: boolean): void
+}
+
+/** Returns the time from which comments can belong to the work in a worktree (ISO 8601). See `workSince`. */
+function commentsSince(change: WorktreeSession): string | undefined {
+  const branch = change.review ? undefined : branchInHead(change.path)
+  // The next task's agent may start before the next check.
+  return branch && branch !== change.branch ? new Date().toISOString() : workSince(change)
 }
 
 export function createRecipients(host: AgentsHost): Recipients {
@@ -78,7 +86,7 @@ export function createRecipients(host: AgentsHost): Recipients {
       const canReceive = (agent: AgentSession) =>
         agent.key === key ||
         (canBeWoken(agent.kind) ? !lost.has(agent.key) && isResumable(agent) : agent.state === 'working')
-      return { candidates: tracker.agentsIn(id).filter(canReceive), since: change && workSince(change) }
+      return { candidates: tracker.agentsIn(id).filter(canReceive), since: change && commentsSince(change) }
     },
     attachLatestStored({ id, path }) {
       const found = latestConversation(path, (folder) => tracker.innermostWorktree(folder) === path)
