@@ -28,6 +28,7 @@ test.each([
   ['app/routes/orders.tsx', 'export async function loader() {}', 'entry'],
   ['src/components/route-guard.tsx', '', 'ui'],
   ['templates/orders.html', '', 'ui'],
+  ['docs/api.html', '', 'other'],
   ['static/js/orders.js', 'function show() {}', 'ui'],
   ['src/util.ts', "import type { Pool } from 'pg'\n", 'other'],
 ])('finds the layer of %s by its path and text', (path, text, layer) => {

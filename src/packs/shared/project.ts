@@ -16,7 +16,7 @@ const layers: LayerRule[] = [
   {
     layer: 'ui',
     match:
-      /\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/.+\.js$/,
+      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/.+\.js$/,
   },
   {
     layer: 'entry',
