@@ -81,6 +81,19 @@ test('recognizes a route whose own path now includes the prefix of its router', 
   })
 })
 
+test('finds the route among hundreds of files that name a changed function', () => {
+  const use = (text: string) => `import { audit } from '../service'\n${text}`
+  const callers = Array.from({ length: 350 }, (_, n) => [`src/a${n}/use.ts`, use('export const use = () => audit()\n')])
+  const before = {
+    ...Object.fromEntries(callers),
+    'src/zone/start.ts': use("const app = express()\napp.get('/zones', () => audit())\n"),
+    'src/service.ts': 'export function audit() {\n  log()\n}\n',
+  }
+  expect(entriesOf(before, { 'src/service.ts': 'export function audit() {\n  log(1)\n}\n' })).toEqual({
+    'GET /zones': 'behaviour changed via audit()',
+  })
+})
+
 test('lists a route under its new address if its file was renamed', () => {
   const orders = 'app/api/orders/route.ts'
   const route = 'export async function GET() {\n  return Response.json(await findAll())\n}\n'
