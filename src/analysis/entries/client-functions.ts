@@ -74,6 +74,6 @@ function followFunctions(
   return [...found.filter(({ path }) => isLast(path)), ...found.filter(({ path }) => !isLast(path))]
 }
 
-const MARKUP = /\.(?:vue|svelte|[jt]sx)$/
+const MARKUP = /\.(?:vue|svelte|[jt]sx|component\.[jt]s)$/
 
 const keyOf = ({ file, owner = '', name }: ClientFunction): string => [file, owner, name].join('\0')

@@ -17,7 +17,9 @@ const CALL = /([\w$]+)\s*(?:<[^()]{0,500}>)?\(/g
 // `api.get(…)`, `client.GET(…)`, `http.postForm(…)`
 const VERB = /^\$?(get|post|put|patch|delete|del|head|options|GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)(?![a-z])/
 const SENDS = /fetch|axios|request|ajax|^(?:ky|got|http|api)$|swr|query|mutation|(?:down|up)load/i
-const OPTION = /(?<![\w$.])method\s*:\s*(['"`])(\w+)\1/
+// `{ method: 'POST' }`, and `{ type: 'POST' }` in jQuery
+const OPTION = /(?<![\w$.])(?:method|type)\s*:\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
+const METHOD = /^\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
 const ADDRESS = /(?<![\w$.])(?:url|path|uri|endpoint)\s*(?::\s*([^\n]*)|(?=[,}\n]))/
 
 const LONGEST_PIECE = 200_000
@@ -44,27 +46,34 @@ function requestsInPiece(text: string): ClientRequest[] {
     const end = code.pair.get(start - 1)
     const [, verb] = VERB.exec(name) ?? []
     if (end === undefined || !(verb || SENDS.test(name) || mayDescribe(code, start, end))) return []
-    const args = partsBetween(code, start, end)
+    const all = partsBetween(code, start, end)
+    // `request('POST', '/orders')`
+    const [, , given] = METHOD.exec(all.find((arg) => METHOD.test(arg)) ?? '') ?? []
+    const args = all.filter((arg) => !METHOD.test(arg))
     const options = args.find((arg) => arg.startsWith('{')) ?? ''
-    const [, , option] = OPTION.exec(options) ?? []
-    const [isDescribed, written = 'url'] = ADDRESS.exec(options) ?? []
-    const [given = ''] = args
-    const asked = given.startsWith('{') || (isDescribed && option && !/^['"`]/.test(given)) ? written : given
-    const address = addressOf(code, asked, start)
+    const [, , option = given] = OPTION.exec(options) ?? []
+    const address = addressOf(code, addressArgument(args, options, option), start)
     // `headers.get('content-type')` isn't a request.
     if (!address || !/[/|]/.test(address) || !/[\w|]/.test(address.replace(/\{\}/g, ''))) return []
-    const method = (option ?? verb ?? (/fetch|swr/i.test(name) && (args.length === 1 || options) ? 'get' : undefined))
-      ?.toUpperCase()
-      .replace(/^DEL$/, 'DELETE')
-    return [{ address, line: lineOf(index), ...(method && { method }) }]
+    const method = option ?? verb ?? (/fetch|swr/i.test(name) && (args.length === 1 || options) ? 'get' : undefined)
+    return [
+      { address, line: lineOf(index), ...(method && { method: method.toUpperCase().replace(/^DEL$/, 'DELETE') }) },
+    ]
   })
+}
+
+/** Returns the first argument, or the address in the options: `request({ url: '/orders', method: 'POST' })`. */
+function addressArgument([first = '']: readonly string[], options: string, method: string | undefined): string {
+  const [isDescribed, written = 'url'] = ADDRESS.exec(options) ?? []
+  return first.startsWith('{') || (isDescribed && method && !/^['"`]/.test(first)) ? written : first
 }
 
 const LONGEST_DESCRIPTION = 2000
 
-/** Whether the arguments may contain a method and an address, as in generated clients. */
-const mayDescribe = ({ bare }: Code, start: number, end: number): boolean =>
-  end - start < LONGEST_DESCRIPTION && /^[^(]*\{[^{}]*\bmethod\s*:/.test(bare.slice(start, end))
+/** Whether the arguments begin with a method, or may describe a request as in generated clients. */
+const mayDescribe = ({ text, bare }: Code, start: number, end: number): boolean =>
+  METHOD.test(text.slice(start, start + 20)) ||
+  (end - start < LONGEST_DESCRIPTION && /^[^(]*\{[^{}]*\bmethod\s*:/.test(bare.slice(start, end)))
 
 const STRING = String.raw`'(?:\\.|[^'\\\n])*'|"(?:\\.|[^"\\\n])*"|${'`'}(?:\\.|[^${'`'}\\])*${'`'}`
 const PIECE = new RegExp(String.raw`\s*(?:(${STRING})|(?:await\s+|new\s+)?([\w$]+(?:\??\.[\w$]+)*)\s*(\()?)\s*`, 'y')

@@ -11,7 +11,7 @@ const layers: LayerRule[] = [
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
   // Must precede the next rules: SvelteKit keeps pages in `routes/` and components in `lib/`.
-  { layer: 'ui', match: /\.(vue|svelte)$|(^|\/)components?\/(.+\/)?[^/]+\.[jt]sx$/ },
+  { layer: 'ui', match: /\.(vue|svelte)$|\.component\.[jt]s$|(^|\/)components?\/(.+\/)?[^/]+\.[jt]sx$/ },
   // Templates, styles and scripts for the browser.
   {
     layer: 'ui',
