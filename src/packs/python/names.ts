@@ -39,7 +39,13 @@ export function types(text: string): TypedName[] {
     const [name = '', type = ''] = match.slice(1).filter(Boolean)
     const line = lineOf(match.index)
     if (match[9]) return [[type, name, line]]
-    // `class Orders(Owned, base.Service, metaclass=Meta)`
-    return (match[5] ? (type.match(/(?:\w+\.)*\w+(?=\s*(?:,|$))/g) ?? []) : [type]).map((each) => [name, each, line])
+    return (match[5] ? basesIn(type) : [type]).map((each) => [name, each, line])
   }).flat()
 }
+
+/** Returns the classes in `Owned, base.Service[Order, list[int]], metaclass`, without their parameters. */
+const basesIn = (list: string): string[] =>
+  list
+    .replace(/\[(?:[^[\]]|\[[^[\]]*\])*\]/g, '')
+    .split(',')
+    .flatMap((each) => /^\s*((?:\w+\.)*\w+)\s*$/.exec(each)?.[1] ?? [])

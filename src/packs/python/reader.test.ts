@@ -27,7 +27,7 @@ test.each([
 
 test('finds the classes of variables', () => {
   const text = `
-class Orders(base.Service, Owned):
+class Orders(base.Service[Order, list[int]], Owned):
     def __init__(self, db: Session, mail: Annotated[Mailer, Depends()]):
         self.carts = Carts(db)
     def stock(self):
