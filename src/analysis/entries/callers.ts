@@ -1,11 +1,10 @@
 import { groupBy } from '../../../common/group-by.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { languageOf } from '../../packs/registry.ts'
 import { addNode, entryId, fileId, fileLabel, operationWord } from '../reading/map.ts'
 import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
-import { isSource } from '../text/source-files.ts'
+import { isScript, isSource } from '../text/source-files.ts'
 import { SCREEN_GLOBS } from './client-calls.ts'
 import { indirectUses } from './client-functions.ts'
 import type { Entries } from './entries.ts'
@@ -54,7 +53,7 @@ export function addCallers(run: Run, entries: Entries, isGenerated: (path: strin
   }
   const naming = namingFiles(run, entries.list, procedures)
   const kindOf = (path: string) => (layerOf(run, path) === 'ui' ? 'screen' : 'client')
-  const clients = [...naming, ...generatedClients(run)].filter((path) => languageOf(path).id === 'typescript')
+  const clients = [...naming, ...generatedClients(run)].filter(isScript)
   const indirect = indirectUses(run, entries.list, clients, (path) => usesIn(path, kindOf(path)))
   for (const { path, entry } of indirect) if (run.reviewedAt.has(path)) link(run, path, entry)
   const screens = naming.filter((path) => !isGenerated(path))

@@ -1,6 +1,5 @@
 import { keeping, oncePer } from '../../base/once.ts'
 import { quoted } from '../../packs/contract.ts'
-import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { bareCode } from '../calls/bare-code.ts'
 import { withoutImports } from '../calls/import-lines.ts'
@@ -9,7 +8,7 @@ import { roleOf } from '../reading/roles.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { bodiesOf } from '../text/bodies.ts'
-import { READER_GLOBS } from '../text/source-files.ts'
+import { isScript, READER_GLOBS } from '../text/source-files.ts'
 
 export const SCREEN_GLOBS = [...READER_GLOBS, '*.vue', '*.svelte']
 
@@ -92,7 +91,7 @@ export function clientCalls(run: Run): ClientCalls {
 
   const search = run.findings.source('files of the client', (words) => {
     const found = mayHold(run, { patterns: words.split(' '), as: 'words', globs: SCREEN_GLOBS })
-    const scripts = found.filter((path) => languageOf(path).id === 'typescript')
+    const scripts = found.filter(isScript)
     const layers = scripts.map((path) => ({ path, layer: roleOf(path, run.config, '') }))
     const placed = (isUi: boolean) => layers.filter(({ layer }) => layer !== 'test' && (layer === 'ui') === isUi)
     const files = [...placed(true), ...placed(false)].slice(0, MOST_FILES)

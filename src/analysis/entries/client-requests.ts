@@ -1,9 +1,9 @@
 import type { FunctionRef } from '../../packs/contract.ts'
-import { languageOf } from '../../packs/registry.ts'
 import { functionKey } from '../calls/links.ts'
 import { namesIn, namesOf } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
+import { isScript } from '../text/source-files.ts'
 import { type ClientRequest, constantIn, requestsIn } from './requests.ts'
 
 /** A method of a class. */
@@ -22,7 +22,7 @@ const OWN = /^this\./
 
 /** Returns the requests that the code of a file sends, with the paths from other files. */
 export function requestsOf(run: Run, path: string): ResolvedRequest[] {
-  if (languageOf(path).id !== 'typescript') return []
+  if (!isScript(path)) return []
   const own = run.known(path, requestsIn).flatMap((request): ResolvedRequest[] => {
     if (!request.address.includes('|')) return [request]
     const address = request.address.replace(NAME, (all, name: string) => importedConstant(run, path, name) ?? all)

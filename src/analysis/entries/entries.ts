@@ -1,7 +1,8 @@
+import { groupBy } from '../../../common/group-by.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
-import { keeping, once } from '../../base/once.ts'
-import type { Part } from '../../packs/contract.ts'
+import { keeping, once, oncePer } from '../../base/once.ts'
+import type { Declared, Part } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
@@ -176,6 +177,12 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: Wh
 
 const DEFINED = /^\s*(?:async\s+)?def\s+\w+/gm
 
+/** Leaves out methods that several classes of a file have. The parts of a route already contain the right one. */
+const distinctNames = oncePer((fns: readonly Declared[]) => {
+  const byName = groupBy(fns, ({ name }) => name)
+  return fns.filter(({ name }) => byName.get(name)!.length === 1)
+})
+
 function callsOfParts({ run, calls, linesAt }: Change, parts: readonly Part[]): FunctionRef[] {
   const called = parts.flatMap(({ file, start, end }) => {
     // Remove the names of methods: they would look like calls of the same methods in other classes.
@@ -184,7 +191,7 @@ function callsOfParts({ run, calls, linesAt }: Change, parts: readonly Part[]): 
       .join('\n')
       .replace(DEFINED, '')
     const reach = calls.reachAt(file)
-    const own = localCalls(functionsAt(run, file), piece, reach).map((fn) => ({ file, fn }))
+    const own = localCalls(distinctNames(functionsAt(run, file)), piece, reach).map((fn) => ({ file, fn }))
     return [...callsIn(reach, piece, end), ...own]
   })
   return eachOnce(called)

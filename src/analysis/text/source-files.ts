@@ -1,10 +1,13 @@
-import { LANGUAGES } from '../../packs/registry.ts'
+import { LANGUAGES, languageOf } from '../../packs/registry.ts'
 
 /** The names of test files, which define no entry points. */
 export const TEST_FILE = /\.test\.|_test\.go$|(^|\/)test_[^/]*\.py$/
 
 /** Whether there is a language reader for the file. */
 export const isSource = (path: string): boolean => LANGUAGES.some(({ files }) => files.test(path))
+
+/** Whether a file may contain code of a web client, also in a template. */
+export const isScript = (path: string): boolean => languageOf(path).id === 'typescript'
 
 /** Globs for all files that have a language reader. */
 export const READER_GLOBS: readonly string[] = LANGUAGES.flatMap(({ globs }) => globs)

@@ -108,13 +108,13 @@ class OpenOrderViewSet(OrderViewSet):
 const family = (text: string, ...names: string[]) => names.map((name) => ({ file: 'views.py', text, name }))
 
 test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: string[]]>([
-  ['OrderViewSet', 'on router', ['GET  2-4 8-11', 'DELETE :pk 11-13 2-4 8-11', 'POST :pk/refund 4-8 2-4 8-11']],
+  ['OrderViewSet', 'on router', ['GET  8-11 2-4', 'DELETE :pk 8-11 11-13 2-4', 'POST :pk/refund 4-8 2-4']],
   ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
-  ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 2-4 8-11']],
+  ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 2-4']],
   [
     'OpenOrderViewSet OrderViewSet',
     'on router',
-    ['GET  19-20 2-4 8-11', 'DELETE :pk 20-22 11-13 19-20 2-4 8-11', 'POST :pk/refund 4-8 19-20 2-4 8-11'],
+    ['GET  8-11 19-20 2-4', 'DELETE :pk 20-22 8-11 11-13 19-20 2-4', 'POST :pk/refund 4-8 19-20 2-4'],
   ],
 ])('finds the routes of %s, %j', (names, view, found) => {
   const routes = django.viewRoutes?.(family(VIEWS, ...names.split(' ')), view)

@@ -28,11 +28,19 @@ const ACTIONS: readonly Action[] = [
   },
   { name: 'destroy', root: 'DELETE', base: /Destroy(?:Model|API)/, calls: ['perform_destroy'], one: true },
 ]
-const methodsFor = ({ name, calls = [], one }: Action) => [name, ...calls, ...(one ? ['get_object'] : [])]
+/** The methods that select the rows for an action. Creating a row needs none. */
+const ROWS = ['get_queryset', 'filter_queryset', 'paginate_queryset']
+const ROW = ['get_object', ...ROWS]
+const methodsFor = ({ name, root, calls = [], one }: Action) => [
+  name,
+  ...calls,
+  ...(root === 'POST' ? [] : one ? ROW : ROWS),
+]
+const READS_ROWS = /\b(?:get_queryset|filter_queryset|get_object|self\.queryset)\b/
 
 // The framework calls these methods for every route. Others only matter to the routes that call them.
 const FOR_ALL =
-  /^(?:get_(?:queryset|serializer\w*|permissions|authenticators|throttles|parsers|renderers|context\w*|filter\w*)|filter_queryset|paginate_queryset|check_\w+|initial\w*|dispatch|setup|finalize_response|handle_exception)$/
+  /^(?:get_(?:serializer\w*|permissions|authenticators|throttles|parsers|renderers|context\w*)|check_\w+|initial\w*|dispatch|setup|finalize_response|handle_exception)$/
 
 const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b/
 const VERBS = ['get', 'post', 'put', 'patch', 'delete']
@@ -49,6 +57,7 @@ type SourceClass = PythonClass & Pick<Part, 'file'>
 /** Includes the decorators. */
 interface Method extends Part {
   name: string
+  readsRows: boolean
 }
 
 interface Answer extends Pick<ViewRoute, 'root' | 'path'> {
@@ -76,8 +85,10 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
     ...methods.filter(({ name }) => FOR_ALL.test(name)),
   ]
   return answers.map(({ root, path, by }) => {
+    const readsRows = methods.some((method) => method.readsRows && by[0] === method.name)
+    const names = new Set([...by, ...(readsRows ? ROW : [])])
     // A method may also call the one that it overrides.
-    const own = methods.filter(({ name }) => by.includes(name))
+    const own = methods.filter(({ name }) => names.has(name))
     return { root, path, parts: [...own, ...common].map(({ file, start, end }) => ({ file, start, end })) }
   })
 }
@@ -121,7 +132,7 @@ function ownActions(found: SourceClass, row: string, methods: readonly Method[])
     const answerOf = (root: string, method: Method | undefined): Answer => ({
       root,
       path: isOfRow ? `${row}/${path}` : path,
-      by: [...(method ? [method.name] : []), ...(isOfRow ? ['get_object'] : [])],
+      by: method ? [method.name] : [],
     })
     const answers = roots.map((root) => answerOf(root, by))
     // `@notes.mapping.delete` above another method
@@ -162,11 +173,13 @@ function methodsOf(found: SourceClass): Method[] {
       const start = first + (decorators ?? at)
       const last = methods.at(-1)
       if (last) last.end = start
-      methods.push({ name, file: found.file, start, end: first + lines.length })
+      methods.push({ name, file: found.file, start, end: first + lines.length, readsRows: false })
     }
     if (DECORATOR.test(line)) decorators ??= at
     else if (STATEMENT.test(line)) decorators = undefined
   }
+  for (const method of methods)
+    method.readsRows = READS_ROWS.test(lines.slice(method.start - first, method.end - first).join('\n'))
   return methods
 }
 
