@@ -2,7 +2,8 @@ import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
 import { sequelize as example } from '../examples/sequelize.ts'
 import { callOn, definitions, isModelFile, ownRows, targetOfCall, verbOfCall } from './models.ts'
 
-const MODEL = String.raw`[A-Z]\w*|\w+Model`
+// A class isn't a member of an object: `this.Files` is a collection of its own.
+const MODEL = String.raw`(?<!\bthis\.)[A-Z]\w*|\w+Model`
 
 const ops: OpRule[] = [
   {
