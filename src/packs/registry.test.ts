@@ -69,6 +69,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['python', 'Order.objects.create(total=1)  # or .delete()', 'INSERT table:Order'],
   ['python', "migrations.AddField(model_name='order', name='total')", 'ALTER TABLE table:order'],
   ['python', "op.create_index('ix_orders_user', 'orders', ['user_id'])", 'ALTER TABLE table:orders'],
+  ['python', "op.create_unique_constraint('uq_orders', 'orders', ['sku'])", 'ALTER TABLE table:orders'],
   ['python', "op.rename_table('orders', 'sales')", 'ALTER TABLE table:orders'],
   ['python', 'self.http.get(f"https://api.example.com/{id}")', 'GET http:api.example.com'],
   ['python', 'requests.request("GET", url)', 'CALL http:external'],

@@ -12,7 +12,7 @@ import { classesHeld, keysOfModel, tableKey } from '../effects/tables.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { AnalysisConfig, ConfigOp } from '../rules/config.ts'
 import { NO_CODE_LINE } from '../text/comment-lines.ts'
-import { continued } from '../text/continued.ts'
+import { continuedLines } from '../text/continued.ts'
 import { anyOf } from '../text/expression.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
 
@@ -105,15 +105,13 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
   if (QUERIES.test(path) && SCHEMA.test(text)) return []
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
-  const lines = text.split('\n')
-  for (const at of lines.keys()) {
-    const line = continued(lines, at)
+  for (const [at, line] of continuedLines(text).entries()) {
     if (line === '' || line.length > LONGEST_LINE || !mayFit(line) || NO_CODE_LINE.test(line)) continue
     for (const { rule, match } of rulesOn(line, ops, id)) {
       const { kind, weak } = rule
       if (effectFacts(kind).reaches === 'setting') continue
       const target = rule.target(match)
-      const classes = target.startsWith('table:') ? classesHeld(target.slice('table:'.length), text) : []
+      const classes = weak && target.startsWith('table:') ? classesHeld(target.slice('table:'.length), text) : []
       uses.push({ kind, target, verb: rule.verb(match), line: at + 1, weak, ...(classes.length > 0 && { classes }) })
     }
   }

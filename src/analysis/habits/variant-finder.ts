@@ -7,6 +7,8 @@ type Variant = ConfigConcern['variants'][number]
 /** Returns a function for a file, which in turn returns the indexes of the variants that a line of code uses. */
 export type VariantFinder = (text: string) => (line: string) => number[]
 
+const NONE: number[] = []
+
 /** Tries a combined pattern first, because there are about sixty patterns, and few lines use any variant. */
 export function variantFinder(variants: readonly Variant[]): VariantFinder {
   const patterns = variants.map(({ ere }) => expression(ere))
@@ -21,7 +23,7 @@ export function variantFinder(variants: readonly Variant[]): VariantFinder {
     return (line) =>
       isAny(line) && !NO_CODE_LINE.test(line)
         ? patterns.flatMap((pattern, nth) => (pattern.test(line) && counts(nth) ? nth : []))
-        : []
+        : NONE
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { continued } from './continued.ts'
+import { continuedLines } from './continued.ts'
 
 test.each([
   ['await prisma.order\n  .update({\n  where', 'await prisma.order.update({'],
@@ -9,5 +9,5 @@ test.each([
   ['SELECT 1;\nDELETE FROM orders', 'SELECT 1;'],
   ['const a = 1\nconst b = 2', 'const a = 1'],
 ])('%j continues as %j', (text, line) => {
-  expect(continued(text.split('\n'), 0)).toBe(line)
+  expect(continuedLines(text)[0]).toBe(line)
 })

@@ -2,31 +2,26 @@ import { LONGEST_LINE } from './lines.ts'
 
 const MOST_LINES = 30
 const CHAINS = /^\s*\??\.\w/
-const GOES_ON = /(?:\)\.|\()\s*$/
 /** A query whose table is further down. */
 const QUERY = /\bSELECT\b(?!.*\bFROM\b)|["'`]\s*select\b(?!.*\bfrom\b)/
 const OVER = /\bFROM\b|;\s*$|^\s*$/i
 
-/** Returns a line, joined with the following ones that continue its chain of calls or its query. */
-export function continued(lines: readonly string[], at: number): string {
-  const line = lines[at] ?? ''
-  const isQuery = QUERY.test(line)
-  let end = at + 1
-  while (
-    end < lines.length &&
-    end - at < MOST_LINES &&
-    (isQuery ? !OVER.test(lines[end - 1] ?? '') : goesOn(lines, end))
-  )
-    end++
-  if (end === at + 1) return line
-  const joined =
-    line +
-    lines
-      .slice(at + 1, end)
-      .map((next) => (isQuery ? ` ${next.trim()}` : next.trim()))
-      .join('')
-  return joined.length > LONGEST_LINE ? line : joined
+/** Returns the lines of a text, each joined with the following ones that continue its chain of calls or its query. */
+export function continuedLines(text: string): string[] {
+  const lines = text.split('\n')
+  const mayQuery = /\bselect\b/i.test(text)
+  return lines.map((line, at) => {
+    // The first line of a chain already includes the others.
+    if (line === '' || CHAINS.test(line)) return line
+    const isQuery = mayQuery && QUERY.test(line)
+    const most = Math.min(lines.length, at + MOST_LINES)
+    let end = at + 1
+    while (end < most && (isQuery ? !OVER.test(lines[end - 1]!) : goesOn(lines[end - 1]!, lines[end]!))) end++
+    if (end === at + 1) return line
+    const rest = lines.slice(at + 1, end).map((next) => next.trim())
+    const joined = isQuery ? [line, ...rest].join(' ') : line + rest.join('')
+    return joined.length > LONGEST_LINE ? line : joined
+  })
 }
 
-const goesOn = (lines: readonly string[], end: number): boolean =>
-  CHAINS.test(lines[end] ?? '') || GOES_ON.test(lines[end - 1] ?? '')
+const goesOn = (line: string, next: string): boolean => line.endsWith('(') || line.endsWith(').') || CHAINS.test(next)

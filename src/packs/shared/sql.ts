@@ -40,7 +40,10 @@ const SHORT_WRITE = /\b(INSERT(?:\s+IGNORE)?|REPLACE\s+INTO)\s+(?:`?\w+`?\.)?`?(
 const READ =
   '\\b(SELECT)\\b(?<!^\\s*(?:import\\b|export\\s*\\{).*)' +
   `(?!\\s+(?:FROM|(?:a|${ARTICLE})\\s+(?!(?:FROM|AS)\\b)\\w))[^]*?\\bFROM\\s+${TABLE}(?!\\w|\\s*\\()`
-const SCHEMA = new RegExp(`\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?(?!IF\\b)${TABLE}`, 'i')
+const SCHEMA = new RegExp(
+  `\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?(?:ONLY\\s+)?(?!IF\\b)${TABLE}`,
+  'i',
+)
 
 const ops: OpRule[] = [
   { kind: 'write', re: new RegExp(WRITE), target: table, verb: writeVerb, sql: true },

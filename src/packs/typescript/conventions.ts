@@ -51,7 +51,7 @@ const concerns: Concern[] = [
         id: 'sequelize',
         label: 'Sequelize models',
         kw: ['sequelize'],
-        ere: '\\b[A-Z]\\w*(?:\\.(?:unscoped|scope)\\(.*\\))?\\.(?:findAll|findByPk|findAndCountAll|findOrCreate|bulkCreate)\\(',
+        ere: '\\.(?:findAll|findByPk|findAndCountAll|findOrCreate|bulkCreate)\\((?<=\\b[A-Z]\\w*(?:\\.(?:unscoped|scope)\\(.*\\))?\\.\\w+\\()',
       },
       {
         id: 'typeorm',
@@ -64,7 +64,7 @@ const concerns: Concern[] = [
         id: 'mongoose',
         label: 'Mongoose models',
         kw: ['mongoose'],
-        ere: '\\b[A-Z]\\w*\\.(?:findById|findByIdAnd\\w+|findOneAnd\\w+|insertMany)\\(',
+        ere: '\\.(?:findById|findByIdAnd\\w+|findOneAnd\\w+|insertMany)\\((?<=\\b[A-Z]\\w*\\.\\w+\\()',
       },
       {
         id: 'drizzle',

@@ -14,15 +14,15 @@ const ops: OpRule[] = [
   },
   {
     kind: 'schema',
-    re: /\bop\.(?:add_column|drop_column|alter_column|create_unique_constraint|create_check_constraint)\(\s*['"](\w+)['"]/,
+    re: /\bop\.(?:add_column|drop_column|alter_column)\(\s*['"](\w+)['"]/,
     target: (match) => `table:${match[1]}`,
     verb: () => 'ALTER TABLE',
     sql: true,
   },
   {
     kind: 'schema',
-    // The first argument is the name of the index or key, the second one the table.
-    re: /\bop\.create_(?:index|foreign_key)\(\s*['"][^'"]*['"]\s*,\s*['"](\w+)['"]/,
+    // The first argument is the name of the index or constraint, the second one the table.
+    re: /\bop\.create_(?:index|foreign_key|unique_constraint|check_constraint)\(\s*['"][^'"]*['"]\s*,\s*['"](\w+)['"]/,
     target: (match) => `table:${match[1]}`,
     verb: () => 'ALTER TABLE',
     sql: true,
