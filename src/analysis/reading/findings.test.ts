@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
 import { Findings } from './findings.ts'
 
@@ -21,4 +23,23 @@ test('recomputes a finding if one of its answers has changed, also through other
   expect(run({ a: 'one', b: 'two' })).toEqual([])
   expect(run({ a: 'three', b: 'two' })).toEqual(['both', 'length of a'])
   expect(run({ a: 'three', b: 'four', c: '' })).toEqual(['both', 'length of b', 'lines'])
+})
+
+test('keeps names from a text in memory, but not the text', () => {
+  setFlagsFromString('--expose-gc')
+  const collect = runInNewContext('globalThis.gc') as () => void
+  const heapMb = () => {
+    collect()
+    return process.memoryUsage().heapUsed / 2 ** 20
+  }
+  const findings = new Findings()
+  const before = heapMb()
+  for (let n = 0; n < 100; n++) {
+    const nameIn = () =>
+      Buffer.alloc(2 ** 20, `functionWithALongName${n} `)
+        .toString()
+        .slice(0, 24)
+    expect(findings.keep(nameIn(), () => new Map([[nameIn(), [{ name: nameIn() }]]])).size).toBe(1)
+  }
+  expect(heapMb() - before).toBeLessThan(30)
 })

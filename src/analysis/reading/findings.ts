@@ -1,21 +1,32 @@
+import { createDetacher } from '../../base/detached.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 
-/** Answers a question about the worktree or the change. Findings stay valid while their answers are the same. */
-type Source = (question: string) => unknown
+/** A question about the worktree or the change, with its answer. Findings stay valid while their answers are the same. */
+interface Asked {
+  source: string
+  question: string
+  answer: unknown
+}
 
-/** The dependencies of a finding. `asked` contains the answers, by source and question. */
+/** The dependencies of a finding. */
 interface Grounds {
-  asked: Map<string, Map<string, unknown>>
+  asked: readonly Asked[]
   /** The dependencies of other findings that it uses. */
-  others: Set<Grounds>
+  others: readonly Grounds[]
   /** The last run that validated the dependencies, and the result. */
   seenBy: number
   hold: boolean
 }
 
+/** The dependencies of a finding that is being computed. */
+interface Open {
+  asked: Set<Asked>
+  others: Set<Grounds>
+}
+
 // Sizes are estimates, in characters.
-const kept = new LruCache<{ value: unknown; grounds: Grounds }>(32 * 1024 * 1024)
-const SIZE = 200
+const kept = new LruCache<{ value: unknown; grounds: Grounds }>(64 * 1024 * 1024)
+const SIZE = 600
 const SIZE_OF_ANSWER = 60
 
 let runs = 0
@@ -26,35 +37,35 @@ let runs = 0
  */
 export class Findings {
   readonly #run = ++runs
-  readonly #sources = new Map<string, Source>()
+  readonly #sources = new Map<string, (question: string) => Asked>()
   /** The findings that are being computed, innermost last. */
-  readonly #open: Grounds[] = []
+  readonly #open: Open[] = []
+  readonly #detach = createDetacher()
 
   /** Registers a function whose answers become dependencies of the findings that use it. */
   source<T>(name: string, answer: (question: string) => T): (question: string) => T {
-    const answers = new Map<string, T>()
-    const answered = (question: string) => {
-      if (!answers.has(question)) answers.set(question, answer(question))
-      return answers.get(question)!
-    }
-    this.#sources.set(name, answered)
-    return (question) => {
-      const found = answered(question)
-      const asked = this.#open.at(-1)?.asked
-      if (asked) {
-        const questions = asked.get(name)
-        if (questions) questions.set(question, found)
-        else asked.set(name, new Map([[question, found]]))
+    const known = new Map<string, Asked>()
+    const ask = (question: string) => {
+      let asked = known.get(question)
+      if (!asked) {
+        asked = { source: name, question: this.#detach(question), answer: answer(question) }
+        known.set(asked.question, asked)
       }
-      return found
+      return asked
+    }
+    this.#sources.set(name, ask)
+    return (question) => {
+      const asked = ask(question)
+      this.#open.at(-1)?.asked.add(asked)
+      return asked.answer as T
     }
   }
 
   /** Returns the finding with this name, and computes it if there is no valid one. It must not be modified. */
   keep<T>(name: string, make: () => T): T {
     const before = kept.get(name)
-    const found = before && this.#holds(before.grounds) ? before : this.#made(make)
-    if (found !== before) kept.keep(name, found, SIZE + SIZE_OF_ANSWER * count(found.grounds))
+    const found = before && this.#holds(before.grounds) ? before : this.#made(() => this.#detach(make()))
+    if (found !== before) kept.keep(this.#detach(name), found, SIZE + SIZE_OF_ANSWER * found.grounds.asked.length)
     this.#open.at(-1)?.others.add(found.grounds)
     return found.value as T
   }
@@ -70,10 +81,11 @@ export class Findings {
   }
 
   #made<T>(make: () => T): { value: T; grounds: Grounds } {
-    const grounds: Grounds = { asked: new Map(), others: new Set(), seenBy: this.#run, hold: true }
-    this.#open.push(grounds)
+    const open: Open = { asked: new Set(), others: new Set() }
+    this.#open.push(open)
     try {
-      return { value: make(), grounds }
+      const value = make()
+      return { value, grounds: { asked: [...open.asked], others: [...open.others], seenBy: this.#run, hold: true } }
     } finally {
       this.#open.pop()
     }
@@ -82,23 +94,15 @@ export class Findings {
   #holds(grounds: Grounds): boolean {
     if (grounds.seenBy !== this.#run) {
       grounds.seenBy = this.#run
-      grounds.hold = this.#isSame(grounds.asked) && [...grounds.others].every((other) => this.#holds(other))
+      grounds.hold = this.#isSame(grounds.asked) && grounds.others.every((other) => this.#holds(other))
     }
     return grounds.hold
   }
 
-  #isSame(asked: Grounds['asked']): boolean {
-    for (const [name, questions] of asked) {
-      const source = this.#sources.get(name)
-      if (!source) return false
-      for (const [question, answer] of questions) if (source(question) !== answer) return false
-    }
-    return true
+  #isSame(before: readonly Asked[]): boolean {
+    return before.every(({ source, question, answer }) => {
+      const ask = this.#sources.get(source)
+      return ask !== undefined && ask(question).answer === answer
+    })
   }
-}
-
-const count = ({ asked }: Grounds): number => {
-  let all = 0
-  for (const questions of asked.values()) all += questions.size
-  return all
 }
