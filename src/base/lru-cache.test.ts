@@ -4,6 +4,7 @@ import { LruCache } from './lru-cache.ts'
 const MB = 1024 * 1024
 
 test('evicts the least recently used value when a cache or all caches together are full', () => {
+  LruCache.limitAll(192 * MB)
   const [texts, trees] = [new LruCache<string>(150 * MB), new LruCache<string>(150 * MB)]
   const kept = () => ['a', 'b', 'c'].flatMap((name) => [texts, trees].map((memory) => memory.get(name) ?? '-')).join('')
   texts.keep('a', '1', 70 * MB)
@@ -17,4 +18,7 @@ test('evicts the least recently used value when a cache or all caches together a
   expect(kept()).toBe('14----')
   trees.keep('b', '5', 200 * MB)
   expect(kept()).toBe('14----')
+
+  LruCache.limitAll(100 * MB)
+  expect(kept()).toBe('1-----')
 })

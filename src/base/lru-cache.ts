@@ -7,8 +7,9 @@ interface Kept<T> {
   placed: number
 }
 
-/** In characters, for all caches of a thread together: several large repositories would fill each of them. */
-const MOST_IN_ALL = 192 * 1024 * 1024
+/** In characters, for the caches of all threads together: several large repositories would fill each of them. */
+export const CACHE_BUDGET = 128 * 1024 * 1024
+let mostInAll = CACHE_BUDGET
 const all: LruCache<unknown>[] = []
 let taken = 0
 let uses = 0
@@ -40,8 +41,18 @@ export class LruCache<T> {
     this.#kept.set(name, kept)
     this.#count(kept.size)
     while (this.#size > this.#most) this.#forgetOldest()
-    while (taken > MOST_IN_ALL) longestUnused().#forgetOldest()
+    LruCache.#makeRoom()
     return value
+  }
+
+  /** Limits the caches of this thread together to this many characters. */
+  static limitAll(most: number): void {
+    mostInAll = most
+    LruCache.#makeRoom()
+  }
+
+  static #makeRoom(): void {
+    while (taken > mostInAll) longestUnused().#forgetOldest()
   }
 
   /** Approximate last access of the oldest entry, as a value of `uses`. */

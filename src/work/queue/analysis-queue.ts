@@ -44,7 +44,7 @@ interface Lane {
   running?: string
   /** Restarts the loop when the next postponed analysis is due. */
   wake?: NodeJS.Timeout
-  /** Stops the analyzer after a long idle time. */
+  /** Stops the idle analyzer of the slow lane, to release its memory. */
   rest?: NodeJS.Timeout
 }
 
@@ -61,7 +61,7 @@ const POLL_MS = 500
 const PATIENCE_MS = 10_000
 /** Factor for the patience in the slow lane. */
 const PATIENCE_ASIDE = 6
-const REST_MS = 10 * 60_000
+const REST_MS = 60_000
 
 /** Schedules the analyses of all changes, and keeps an atlas for each repository. */
 export class AnalysisQueue {

@@ -2,6 +2,7 @@ import { parentPort } from 'node:worker_threads'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { type AnalyzeOptions, analyze } from '../../analysis/analyze.ts'
 import { scan } from '../../analysis/atlas/scan.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { writeAnalysis } from '../change/written-analysis.ts'
 import { collectGarbage } from './collect-garbage.ts'
@@ -21,8 +22,9 @@ let unstored: { path: string; store(): void } | undefined
 
 const reply = (message: WorkerReply, handedOver: ArrayBuffer[] = []) => parentPort?.postMessage(message, handedOver)
 
-parentPort?.on('message', ({ id, job }: WorkerJob) => {
+parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
   clearTimeout(rest)
+  LruCache.limitAll(cacheLimit)
   try {
     const onProgress = throttleProgress((progress) => reply({ id, progress }))
     if (job.kind === 'scan') return reply({ id, result: scan(job.repo) })
@@ -64,4 +66,6 @@ function storeLatest(): void {
 function tidyUp(): void {
   storeLatest()
   collectGarbage()
+  // V8 returns the memory that a collection has freed only with the next one.
+  rest = setTimeout(collectGarbage, 10 * REST_MS)
 }

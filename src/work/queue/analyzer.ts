@@ -3,6 +3,7 @@ import { getHeapStatistics } from 'node:v8'
 import { Worker } from 'node:worker_threads'
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
+import { CACHE_BUDGET } from '../../base/lru-cache.ts'
 import { PKG_ROOT } from '../../base/state/home.ts'
 import type { WrittenAnalysis } from '../change/written-analysis.ts'
 import type { AnalyzeJob, Job, WorkerJob, WorkerReply } from './worker-job.ts'
@@ -32,6 +33,8 @@ export class LimitExceeded extends Error {}
 export class Preempted extends Error {}
 
 const LIMIT_MS = 10 * 60_000
+/** The threads of all analyzers. They share the memory for caches. */
+const running = new Set<Worker>()
 
 /** Runs jobs in a worker thread, which starts with the first job and again after a crash. */
 export class Analyzer {
@@ -91,13 +94,15 @@ export class Analyzer {
     if (thread.waiting.size === 1) this.#limit(thread)
     // Keep the process alive while there are jobs, but let commands exit when the thread is idle.
     thread.worker.ref()
-    thread.worker.postMessage({ id, job: waiting.job } satisfies WorkerJob)
+    const cacheLimit = CACHE_BUDGET / running.size
+    thread.worker.postMessage({ id, job: waiting.job, cacheLimit } satisfies WorkerJob)
   }
 
   #start(): Thread {
     // With its own limit, the thread runs out of memory alone instead of crashing the engine.
     const maxOldGenerationSizeMb = this.#memoryMb
     const worker = new Worker(this.#program, { resourceLimits: { maxOldGenerationSizeMb } })
+    running.add(worker)
     const thread: Thread = { worker, waiting: new Map() }
     worker.on('message', (reply: WorkerReply) => this.#settle(thread, reply))
     worker.on('error', (error: NodeJS.ErrnoException) => {
@@ -105,7 +110,10 @@ export class Analyzer {
         this.#giveUp(thread, new LimitExceeded('It needs more memory than there is.'))
       else this.#fail(thread, error)
     })
-    worker.on('exit', () => this.#fail(thread, new Error('The analysis worker stopped.')))
+    worker.on('exit', () => {
+      running.delete(worker)
+      this.#fail(thread, new Error('The analysis worker stopped.'))
+    })
     return thread
   }
 

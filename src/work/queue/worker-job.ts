@@ -20,6 +20,8 @@ export interface ScanJob {
 export interface WorkerJob {
   id: number
   job: Job
+  /** The thread's share of the memory for caches, in characters. */
+  cacheLimit: number
 }
 
 /** Replies to a job: any number of progress reports, then a result or an error. */
