@@ -1,11 +1,11 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
-import type { ChangesReply, WorkItem } from '../../../common/records/work.ts'
+import type { WorkItem } from '../../../common/records/work.ts'
 import { longChange } from '../analysis/long-change.ts'
 import { freePort } from '../input/free-port.ts'
 import type { BenchInput } from '../input/input.ts'
+import { analyzeAll } from '../input/open-engine.ts'
 import { startEngine } from '../input/own-process.ts'
 import type { Row } from '../input/row.ts'
 
@@ -31,24 +31,13 @@ async function start(input: BenchInput): Promise<Served> {
   const engine = startEngine(join(input.folder, 'served'), [input.busy, long], env)
   const ask = async (path: string, body?: object) =>
     (await engine.ask(path, body && JSON.stringify(body))).arrayBuffer()
-  const list = async () => {
-    const reply = await ask('/api/sessions').then(Buffer.from, () => '{}')
-    return (JSON.parse(`${reply}`) as Partial<ChangesReply>).sessions ?? []
-  }
   let peak = 0
-  for (;;) {
+  const changes = await analyzeAll(engine, 41, () => {
     peak = Math.max(peak, engine.memory())
-    const changes = await list()
-    // Only the newest changes are analyzed automatically. Add the older ones, as a user could.
-    const older = changes.filter((change) => change.older).map((change) => change.id)
-    if (older.length > 0) await ask('/api/added-work', { ids: older, on: true })
-    const change = changes.find(({ path }) => path === long)
-    if (change && changes.length > 40 && changes.every(({ version }) => version > 0)) {
-      await ask(`/api/analysis?s=${change.id}`)
-      return { ask, browserPort: port + 1, long: change, peak: Math.max(peak, engine.memory()) }
-    }
-    await wait(50)
-  }
+  })
+  const change = changes.find(({ path }) => path === long)!
+  await ask(`/api/analysis?s=${change.id}`)
+  return { ask, browserPort: port + 1, long: change, peak: Math.max(peak, engine.memory()) }
 }
 
 /** In megabytes. */

@@ -52,17 +52,18 @@ export function platformIn(folder: string): Promise<Platform> {
   return written
 }
 
-async function writePlatform(folder: string): Promise<Platform> {
+/** Platforms with different seeds have no file in common. */
+export async function writePlatform(folder: string, seed = SEED): Promise<Platform> {
   const [repo, feature] = [join(folder, 'main'), join(folder, 'feature')]
   mkdirSync(repo, { recursive: true })
   git(repo, 'init', '--quiet', '--initial-branch', 'main')
   git(repo, 'config', 'gc.auto', '0')
   const importing = ['-c', 'core.compression=1', 'fast-import', '--quiet', '--depth=0']
-  execFileSync('git', importing, { cwd: repo, input: writeHistory() })
+  execFileSync('git', importing, { cwd: repo, input: writeHistory(seed) })
   git(repo, 'reset', '--quiet', '--hard', 'main')
   git(repo, 'worktree', 'add', '--quiet', feature, 'feature')
   const base = execFileSync('git', ['rev-parse', 'main'], { cwd: repo, encoding: 'utf8' }).trim()
-  const [twenty, one] = [await worktreeAt(repo, 'twenty', 20), await worktreeAt(repo, 'one', 1)]
+  const [twenty, one] = [await worktreeAt(repo, 'twenty', 20, 0, seed), await worktreeAt(repo, 'one', 1, 0, seed)]
   await settle(repo, feature)
   return { repo, feature, twenty, one, base }
 }
@@ -74,11 +75,11 @@ async function settle(...worktrees: string[]): Promise<void> {
 }
 
 /** Adds another worktree, and edits this many files in it. `from` selects different files. */
-export async function worktreeAt(repo: string, name: string, files: number, from = 0): Promise<string> {
+export async function worktreeAt(repo: string, name: string, files: number, from = 0, seed = SEED): Promise<string> {
   const folder = join(repo, '..', name)
   git(repo, 'worktree', 'add', '--quiet', '-b', name, folder, 'feature~40')
-  const modules = planModules(seeded(SEED))
-  const random = seeded(SEED + from)
+  const modules = planModules(seeded(seed))
+  const random = seeded(seed + from)
   for (let n = 0; n < files; n++) {
     const module = modules[((from + n) * 97 + 5) % modules.length]!
     const file = join(folder, pathOf(module))
@@ -91,8 +92,8 @@ export async function worktreeAt(repo: string, name: string, files: number, from
 type Texts = Map<string, string>
 
 /** Returns the input for `git fast-import`. */
-function writeHistory(): string {
-  const random = seeded(SEED)
+function writeHistory(seed: number): string {
+  const random = seeded(seed)
   const modules = planModules(random)
   const files: Texts = new Map(modules.map((module) => [pathOf(module), textOf(random, module)]))
   const tested = modules.filter(({ kind }) => kind !== 'components').slice(0, TESTS)

@@ -7,9 +7,10 @@ import { gitSync } from '../../../src/git/run/run-git.ts'
 import { Analyzer } from '../../../src/work/queue/analyzer.ts'
 import { PAUSE_MS } from '../engine/at-rest.ts'
 import type { BenchInput } from '../input/input.ts'
-import { type OpenEngine, openEngine, untilAnalyzed } from '../input/open-engine.ts'
+import { analyzeAll, type OpenEngine, openEngine, untilAnalyzed } from '../input/open-engine.ts'
+import { type EngineProcess, startEngine } from '../input/own-process.ts'
 import type { Row } from '../input/row.ts'
-import { type Platform, platformIn, worktreeAt } from './repo.ts'
+import { type Platform, platformIn, worktreeAt, writePlatform } from './repo.ts'
 
 /** The unavoidable work for analyzing a worktree: git finds the changes, and each changed file is read once. */
 const reading = (worktreeOf: (platform: Platform) => string): Omit<Row, 'name' | 'measure'> => ({
@@ -174,4 +175,38 @@ export const openMemory: Row = {
   },
   against: 'what it should stay below',
   unavoidable: async () => 300,
+}
+
+const REPOS = 4
+/** Besides the three of each platform. */
+const MORE_WORKTREES = 11
+
+/** Starts an engine for four repositories, and waits until it has analyzed 56 worktrees. */
+async function openMany({ folder }: BenchInput): Promise<EngineProcess> {
+  const repos: string[] = []
+  for (let seed = 1; seed <= REPOS; seed++) {
+    const { repo } = await writePlatform(join(folder, `many-${seed}`), seed)
+    for (let n = 1; n <= MORE_WORKTREES; n++) await worktreeAt(repo, `more-${n}`, 20, 20 * n, seed)
+    repos.push(repo)
+  }
+  const engine = startEngine(join(folder, 'many'), repos)
+  await analyzeAll(engine, REPOS * (3 + MORE_WORKTREES))
+  return engine
+}
+
+let many: Promise<EngineProcess> | undefined
+
+export const memoryOfMany: Row = {
+  name: 'the memory of the engine two minutes after analyzing 56 worktrees of four repositories with 4,700 files each',
+  unit: 'MB',
+  async measure(input) {
+    if (!many) {
+      many = openMany(input)
+      await many
+      await wait(2 * 60_000)
+    }
+    return (await many).memory()
+  },
+  against: 'what it should stay below',
+  unavoidable: async () => 400,
 }
