@@ -20,5 +20,5 @@ test('evicts the least recently used value when a cache or all caches together a
   expect(kept()).toBe('14----')
 
   LruCache.limitAll(100 * MB)
-  expect(kept()).toBe('1-----')
+  expect(kept()).toBe('-4----')
 })
