@@ -5,6 +5,7 @@ import type { EffectKind, Layer } from '../../../common/records/profile.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
 import type { OpRule } from '../../packs/contract.ts'
 import { LANGUAGES, languageOf, mayHaveEffect } from '../../packs/registry.ts'
+import { appliedPart } from '../../packs/shared/migrations.ts'
 import { VENDORED } from '../../packs/shared/project.ts'
 import { rulesOn } from '../effects/effects.ts'
 import { rowWrites } from '../effects/row-writes.ts'
@@ -84,7 +85,7 @@ function findEach(paths: readonly string[], config: AnalysisConfig, find: FindIn
     const mayFit = mayFitAny(config.ops[id])
     const each = find(own, `uses ${rules.join()}`, (text, path) => ({
       layer: roleOf(path, { own: [] }, text),
-      uses: usesIn(path, text, config, mayFit),
+      uses: usesIn(path, appliedPart(text, path), config, mayFit),
     }))
     for (const [at, path] of own.entries()) found.set(path, each[at]!)
   }

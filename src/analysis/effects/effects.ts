@@ -5,6 +5,7 @@ import type { EffectKind, LanguageId } from '../../../common/records/profile.ts'
 import { once } from '../../base/once.ts'
 import type { Declared, OpRule } from '../../packs/contract.ts'
 import { functionsOf, languageOf, mayHaveEffect } from '../../packs/registry.ts'
+import { appliedPart } from '../../packs/shared/migrations.ts'
 import { DATA, isProse } from '../../packs/shared/project.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import type { ConfigOp, ConfigOps } from '../rules/config.ts'
@@ -105,7 +106,12 @@ function effectsOf(changed: ChangedFile, rules: ConfigOps, tables: TableNames): 
   const fnAt = functionAround(file)
   const onLines = lineOps(file, rules, tables, fnAt)
   const onRows = [...onLines, ...rowOps({ ...file, ops: onLines }, tables)]
-  return [...onRows, ...statementOps({ ...file, ops: onRows }, rules, tables, fnAt)]
+  const all = [...onRows, ...statementOps({ ...file, ops: onRows }, rules, tables, fnAt)]
+  const applied = appliedPart(file.content, file.path)
+  if (applied.length === file.content.length) return all
+  // Nothing runs the part that reverts a migration, unless something goes wrong.
+  const last = applied.split('\n').length
+  return all.filter(({ change, line }) => change === 'removed' || line < last)
 }
 
 /** Returns the name of the innermost function around a line; null if there is none. */

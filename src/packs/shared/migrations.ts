@@ -1,14 +1,17 @@
 import type { RemovedTable } from '../contract.ts'
 import { lineCounter } from './line-counter.ts'
 
-const MIGRATION = /(?:^|\/)(?:migrations?|versions)\/|\.sql$/
+const MIGRATION = /(?:^|\/)(?:migrations?|versions)\//
 const REVERTS = /\bdown\.sql$/
-const REVERTING_PART = /^--\s*\+\s*\w+\s+Down\b|^def\s+downgrade\b|\bdown\s*[:(=]/m
+const REVERTING_SQL = /^--\s*\+\s*\w+\s+Down\b/m
+const REVERTING_CODE = /^def\s+downgrade\b|\bdown\s*[:(=]/m
 
 /** Leaves out the part of a migration that reverts it. */
 export function appliedPart(text: string, path: string): string {
-  if (!MIGRATION.test(path)) return text
-  return REVERTS.test(path) ? '' : text.slice(0, REVERTING_PART.exec(text)?.index)
+  if (REVERTS.test(path)) return ''
+  const isSql = path.endsWith('.sql')
+  if (!isSql && !MIGRATION.test(path)) return text
+  return text.slice(0, (isSql ? REVERTING_SQL : REVERTING_CODE).exec(text)?.index)
 }
 
 const NAME = String.raw`["'\`]?(?:\w+["'\`]?\.["'\`]?)?(\w+)["'\`]?`

@@ -94,7 +94,7 @@ const BUILD_INPUT = /(^|\/)((requirements|constraints)[^/]*|CMakeLists)\.txt$/i
 export const isProse = (path: string): boolean => PROSE.test(path) && !BUILD_INPUT.test(path)
 
 /** Data for code, such as translations. */
-export const DATA = /\.(json5?|csv|tsv|pot?|xlf|arb)$/i
+export const DATA = /\.(json5?|csv|tsv|pot?|xlf|arb|dump)$/i
 
 // The codes of ISO 639-1.
 const LANGUAGE_CODES = new Set(
