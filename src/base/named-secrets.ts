@@ -28,8 +28,6 @@ const IN_QUOTES = new RegExp(
 const WITHOUT_QUOTES = [
   // On a line of its own, as in settings.
   `(?<before>^${LINE_HEAD.source}(?:-[ \\t]{1,40})?(?:(?:export|env|arg|set)[ \\t]{1,40})?["']?[\\w.-]{0,100}?${NAME}["']?(?:[ \\t]{0,40}[:=][ \\t]{0,40}|[ \\t]{1,40})["']?)(?<value>${WORD})(?=["']?[ \\t]{0,40}(?:[ \\t]#.*)?\\r?$)`,
-  // After the word "value", next to the name or on the next line.
-  `(?<before>${NAME}["']?[ \\t]{0,40},?(?:[ \\t]{1,40}|\\r?\\n${LINE_HEAD.source})["']?value["']?[ \\t]{0,40}[:=][ \\t]{0,40}["']?)(?<value>${WORD})`,
   // In URLs; in connection strings and markup; as options of commands.
   `(?<before>[?&][\\w.-]{0,100}?${NAME}=)(?<value>[^\\s"'\`;&<>]{8,2000})`,
   `(?<before>${NAME}[=>])(?<value>[^\\s"'\`;<>]{8,2000})(?=[\\s"'\`;<]|$)`,
@@ -43,9 +41,15 @@ const WITHOUT_QUOTES = [
   `(?<before>${NAME}:[ \\t]{0,40})(?<value>${WORD})(?=["'\`])`,
 ].map((place) => new RegExp(place, 'gim'))
 
+/** After the word "value", next to the name or on the next line. */
+const AFTER_VALUE = new RegExp(
+  `(?<before>${NAME}["']?[ \\t]{0,40},?(?:[ \\t]{1,40}|\\r?\\n${LINE_HEAD.source})["']?value["']?[ \\t]{0,40}[:=][ \\t]{0,40}["']?)(?<value>${WORD})`,
+  'gi',
+)
+
 /** The line or the block of text below a name, as in YAML. */
 const BELOW_NAME = new RegExp(
-  `(?<=^${LINE_HEAD.source}["']?[\\w.-]{0,100}?${NAME}["']?:[ \\t]{0,9}(?:[|>][+-]?)?[ \\t]{0,9}\\r?\\n)(?:${LINE_HEAD.source}[ \\t]{1,100}${WORD}\\r?(?:\\n|$)){1,100}`,
+  `^(?<=^${LINE_HEAD.source}["']?[\\w.-]{0,100}?${NAME}["']?:[ \\t]{0,9}(?:[|>][+-]?)?[ \\t]{0,9}\\r?\\n)(?:${LINE_HEAD.source}[ \\t]{1,100}${WORD}\\r?(?:\\n|$)){1,100}`,
   'gim',
 )
 const LAST_WORD = /[^\s"'`]{8,}(?=\r?$)/gm
@@ -53,6 +57,14 @@ const LAST_WORD = /[^\s"'`]{8,}(?=\r?$)/gm
 /** Arguments that are keys: `jwt.sign(user, '…')`, `createHmac('sha256', '…')`, `auth=('ann', '…')`. */
 const KEY_ARGUMENT =
   /(?<=\b(?:jwt\.(?:sign|verify|encode|decode)|createHmac|createCipheriv|hmac\.new|AES\.new|Fernet|auth=|(?:HTTP)?BasicAuth)\((?:[^"'`\n]{0,100}|[^\n]{0,100},[ \t]{0,9})b?["'`])[^"'`\n]{8,500}(?=["'`])/g
+
+const COOKIE = /(?<=\bCookie: [^\n"']{0,500}=)[^\s;,"'=]{16,}/gi
+
+/** Part of every line that the rules for single lines can match. */
+const HINT = new RegExp(
+  `${HOLDS.source}|[?&= ](?:key|sig|signature)=|\\b(?:Cookie: |jwt\\.|create(?:Hmac|Cipheriv)|hmac|AES|Fernet|auth=|(?:HTTP)?BasicAuth)`,
+  'gi',
+)
 
 /** Hides values that follow the name of a secret and look like one. */
 export function hideNamed(text: string, hidden: string): string {
@@ -64,11 +76,31 @@ export function hideNamed(text: string, hidden: string): string {
       return before + hidden
     }
   const hideLiteral = (value: string) => (looksLikeSecret(value) ? hidden : value)
-  return WITHOUT_QUOTES.reduce((rest, place) => rest.replace(place, hide(false)), text.replace(IN_QUOTES, hide(true)))
+  const inLine = (line: string) =>
+    WITHOUT_QUOTES.reduce((rest, place) => rest.replace(place, hide(false)), line.replace(IN_QUOTES, hide(true)))
+      .replace(KEY_ARGUMENT, hideLiteral)
+      .replace(COOKIE, hideLiteral)
+  return replaceLines(text, HINT, inLine)
+    .replace(AFTER_VALUE, hide(false))
     .replace(BELOW_NAME, (block) =>
       block.replace(LAST_WORD, (value) => (CODE.test(value) ? value : hideLiteral(value))),
     )
-    .replace(KEY_ARGUMENT, hideLiteral)
+}
+
+/** Replaces the lines that contain `hint`, a global pattern. Searching for it is much faster than the rules for secrets. */
+export function replaceLines(text: string, hint: RegExp, replace: (line: string) => string): string {
+  const parts: string[] = []
+  let end = 0
+  hint.lastIndex = 0
+  for (let found = hint.exec(text); found; found = hint.exec(text)) {
+    const start = text.lastIndexOf('\n', found.index) + 1
+    parts.push(text.slice(end, start))
+    end = text.indexOf('\n', start)
+    if (end < 0) end = text.length
+    parts.push(replace(text.slice(start, end)))
+    hint.lastIndex = end
+  }
+  return parts.join('') + text.slice(end)
 }
 
 const PLACEHOLDER = [

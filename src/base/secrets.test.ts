@@ -185,6 +185,10 @@ password = newPassword
 return { user, token: auth.accessToken! }
 No username and password provided, so the login with a password fails
 mysql -u root -p$DB_PASSWORD shop
+PWD=/home/ann
+connect(user=name, password=entered, host=db)
+connect({ user: 'app', password: entered })
+errors.password = 'tooShort'
 confirm(password, 'Repeat it')`
   expect(hideSecrets(code)).toBe(code)
 })

@@ -122,7 +122,6 @@ const AUTHORIZATION = /\b((?:Bearer|Basic|Token)[ \t]+)([\w.~+/=-]{16,})/gi
 const USER_OPTION = /(\s(?:-u|--user)[ =]?["']?[\w.@-]{1,100}:)((?!\/\/)[^\s"']{6,200})/g
 // The keys of Sentry are public.
 const TOKEN_IN_URL = /([a-z\d+.-]:\/\/)([^\s:@/"'`]{16,200})(?=@(?![\w.]{0,100}sentry\.io))/gi
-const COOKIE = /(?<=\bCookie: [^\n"']{0,500}=)[^\s;,"'=]{16,}/gi
 
 const PASSWORD_IN_URL = /([a-z\d+.-]:\/\/[^\s:@/"'`]*:)([^\s/"'`]+)(?=@)/gi
 /** Dummy passwords in documentation. */
@@ -143,7 +142,6 @@ export function hideKeys(text: string): string {
     .replace(AUTHORIZATION, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
     .replace(USER_OPTION, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
     .replace(TOKEN_IN_URL, (all, before, value) => (looksLikeSecret(value) ? before + HIDDEN : all))
-    .replace(COOKIE, (value) => (looksLikeSecret(value) ? HIDDEN : value))
     .replace(PASSWORD_IN_URL, (all, before, value) =>
       DOC_PASSWORD.test(value) || isPlaceholder(value) ? all : before + HIDDEN,
     )
