@@ -4,6 +4,7 @@ import { readComments } from '../src/comments/comment-file.ts'
 import { layHeadlessShell } from './support/browser/headless-shell.ts'
 import { startSite } from './support/browser/site.ts'
 import { startEngine } from './support/engine.ts'
+import { accessibilityFaults } from './support/page/accessibility.ts'
 import { openPage } from './support/page/page.ts'
 import { scratchFolder, scratchRepo, writeFiles } from './support/scratch.ts'
 
@@ -38,7 +39,7 @@ test('shows a tab, lets the user control it, and simulates a phone', async () =>
   const { page, view, canvas } = await watchTab(
     `{"mcpServers":{"quillmap-browser":{"url":"http://127.0.0.1:${port}"}}}`,
   )
-  await view.getByRole('tab', { name: 'Shop' }).waitFor()
+  await view.getByRole('button', { name: 'Shop', pressed: true }).waitFor()
 
   await canvas.click({ position: { x: 100, y: 40 } })
   await page.getByText('Take control to click or annotate').waitFor()
@@ -47,7 +48,8 @@ test('shows a tab, lets the user control it, and simulates a phone', async () =>
   await canvas.click({ position: { x: 100, y: 40 } })
   const typed = 'a fast typist'
   await page.keyboard.type(typed)
-  await view.getByRole('tab', { name: `Typed ${typed}` }).waitFor()
+  await view.getByRole('button', { name: `Typed ${typed}`, pressed: true }).waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
 
   await view.getByRole('button', { name: 'View as' }).click()
   await view.getByRole('menuitemradio', { name: 'iPhone 16' }).click()
@@ -73,17 +75,23 @@ test("shows a page's lists and dialogs, which its pictures don't contain", async
   const options = view.getByRole('listbox', { name: 'Options' })
   const open = async () => {
     await canvas.click({ position: { x: 100, y: 20 } })
-    return options.isVisible()
+    // Another click would close the list.
+    return options.waitFor({ timeout: 3000 }).then(
+      () => true,
+      () => false,
+    )
   }
   await expect.poll(open).toBe(true)
+  expect(await accessibilityFaults(page)).toEqual([])
   await page.keyboard.press('Escape')
   await options.waitFor({ state: 'detached' })
   await expect.poll(open).toBe(true)
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await view.getByText('Switch to Two?').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
   await page.keyboard.press('Enter')
-  await view.getByRole('tab', { name: 'true' }).waitFor()
+  await view.getByRole('button', { name: 'true', pressed: true }).waitFor()
 })
 
 test('keeps an unfinished note when the agent navigates, and saves it when the user leaves', async () => {
@@ -102,6 +110,7 @@ test('keeps an unfinished note when the agent navigates, and saves it when the u
   await page.locator('#segBrowser').click()
   await page.getByRole('button', { name: 'Annotate' }).click()
   await tray.getByText('Wider, please').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
 
   await canvas.hover({ position: { x: 100, y: 40 } })
   await view.locator('.nlabel').waitFor()

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { Account } from '../src/account/sign-in/account.ts'
 import { startEngine } from './support/engine.ts'
+import { accessibilityFaults } from './support/page/accessibility.ts'
 import { openPage } from './support/page/page.ts'
 import { scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
 import { playAccountBackend } from './support/services/account-backend.ts'
@@ -29,8 +30,10 @@ test('shows a walkthrough to its end, and shares it by a link', async () => {
   await page.getByText('That’s the change.').waitFor()
 
   await page.getByRole('button', { name: 'Share', exact: true }).click()
+  expect(await accessibilityFaults(page)).toEqual([])
   await page.getByRole('button', { name: 'Create link' }).click()
   const link = await page.getByLabel('Link to this walkthrough').inputValue()
+  expect(await accessibilityFaults(page)).toEqual([])
   expect(openShare(link, backend.shares)).toMatchObject({ steps: [{ status: 'modified' }, { status: 'modified' }] })
 
   await page.reload()

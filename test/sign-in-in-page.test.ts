@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { Account } from '../src/account/sign-in/account.ts'
 import { startEngine } from './support/engine.ts'
+import { accessibilityFaults } from './support/page/accessibility.ts'
 import { openPage } from './support/page/page.ts'
 import { scratchHome, scratchRepo, writeFiles } from './support/scratch.ts'
 import { playAccountBackend } from './support/services/account-backend.ts'
@@ -25,8 +26,10 @@ test('opens when the user clicks the link in the email, and asks again after sig
   await sheet.getByLabel('First name').fill('Ada')
   await sheet.getByLabel('Last name').fill('Lovelace')
   expect(await page.locator('#sessions [data-s]').count()).toBe(0)
+  expect(await accessibilityFaults(page)).toEqual([])
   await sheet.getByRole('button', { name: 'Email me a link' }).click()
   await sheet.getByText('Waiting for you to click the link').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
 
   const mailPage = await openPage(backend.mail.link)
   await sheet.waitFor({ state: 'hidden' })

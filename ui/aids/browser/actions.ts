@@ -48,10 +48,10 @@ export function startActions(): void {
   on('click', '#bvControl', () => setControl(!liveState.inControl))
   on('click', '#bvAnnotate', toggleAnnotating)
 
-  on('click', '[data-bv-tab]', pickTab)
-  on('keydown', '[data-bv-tab]', (tab, event) => {
-    const { key, target } = event as KeyboardEvent
-    if (target === tab && (key === 'Enter' || key === ' ')) pickTab(tab)
+  on('click', '[data-bv-tab]', ({ dataset }) => {
+    selectTab(dataset.bvTab!)
+    redraw('toolbar')
+    redraw('browser')
   })
   on('error', '#bvTabs img', (image) => image.remove())
   on('click', '#bvNew', () => void openTab())
@@ -91,12 +91,6 @@ async function ask(path: 'install' | 'start'): Promise<void> {
   const { error } = await postJson(`/api/browser/${path}`)
   if (error) toast(error)
   await refreshBrowser()
-}
-
-function pickTab({ dataset }: HTMLElement): void {
-  selectTab(dataset.bvTab!)
-  redraw('toolbar')
-  redraw('browser')
 }
 
 async function openTab(): Promise<void> {

@@ -11,7 +11,7 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
   const { info } = browserState
   const agent = currentAgent()?.name ?? 'the agent'
   const say = (title: string | Html, line?: string, rest?: Html) =>
-    html`<h3>${title}</h3>${line && html`<p>${line}</p>`}${rest}`
+    html`<h2>${title}</h2>${line && html`<p>${line}</p>`}${rest}`
   if (!info) return say('Starting the browser…')
   const { status, elsewhere } = info
   if (status.state === 'missing') {
@@ -47,6 +47,6 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
   return say(
     'No browser activity yet.',
     `When ${agent} tests in the browser, you’ll see it here, live.`,
-    html`${canAsk && html`<button class="btn" data-bv="ask">Ask ${agent} to test it ›</button>`}${rows.length > 0 && html`<h4>Open on other worktrees</h4><ul>${rows}</ul>`}`,
+    html`${canAsk && html`<button class="btn" data-bv="ask">Ask ${agent} to test it ›</button>`}${rows.length > 0 && html`<h3>Open on other worktrees</h3><ul>${rows}</ul>`}`,
   )
 }

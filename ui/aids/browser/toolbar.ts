@@ -25,7 +25,7 @@ export function tabsHtml(): Html {
     const { id, url, favicon = '' } = tab
     const isShown = id === liveState.activeTab
     const icon = /^(?:https?:|data:image\/)/.test(favicon) && html`<img src="${favicon}" alt="">`
-    return html`<div role="tab" id="bvTab-${id}" class="bvtab${isShown && ' on'}" data-bv-tab="${id}" aria-selected="${String(isShown)}" tabindex="0" data-tip="${url}"><i>${icon || icons.globe}</i><span class="cut">${tabLabel(tab)}</span><button class="ibtn" data-bv-close="${id}" aria-label="Close tab" data-tip="Close tab">${icons.close}</button></div>`
+    return html`<div id="bvTab-${id}" class="bvtab${isShown && ' on'}"><button data-bv-tab="${id}" aria-pressed="${String(isShown)}" data-tip="${url}"><i>${icon || icons.globe}</i><span class="cut">${tabLabel(tab)}</span></button><button class="ibtn" data-bv-close="${id}" aria-label="Close tab" data-tip="Close tab">${icons.close}</button></div>`
   })
   return html`${tabs}<button id="bvNew" class="ibtn" aria-label="New tab" data-tip="New tab">+</button>`
 }

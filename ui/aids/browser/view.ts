@@ -38,7 +38,7 @@ function addView(): void {
   Object.assign(view, { id: 'browserView', hidden: true, ariaLabel: 'Browser' })
   draw(
     view,
-    html`<div id="bvEmpty" class="empty" hidden></div><div id="bvTabs" role="tablist"></div><div id="bvBar" role="toolbar" aria-label="Browser"></div><div id="bvStage"><canvas tabindex="0"></canvas><p>Connecting…</p><form id="bvAsk" role="dialog" aria-label="Question of the page" hidden></form></div>`,
+    html`<div id="bvEmpty" class="empty" hidden></div><div id="bvTabs" role="group" aria-label="Tabs"></div><div id="bvBar" role="toolbar" aria-label="Browser"></div><div id="bvStage"><canvas tabindex="0"></canvas><p>Connecting…</p><form id="bvAsk" role="dialog" aria-label="Question of the page" hidden></form></div>`,
   )
   document.querySelector('.mapwrap')!.append(view)
 }

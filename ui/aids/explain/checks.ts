@@ -67,15 +67,15 @@ export function checksHtml(file: string | null, checks: readonly Check[]): Html 
   const earlier = asked.filter(({ source }) => !source.checks.some((text) => current.has(text)))
   return html`${
     checks.length > 0 &&
-    html`<h4>Worth checking${
+    html`<h3>Worth checking${
       open.length > 1 &&
       label !== undefined &&
       label !== COPY &&
       html`<button class="link" data-xaskall="${open.join(',')}" data-key="⇧A" data-tip="${label} about all of them">${label} about all ${open.length}</button>`
-    }</h4>${rows}`
+    }</h3>${rows}`
   }${
     earlier.length > 0 &&
-    html`<h4>Asked earlier</h4>${earlier.map(
+    html`<h3>Asked earlier</h3>${earlier.map(
       (comment) =>
         html`<div class="xcheck"><span>⚠</span><p>${comment.source.checks.join(' · ')}</p>${askStateHtml(comment)}</div>${answerHtml(comment)}`,
     )}`

@@ -18,7 +18,7 @@ export function sheetHtml(file: string | null): Html {
   const known = explanationOf(file)
   const explanation = isOff(file) ? undefined : known?.explanation
   const name = file === null ? html`this change` : html`<code title="${file}">${shortPath(file)}</code>`
-  return html`<header><h3>Why · ${name}</h3>${explanation && writtenHtml(explanation)}<button id="explainClose" class="ibtn" aria-label="Close" data-tip="Close" data-key="Esc">${icons.close}</button></header><div id="explainBody" data-explains="${file ?? '*'}">${bodyHtml(file, name)}</div><button id="explainBelow" hidden></button>`
+  return html`<header><h2>Why · ${name}</h2>${explanation && writtenHtml(explanation)}<button id="explainClose" class="ibtn" aria-label="Close" data-tip="Close" data-key="Esc">${icons.close}</button></header><div id="explainBody" data-explains="${file ?? '*'}">${bodyHtml(file, name)}</div><button id="explainBelow" hidden></button>`
 }
 
 /** Whether AI texts are turned off or unavailable. */
@@ -55,13 +55,13 @@ function sectionsHtml(file: string | null, explanation: Explanation): Html {
   const change = currentChange()!
   return html`${
     points.length > 0 &&
-    html`<h4>${file === null ? 'What it does' : 'What changed'}</h4><ul>${points.map(({ text, line }) => html`<li>${inlineMarkdown(text)} ${lineButton(file, line)}</li>`)}</ul>`
+    html`<h3>${file === null ? 'What it does' : 'What changed'}</h3><ul>${points.map(({ text, line }) => html`<li>${inlineMarkdown(text)} ${lineButton(file, line)}</li>`)}</ul>`
   }${
     connects.length > 0 &&
-    html`<h4>${file === null ? 'How the pieces fit' : 'How it connects'}</h4><ul>${connects.map(connectionHtml)}</ul>`
+    html`<h3>${file === null ? 'How the pieces fit' : 'How it connects'}</h3><ul>${connects.map(connectionHtml)}</ul>`
   }${checksHtml(file, check)}${
     sources.length > 0 &&
-    html`<h4>Sources</h4><p>${sources.map((source, at) => html`${at > 0 && html` ${DOT_SEP} `}${sourceLink(source, change)}`)}</p>`
+    html`<h3>Sources</h3><p>${sources.map((source, at) => html`${at > 0 && html` ${DOT_SEP} `}${sourceLink(source, change)}`)}</p>`
   }${
     leftOut > 0 &&
     html`<p class="n">${plural(leftOut, 'point')} left out: couldn't check ${leftOut === 1 ? 'it' : 'them'} against the code.</p>`

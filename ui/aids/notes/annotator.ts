@@ -70,9 +70,6 @@ export function startNotes(): void {
   on('click', '[data-note]', ({ dataset }) => {
     if (dataset.note) openNote(dataset.note)
   })
-  on('keydown', '[data-note]', (row, event) => {
-    if (event.target === row && (event as KeyboardEvent).key === 'Enter') openNote(row.dataset.note!)
-  })
   on('click', '[data-notes]', ({ dataset }) => (dataset.notes === 'send' ? void sendNotes() : takeOff(resolvedIds())))
 }
 

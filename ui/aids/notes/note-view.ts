@@ -55,7 +55,8 @@ export function noteRowHtml({ n, id, page, state, text, image, comment }: NoteEn
     state === 'draft'
       ? html`<button class="ibtn" data-note-delete="${id}" aria-label="Delete note ${n}">×</button>`
       : html`<button class="ibtn" data-note-clear="${id}" aria-label="Clear note ${n}" data-tip="Clear">×</button>`
-  return html`<div class="nrow${facts.isEdited && ' on'}" data-note="${id}" role="${id && 'button'}" tabindex="${id && 0}"><b class="npin ${state}">${state === 'resolved' ? '✓' : n}</b><div><p>${text || html`<i>Writing…</i>`}</p>${noteChipHtml(page, facts.isChanged, true)}<small>${said.filter(Boolean).join(' · ')}</small></div>${image && html`<img src="${assetUrl(image)}" alt="">`}${id && remove}</div>`
+  const words = text || html`<i>Writing…</i>`
+  return html`<div class="nrow${facts.isEdited && ' on'}" data-note="${id}"><b class="npin ${state}">${state === 'resolved' ? '✓' : n}</b><div>${id ? html`<button class="ntext">${words}</button>` : html`<p>${words}</p>`}${noteChipHtml(page, facts.isChanged, true)}<small>${said.filter(Boolean).join(' · ')}</small></div>${image && html`<img src="${assetUrl(image)}" alt="">`}${id && remove}</div>`
 }
 
 /** `before` is the number of pins at the same place. This pin is put next to them. */
