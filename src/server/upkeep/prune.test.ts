@@ -38,8 +38,8 @@ test('removes only unused files, and none before all worktrees have been checked
   writeFiles(home('stories', 'shop'), { old: '', new: '' })
   age(home('stories', 'shop', 'old'), 31)
 
-  const tracker = (isSorted: boolean) => {
-    const changes = new Map([['known', { id: 'known', path: worktree }]])
+  const tracker = (isSorted: boolean, ids = ['known']) => {
+    const changes = new Map(ids.map((id) => [id, { id, path: worktree }]))
     return {
       isSorted,
       changes,
@@ -64,5 +64,8 @@ test('removes only unused files, and none before all worktrees have been checked
   for (const file of [shown!, home('changes', 'known.comments.json')]) age(file, 40)
   await prune(tracker(true))
   expect([kept(), existsSync(shown!)]).toEqual([[true, true, true, true, false], true])
+  expect(allComments({ id: 'known', path: worktree })).toHaveLength(1)
+  // The project is removed from the list, or its drive isn't connected.
+  await prune(tracker(true, []))
   expect(allComments({ id: 'known', path: worktree })).toHaveLength(1)
 })

@@ -15,6 +15,8 @@ import type { WorkTracker } from '../../work/work-tracker.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const AT_ONCE = 100
+/** Folders whose files are named after a change id. */
+const PER_CHANGE = ['changes', KEPT]
 
 /** Removes files from the state folder that haven't been needed for a long time. */
 export async function prune(tracker: WorkTracker): Promise<void> {
@@ -28,15 +30,21 @@ export async function prune(tracker: WorkTracker): Promise<void> {
   await tracker.whenChecked()
   if (!tracker.isSorted) return
   tracker.forgetGone()
-  for (const folder of ['changes', KEPT]) await removeOld(home(folder), 30, (name) => !tracker.get(name.split('.')[0]!))
   const used = usedSnapshots(tracker)
   await removeOld(home('snapshots'), 7, (name) => !used.has(name))
-  // Renew the attachments in use. Others may belong to a project that isn't watched today, so they are only removed by
-  // age.
-  for (const name of shownFiles(tracker)) attempt(() => utimesSync(home('assets', name), new Date(), new Date()))
-  await removeOld(home('assets'), 30)
+  // Renew the files in use. Others may belong to a project that isn't watched today, so they are only removed by age.
+  for (const file of [...changeFiles(tracker), ...shownFiles(tracker)]) {
+    attempt(() => utimesSync(file, new Date(), new Date()))
+  }
+  for (const folder of [...PER_CHANGE, 'assets']) await removeOld(home(folder), 30)
   const gone = [...loadAdded()].filter((id) => !tracker.get(id))
   if (gone.length > 0) saveAdded(gone, false)
+}
+
+/** Returns the files with the comments, names and analyses of all watched worktrees. */
+function changeFiles(tracker: WorkTracker): string[] {
+  const files = PER_CHANGE.flatMap((folder) => namesIn(home(folder)).map((name) => home(folder, name)))
+  return files.filter((file) => tracker.get(basename(file).split('.')[0]!))
 }
 
 /** Returns the snapshots of viewed files, and those that agents' answers are compared with. */
@@ -58,7 +66,7 @@ function shownFiles(tracker: WorkTracker): string[] {
     ]),
     ...loadNotes(path).flatMap(({ image }) => image ?? []),
   ])
-  return images.map(({ hash, ext }) => basename(`${hash}.${ext}`))
+  return images.map(({ hash, ext }) => home('assets', basename(`${hash}.${ext}`)))
 }
 
 /**
