@@ -46,6 +46,12 @@ test.each([
     'Only line endings changed, from LF to CRLF',
     { 0: 'LF', 1: 'LF', 2: 'CRLF', 3: 'CRLF' },
   ],
+  [
+    'an edit with new line endings',
+    diff('-a\n-b\n+new\r\n+a\r\n+b\r'),
+    'Line endings changed as well, from LF to CRLF',
+    { 0: 'LF', 1: 'LF', 2: 'CRLF', 3: 'CRLF' },
+  ],
   ['an edit beside a new line ending', diff('-a\r\n-b\n+a\n+c'), undefined, { 0: 'CRLF', 2: 'LF' }],
   ['an added line below a new line break', diff('-b\n+b\n+c', [0]), undefined, { 0: 'No line break' }],
   ['an edit of the last line', diff('-b\n+c', [0, 1]), undefined, {}],

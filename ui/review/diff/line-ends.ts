@@ -27,8 +27,23 @@ export function changedEnds(lines: readonly DiffLine[]): ReadonlyMap<number, str
   return labels
 }
 
-/** Describes a change that affects nothing but line endings. Returns undefined for any other change. */
+/** Describes how a change affects line endings. Returns undefined if it doesn't, or only those of some lines. */
 export function endsNote(hunks: readonly DiffHunk[]): string | undefined {
+  const only = onlyEnds(hunks)
+  if (only) return only
+  const [before, after] = [commonEnd(hunks, '-'), commonEnd(hunks, '+')]
+  return before && after && before !== after ? `Line endings changed as well, from ${before} to ${after}` : undefined
+}
+
+/** Returns how all removed or added lines end, or undefined if they differ. */
+function commonEnd(hunks: readonly DiffHunk[], sign: '-' | '+'): string | undefined {
+  const lines = hunks.flatMap((hunk) => hunk.lines.filter(({ t, unended }) => t === sign && !unended))
+  const ends = new Set(lines.map(endOf))
+  return ends.size === 1 ? [...ends][0] : undefined
+}
+
+/** Describes a change that affects nothing but line endings. */
+function onlyEnds(hunks: readonly DiffHunk[]): string | undefined {
   const found = new Set<string>()
   for (const { lines } of hunks) {
     let paired = 0
