@@ -12,6 +12,7 @@ test.each([
   ['one digit', '-total = 100\n+total = 200', ['1', '2']],
   ['inserted text', '-f(a)\n+f(a, b)', ['', ', b']],
   ['corresponding lines in order', '-a = 1\n-b = 1\n+a = 2\n+b = 3\n+c', ['1', '1', '2', '3']],
+  ['a word before a new line ending', '-total = 100;\n+total = 200;\r', ['1', '2']],
   ['nothing in a rewritten line', '-return first\n+throw new Error()', []],
   ['nothing if other lines are in between', '-a = 1\n b\n+a = 2', []],
   ['whole characters', "-x = '😀'\n+x = '😁'", ['😀', '😁']],

@@ -14,12 +14,17 @@ const REWRITTEN = 0.7
 export function changedRanges(lines: readonly DiffLine[]): ReadonlyMap<number, Range> {
   const ranges = new Map<number, Range>()
   for (const [before, after] of linePairs(lines)) {
-    const edit = editBetween(lines[before]!.text, lines[after]!.text)
+    const edit = editBetween(withoutReturn(lines[before]!.text), withoutReturn(lines[after]!.text))
     if (!edit) continue
     ranges.set(before, edit[0])
     ranges.set(after, edit[1])
   }
   return ranges
+}
+
+/** Browsers show a carriage return as a line break, so remove it before you show a line. */
+export function withoutReturn(text: string): string {
+  return text.endsWith('\r') ? text.slice(0, -1) : text
 }
 
 /** Yields the indexes of each removed line and the added line that replaces it. */

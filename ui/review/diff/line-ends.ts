@@ -1,12 +1,7 @@
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
-import { linePairs } from '../../text/word-marks.ts'
+import { linePairs, withoutReturn } from '../../text/word-marks.ts'
 
 const NONE = 'No line break'
-
-/** Browsers show a carriage return as a line break, so remove it before you show a line. */
-export function withoutReturn(text: string): string {
-  return text.endsWith('\r') ? text.slice(0, -1) : text
-}
 
 function endOf({ text, unended }: DiffLine): string {
   if (unended) return NONE
