@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { IGNORE, isBuildScript, isProse, isTranslation, project } from './project.ts'
+import { IGNORE, isBuildScript, isProse, isTranslation, project, VENDORED } from './project.ts'
 
 test.each([
   ['src/routes/config.ts', 'entry'],
@@ -53,4 +53,13 @@ test('recognizes code in folders with the names of build output', () => {
 test('recognizes translations by the code of their language', () => {
   const texts = ['locales/pt-br/errors/user.ts', 'src/lang/de.js', 'locale/fr.ts']
   expect([...texts, 'locale/ui/button.ts', 'src/i18n/setup.ts'].filter(isTranslation)).toEqual(texts)
+})
+
+test.each([
+  ['vendor/github.com/pkg/errors/errors.go', true],
+  ['shop/static/js/vendor/select2.js', true],
+  ['public/jquery.min.js', true],
+  ['src/vendor/vendor.service.ts', false],
+])('%s is third-party code: %s', (path, isVendored) => {
+  expect(VENDORED.test(path)).toBe(isVendored)
 })

@@ -71,9 +71,12 @@ export const IGNORE = new RegExp(
   ].join('|'),
 )
 
-/** Third-party code that is stored in the repository. It says nothing about how the repository's own code works. */
+/**
+ * Third-party code that is stored in the repository. It says nothing about how the repository's own code works. The
+ * vendors of a shop aren't meant: only a `vendor` folder at the top or among static files.
+ */
 export const VENDORED =
-  /(^|\/)(vendors?|third[-_]?party|bower_components|pdfjs|_static)\/|[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i
+  /^vendor\/|(^|\/)((assets|js|libs?|public|static)\/(.+\/)?vendors?|third[-_]?party|bower_components|pdfjs|_static)\/|[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i
 
 const SCRIPT = new RegExp(`^(?!.*${GENERATED})(.*/)?((build|coverage)/.*\\.([cm]?jsx?|py)$|dist/.*${COMPILED})`)
 /** Names in the output of compilers and bundlers. */

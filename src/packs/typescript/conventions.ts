@@ -130,7 +130,7 @@ const concerns: Concern[] = [
         id: 'configModule',
         label: 'config module',
         kw: ['config module', 'lib/config'],
-        ere: `(?<![\\w.$])(?:(?:config|env)|env\\(\\))\\.[A-Za-z]|\\b${HOSTS}\\.config\\.|\\b[cC]onfig(?:uration)?Service\\.get`,
+        ere: `(?<![\\w.$])(?:config|env|env\\(\\))\\.[A-Za-z]|\\b${HOSTS}\\.config\\.|\\b[cC]onfig(?:uration)?Service\\.get`,
         texts: new RegExp(
           [
             '\\bimport\\s[^;\'"()]{0,500}\\b(?:config|env)\\b[^;\'"()]{0,500}\\bfrom\\b',
