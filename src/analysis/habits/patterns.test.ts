@@ -164,11 +164,14 @@ test('reports lock files that get packages from a new registry', () => {
     'package-lock.json': npm('a'),
     'own/package-lock.json': far(npm('a', 'npm.acme.example')),
     'uv.lock': 'source = { registry = "https://pypi.org/simple" }\n',
+    '.npmrc': '@tools:registry=https://npm.tools.example\n',
   })
   writeFiles(repo, {
     'package-lock.json': npm('a', 'npm.evil.example') + npm('b', 'npm.evil.example'),
     'own/package-lock.json': far(npm('a', 'npm.acme.example')) + npm('b', 'npm.acme.example'),
     'uv.lock': 'source = { registry = "https://user:x@pypi.evil.example/simple" }\n',
+    'new/package-lock.json':
+      npm('a', 'npm.acme.example') + npm('b', 'npm.tools.example') + npm('c', 'npm.evil.example'),
     'yarn.lock': 'a@1:\n  resolved "https://registry.yarnpkg.com/a/-/a-1.0.0.tgz#aa"\n',
   })
   expect(
