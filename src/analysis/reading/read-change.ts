@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto'
 import { basename, join } from 'node:path'
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
-import type { DiffFile, DiffHunk } from '../../../common/records/diff.ts'
+import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { readDiff } from '../../git/changes/diff.ts'
-import { fitted, ROOM_FOR_FILE, roomOf } from '../../git/changes/unified-diff.ts'
+import { fitted, ROOM_FOR_FILE, roomOf, textOf } from '../../git/changes/unified-diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
 import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
 import { listBaseFiles, treeAt } from '../../git/files/tree.ts'
@@ -50,8 +50,9 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const diff = readDiff(repo, commit, untracked, new Set([...outputs.values()].flat()))
   // The diff of a truncated file doesn't show every edit. Read the times now, since `sign` may be called after the next one.
   const times = diff.flatMap(({ path, cut }) => (cut ? String(statsOf(join(repo, path))?.ctimeNs) : []))
-  const isRead = ({ path, binary, hunks }: DiffFile) =>
-    !binary && (!IGNORE.test(path) || isBuildScript(path, () => readWorking(repo, path) || textOf(hunks)))
+  const isRead = (file: DiffFile) =>
+    !file.binary &&
+    (!IGNORE.test(file.path) || isBuildScript(file.path, () => readWorking(repo, file.path) || textOf(file)))
   const changed = diff.filter(isRead)
   const isChanged = new Set(changed)
   lookForHiddenText(repo, listed, READER_GLOBS)
@@ -123,10 +124,6 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
         .digest('hex'),
   }
 }
-
-/** Returns the text of a deleted file. */
-const textOf = (hunks: readonly DiffHunk[]): string =>
-  hunks.flatMap(({ lines }) => lines.map(({ text }) => text)).join('\n')
 
 /** Removes lines that don't fit into `ROOM_FOR_UNREAD`, from the longest files only. A lock file must not hide the others. */
 function shortened(files: readonly DiffFile[]): DiffFile[] {

@@ -57,6 +57,16 @@ test('reports new modes, and lists a file that became a link once', () => {
   ])
 })
 
+test('lists a file once that was only removed from the index', () => {
+  const repo = scratchRepo({ 'edited.ts': 'a\n', 'same.ts': 'a\n' })
+  runGit(repo, 'rm', '--quiet', '--cached', 'edited.ts', 'same.ts')
+  writeFiles(repo, { 'edited.ts': 'b\n' })
+  expect(readDiff(repo, 'HEAD').map((file) => [file.path, file.status, linesOf(file)])).toEqual([
+    ['edited.ts', 'modified', ['-a', '+b']],
+    ['same.ts', 'deleted', ['-a']],
+  ])
+})
+
 test('shows every changed file correctly, whatever attributes, names and submodule settings a branch contains', () => {
   const repo = scratchRepo({ 'auth.ts': 'one\n', 'gone.ts': 'was\n', 'old.ts': 'same\n'.repeat(9), 'pixel.png': 'a\0' })
   const inner = scratchRepo({ a: '1' }, { folder: join(repo, 'inner') })

@@ -9,7 +9,7 @@ import type { Change } from './change.ts'
 import { KnownPatches } from './known-patches.ts'
 import { findChanges } from './listed-changes.ts'
 import { type Patch, readPatches } from './patches.ts'
-import { fitted, ROOM_FOR_ALL, type Room } from './unified-diff.ts'
+import { fitted, ROOM_FOR_ALL, type Room, textOf } from './unified-diff.ts'
 import { untrackedFile } from './untracked-file.ts'
 
 // Up to this number of files, git is faster with their paths than without.
@@ -27,12 +27,24 @@ export function readDiff(
 ): DiffFile[] {
   const room = { ...ROOM_FOR_ALL }
   const tracked = trackedFiles(repo, safeRevision(base), stagedBeside(untracked), room)
-  return [
-    ...tracked.filter(({ path }) => !isOurFile(path, true)),
-    ...untracked
+  return withUntracked(
+    tracked.filter(({ path }) => !isOurFile(path, true)),
+    untracked
       .filter((path) => !skipped.has(path) && !isOurFile(path, false))
       .flatMap((path) => untrackedFile(repo, path, room) ?? []),
-  ]
+  )
+}
+
+/** Lists a file once that `git rm --cached` removed from the index only. Without an edit, it counts as deleted. */
+function withUntracked(tracked: readonly DiffFile[], untracked: readonly DiffFile[]): DiffFile[] {
+  const rest = new Map(untracked.map((file) => [file.path, file]))
+  const files = tracked.map((file) => {
+    const now = file.status === 'deleted' ? rest.get(file.path) : undefined
+    if (!now) return file
+    rest.delete(file.path)
+    return textOf(now) === textOf(file) ? file : replaced(file, now)
+  })
+  return [...files, ...rest.values()]
 }
 
 function trackedFiles(repo: string, base: string, staged: readonly Staged[] | undefined, room: Room): DiffFile[] {
@@ -66,14 +78,16 @@ function joined(files: readonly DiffFile[]): DiffFile[] {
   })
 }
 
-function replaced(before: DiffFile, file: DiffFile): DiffFile {
+function replaced(before: DiffFile, { untracked: _, ...file }: DiffFile): DiffFile {
   const cut = before.cut ?? file.cut
+  const isLink = before.link || file.link
   return {
     ...file,
+    oldPath: before.oldPath,
     status: 'modified',
     removed: before.removed,
     hunks: [...before.hunks, ...file.hunks],
-    link: file.link === true,
+    ...(isLink && { link: file.link === true }),
     ...(cut && { cut }),
   }
 }

@@ -66,6 +66,10 @@ export function roomOf({ hunks }: DiffFile): Room {
   return room
 }
 
+/** Returns the text of an added or deleted file. */
+export const textOf = ({ hunks }: Pick<DiffFile, 'hunks'>): string =>
+  hunks.flatMap(({ lines }) => lines.map(({ text }) => text)).join('\n')
+
 /** Includes the diff sign. */
 const sizeOf = (line: DiffLine): number => line.text.length + 1
 
