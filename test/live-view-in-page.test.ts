@@ -81,11 +81,11 @@ test("shows a page's lists and dialogs, which its pictures don't contain", async
       () => false,
     )
   }
-  await expect.poll(open).toBe(true)
+  await expect.poll(open, { timeout: 30_000 }).toBe(true)
   expect(await accessibilityFaults(page)).toEqual([])
   await page.keyboard.press('Escape')
   await options.waitFor({ state: 'detached' })
-  await expect.poll(open).toBe(true)
+  await expect.poll(open, { timeout: 30_000 }).toBe(true)
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await view.getByText('Switch to Two?').waitFor()

@@ -99,43 +99,34 @@ test('reports why there is no page, and keeps its address', async () => {
 
 test("shows a page's dialogs, which the user or an agent answers", async () => {
   const shell = await startHeadlessShell()
-  const { url, visitors } = await serve(
-    '<button onclick="document.title = prompt(\'Why?\', \'Because\')" style="position: fixed; inset: 0">Delete</button>',
-  )
-  const click = { type: 'mouse', x: 10, y: 10 }
+  const { url } = await serve('<title>Shop</title>')
   const { ws, watched, evaluate, onClosed } = await watch(shell, url)
-  const title = () => evaluate('document.title')
-  const asked = { question: { kind: 'prompt', text: 'Why?', typed: 'Because' } }
-  const ask = () =>
-    expect
-      .poll(async () => {
-        // A page can only be clicked once it has been painted.
-        if (!watched.state.question) await takeInput(watched, click)
-        return watched.state
-      })
-      .toMatchObject(asked)
-  await ask()
-  await takeInput(watched, click)
-  await takeInput(watched, { type: 'answer', accept: true, text: 'It is old' })
-  await expect.poll(title).toBe('It is old')
-  expect(watched.state.question).toBeUndefined()
-
   const agent = new Connection(ws, { onEvent() {}, onClosed() {} })
   await agent.opened()
   await agent.call('Page.enable')
+  const ask = async () => {
+    const answer = evaluate("prompt('Why?', 'Because')")
+    const question = { kind: 'prompt', text: 'Why?', typed: 'Because' }
+    await expect.poll(() => watched.state.question).toEqual(question)
+    return async () => [await answer, watched.state.question]
+  }
+  const first = await ask()
+  await takeInput(watched, { type: 'mouse', x: 10, y: 10 })
+  await takeInput(watched, { type: 'answer', accept: true, text: 'It is old' })
+  expect(await first()).toEqual(['It is old', undefined])
+
   await ask()
   await agent.call('Page.handleJavaScriptDialog', { accept: false })
   await expect.poll(() => watched.state.question).toBeUndefined()
-  await expect.poll(title).toBe('null')
-  agent.close()
 
   await ask()
-  visitors.length = 0
+  const { document } = watched
   await takeInput(watched, { type: 'nav', to: 'reload' })
-  await expect.poll(() => visitors).toHaveLength(1)
+  await expect.poll(() => watched.document).not.toBe(document)
 
-  // Nobody could answer the dialog any more.
+  // No one could answer the dialog any more.
   await ask()
+  agent.close()
   watched.close()
   await expect.poll(() => onClosed.mock.calls).toHaveLength(1)
   const next = await watch(shell, url)
@@ -150,20 +141,22 @@ test('shows the open list of a field, and picks an option from it', async () => 
     `${field('a')}</select>${frame}<script>onchange = () => (document.title += a.value)</script>`,
   )
   const { watched, evaluate } = await watch(await startHeadlessShell(), url)
-  const open = (x: number, y: number) =>
-    expect.poll(async () => {
-      if (!watched.state.question) await takeInput(watched, { type: 'mouse', x, y })
-      return watched.state.question
-    })
+  // A page can only be clicked once it has been painted.
+  await expect.poll(() => evaluate('performance.getEntriesByType("paint").length > 0')).toBe(true)
+  const open = async (x: number, y: number, list: object) => {
+    await takeInput(watched, { type: 'mouse', x, y })
+    await expect.poll(() => watched.state.question).toMatchObject(list)
+  }
   const options = [{ label: 'One' }, { label: 'Two', group: 'More' }, { label: 'Three', group: 'More', disabled: true }]
-  await open(10, 10).toMatchObject({ kind: 'list', options, at: 0, box: { x: 0, y: 0, h: 50 } })
+  await open(10, 10, { kind: 'list', options, at: 0, box: { x: 0, y: 0, h: 50 } })
   await takeInput(watched, { type: 'pick', at: 1 })
-  await expect.poll(() => evaluate('document.title')).toBe('Two')
-  await expect.poll(() => watched.state.question).toBeUndefined()
+  await expect.poll(() => evaluate('document.title + a.matches(":open")')).toBe('Twofalse')
+  expect(watched.state.question).toBeUndefined()
 
-  await open(30, 110).toMatchObject({ at: 0, box: { x: 25, y: 105, h: 50 } })
+  await open(30, 110, { at: 0, box: { x: 25, y: 105, h: 50 } })
   await takeInput(watched, { type: 'pick', at: -1 })
   await expect.poll(() => watched.state.question).toBeUndefined()
+  await expect.poll(() => evaluate('frames[0].b.matches(":open")')).toBe(false)
   await evaluate('a.focus()')
   for (const ev of ['down', 'up'])
     await takeInput(watched, { type: 'key', ev, key: ' ', code: 'Space', keyCode: 32, text: ' ' })

@@ -1,5 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
+import { asObject, asText } from '../../../common/json-values.ts'
 import type { TabState, ViewSize } from '../../../common/records/browser.ts'
 import { type Command, Connection, type Parameters, type Result, type TabEvent } from './connection.ts'
 import { evaluate } from './evaluate.ts'
@@ -24,6 +26,8 @@ const QUALITY = [85, 75, 60]
 /** Maximum ratio of picture pixels to CSS pixels. */
 const MOST_SCALE = 2
 const TURN_MS = 2000
+const DIALOG_TRIES = 5
+const LIST_PAUSES_MS = [0, 100, 400]
 const HISTORY_TRIES = 6
 const HISTORY_PAUSE_MS = 50
 
@@ -36,6 +40,13 @@ export class WatchedTab {
   #mainFrame = ''
   #world: Promise<number> | undefined
   #document = {}
+  /**
+   * Whether another page is about to replace this one. If this one opened a dialog now, the browser would crash or never
+   * load the other page.
+   */
+  #isLeaving = false
+  /** A new object for each search for an open list, which ends earlier ones. */
+  #looking = {}
   #state: TabState = { url: '', loading: false, back: false, forward: false }
   /** A new object for each request of the history. Answers to earlier requests are ignored. */
   #reading = {}
@@ -109,17 +120,27 @@ export class WatchedTab {
   }
 
   /**
-   * Runs a command for the user. An open dialog blocks the page: it ignores input, and a navigation closes it. Until the
-   * page has answered for the first time, this does nothing: the page may have a dialog for an agent, and navigating then
-   * would end the whole browser.
+   * Runs a command for the user. A page with an open dialog ignores clicks and keys, and a navigation closes the dialog.
+   * Until the page has answered for the first time, this does nothing: the page may have a dialog for an agent, and
+   * navigating then would end the whole browser.
    */
   async fire<M extends Command>(method: M, params?: Parameters<M>): Promise<Result<M> | undefined> {
     if (!this.#isStarted) return undefined
     this.#inputAt = Date.now()
-    const dialog = this.#dialog()
-    if (dialog && method.startsWith('Input.')) return undefined
-    if (dialog) void this.answer(dialog === 'beforeunload')
+    if (method.startsWith('Input.')) {
+      return (this.#dialog() || this.#isLeaving) && isPress(params) ? undefined : this.call(method, params)
+    }
+    await this.#closeDialogs()
+    if (method === 'Page.reload') this.#isLeaving = true
     return this.call(method, params)
+  }
+
+  /** Must be called before a navigation; see `#isLeaving`. Earlier clicks that the page hasn't handled may open more. */
+  async #closeDialogs(): Promise<void> {
+    for (let tried = 0, dialog = this.#dialog(); dialog && tried < DIALOG_TRIES; tried++, dialog = this.#dialog()) {
+      await this.answer(dialog === 'beforeunload')
+      await Promise.race([this.call('Runtime.evaluate', { expression: '0' }), wait(TURN_MS, undefined, { ref: false })])
+    }
   }
 
   /** Answers the page's dialog. */
@@ -129,21 +150,27 @@ export class WatchedTab {
     await this.call('Page.handleJavaScriptDialog', { accept, promptText })
   }
 
-  /** Updates the state with the open list of the page, if there is one. */
+  /** Updates the state with the open list of the page, if there is one. The page may take a moment to open or close it. */
   async findList(): Promise<void> {
-    if (this.#dialog()) return
-    const list = (await evaluate(this, openList, -1)) ?? undefined
-    if (!this.#dialog() && (list || this.#state.question)) this.update({ question: list })
+    const looking = {}
+    this.#looking = looking
+    for (const pause of LIST_PAUSES_MS) {
+      await wait(pause, undefined, { ref: false })
+      if (looking !== this.#looking || this.#dialog()) return
+      const list = (await evaluate(this, openList, -1)) ?? undefined
+      if (this.#dialog()) return
+      if (!isDeepStrictEqual(list, this.#state.question)) this.update({ question: list })
+    }
   }
 
   /** Closes the page's open list, and selects the option at this index unless it is -1. */
   async pick(at: number): Promise<void> {
-    if (await evaluate(this, openList, -1)) {
+    this.#looking = {}
+    if (await evaluate(this, openList, at)) {
       // The list gets the key instead of the page.
-      await this.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Escape', windowsVirtualKeyCode: 27 })
+      void this.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Escape', windowsVirtualKeyCode: 27 })
     }
-    if (at >= 0) await evaluate(this, openList, at)
-    await this.findList()
+    if (!this.#dialog()) this.update({ question: undefined })
   }
 
   /**
@@ -203,12 +230,16 @@ export class WatchedTab {
         return
       case 'Page.frameStartedLoading':
       case 'Page.frameStoppedLoading':
-        if (params.frameId === this.#mainFrame) this.update({ loading: method === 'Page.frameStartedLoading' })
+        if (params.frameId !== this.#mainFrame) return
+        this.#isLeaving = method === 'Page.frameStartedLoading'
+        this.#closeOnLeaving()
+        this.update({ loading: this.#isLeaving })
         return
       case 'Page.frameNavigated': {
         const { id, parentId, url, urlFragment = '', unreachableUrl } = params.frame
         if (parentId !== undefined) return
         this.#mainFrame = id
+        this.#isLeaving = false
         this.#world = undefined
         this.#document = {}
         this.#frames.forgetBlinking()
@@ -228,11 +259,16 @@ export class WatchedTab {
       case 'Page.javascriptDialogOpening': {
         const { type: kind, message: text, defaultPrompt: typed } = params
         this.update({ question: { kind, text, ...(typed && { typed }) } })
+        this.#closeOnLeaving()
         return
       }
       case 'Page.javascriptDialogClosed':
         this.update({ question: undefined })
     }
+  }
+
+  #closeOnLeaving(): void {
+    if (this.#isLeaving && this.#dialog() !== 'beforeunload') void this.answer(false)
   }
 
   /** Returns the type of the page's open dialog. */
@@ -301,3 +337,6 @@ export class WatchedTab {
     }
   }
 }
+
+/** Whether input could make the page open a dialog. */
+const isPress = (input: unknown): boolean => !/^mouse(?:Wheel|Moved)$/.test(asText(asObject(input).type))

@@ -4,6 +4,7 @@ import { desktop } from '../../core/state/state.ts'
 import { draw } from '../../kit/markup/draw.ts'
 import { byId } from '../../kit/markup/elements.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
+import { toast } from '../../kit/toast.ts'
 
 /** A restart takes less time. */
 const PATIENCE_MS = 10_000
@@ -19,7 +20,11 @@ export function showConnection(state: Connection): void {
   clearTimeout(waiting)
   if (!isLost) return
   draw(line, html`Reconnecting to Quillo…`)
-  waiting = setTimeout(() => draw(line, stoppedHtml()), PATIENCE_MS)
+  waiting = setTimeout(() => {
+    draw(line, stoppedHtml())
+    // The sidebar may be hidden.
+    if (!line.checkVisibility({ visibilityProperty: true })) toast(line.textContent)
+  }, PATIENCE_MS)
 }
 
 function stoppedHtml(): Html {
