@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { playEngine } from '../../../test/support/page/page.ts'
-import { sampleChange } from '../../../test/support/page/sample-change.ts'
+import { hunk, sampleChange } from '../../../test/support/page/sample-change.ts'
 import { workItem } from '../../../test/support/page/work-item.ts'
 
 const [a, b] = [workItem('a'), workItem('b')]
@@ -100,6 +100,31 @@ test('counts matches, wraps around, and keeps the current match when the pane is
   expect(await highlighted(page, 'found')).toEqual([])
   // The cursor stays on the line that was found.
   expect(await page.locator('#pane .cur').textContent()).toContain(words)
+})
+
+test('shows matches in long lines, and keeps the current match and the scroll position during an edit', async () => {
+  const changeOf = (version: number, lines: string[]) => {
+    const { files, ...rest } = sampleChange()
+    const hunks = [hunk(0, 1, lines.map((line) => `+${line}`).join('\n'))]
+    return { ...rest, version, files: files.map((file) => ({ ...file, hunks })) }
+  }
+  const lines = Array.from({ length: 100 }, (_, at) => `${at % 50 ? '' : 'found '}${at}`)
+  lines[99] = `${'a '.repeat(500)}found`
+  const { page, answers, tell } = await playEngine([a], { answers: { '/api/analysis': changeOf(1, lines) } })
+  await open(page, 'OrderService.ts')
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('found')
+  const count = page.locator('#findCount')
+  const diff = page.locator('#pane .diff')
+  expect(await count.textContent()).toBe('1/3')
+  await page.keyboard.press('Shift+Enter')
+  expect(await diff.evaluate((el) => el.scrollLeft)).toBeGreaterThan(1000)
+  await page.keyboard.press('Shift+Enter')
+  await page.locator('#pane').evaluate((pane) => (pane.scrollTop = 0))
+  answers['/api/analysis'] = changeOf(2, ['found by an agent', ...lines])
+  await tell('analysis', { session: 'a', version: 2, reason: 'edited' })
+  await expect.poll(() => count.textContent()).toBe('3/4')
+  expect(await page.locator('#pane').evaluate((pane) => pane.scrollTop)).toBeLessThan(100)
 })
 
 test('goes to the next file with ] until all are viewed', async () => {

@@ -4,7 +4,7 @@ import { changeOpen, currentChange } from '../../core/change/changes.ts'
 import { fitChangeNames } from '../../core/change/fit-change-names.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { reviewState } from '../../core/state/review-state.ts'
-import { findState, pageState } from '../../core/state/state.ts'
+import { pageState } from '../../core/state/state.ts'
 import { markViewed, viewedState } from '../../core/viewed.ts'
 import { currentStep, tourState, walkSteps } from '../../core/walk-model.ts'
 import { draw } from '../../kit/markup/draw.ts'
@@ -25,7 +25,7 @@ import { drawAgentList, renderAgentTab } from '../talk/agent-tab.ts'
 import { watchUnseenCards } from '../talk/cards/seen.ts'
 import { placeDrawer } from './drawer.ts'
 import { fileGroupHtml } from './file-group.ts'
-import { highlightFinds } from './find/find.ts'
+import { findAgain } from './find/find.ts'
 import { handFocus, keepThread } from './focus.ts'
 import { changeHeadHtml, groupHeadHtml, issueHeadHtml, nodeHeadHtml, trayHeadHtml } from './head.ts'
 import { darkenMap } from './light-map.ts'
@@ -64,11 +64,12 @@ export function renderPane(): void {
     return
   }
   dropStrayLines()
+  const keyBefore = shownKey
   keepThread(() => show(chooseView()))
   placePopovers()
   redraw('marks')
   placeDrawer()
-  if (findState.findText) highlightFinds()
+  findAgain(shownKey !== keyBefore)
   handFocus()
 }
 

@@ -1,3 +1,4 @@
+import { followLines } from '../../../core/change/lines-now.ts'
 import { findState } from '../../../core/state/state.ts'
 import { on } from '../../../kit/events.ts'
 import { draw } from '../../../kit/markup/draw.ts'
@@ -12,15 +13,20 @@ import { findTexts } from './find-texts.ts'
 /** The matches in the pane, in order, and the index of the current one. */
 let places: StaticRange[] = []
 let at = 0
+/** The code line of the current match. Undefined for other matches, and if the line was deleted. */
+let line: { file: string; no: number } | undefined
 
 /** Marks texts without changing the elements around them. The style sheet has a color for each name. */
 const ALL = 'found'
 const CURRENT = 'found-now'
 
 export function startFind(): void {
+  followLines(({ path, find }) => {
+    const no = line && find(line.file, line.no)
+    line = no ? { file: path(line!.file), no } : undefined
+  })
   on('input', '#findInput', (field) => {
     findState.findText = (field as HTMLInputElement).value
-    at = 0
     markSoon()
   })
   on('keydown', '#findInput', (_, event) => takeKey(event as KeyboardEvent))
@@ -51,7 +57,7 @@ export function openFind(): void {
   const field = byId('findInput') as HTMLInputElement
   field.focus({ preventScroll: true })
   field.select()
-  highlightFinds()
+  findAgain(false)
 }
 
 /** Moves the cursor to the current match, so that the user can continue there. */
@@ -59,7 +65,7 @@ export function closeFind(): void {
   const found = places[at]?.startContainer.parentElement?.closest<HTMLElement>('#pane .diff[data-diff] [data-ck]')
   findState.findText = ''
   byId('findbar').hidden = true
-  highlightFinds()
+  findAll()
   if (!found) return
   setDiffCursor(found, false)
   currentDiff()?.focus({ preventScroll: true })
@@ -75,46 +81,88 @@ function markSoon(): void {
   const pane = byId('pane')
   const isLong = drawPiece(pane) || pane.getElementsByClassName('ln').length > LONG
   if (isLong) marking = setTimeout(markOnceDrawn, PAUSE_MS)
-  else highlightFinds()
+  else findFirst()
 }
 
 /** Draws the rest of the pane in several tasks, so that the page reacts in the meantime. */
 function markOnceDrawn(): void {
   if (drawPiece(byId('pane'))) marking = setTimeout(markOnceDrawn)
-  else highlightFinds()
+  else findFirst()
 }
 
-/** Marks all matches in the pane, and scrolls to the current one. */
-export function highlightFinds(): void {
+function findFirst(): void {
+  findAll()
+  goTo(0)
+}
+
+/** Call this when the pane was redrawn. It only scrolls if the pane shows something else now. */
+export function findAgain(isOther: boolean): void {
+  if (!findState.findText) return
+  if (isOther) {
+    findFirst()
+    return
+  }
+  findAll()
+  at = Math.max(0, Math.min(at, places.length - 1))
+  // An edit may have added matches above the current one.
+  const onLine = places.findIndex(isOnLine)
+  if (onLine >= 0 && !isOnLine(places[at]!)) at = onLine
+  markCurrent()
+}
+
+function isOnLine(place: StaticRange): boolean {
+  const { file, no } = lineOf(place) ?? {}
+  return file !== undefined && file === line?.file && no === line.no
+}
+
+function lineOf(place: StaticRange): typeof line {
+  const row = place.startContainer.parentElement?.closest<HTMLElement>('.ln[data-file]:not(.d)')
+  return row ? { file: row.dataset.file!, no: Number(row.dataset.line) } : undefined
+}
+
+/** Marks all matches in the pane. */
+function findAll(): void {
   clearTimeout(marking)
   marking = undefined
   const pane = byId('pane')
   const { findText } = findState
   if (findText) drawNow(pane)
   places = findText && findOpen() ? findTexts(pane, findText) : []
-  at = Math.max(0, Math.min(at, places.length - 1))
   CSS.highlights.set(ALL, new Highlight(...places))
-  showPresent()
+  if (places.length === 0) markCurrent()
 }
 
 /** Goes to the next (1) or previous (-1) match, and wraps around at the ends. */
 function stepFind(step: 1 | -1): void {
-  if (marking) highlightFinds()
-  if (places.length === 0) return
-  at = (at + step + places.length) % places.length
-  showPresent()
+  if (marking) findFirst()
+  if (places.length > 0) goTo((at + step + places.length) % places.length)
 }
 
-function showPresent(): void {
+function goTo(next: number): void {
+  at = next
+  markCurrent()
+  const place = places[at]
+  if (!place) return
+  const words = document.createRange()
+  words.setStart(place.startContainer, place.startOffset)
+  words.setEnd(place.endContainer, place.endOffset)
+  const el = place.startContainer.parentElement!
+  scrollIntoPane(el, words.getBoundingClientRect())
+  scrollSideways(el.closest('.diff'), words.getBoundingClientRect())
+}
+
+/** Shows a place in a long line. */
+function scrollSideways(diff: Element | null, { left, right }: DOMRect): void {
+  const view = diff?.getBoundingClientRect()
+  if (view && (left < view.left || right > view.right)) diff!.scrollLeft += left - view.left - view.width / 2
+}
+
+function markCurrent(): void {
   const place = places[at]
   const count = document.getElementById('findCount')
   if (count) count.textContent = findState.findText && (place ? `${at + 1}/${places.length}` : 'No matches')
   const current = new Highlight(...(place ? [place] : []))
   current.priority = 1
   CSS.highlights.set(CURRENT, current)
-  const words = document.createRange()
-  if (!place?.startContainer.isConnected) return
-  words.setStart(place.startContainer, place.startOffset)
-  words.setEnd(place.endContainer, place.endOffset)
-  scrollIntoPane(place.startContainer.parentElement!, words.getBoundingClientRect())
+  line = place && lineOf(place)
 }
