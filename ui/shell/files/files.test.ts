@@ -141,6 +141,10 @@ test('draws only the visible rows of a large tree, and counts the files that are
   expect(await drawn()).toBeLessThan(200)
   await tree.evaluate((el) => (el.scrollTop = 1000 * 26))
   await tree.getByText('p1005.png').waitFor()
+  // Scrolling removes the row with the focused button.
+  await tree.getByRole('button', { name: 'Mark viewed: p1005.png' }).focus()
+  await tree.evaluate((el) => (el.scrollTop = 0))
+  await page.locator('#ftree:focus').waitFor()
   // Keys continue from the cursor, wherever the user has scrolled.
   await tree.focus()
   await page.keyboard.press('ArrowRight')

@@ -69,6 +69,7 @@ export class VisibleRows {
     const { length } = this.#rows
     this.#last = Math.min(last + MARGIN, length)
     this.#first = Math.max(0, Math.min(first, length) - MARGIN)
+    const hadFocus = this.#el.contains(document.activeElement)
     const drawn = this.#rows.slice(this.#first, this.#last).map((row) => ({ key: row.key, row: this.#view(row) }))
     const changed = drawRows(this.#el, [
       ...spaceFor(this.#first, 'above'),
@@ -76,17 +77,14 @@ export class VisibleRows {
       ...spaceFor(length - this.#last, 'below'),
     ])
     this.#number()
+    // The focused button may be in a row that isn't drawn any more.
+    if (hadFocus && !this.#el.contains(document.activeElement)) this.#el.focus({ preventScroll: true })
     return changed
   }
 
   /** Tells screen readers how many rows there are, since not all of them are drawn. */
   #number(): void {
-    const { length } = this.#rows
-    if (length === this.#last - this.#first) {
-      this.#el.removeAttribute('aria-rowcount')
-      return
-    }
-    this.#el.setAttribute('aria-rowcount', String(length))
+    this.#el.setAttribute('aria-rowcount', String(this.#rows.length))
     for (let at = this.#first; at < this.#last; at++) this.element(at)!.setAttribute('aria-rowindex', String(at + 1))
   }
 }
