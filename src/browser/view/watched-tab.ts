@@ -96,7 +96,8 @@ export class WatchedTab {
     const [tree, browser] = await Promise.all([this.call('Page.getFrameTree'), this.call('Browser.getVersion')])
     this.#mainFrame = tree?.frameTree.frame.id ?? ''
     this.#desktopUa = browser?.userAgent.replace('HeadlessChrome', 'Chrome') ?? ''
-    await this.#readHistory()
+    // After a navigation in the meantime, the browser's history may still have the previous page.
+    if (!this.#state.url) await this.#readHistory()
     this.#isStarted = true
     await this.#fit()
   }
