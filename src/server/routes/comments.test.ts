@@ -42,6 +42,14 @@ test.each([
   expect(sourceOf(value)).toEqual(source)
 })
 
+test('stores the code of a line with a comment, unless it is very long', async () => {
+  const { call, list } = await start()
+  const target = { file: 'a.js', line: 1 }
+  for (const code of ['a()', 'a();'.repeat(1000)])
+    await call('/api/comments', { text: 'Why?', target: { ...target, code } })
+  expect((await list()).map((comment) => comment.target)).toEqual([{ ...target, code: 'a()' }, target])
+})
+
 test('adds, answers, resolves and removes a comment', async () => {
   const { repo, call, list, remove } = await start()
   const [status, added] = await call('/api/comments', { text: ' Why? ', target: { file: 'a.txt' }, urgent: 'true' })

@@ -77,7 +77,7 @@ async function add(call: ChangeCall, input: Body): Promise<Reply> {
   }
   const comment = store.add(path, {
     text: asText(input.text),
-    target: objectOrNone(input.target) as CommentTarget | undefined,
+    target: targetOf(input.target),
     to: kind ? `new:${kind}` : textOrNone(input.to),
     source: sourceOf(input.source),
     urgent: input.urgent === true || undefined,
@@ -94,6 +94,14 @@ async function add(call: ChangeCall, input: Body): Promise<Reply> {
   if (comment.urgent) context.interrupt(id)
   context.sendSoon()
   return [comment]
+}
+
+/** In characters. Agents get the code with the comment, so of the lines of minified files, only the number is kept. */
+const LONGEST_CODE = 2000
+
+function targetOf(value: unknown): CommentTarget | undefined {
+  const target = objectOrNone(value) as CommentTarget | undefined
+  return target?.code && target.code.length > LONGEST_CODE ? { ...target, code: undefined } : target
 }
 
 /** Returns the valid members of a comment's source, or undefined for a plain comment or an invalid source. */
