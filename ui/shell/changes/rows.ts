@@ -42,13 +42,13 @@ function actionsOf(change: WorkItem): Html {
 
 /** The row of a review that is being checked out. */
 export function pendingRow(label: string, stage: string): Html {
-  return html`<div class="wrow still" role="row"><span role="gridcell"><span role="status">${dashedRing(true)}<b class="cut">Checking out ${label}</b><small class="cut">${stage}…</small></span></span>
+  return html`<div class="wrow still" role="row" aria-label="Checking out ${label}, ${stage}"><span role="gridcell"><span role="status">${dashedRing(true)}<b class="cut">Checking out ${label}</b><small class="cut">${stage}…</small></span></span>
     <span class="racts" role="gridcell"><button class="ibtn" data-cancel="${label}" data-tip="Cancel" aria-label="Cancel ${label}">${icons.close}</button></span></div>`
 }
 
 /** The row of a review whose checkout has failed. It stays until the user retries or dismisses it. */
 export function failedRow(label: string, error: string): Html {
-  return html`<div class="wrow still" role="row"><span role="gridcell"><span role="alert">${statusDotHtml('bad')}<b class="cut">Couldn't review ${label}</b>
+  return html`<div class="wrow still" role="row" aria-label="Couldn't review ${label}"><span role="gridcell"><span role="alert">${statusDotHtml('bad')}<b class="cut">Couldn't review ${label}</b>
     <small><span class="cut" title="${error}">${error}</span> · <button class="link" data-retry="${label}">Retry</button></small></span></span>
     <span class="racts" role="gridcell"><button class="ibtn" data-dismiss="${label}" data-tip="Dismiss" aria-label="Dismiss">${icons.close}</button></span></div>`
 }
