@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { engineUrl } from '../common/engine-api.ts'
 import type { AgentSession } from '../common/records/agents.ts'
 import type { ChangesReply, WorkItem } from '../common/records/work.ts'
 import { findEngine, getFromEngine } from '../src/base/state/engine-client.ts'
@@ -39,7 +40,7 @@ async function trayState(): Promise<TrayLists> {
   try {
     const engine = findEngine()
     if (!engine) return { waiting: [], working: [] }
-    const { status, text } = await getFromEngine(engine, '/api/sessions', 2000)
+    const { status, text } = await getFromEngine(engine, engineUrl('GET /api/sessions'), 2000)
     if (status !== 200) return { waiting: [], working: [] }
     return sortChanges(JSON.parse(text))
   } catch {

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { engineUrl } from '../common/engine-api.ts'
 import type { BrowserInfo, CaptureResult } from '../common/records/browser.ts'
 import { SELF_PATH } from '../src/agents/connect/launcher.ts'
 import { changeIdOf } from '../src/base/change-id.ts'
@@ -99,7 +100,7 @@ test('installs the browser, opens a page, and keeps both when the engine is kill
 
   const { engine } = await startBuilt(repo)
   expect(await info()).toMatchObject({ status: { state: 'missing', installing: false }, npx: true })
-  await postToEngine(findEngine()!, '/api/browser/install', {}, WAIT_MS)
+  await postToEngine(findEngine()!, engineUrl('POST /api/browser/install'), {}, WAIT_MS)
   expect(await info()).toMatchObject({ status: { state: 'missing', installing: true } })
   writeFiles(join(go, '..'), { go: '' })
   await expect.poll(async () => (await info()).status.state).toBe('running')

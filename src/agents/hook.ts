@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { canBeWoken } from '../../common/agent-kinds.ts'
 import { attempt } from '../../common/attempt.ts'
+import { engineUrl } from '../../common/engine-api.ts'
 import { objectIn, textOrNone } from '../../common/json-values.ts'
 import type { AgentEvent, AgentEventReply } from '../../common/records/agent-events.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
@@ -106,7 +107,12 @@ async function send(report: AgentEvent): Promise<string | undefined> {
   const engine = await reachEngine()
   if (!engine) return undefined
   try {
-    const { status, text } = await postToEngine(engine, '/api/agent-event', report, waitFor(report.event))
+    const { status, text } = await postToEngine(
+      engine,
+      engineUrl('POST /api/agent-event'),
+      report,
+      waitFor(report.event),
+    )
     if (status === 200) return someText((objectIn(text) as AgentEventReply).prompt)
     const hint = status === 403 ? ' (server.json is from another run; restart quillmap up)' : ''
     note(`Quillo on :${engine.port} answered ${status}${hint}`)

@@ -5,6 +5,8 @@ import { Agent, type IncomingMessage, request } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { engineUrl } from '../../common/engine-api.ts'
+import type { AgentEvent } from '../../common/records/agent-events.ts'
 import { startEngine } from '../../test/support/engine.ts'
 import { scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { changeIdOf } from '../base/change-id.ts'
@@ -43,8 +45,15 @@ test('looks up the calling user once per connection of the page, and never for h
   const engine = await startEngine()
   vi.mocked(callerUser).mockClear()
   const port = Number(new URL(engine.url).port)
-  const event = { kind: 'claude', sessionId: 'one', cwd: home(), event: 'stop' }
-  const answer = await postToEngine({ port, token: engine.token }, '/api/agent-event', event, 10_000)
+  const event: AgentEvent = {
+    kind: 'claude',
+    sessionId: 'one',
+    cwd: home(),
+    earlier: [],
+    event: 'stop',
+    deadline: Date.now() + 10_000,
+  }
+  const answer = await postToEngine({ port, token: engine.token }, engineUrl('POST /api/agent-event'), event, 10_000)
   expect(answer.status).toBe(200)
   expect(callerUser).not.toHaveBeenCalled()
 

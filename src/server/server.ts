@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import type { Address } from '../../common/engine-api.ts'
 import { AccountError } from '../account/sign-in/account-error.ts'
 import { keyNotice } from '../ai/models/model-settings.ts'
 import { messageOf } from '../base/message-of.ts'
@@ -7,9 +8,9 @@ import { openWithSystem } from '../base/programs/opener.ts'
 import { isAnalyzed } from '../work/change/worktree-session.ts'
 import { createContext, type EngineContext } from './context/context.ts'
 import type { EngineOptions, Host } from './context/host.ts'
-import { pagesRoutes } from './pages/pages.ts'
+import { servePage } from './pages/pages.ts'
 import { json, TooLarge } from './requests/http.ts'
-import { type ChangeRouteGroup, NEXT, type RouteGroup } from './requests/route.ts'
+import { type Call, type ChangeCall, createRouter, Refused, unknownChange } from './requests/route.ts'
 import { accountRoutes } from './routes/account.ts'
 import { agentEventsRoutes } from './routes/agent-events.ts'
 import { aiSourceRoutes } from './routes/ai-source.ts'
@@ -36,31 +37,34 @@ import { startUpkeep } from './upkeep/upkeep.ts'
  */
 const KEEP_ALIVE_MS = 10 * 60_000
 
-/** Route groups that don't need a change, in the order in which they are tried. */
-const OPEN: readonly RouteGroup[] = [
-  accountRoutes,
-  assetsRoutes,
-  workRoutes,
-  reviewRoutes,
-  agentEventsRoutes,
-  reposRoutes,
-  browserRoutes,
-  liveViewRoutes,
-  annotateRoutes,
-  pageNotesRoutes,
-  setupRoutes,
-  aiSourceRoutes,
-]
+/** Routes that don't need an analyzed change. */
+const OPEN = {
+  ...accountRoutes,
+  ...assetsRoutes,
+  ...workRoutes,
+  ...reviewRoutes,
+  ...agentEventsRoutes,
+  ...reposRoutes,
+  ...browserRoutes,
+  ...liveViewRoutes,
+  ...annotateRoutes,
+  ...pageNotesRoutes,
+  ...setupRoutes,
+  ...aiSourceRoutes,
+}
 
-/** Route groups that need an analyzed change. */
-const ON_A_CHANGE: readonly ChangeRouteGroup[] = [
-  codeRoutes,
-  storyRoutes,
-  walkthroughRoutes,
-  risksRoutes,
-  commentsRoutes,
-  reviewCheckoutRoutes,
-]
+/** All other routes. The compiler reports addresses without a handler here. */
+const ON_A_CHANGE = {
+  ...codeRoutes,
+  ...storyRoutes,
+  ...walkthroughRoutes,
+  ...risksRoutes,
+  ...commentsRoutes,
+  ...reviewCheckoutRoutes,
+} satisfies Record<Exclude<Address, keyof typeof OPEN>, unknown>
+
+const answerOpen = createRouter<Call>(OPEN)
+const answerOnChange = createRouter<ChangeCall>(ON_A_CHANGE)
 
 /** The port is in use, most likely by another engine. */
 export class PortTaken extends Error {
@@ -154,34 +158,28 @@ async function handle(context: EngineContext, request: IncomingMessage, response
 
 function statusOf(error: unknown): number {
   if (error instanceof TooLarge) return 413
-  return error instanceof AccountError ? error.status : 500
+  return error instanceof AccountError || error instanceof Refused ? error.status : 500
 }
 
 async function route(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = new URL(request.url ?? '/', 'http://engine')
+  const { pathname } = url
   const changeId = url.searchParams.get('s') ?? undefined
   const change = changeId === undefined ? undefined : context.tracker.get(changeId)
   const call = { context, request, response, url, changeId, change }
-  const answers = async (group: RouteGroup) => (await group(call)) !== NEXT
 
-  if (await answers(pagesRoutes)) return
-  if (url.pathname.startsWith('/api/') && !(await context.allowed(request))) {
-    return json(response, { error: 'Not allowed. Open the URL Quillo printed.' }, 403)
+  if (await servePage(call)) return
+  if (pathname.startsWith('/api/') && !(await context.allowed(request))) {
+    throw new Refused('Not allowed. Open the URL Quillo printed.', 403)
   }
-  for (const group of OPEN) if (await answers(group)) return
-
-  if (change && url.pathname === '/api/analysis/retry' && request.method === 'POST') {
-    context.tracker.retryAnalysis(change)
-    return json(response, { ok: true })
-  }
-  // Works without an analysis, since opening a change gives its analysis priority.
-  if (change && url.pathname === '/api/analysis') {
+  // Opening a change gives its analysis priority.
+  if (change && pathname === '/api/analysis') {
     context.tracker.focus(change.id, url.searchParams.get('page') ?? undefined)
-    if (request.method === 'POST') return json(response, { ok: true })
   }
-  if (!change || !isAnalyzed(change)) {
-    return json(response, { error: 'Unknown session. It may have finished.' }, 404)
+  if (await answerOpen(call)) return
+  if (pathname.startsWith('/api/account')) {
+    throw request.method === 'POST' ? new Refused('Not found.', 404) : new Refused('Use POST.', 405)
   }
-  for (const group of ON_A_CHANGE) if ((await group({ ...call, change })) !== NEXT) return
-  response.writeHead(404).end('not found')
+  if (!change || !isAnalyzed(change)) throw unknownChange()
+  if (!(await answerOnChange({ ...call, change }))) response.writeHead(404).end('not found')
 }

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../common/engine-api.ts'
 import type { ArchiveEntry } from '../../common/records/work.ts'
 import { pageId } from './engine/attention.ts'
 import { saveMarks } from './engine/save-marks.ts'
@@ -46,7 +47,7 @@ export async function storeArchiveList(): Promise<void> {
   const before = saved
   const now = new Map(archivedChanges)
   saved = now
-  await saveMarks('/api/archive', { archived, page: pageId }, () => {
+  await saveMarks(engineUrl('POST /api/archive'), { archived, page: pageId }, () => {
     // Another page may have changed the list, too.
     for (const id of new Set([...before.keys(), ...now.keys()])) {
       const entry = now.get(id)

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../common/engine-api.ts'
 import type { AnalysisFile } from '../../common/records/analysis.ts'
 import { filesByPath } from './change/change-index.ts'
 import { pageId } from './engine/attention.ts'
@@ -71,7 +72,7 @@ async function keepHashes(changeId: string, hashes: ReadonlyMap<string, string |
     writeJson('quillmap-viewed', marks.viewed)
     return
   }
-  await saveMarks('/api/viewed', { session: changeId, files, page: pageId }, () => {
+  await saveMarks(engineUrl('POST /api/viewed'), { session: changeId, files, page: pageId }, () => {
     void keepHashes(changeId, hashes)
     redraw('tree')
     redraw('list')

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { request } from 'node:http'
+import { type Address, type BodyOf, type EngineUrl, engineUrl } from '../../../common/engine-api.ts'
 import { changedAt } from '../files/paths.ts'
 import { isOwnProcess, isSinceBoot } from '../programs/processes.ts'
 import { home } from './home.ts'
@@ -71,13 +72,13 @@ export function namedEngine(): RunningEngine | undefined {
 }
 
 /** Rejects with a message for the user if the engine can't be reached or takes longer than `waitMs`. */
-export function postToEngine(
+export function postToEngine<A extends Address>(
   engine: EngineAddress,
-  path: string,
-  data: unknown,
+  url: EngineUrl<A>,
+  data: BodyOf<A>,
   waitMs: number,
 ): Promise<EngineAnswer> {
-  return ask(engine, 'POST', path, JSON.stringify(data), waitMs)
+  return ask(engine, 'POST', url, JSON.stringify(data), waitMs)
 }
 
 export function getFromEngine(engine: EngineAddress, path: string, waitMs: number): Promise<EngineAnswer> {
@@ -87,7 +88,7 @@ export function getFromEngine(engine: EngineAddress, path: string, waitMs: numbe
 /** The engine's file may be outdated, and its port may belong to another program. */
 export async function isAnswering(engine: EngineAddress, waitMs: number): Promise<boolean> {
   try {
-    return (await getFromEngine(engine, '/api/sessions', waitMs)).status === 200
+    return (await getFromEngine(engine, engineUrl('GET /api/sessions'), waitMs)).status === 200
   } catch {
     return false
   }

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { postToEngine, reachEngine } from '../../base/state/engine-client.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { changeRepos } from '../../work/change/work-state.ts'
@@ -12,6 +13,6 @@ export async function add(args: Args): Promise<void> {
   changeRepos((saved) => [...saved, repo])
   const engine = await reachEngine()
   // An engine that doesn't respond has ended. The next one reads the saved list.
-  if (engine) await postToEngine(engine, '/api/repos', { path: repo }, WAIT_MS).catch(() => {})
+  if (engine) await postToEngine(engine, engineUrl('POST /api/repos'), { path: repo }, WAIT_MS).catch(() => {})
   console.log(`watching ${repo}`)
 }

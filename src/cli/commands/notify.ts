@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { postToEngine } from '../../base/state/engine-client.ts'
 import type { Args } from '../arguments/args.ts'
 import { engineFor } from '../arguments/engine.ts'
@@ -8,7 +9,7 @@ const WAIT_MS = 800
 export async function notify(args: Args): Promise<void> {
   try {
     const data = { cwd: folderIn(args.rest) ?? process.cwd(), agent: args.flag('agent') ?? null }
-    await postToEngine(await engineFor(args), '/api/notify', data, WAIT_MS)
+    await postToEngine(await engineFor(args), engineUrl('POST /api/notify'), data, WAIT_MS)
   } catch {
     // No engine is running, or it is busy.
   }

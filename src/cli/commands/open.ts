@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { BrowserStatus } from '../../../common/records/browser.ts'
+import { type Address, type BodyOf, type EngineUrl, engineUrl, type ReplyOf } from '../../../common/engine-api.ts'
 import { changeIdOf } from '../../base/change-id.ts'
 import { Refusal } from '../../base/refusal.ts'
 import { postToEngine } from '../../base/state/engine-client.ts'
@@ -12,12 +12,9 @@ import { refuseInSandbox } from '../arguments/sandbox.ts'
 const ANSWER_MS = 60_000
 const TRIES = 10
 
-interface Answer {
-  ok: boolean
-  error?: string
-  /** The browser's status, in responses to `/api/browser/start`. */
-  status?: BrowserStatus
-}
+type Answer<T> = Omit<Partial<T>, 'ok'> & { ok: boolean; error?: string }
+
+type Call = <A extends Address>(url: EngineUrl<A>, data?: BodyOf<A>) => Promise<Answer<ReplyOf<A>>>
 
 /** Opens a page in the agents' browser, as a tab of this worktree. */
 export async function open(args: Args, tryAgainMs = 500): Promise<void> {
@@ -25,12 +22,12 @@ export async function open(args: Args, tryAgainMs = 500): Promise<void> {
   if (!url || !/^https?:\/\//.test(url)) throw new Refusal('usage: quillmap open <http(s) url> [repo]')
   const worktree = repoArg(args, 1)
   const engine = await engineFor(args)
-  const call = async (path: string, data = {}): Promise<Answer> => {
-    const { status, text } = await postToEngine(engine, path, data, ANSWER_MS)
+  const call: Call = async <A extends Address>(url: EngineUrl<A>, data = {} as BodyOf<A>) => {
+    const { status, text } = await postToEngine(engine, url, data, ANSWER_MS)
     return { ...JSON.parse(text), ok: status >= 200 && status < 300 }
   }
 
-  let opened: Answer
+  let opened: Answer<object>
   try {
     opened = await openTab(call, url, worktree, tryAgainMs)
   } catch {
@@ -43,19 +40,14 @@ export async function open(args: Args, tryAgainMs = 500): Promise<void> {
   )
 }
 
-async function openTab(
-  call: (path: string, data?: object) => Promise<Answer>,
-  url: string,
-  worktree: string,
-  tryAgainMs: number,
-): Promise<Answer> {
-  const tryOnce = () => call(`/api/browser/new?s=${changeIdOf(worktree)}`, { url })
-  const { status } = await call('/api/browser/start')
+async function openTab(call: Call, url: string, worktree: string, tryAgainMs: number): Promise<Answer<object>> {
+  const tryOnce = () => call(engineUrl('POST /api/browser/new', { s: changeIdOf(worktree) }), { url })
+  const { status } = await call(engineUrl('POST /api/browser/start'))
   if (status && 'error' in status) return { ok: false, error: `The browser isn’t running. ${status.error}` }
   let opened = await tryOnce()
   if (opened.ok) return opened
   // The engine may not know this worktree yet.
-  await call('/api/notify', { cwd: worktree })
+  await call(engineUrl('POST /api/notify'), { cwd: worktree })
   for (let n = 0; n < TRIES && !opened.ok; n++) {
     await wait(tryAgainMs)
     opened = await tryOnce()

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { Refusal, refusing } from '../../base/refusal.ts'
 import { postToEngine, reachEngine } from '../../base/state/engine-client.ts'
 import { hasCommits, nothingToReview, removeReview, startReview } from '../../work/review/review.ts'
@@ -24,7 +25,7 @@ export async function review(args: Args): Promise<void> {
 
   const engine = (await reachEngine()) ?? { port: args.port, token: '' }
   // An engine that refuses the request uses another state folder, so it doesn't show this checkout.
-  const shown = await postToEngine(engine, '/api/notify', { cwd: path, agent: null }, WAIT_MS).then(
+  const shown = await postToEngine(engine, engineUrl('POST /api/notify'), { cwd: path, agent: null }, WAIT_MS).then(
     ({ status }) => status === 200,
     () => false,
   )

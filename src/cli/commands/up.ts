@@ -2,6 +2,7 @@ import { appendFileSync, fstatSync, mkdirSync, statSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { format } from 'node:util'
 import { attempt } from '../../../common/attempt.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
 import { openWithSystem } from '../../base/programs/opener.ts'
 import { Refusal } from '../../base/refusal.ts'
 import { findEngine, postToEngine } from '../../base/state/engine-client.ts'
@@ -54,7 +55,7 @@ async function addToRunning({ rest, port, flags }: Args): Promise<boolean> {
   const engine = findEngine()
   if (rest.length === 0 || engine?.port !== port) return false
   const repos = rest.map((folder) => mainCheckout(worktreeAround(folder)))
-  const replies = repos.map((path) => postToEngine(engine, '/api/repos', { path }, ADD_MS))
+  const replies = repos.map((path) => postToEngine(engine, engineUrl('POST /api/repos'), { path }, ADD_MS))
   const isDone = await Promise.all(replies).then(
     (all) => all.every(({ status }) => status === 200),
     () => false,

@@ -7,7 +7,7 @@ import { proofOf } from '../../base/state/engine-client.ts'
 import { cookieName, isOwnOrigin } from '../context/access.ts'
 import type { EngineContext } from '../context/context.ts'
 import { body, json } from '../requests/http.ts'
-import { NEXT, type RouteGroup } from '../requests/route.ts'
+import type { Call } from '../requests/route.ts'
 import { page, uiFile } from './page.ts'
 import { signedInPage, strangerPage } from './small-pages.ts'
 
@@ -41,22 +41,24 @@ const FILES: Record<string, PageFile> = {
   },
 }
 
-/** Serves the page, which has no token until it has loaded. So the request's host is checked here. */
-export const pagesRoutes: RouteGroup = async ({ context, request, response, url }) => {
-  if (!context.loopback.has(request.headers.host ?? '')) {
-    response.writeHead(421).end('Quillo only answers on localhost.')
-    return
-  }
+/**
+ * Serves the page, which has no token until it has loaded. So the request's host is checked here. Returns false if the
+ * request is for something else.
+ */
+export async function servePage({ context, request, response, url }: Call): Promise<boolean> {
   const answer = (content: string | Buffer, headers: OutgoingHttpHeaders, status = 200) => {
     response.writeHead(status, headers).end(content)
+    return true
   }
+  if (!context.loopback.has(request.headers.host ?? '')) return answer('Quillo only answers on localhost.', {}, 421)
   switch (`${request.method} ${url.pathname}`) {
     case 'GET /proof':
       return answer(await proofOf(context.token, url.searchParams.get('of') ?? ''), FRESH)
     case 'GET /account/signed-in':
       return answer(signedInPage(), { ...PAGE, 'referrer-policy': 'no-referrer' })
     case 'POST /account/signed-in':
-      return signIn(context, request, response)
+      await signIn(context, request, response)
+      return true
   }
   if (url.pathname === '/') {
     if (!(await isOwner(request.socket))) return answer(strangerPage(), PAGE, 403)
@@ -64,8 +66,8 @@ export const pagesRoutes: RouteGroup = async ({ context, request, response, url 
     return answer(await page(), { ...PAGE, 'set-cookie': cookie })
   }
   const asset = Object.hasOwn(FILES, url.pathname) && FILES[url.pathname]
-  if (!asset || (asset.optional && !existsSync(asset.file))) return NEXT
-  answer(await readFile(asset.file), asset.headers)
+  if (!asset || (asset.optional && !existsSync(asset.file))) return false
+  return answer(await readFile(asset.file), asset.headers)
 }
 
 /**

@@ -6,19 +6,19 @@ const MAX_BODY = 10 * MB
 /** In bytes, for a body with a picture of up to 20 MB in Base64. */
 export const WITH_PICTURE = 30 * MB
 
-/** A parsed request body. Its members aren't validated. */
-export type Body = JsonObject
-
 export class TooLarge extends Error {
   constructor(most: number) {
     super(`That is too much at once: at most ${most / MB} MB can be sent.`)
   }
 }
 
-/** Returns the request's JSON object or list, or an empty object for any other body. Rejects only with `TooLarge`. */
-export async function body(request: IncomingMessage, most = MAX_BODY): Promise<Body> {
+/**
+ * Returns the request's JSON object or list, or an empty object for any other body. Its members aren't validated.
+ * Rejects only with `TooLarge`.
+ */
+export async function body(request: IncomingMessage, most = MAX_BODY): Promise<JsonObject> {
   const value = jsonIn(await read(request, most))
-  return typeof value === 'object' && value !== null ? (value as Body) : {}
+  return typeof value === 'object' && value !== null ? (value as JsonObject) : {}
 }
 
 function read(request: IncomingMessage, most: number): Promise<string> {

@@ -1,11 +1,13 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Address, BodyOf, QueryOf, RawReply, ReplyOf } from '../../../common/engine-api.ts'
 import type { AnalyzedSession, WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
+import { body, json, WITH_PICTURE } from './http.ts'
 
-/** Returned by a route group that doesn't handle the request. It must not have touched the response. */
-export const NEXT = Symbol('next')
+/** Returned by a handler that has written the response itself. */
+export const SENT: RawReply = { raw: true }
 
-type Answered = typeof NEXT | void
+export const DONE = { ok: true } as const
 
 /** A request, with the change that its URL names. */
 export interface Call {
@@ -22,6 +24,81 @@ export interface ChangeCall extends Call {
   change: AnalyzedSession
 }
 
-/** Handles the requests of one area. */
-export type RouteGroup = (call: Call) => Answered | Promise<Answered>
-export type ChangeRouteGroup = (call: ChangeCall) => Answered | Promise<Answered>
+type KeysOf<T> = T extends unknown ? keyof T : never
+
+/** The data sent to an address. It isn't validated: any member may be missing, and the body's may have any type. */
+export interface Sent<A extends Address> {
+  query: { readonly [K in KeysOf<QueryOf<A>>]?: string }
+  body: { readonly [K in KeysOf<BodyOf<A>>]?: unknown }
+}
+
+type Answer<A extends Address> = ReplyOf<A> | RawReply
+
+/**
+ * Handlers by address. Each returns the reply, or throws a `Refused`. To reply with another status than 200, it sets
+ * `response.statusCode`.
+ */
+export type Routes<C extends Call = Call> = {
+  readonly [A in Address]?: (call: C & Sent<A>) => Answer<A> | Promise<Answer<A>>
+}
+
+/** Handlers that need an analyzed change. */
+export type ChangeRoutes = Routes<ChangeCall>
+
+/** A request that can't be granted. `message` is a sentence for the user. */
+export class Refused extends Error {
+  readonly status: number
+
+  constructor(message: string, status = 400) {
+    super(message)
+    this.status = status
+  }
+}
+
+export const unknownChange = () => new Refused('Unknown session. It may have finished.', 404)
+
+type Handler<C> = (call: C & { query: object; body: object }) => unknown
+
+interface Route<C> {
+  method: string
+  path: RegExp
+  handler: Handler<C>
+  /** The largest body in bytes, if it isn't the usual one. */
+  most?: number
+}
+
+/** In bytes, for bodies with more than text: a walkthrough with its code, or a picture. */
+const LIMITS: { readonly [A in Address]?: number } = {
+  'POST /api/account/share': 100 * 2 ** 20,
+  'POST /api/account/feedback': WITH_PICTURE,
+  'POST /api/notes': WITH_PICTURE,
+}
+
+/** Returns a function that answers a request, or returns false if none of the routes is meant. */
+export function createRouter<C extends Call>(routes: Routes<C>): (call: C) => Promise<boolean> {
+  const known = Object.entries(routes).map(([address, handler]): Route<C> => {
+    const [method = '', path = ''] = address.split(' ')
+    // Names in addresses, such as `:id`, stand for a part of the path.
+    const pattern = new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[\\w.]+)')}$`)
+    return { method, path: pattern, handler: handler as Handler<C>, most: LIMITS[address as Address] }
+  })
+  // Complete paths come before patterns, which would match them, too.
+  known.sort((a, b) => Number(a.path.source.includes('(')) - Number(b.path.source.includes('(')))
+  const find = (method: string | undefined, path: string) =>
+    known.find((route) => route.method === method && route.path.test(path))
+
+  return async (call) => {
+    const { request, response, url } = call
+    // A request that changes nothing may use any method.
+    const route = find(request.method, url.pathname) ?? find('GET', url.pathname)
+    if (!route) return false
+    const query = { ...Object.fromEntries(url.searchParams), ...route.path.exec(url.pathname)?.groups }
+    const reply = await route.handler({
+      ...call,
+      query,
+      body: route.method === 'GET' ? {} : await body(request, route.most),
+    })
+    if (reply !== SENT) json(response, reply, response.statusCode)
+    return true
+  }
+}

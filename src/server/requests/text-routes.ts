@@ -1,17 +1,16 @@
+import type { Address, ReplyOf } from '../../../common/engine-api.ts'
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import { aiOffState, type ModelSettings, storySettings } from '../../ai/models/model-settings.ts'
 import { NO_CONTEXT, type WriteOptions } from '../../ai/prompts/write-options.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
-import { json } from './http.ts'
-import { type ChangeRouteGroup, NEXT } from './route.ts'
+import type { ChangeCall, ChangeRoutes, Sent } from './route.ts'
 
 /** A request for an AI text about an analyzed change, while AI is on. */
 export interface TextRequest {
   context: EngineContext
   change: WorktreeSession
-  url: URL
   settings: ModelSettings
   /** The options that all functions for AI texts share. */
   written: WriteOptions
@@ -22,24 +21,31 @@ export interface TextRequest {
   force: boolean
 }
 
-/** Returns the response data. The status is always 200, even if writing the text failed. */
-type TextRoute = (asked: TextRequest) => object | Promise<object>
+/** Like `ChangeRoutes`, but a handler is only called while AI is on. Writing a text may fail, which is a reply, too. */
+type TextRoutes<A extends Address> = {
+  readonly [K in A]: (asked: TextRequest & Sent<K>) => ReplyOf<K> | Promise<ReplyOf<K>>
+}
 
-/** Creates a route group from handlers by path. While AI is off, every route responds with that state. */
-export const textRoutes =
-  (routes: Readonly<Record<string, TextRoute>>): ChangeRouteGroup =>
-  async ({ context, response, url, change }) => {
-    const { pathname, searchParams } = url
-    const route = Object.hasOwn(routes, pathname) ? routes[pathname] : undefined
-    if (!route) return NEXT
-    const settings = storySettings()
-    const written = settings && context.writeOptions(change, settings)
-    if (!settings || !written) return json(response, aiOffState())
-    const [go, force] = ['go', 'force'].map((name) => searchParams.get(name) === '1') as [boolean, boolean]
-    const changeKey = `${change.id}|${written.change}`
-    const answer = await route({ context, change, url, settings, written, changeKey, go, force })
-    json(response, answer)
-  }
+/** Returns routes that reply with `AiOffState` while AI is off. */
+export function textRoutes<A extends Address>(routes: TextRoutes<A>): Required<Pick<ChangeRoutes, A>> {
+  const handlers = Object.entries<TextRoutes<A>[A]>(routes).map(([address, handler]) => {
+    const answer = (call: ChangeCall & Sent<A>) => {
+      const asked = textRequest(call)
+      return asked ? handler({ ...asked, query: call.query, body: call.body }) : aiOffState()
+    }
+    return [address, answer]
+  })
+  return Object.fromEntries(handlers)
+}
+
+/** Returns undefined while AI is off. */
+export function textRequest({ context, change, url: { searchParams } }: ChangeCall): TextRequest | undefined {
+  const settings = storySettings()
+  const written = settings && context.writeOptions(change, settings)
+  if (!settings || !written) return undefined
+  const [go, force] = ['go', 'force'].map((name) => searchParams.get(name) === '1') as [boolean, boolean]
+  return { context, change, settings, written, changeKey: `${change.id}|${written.change}`, go, force }
+}
 
 /** Returns a part of the change's walkthrough plan by its index, or undefined if there is no such part. */
 export async function partAt(written: WriteOptions, place: unknown): Promise<WalkPart | undefined> {

@@ -1,20 +1,17 @@
-import type { ServerResponse } from 'node:http'
 import type { WatchedTab } from '../../browser/view/watched-tab.ts'
 import type { EngineContext } from '../context/context.ts'
-import { json } from './http.ts'
+import { Refused } from './route.ts'
 
-/** Returns a change's tab if a page is watching it. Otherwise responds with an error and returns undefined. */
+/** Returns a change's tab that a page is watching. Throws a `Refused` for any other. */
 export function watchedTab(
   { changeOfTab, tabStreams }: EngineContext,
-  response: ServerResponse,
   changeId: string | undefined,
   tab: unknown,
-): WatchedTab | undefined {
+): WatchedTab {
   if (!changeId || typeof tab !== 'string' || changeOfTab(tab) !== changeId) {
-    json(response, { error: 'Not this review’s tab.' }, 403)
-    return undefined
+    throw new Refused('Not this review’s tab.', 403)
   }
   const watched = tabStreams.get(tab)?.watched
-  if (!watched) json(response, { error: 'Not streaming that tab.' }, 400)
+  if (!watched) throw new Refused('Not streaming that tab.')
   return watched
 }

@@ -9,10 +9,7 @@ import { keepFile } from '../../base/state/hash-store.ts'
 import { home } from '../../base/state/home.ts'
 import { waitingAsset } from '../../comments/attachments.ts'
 import type { WorkTracker } from '../../work/work-tracker.ts'
-import { body, json } from '../requests/http.ts'
-import { NEXT, type RouteGroup } from '../requests/route.ts'
-
-const FOLDER = '/api/assets/'
+import { DONE, Refused, type Routes, SENT } from '../requests/route.ts'
 
 /** The content types of attachments by file extension. */
 const TYPES: Record<string, string> = {
@@ -27,23 +24,24 @@ const TYPES: Record<string, string> = {
   mov: 'video/quicktime',
 }
 
-/** Images and recordings that agents attached: `/api/assets/<name>`. */
-export const assetsRoutes: RouteGroup = async ({ context, request, response, url }) => {
-  if (url.pathname === '/api/assets/open' && request.method === 'POST') {
-    const name = asText((await body(request)).name)
+/** Images and recordings that agents attached. */
+export const assetsRoutes = {
+  async 'POST /api/assets/open'({ context, body }) {
+    const name = asText(body.name)
     const file = assetType(name) && (await assetFile(context, name))
-    if (!file) return json(response, { error: 'No such image.' }, 404)
+    if (!file) throw new Refused('No such image.', 404)
     openWithSystem(file)
-    return json(response, { ok: true })
-  }
-  if (!url.pathname.startsWith(FOLDER)) return NEXT
-  const name = url.pathname.slice(FOLDER.length)
-  const type = assetType(name)
-  if (!type) return NEXT
-  const file = await assetFile(context, name)
-  if (file) return sendFile(request, response, file, type)
-  response.writeHead(404).end()
-}
+    return DONE
+  },
+
+  async 'GET /api/assets/:name'({ context, request, response, query: { name = '' } }) {
+    const type = assetType(name)
+    const file = type && (await assetFile(context, name))
+    if (file) await sendFile(request, response, file, type)
+    else response.writeHead(404).end()
+    return SENT
+  },
+} satisfies Routes
 
 /** Supports range requests, which video players need for seeking. */
 async function sendFile(request: IncomingMessage, response: ServerResponse, file: string, type: string): Promise<void> {

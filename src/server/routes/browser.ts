@@ -1,6 +1,4 @@
-import type { ServerResponse } from 'node:http'
 import { textOrNone } from '../../../common/json-values.ts'
-import type { AgentKind } from '../../../common/records/agents.ts'
 import type { BrowserInfo, BrowserStatus } from '../../../common/records/browser.ts'
 import {
   browserConnected,
@@ -15,50 +13,72 @@ import { messageOf } from '../../base/message-of.ts'
 import { findNpx } from '../../browser/program/find-shell.ts'
 import type { EngineContext } from '../context/context.ts'
 import { logErrors } from '../context/log-errors.ts'
-import { forAgent } from '../requests/for-agent.ts'
-import { type Body, body, json } from '../requests/http.ts'
-import { NEXT, type RouteGroup } from '../requests/route.ts'
+import { agentOf } from '../requests/agent-of.ts'
+import { DONE, Refused, type Routes } from '../requests/route.ts'
 
-/** The agents' browser, its tabs, and the agents that are connected to it: `/api/browser` and `/api/browser/…`. */
-export const browserRoutes: RouteGroup = async ({ context, request, response, url, changeId, change }) => {
-  const kind = url.searchParams.get('kind')
-  switch (url.pathname) {
-    case '/api/browser':
-      return json(response, await browserInfo(context, changeId))
-    case '/api/browser/preview':
-      return forAgent(response, kind, async (agent) => previewBrowser(agent, await context.agentsPort()))
-    case '/api/browser/prompt':
-      await shareNpmSettings()
-      return forAgent(response, kind, async (agent) => ({ prompt: browserPrompt(agent, await context.agentsPort()) }))
-  }
-  if (request.method !== 'POST') return NEXT
-  const worktree = change?.path && realPath(change.path)
-  switch (url.pathname) {
-    case '/api/browser/start':
-      return json(response, { status: await context.startBrowser() })
-    case '/api/browser/stop':
-      await context.stopBrowser()
-      return json(response, { ok: true })
-    case '/api/browser/install':
-      void logErrors(async () => (await context.installBrowser()) && context.startBrowser())()
-      return json(response, { ok: true })
-    case '/api/browser/connect':
-      return connect(context, response, await body(request))
-    case '/api/browser/move':
-      return move(context, response, textOrNone((await body(request)).tab), worktree)
-    case '/api/browser/new':
-      return open(context, response, textOrNone((await body(request)).url), worktree)
-    case '/api/browser/close': {
-      const tab = textOrNone((await body(request)).tab)
-      if (!changeId || !tab || context.changeOfTab(tab) !== changeId)
-        return json(response, { error: 'Not this review’s tab.' }, 403)
-      await context.closeTab(tab)
-      return json(response, { ok: true })
+/** The agents' browser, its tabs, and the agents that are connected to it. */
+export const browserRoutes = {
+  'GET /api/browser': ({ context, changeId }) => browserInfo(context, changeId),
+
+  'GET /api/browser/preview': async ({ context, query }) =>
+    previewBrowser(agentOf(query.kind), await context.agentsPort()),
+
+  async 'GET /api/browser/prompt'({ context, query }) {
+    await shareNpmSettings()
+    return { prompt: browserPrompt(agentOf(query.kind), await context.agentsPort()) }
+  },
+
+  'POST /api/browser/start': async ({ context }) => ({ status: await context.startBrowser() }),
+
+  async 'POST /api/browser/stop'({ context }) {
+    await context.stopBrowser()
+    return DONE
+  },
+
+  'POST /api/browser/install'({ context }) {
+    void logErrors(async () => (await context.installBrowser()) && context.startBrowser())()
+    return DONE
+  },
+
+  async 'POST /api/browser/connect'({ context: { provideBrowser, agentsPort }, body: { kind, remove } }) {
+    const agent = agentOf(kind)
+    try {
+      if (remove === true) {
+        await disconnectBrowser(agent)
+      } else {
+        await connectBrowser(agent, await agentsPort())
+        void logErrors(provideBrowser)()
+      }
+    } catch (error) {
+      throw new Refused(messageOf(error))
     }
-    default:
-      return NEXT
-  }
-}
+    return { ok: true, connected: browserConnected() }
+  },
+
+  /** Moves a tab to this change, whether or not it belonged to another one. */
+  async 'POST /api/browser/move'({ context: { allTabs, setTabOwner }, change, body }) {
+    const tab = textOrNone(body.tab)
+    if (!change || !tab || !(await allTabs()).some(({ id }) => id === tab)) throw new Refused('No such tab.')
+    setTabOwner(tab, realPath(change.path), true)
+    return DONE
+  },
+
+  async 'POST /api/browser/new'({ context: { openTab, setTabOwner, browserStatus }, change, body }) {
+    if (!change) throw new Refused('No such review.')
+    const url = textOrNone(body.url)
+    const id = await openTab(url && /^https?:\/\//.test(url) ? url : undefined)
+    if (id === undefined) throw new Refused(whyClosed(await browserStatus()))
+    setTabOwner(id, realPath(change.path), true)
+    return { id }
+  },
+
+  async 'POST /api/browser/close'({ context, changeId, body }) {
+    const tab = textOrNone(body.tab)
+    if (!changeId || !tab || context.changeOfTab(tab) !== changeId) throw new Refused('Not this review’s tab.', 403)
+    await context.closeTab(tab)
+    return DONE
+  },
+} satisfies Routes
 
 async function browserInfo(
   { browserStatus, tabsOf, agentsPort, agentAt }: EngineContext,
@@ -73,54 +93,6 @@ async function browserInfo(
     port,
     npx: findNpx() !== undefined,
   }
-}
-
-async function connect(
-  { provideBrowser, agentsPort }: EngineContext,
-  response: ServerResponse,
-  { kind, remove }: Body,
-): Promise<void> {
-  const change = async (agent: AgentKind) => {
-    if (remove === true) {
-      await disconnectBrowser(agent)
-    } else {
-      await connectBrowser(agent, await agentsPort())
-      void logErrors(provideBrowser)()
-    }
-    return { ok: true, connected: browserConnected() }
-  }
-  try {
-    await forAgent(response, kind, change)
-  } catch (error) {
-    json(response, { error: messageOf(error) }, 400)
-  }
-}
-
-/** Moves a tab to this change, whether or not it belonged to another one. */
-async function move(
-  { allTabs, setTabOwner }: EngineContext,
-  response: ServerResponse,
-  tab: string | undefined,
-  worktree: string | undefined,
-): Promise<void> {
-  if (!worktree || !tab || !(await allTabs()).some(({ id }) => id === tab)) {
-    return json(response, { error: 'No such tab.' }, 400)
-  }
-  setTabOwner(tab, worktree, true)
-  json(response, { ok: true })
-}
-
-async function open(
-  { openTab, setTabOwner, browserStatus }: EngineContext,
-  response: ServerResponse,
-  url: string | undefined,
-  worktree: string | undefined,
-): Promise<void> {
-  if (!worktree) return json(response, { error: 'No such review.' }, 400)
-  const id = await openTab(url && /^https?:\/\//.test(url) ? url : undefined)
-  if (id === undefined) return json(response, { error: whyClosed(await browserStatus()) }, 400)
-  setTabOwner(id, worktree, true)
-  json(response, { id })
 }
 
 function whyClosed(status: BrowserStatus): string {

@@ -7,8 +7,7 @@ import { devSettings, hostedSettings, type ModelSettings, OPENROUTER_API } from 
 import { writeStory } from '../../ai/story/story.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { home } from '../../base/state/home.ts'
-import { body, json } from '../requests/http.ts'
-import type { ChangeRouteGroup } from '../requests/route.ts'
+import { type ChangeCall, Refused, type Sent } from '../requests/route.ts'
 
 const MOST_MODELS = 6
 const MODEL_ID = /^[\w.-]+\/[\w.:-]+$/
@@ -29,18 +28,19 @@ interface CompareResult extends Pick<Story, 'summary' | 'why'> {
   files: object[]
 }
 
+type CompareCall = ChangeCall & Sent<'POST /api/dev/compare-models'>
+
 type Prices = ReadonlyMap<string, { input: number; output: number }>
 
 /** Writes a change's story with several models in turn, to compare their quality, time and cost. */
-export const compareModels: ChangeRouteGroup = async ({ context, request, response, change }) => {
-  const { models } = await body(request)
+export async function compareModels({ context, change, body: { models } }: CompareCall): Promise<object> {
   const ids = (Array.isArray(models) ? models : []).filter((id) => typeof id === 'string' && MODEL_ID.test(id))
   const hosted = hostedSettings()
   const settings = devSettings() ?? (hosted && { ...hosted, compare: true })
   if (!settings || ids.length === 0) {
-    const error =
-      'Needs Quillo AI (signed in as an admin) or OPENROUTER_API_KEY, an analyzed change and { models: [...] }.'
-    return json(response, { error }, 400)
+    throw new Refused(
+      'Needs Quillo AI (signed in as an admin) or OPENROUTER_API_KEY, an analyzed change and { models: [...] }.',
+    )
   }
   const written = context.writeOptions(change, settings)!
   const prices = await readPrices(devSettings()?.baseUrl ?? OPENROUTER_API)
@@ -50,7 +50,7 @@ export const compareModels: ChangeRouteGroup = async ({ context, request, respon
   const report = { at: new Date().toISOString(), change: change.review?.label ?? change.branch, results }
   mkdirSync(home('compare'), { recursive: true })
   writeFileSync(home('compare', `${Date.now()}.json`), JSON.stringify(report, null, 2))
-  json(response, report)
+  return report
 }
 
 async function tryModel(

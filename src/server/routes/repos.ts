@@ -1,10 +1,9 @@
 import { existsSync, statSync } from 'node:fs'
-import type { ServerResponse } from 'node:http'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, resolve } from 'node:path'
 import { attempt } from '../../../common/attempt.ts'
+import type { ReplyOf } from '../../../common/engine-api.ts'
 import { asText, textOrNone } from '../../../common/json-values.ts'
-import type { OfferedRepo } from '../../../common/records/setup.ts'
 import { foundRepos } from '../../agents/connect/found-repos.ts'
 import { profileName } from '../../analysis/rules/config.ts'
 import { openInEditor } from '../../base/editor.ts'
@@ -12,75 +11,70 @@ import { contains } from '../../base/files/paths.ts'
 import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'
 import { readWorking } from '../../git/files/working-files.ts'
+import type { WorkTracker } from '../../work/work-tracker.ts'
 import type { EngineContext } from '../context/context.ts'
-import { body, json } from '../requests/http.ts'
-import { NEXT, type RouteGroup } from '../requests/route.ts'
+import { DONE, Refused, type Routes } from '../requests/route.ts'
 
 /** In bytes. */
 const MAX_SOURCE = 2_000_000
 
-/** The watched repositories, their atlases and profiles: `/api/repos`, `/api/atlas` and others. */
-export const reposRoutes: RouteGroup = async ({ context, request, response, url, change }) => {
-  const { tracker } = context
-  const query = (name: string) => url.searchParams.get(name) ?? undefined
-  /** Only code of watched repositories may be read or opened. */
-  const watched = (repo: string | undefined) => (repo !== undefined && tracker.repos.includes(repo) ? repo : undefined)
-  const refuse = (error: string, status: number) => json(response, { error }, status)
+/** The watched repositories, their atlases and profiles. */
+export const reposRoutes = {
+  async 'GET /api/found'({ context: { tracker } }) {
+    const found = await foundRepos()
+    return { found: found.map((repo) => ({ ...repo, watching: tracker.repos.includes(repo.path) })) }
+  },
 
-  switch (url.pathname) {
-    case '/api/found': {
-      const offered = (await foundRepos()).map((repo) => ({ ...repo, watching: tracker.repos.includes(repo.path) }))
-      return json(response, { found: offered satisfies OfferedRepo[] })
-    }
-    case '/api/atlas': {
-      const named = change?.repo ?? query('repo') ?? tracker.repos[0]
-      if (named === undefined) return refuse('No repository yet.', 404)
-      const repo = watched(named)
-      return repo ? json(response, await tracker.atlasFor(repo)) : refuse('Not a watched repository.', 404)
-    }
-    case '/api/repo-source': {
-      const repo = watched(query('repo') ?? tracker.repos[0])
-      return repo ? sendSource(response, repo, query('path') ?? '') : refuse('Not a watched repository.', 404)
-    }
-  }
-  if (request.method !== 'POST') return NEXT
-  const named = async () => textOrNone((await body(request)).repo)
-  switch (url.pathname) {
-    case '/api/profile': {
-      const repo = watched((await named()) ?? tracker.repos[0])
-      return repo ? saveProfile(context, response, repo) : refuse('Unknown repository.', 400)
-    }
-    case '/api/rescan': {
-      const repo = watched((await named()) ?? tracker.repos[0])
-      if (!repo) return refuse('Unknown repository.', 400)
-      readAnew(context, repo)
-      return json(response, { ok: true })
-    }
-    case '/api/repos':
-      return addRepo(context, response, asText((await body(request)).path))
-    case '/api/repos/remove': {
-      const repo = await named()
-      return repo && tracker.removeRepo(repo) ? json(response, { ok: true }) : refuse('Not a watched project.', 400)
-    }
-    case '/api/open-repo': {
-      const repo = watched(await named())
-      if (!repo) return refuse('Not a watched repository.', 404)
-      return json(response, { ok: true, editor: openInEditor(repo) })
-    }
-    default:
-      return NEXT
-  }
+  'GET /api/atlas'({ context: { tracker }, change, query }) {
+    const named = change?.repo ?? query.repo ?? tracker.repos[0]
+    if (named === undefined) throw new Refused('No repository yet.', 404)
+    return tracker.atlasFor(watched(tracker, named))
+  },
+
+  'GET /api/repo-source': ({ context: { tracker }, query: { repo, path = '' } }) =>
+    sourceOf(watched(tracker, repo ?? tracker.repos[0]), path),
+
+  /** Saves the profile that the atlas suggests, and applies it. */
+  async 'POST /api/profile'({ context, body }) {
+    const repo = repoToRead(context, body.repo)
+    const { profileSource, suggestedProfile } = await context.tracker.atlasFor(repo)
+    if (profileSource) throw new Refused(`This repo already has a profile (${profileSource}).`, 409)
+    if (!suggestedProfile) throw new Refused('Nothing to suggest for this repo.')
+    const file = home('profiles', `${profileName(repo)}.json`)
+    writeJson(file, suggestedProfile.profile, { indent: 2 })
+    readAnew(context, repo)
+    return { ok: true, file }
+  },
+
+  'POST /api/rescan'({ context, body }) {
+    readAnew(context, repoToRead(context, body.repo))
+    return DONE
+  },
+
+  'POST /api/repos': ({ context, body }) => addRepo(context, asText(body.path)),
+
+  'POST /api/repos/remove'({ context: { tracker }, body }) {
+    const repo = textOrNone(body.repo)
+    if (!repo || !tracker.removeRepo(repo)) throw new Refused('Not a watched project.')
+    return DONE
+  },
+
+  'POST /api/open-repo': ({ context: { tracker }, body }) => ({
+    ok: true,
+    editor: openInEditor(watched(tracker, textOrNone(body.repo))),
+  }),
+} satisfies Routes
+
+/** Only code of watched repositories may be read or opened. */
+function watched({ repos }: WorkTracker, repo: string | undefined): string {
+  if (repo === undefined || !repos.includes(repo)) throw new Refused('Not a watched repository.', 404)
+  return repo
 }
 
-/** Saves the profile that the atlas suggests, and applies it. */
-async function saveProfile(context: EngineContext, response: ServerResponse, repo: string): Promise<void> {
-  const { profileSource, suggestedProfile } = await context.tracker.atlasFor(repo)
-  if (profileSource) return json(response, { error: `This repo already has a profile (${profileSource}).` }, 409)
-  if (!suggestedProfile) return json(response, { error: 'Nothing to suggest for this repo.' }, 400)
-  const file = home('profiles', `${profileName(repo)}.json`)
-  writeJson(file, suggestedProfile.profile, { indent: 2 })
-  readAnew(context, repo)
-  json(response, { ok: true, file })
+function repoToRead({ tracker: { repos } }: EngineContext, named: unknown): string {
+  const repo = textOrNone(named) ?? repos[0]
+  if (repo === undefined || !repos.includes(repo)) throw new Refused('Unknown repository.')
+  return repo
 }
 
 /** Reloads the configuration of a repository, and makes the pages reload its atlas. */
@@ -96,14 +90,12 @@ function typedFolder(path: string): string {
   return existsSync(folder) ? folder : folder.replace(/\\(.)/g, '$1')
 }
 
-async function addRepo({ tracker, usage, send }: EngineContext, response: ServerResponse, path: string): Promise<void> {
+function addRepo({ tracker, usage, send }: EngineContext, path: string): ReplyOf<'POST /api/repos'> {
   const folder = typedFolder(path)
-  if (!isAbsolute(folder) || !existsSync(folder)) {
-    return json(response, { error: 'Pick a folder that exists on this computer.' }, 400)
-  }
+  if (!isAbsolute(folder) || !existsSync(folder)) throw new Refused('Pick a folder that exists on this computer.')
   const before = [...tracker.repos]
   const repo = tracker.addRepo(folder)
-  if (!repo) return json(response, { error: "That folder isn't a git repository." }, 400)
+  if (!repo) throw new Refused("That folder isn't a git repository.")
   void tracker.tick()
   const already = before.includes(repo)
   const worktrees = tracker.list().filter((change) => change.repoPath === repo).length
@@ -112,13 +104,12 @@ async function addRepo({ tracker, usage, send }: EngineContext, response: Server
     // If the repository has no changes yet, no other event reaches the open pages.
     send('atlas', { repo })
   }
-  json(response, { repo, name: basename(repo), already })
+  return { repo, name: basename(repo), already }
 }
 
-function sendSource(response: ServerResponse, repo: string, path: string): void {
+function sourceOf(repo: string, path: string): ReplyOf<'GET /api/repo-source'> {
   const file = resolve(repo, path)
   const stat = contains(repo, file) ? attempt(() => statSync(file)) : undefined
-  const isShown = stat?.isFile() && stat.size <= MAX_SOURCE
-  if (isShown) json(response, { lines: readWorking(repo, path).split('\n') })
-  else json(response, { error: 'Not a file in this repository.' }, 404)
+  if (!stat?.isFile() || stat.size > MAX_SOURCE) throw new Refused('Not a file in this repository.', 404)
+  return { lines: readWorking(repo, path).split('\n') }
 }

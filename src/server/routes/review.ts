@@ -1,55 +1,56 @@
-import type { ServerResponse } from 'node:http'
 import { textOrNone, trimmed } from '../../../common/json-values.ts'
+import type { ReviewInfo } from '../../../common/records/reviews.ts'
+import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import { removeReview, repoForUrl } from '../../work/review/review.ts'
 import { prNumber } from '../../work/review/review-ref.ts'
-import type { EngineContext } from '../context/context.ts'
-import { body, json } from '../requests/http.ts'
-import { type ChangeRouteGroup, NEXT, type RouteGroup } from '../requests/route.ts'
+import { type ChangeRoutes, DONE, Refused, type Routes } from '../requests/route.ts'
 
-/** Reviews of a colleague's branch or pull request: `/api/review` and `/api/review/cancel`. */
-export const reviewRoutes: RouteGroup = async ({ context, request, response, url }) => {
-  if (request.method !== 'POST') return NEXT
-  switch (url.pathname) {
-    case '/api/review': {
-      const { ref, repo } = await body(request)
-      return start(context, response, trimmed(ref), textOrNone(repo))
+/** The HTTP status for work that continues after the reply. */
+const ACCEPTED = 202
+
+/** Reviews of a colleague's branch or pull request. */
+export const reviewRoutes = {
+  async 'POST /api/review'({ context, response, body }) {
+    const { tracker, usage } = context
+    const ref = trimmed(body.ref)
+    if (!ref) throw new Refused('Give a branch name, PR number or PR URL.')
+    const named = await repoForUrl(tracker.repos, ref)
+    if (named.slug && !named.repo) {
+      throw new Refused(`That PR is in ${named.slug}, which Quillo isn't watching. Add it as a project first.`)
     }
-    case '/api/review/cancel': {
-      const ref = trimmed((await body(request)).ref)
-      if (await context.cancelReview(ref)) return json(response, { ok: true })
-      return json(response, { error: `No review of ${ref || 'that'} in progress.` }, 404)
-    }
-    default:
-      return NEXT
-  }
-}
+    const repo = named.repo ?? textOrNone(body.repo) ?? tracker.repos[0]
+    if (!repo || !tracker.repos.includes(repo)) throw new Refused('Unknown repository.')
+    if (context.isImporting(ref)) throw new Refused(`Already importing ${ref}.`, 409)
+    usage.capture('review started', { kind: prNumber(ref) === undefined ? 'branch' : 'pr' })
+    void context.importReview(repo, ref)
+    response.statusCode = ACCEPTED
+    return DONE
+  },
 
-/** Updates or removes a review checkout: `/api/review/refresh` and `/api/review/remove`. */
-export const reviewCheckoutRoutes: ChangeRouteGroup = async ({ context, request, response, url, change }) => {
-  const { pathname } = url
-  if (request.method !== 'POST' || !['/api/review/refresh', '/api/review/remove'].includes(pathname)) return NEXT
-  if (!change.review) return json(response, { error: 'Not a review.' }, 400)
-  if (pathname === '/api/review/refresh') {
-    void context.updateReview(change.path, change.review.label)
-    return json(response, { ok: true }, 202)
-  }
-  await removeReview(change.path)
-  await context.tracker.whenChecked()
-  json(response, { ok: true })
-}
+  async 'POST /api/review/cancel'({ context, body }) {
+    const ref = trimmed(body.ref)
+    if (!(await context.cancelReview(ref))) throw new Refused(`No review of ${ref || 'that'} in progress.`, 404)
+    return DONE
+  },
+} satisfies Routes
 
-async function start(context: EngineContext, response: ServerResponse, ref: string, chosen?: string): Promise<void> {
-  const { tracker, usage } = context
-  const refuse = (error: string, status = 400) => json(response, { error }, status)
-  if (!ref) return refuse('Give a branch name, PR number or PR URL.')
-  const named = await repoForUrl(tracker.repos, ref)
-  if (named.slug && !named.repo) {
-    return refuse(`That PR is in ${named.slug}, which Quillo isn't watching. Add it as a project first.`)
-  }
-  const repo = named.repo ?? chosen ?? tracker.repos[0]
-  if (!repo || !tracker.repos.includes(repo)) return refuse('Unknown repository.')
-  if (context.isImporting(ref)) return refuse(`Already importing ${ref}.`, 409)
-  usage.capture('review started', { kind: prNumber(ref) === undefined ? 'branch' : 'pr' })
-  void context.importReview(repo, ref)
-  json(response, { ok: true }, 202)
+/** Updates or removes a review checkout. */
+export const reviewCheckoutRoutes = {
+  'POST /api/review/refresh'({ context, response, change }) {
+    void context.updateReview(change.path, reviewOf(change).label)
+    response.statusCode = ACCEPTED
+    return DONE
+  },
+
+  async 'POST /api/review/remove'({ context, change }) {
+    reviewOf(change)
+    await removeReview(change.path)
+    await context.tracker.whenChecked()
+    return DONE
+  },
+} satisfies ChangeRoutes
+
+function reviewOf({ review }: WorktreeSession): ReviewInfo {
+  if (!review) throw new Refused('Not a review.')
+  return review
 }

@@ -2,6 +2,7 @@ import { homedir } from 'node:os'
 import { basename } from 'node:path'
 import { AGENT_KINDS } from '../../../common/agent-kinds.ts'
 import { OFFERED_EDITORS } from '../../../common/editors.ts'
+import type { JsonObject } from '../../../common/json-values.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { EngineConfig } from '../../../common/records/settings.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
@@ -18,45 +19,34 @@ import { aiIsOff, devSettings, hostedSettings, localChoice, ownKey } from '../..
 import { home } from '../../base/state/home.ts'
 import { readConfig, updateConfig } from '../../base/state/settings.ts'
 import type { EngineContext } from '../context/context.ts'
-import { forAgent } from '../requests/for-agent.ts'
-import { type Body, body, json, oneOf } from '../requests/http.ts'
-import { NEXT, type RouteGroup } from '../requests/route.ts'
+import { agentOf } from '../requests/agent-of.ts'
+import { oneOf } from '../requests/http.ts'
+import { DONE, type Routes } from '../requests/route.ts'
 
 const EDITOR_CHOICES = [...OFFERED_EDITORS.map(({ command }) => command), 'system'] as const
 
-/** Setup, agents' hooks and settings: `/api/setup`, `/api/hooks` and `/api/settings`. */
-export const setupRoutes: RouteGroup = async ({ context, request, response, url }) => {
-  const query = (name: string) => url.searchParams.get(name) ?? ''
-  const kinds = (name: string) => oneOfEach(AGENT_KINDS, query(name).split(','))
-  switch (url.pathname) {
-    case '/api/setup':
-      return json(response, setupInfo(context))
-    case '/api/setup/prompt': {
-      await shareNpmSettings()
-      const prompt = setupPrompt(kinds('hooks'), kinds('browser'), await context.agentsPort(), kinds('found'))
-      return json(response, { prompt })
-    }
-    case '/api/hooks/prompt':
-      return forAgent(response, query('kind'), (kind) => ({ prompt: hooksPrompt(kind) }))
-    case '/api/hooks/preview':
-      return forAgent(response, query('kind'), previewHooks)
-  }
-  if (request.method !== 'POST') return NEXT
-  switch (url.pathname) {
-    case '/api/settings':
-      savePreferences(context, await body(request))
-      return json(response, { ok: true })
-    case '/api/hooks': {
-      const { kind, remove } = await body(request)
-      return forAgent(response, kind, (agent) => connect(context, agent, remove !== true))
-    }
-    default:
-      return NEXT
-  }
-}
+/** Setup, agents' hooks and settings. */
+export const setupRoutes = {
+  'GET /api/setup': ({ context }) => setupInfo(context),
 
-const oneOfEach = <T extends string>(known: readonly T[], values: readonly string[]): T[] =>
-  values.flatMap((value) => oneOf(known, value) ?? [])
+  async 'GET /api/setup/prompt'({ context, query: { hooks, browser, found } }) {
+    await shareNpmSettings()
+    return { prompt: setupPrompt(agentsIn(hooks), agentsIn(browser), await context.agentsPort(), agentsIn(found)) }
+  },
+
+  'GET /api/hooks/prompt': ({ query }) => ({ prompt: hooksPrompt(agentOf(query.kind)) }),
+
+  'GET /api/hooks/preview': ({ query }) => previewHooks(agentOf(query.kind)),
+
+  'POST /api/hooks': ({ context, body: { kind, remove } }) => connect(context, agentOf(kind), remove !== true),
+
+  'POST /api/settings'({ context, body }) {
+    savePreferences(context, body)
+    return DONE
+  },
+} satisfies Routes
+
+const agentsIn = (kinds = ''): AgentKind[] => kinds.split(',').flatMap((kind) => oneOf(AGENT_KINDS, kind) ?? [])
 
 function connect({ usage }: EngineContext, kind: AgentKind, on: boolean): { file: string } {
   const result = on ? installHooks(kind) : uninstallHooks(kind)
@@ -91,7 +81,7 @@ function setupInfo({ tracker }: EngineContext): SetupInfo {
   }
 }
 
-function savePreferences(context: EngineContext, input: Body): void {
+function savePreferences(context: EngineContext, input: JsonObject): void {
   const wasOff = aiIsOff()
   updateConfig((config) => withPreferences(config, input))
   const isOff = aiIsOff()
@@ -101,7 +91,7 @@ function savePreferences(context: EngineContext, input: Body): void {
 }
 
 /** Returns the settings with the page's changes. Values of a wrong type are ignored. */
-export function withPreferences(config: EngineConfig, input: Body): EngineConfig {
+export function withPreferences(config: EngineConfig, input: JsonObject): EngineConfig {
   const { notifications, badge, ai, usage, editor } = input
   return {
     ...config,

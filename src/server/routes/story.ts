@@ -1,45 +1,48 @@
 import type { AiErrorState } from '../../../common/records/ai.ts'
-import type { ExplainReply, ImpactsReply, WhyReply } from '../../../common/records/explanations.ts'
-import type { StoryReply } from '../../../common/records/story.ts'
+import type { ImpactsReply } from '../../../common/records/explanations.ts'
 import { storyError } from '../../ai/models/answer.ts'
-import { aiOffState, storySettings } from '../../ai/models/model-settings.ts'
+import { aiOffState } from '../../ai/models/model-settings.ts'
 import { NO_CONTEXT } from '../../ai/prompts/write-options.ts'
 import { explain } from '../../ai/story/explain.ts'
 import { impactLines } from '../../ai/story/impact-lines.ts'
 import { explainLines } from '../../ai/story/why.ts'
 import { walkthrough } from '../../ai/walks/walkthrough.ts'
-import { json } from '../requests/http.ts'
-import type { ChangeRouteGroup } from '../requests/route.ts'
-import { type TextRequest, textRoutes } from '../requests/text-routes.ts'
+import { type ChangeRoutes, Refused, type Sent } from '../requests/route.ts'
+import { type TextRequest, textRequest, textRoutes } from '../requests/text-routes.ts'
 import { compareModels } from './compare-models.ts'
 
 const MOST_LINES = 401
 
-/** The story of a change, and explanations of files and lines: `/api/story`, `/api/explain` and others. */
-export const storyRoutes: ChangeRouteGroup = (call) => {
-  const { request, response, url } = call
-  const { pathname } = url
-  if (pathname === '/api/dev/compare-models' && request.method === 'POST') return compareModels(call)
-  if (pathname === '/api/impacts' && !storySettings()) return json(response, { ...aiOffState(), lines: {} })
-  if (pathname === '/api/why' && storySettings() && !linesAsked(url)) {
-    return json(response, { error: 'Not a range of lines.' }, 400)
-  }
-  return readTexts(call)
-}
+/** The story of a change, and explanations of files and lines. */
+export const storyRoutes = {
+  'POST /api/dev/compare-models': compareModels,
 
-const readTexts = textRoutes({
-  '/api/story': ({ context, change, url, settings }): StoryReply => {
-    const [retry, force] = ['retry', 'force'].map((name) => Boolean(url.searchParams.get(name))) as [boolean, boolean]
-    return context.readStory(change, settings, { retry, force })
+  'GET /api/impacts'(call) {
+    const asked = textRequest(call)
+    return asked ? readImpacts(asked) : { ...aiOffState(), lines: {} }
   },
-  '/api/explain': ({ url, written, go, force }): Promise<ExplainReply> => {
-    const file = url.searchParams.get('file') || null
-    const asked = explain({ ...written, file, generate: go, force })
-    return answerWith(asked, (explanation) => ({ state: 'ready' as const, explanation }))
-  },
-  '/api/impacts': readImpacts,
-  '/api/why': askWhy,
-})
+
+  ...textRoutes({
+    'GET /api/story': ({ context, change, settings, query: { retry, force } }) =>
+      context.readStory(change, settings, { retry: Boolean(retry), force: Boolean(force) }),
+
+    'GET /api/explain'({ written, go, force, query }) {
+      const asked = explain({ ...written, file: query.file || null, generate: go, force })
+      return answerWith(asked, (explanation) => ({ state: 'ready' as const, explanation }))
+    },
+
+    async 'GET /api/why'({ context, written, go, query }) {
+      const lines = linesAsked(query)
+      const brief = query.brief === '1'
+      const walk = await walkthrough({ ...written, context: NO_CONTEXT, generate: false }).catch(() => null)
+      const asked = explainLines({ ...written, ...lines, ...(walk && { walk }), generate: go, brief })
+      return answerWith(asked, (answer) => {
+        if (go) context.usage.capture('why asked', { on: brief ? 'file' : query.on === 'step' ? 'step' : 'lines' })
+        return { state: 'ready' as const, answer }
+      })
+    },
+  }),
+} satisfies ChangeRoutes
 
 async function readImpacts({ context, change, written }: TextRequest): Promise<ImpactsReply> {
   const { lines, missing } = await impactLines({ ...written, generate: false })
@@ -52,22 +55,10 @@ async function readImpacts({ context, change, written }: TextRequest): Promise<I
   return error === undefined ? { state: 'working', lines } : { state: 'error', error, lines }
 }
 
-async function askWhy({ context, url, written, go }: TextRequest): Promise<WhyReply> {
-  const { searchParams } = url
-  const [brief, onStep] = [searchParams.get('brief') === '1', searchParams.get('on') === 'step']
-  const walk = await walkthrough({ ...written, context: NO_CONTEXT, generate: false }).catch(() => null)
-  const asked = explainLines({ ...written, ...linesAsked(url)!, ...(walk && { walk }), generate: go, brief })
-  return answerWith(asked, (answer) => {
-    if (go) context.usage.capture('why asked', { on: brief ? 'file' : onStep ? 'step' : 'lines' })
-    return { state: 'ready' as const, answer }
-  })
-}
-
-function linesAsked({ searchParams }: URL): { file: string; from: number; to: number } | undefined {
-  const file = searchParams.get('file') ?? ''
-  const [from, to] = ['from', 'to'].map((name) => searchParams.get(name) ?? '') as [string, string]
+function linesAsked({ file = '', from = '', to = '' }: Sent<'GET /api/why'>['query']) {
   const isRange = /^[1-9]\d*$/.test(from) && /^\d+$/.test(to) && +to >= +from && +to - +from < MOST_LINES
-  return file && isRange ? { file, from: Number(from), to: Number(to) } : undefined
+  if (!file || !isRange) throw new Refused('Not a range of lines.')
+  return { file, from: Number(from), to: Number(to) }
 }
 
 /** Waits for a text and returns the reply with it, or "none" if there is no text. */

@@ -1,6 +1,6 @@
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
-import { objectOrNone, textOrNone } from '../../../common/json-values.ts'
+import { type JsonObject, objectOrNone, textOrNone } from '../../../common/json-values.ts'
 import type { ArchiveEntry, ChangesReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect/connect-hooks.ts'
 import { saveAdded } from '../../work/change/added-work.ts'
@@ -15,74 +15,88 @@ import {
 } from '../../work/change/work-state.ts'
 import type { EngineContext } from '../context/context.ts'
 import { eventText } from '../context/events.ts'
-import { type Body, body, json, texts } from '../requests/http.ts'
-import { NEXT, type RouteGroup } from '../requests/route.ts'
+import { texts } from '../requests/http.ts'
+import { DONE, Refused, type Routes, SENT, unknownChange } from '../requests/route.ts'
 
 const CHECK_MS = 20_000
 
-/** The list of changes with the user's marks, and the event stream: `/api/sessions`, `/api/events` and others. */
-export const workRoutes: RouteGroup = async ({ context, request, response, url }) => {
-  switch (url.pathname) {
-    case '/api/sessions':
-      return json(response, changesReply(context))
-    case '/api/sessions/checked':
-      await Promise.race([context.tracker.whenChecked(), wait(CHECK_MS, undefined, { ref: false })])
-      return json(response, { sessions: context.listed() })
-    case '/api/events':
-      return openStream(context, response, url.searchParams.get('page'))
-  }
-  const change = request.method === 'POST' && CHANGES.get(url.pathname)
-  if (change) return answer(response, change(context, await body(request)))
-  if (request.method !== 'POST') return NEXT
-  switch (url.pathname) {
-    case '/api/update-main':
-      return json(response, { repos: await context.tracker.updateMain() })
-    case '/api/notify':
-      return json(response, { ok: true, session: await notified(context, request, url) })
-    default:
-      return NEXT
-  }
-}
+/** The list of changes with the user's marks, and the event stream. */
+export const workRoutes = {
+  'GET /api/sessions': ({ context }) => changesReply(context),
 
-/** Updates of the user's marks, by path. Each returns the expected format if the body is invalid. */
-const CHANGES = new Map<string, (context: EngineContext, body: Body) => string | void>([
-  ['/api/archive', archive],
-  ['/api/added-work', addWork],
-  ['/api/viewed', markViewed],
-  ['/api/dismissed', dismiss],
-])
+  async 'GET /api/sessions/checked'({ context }) {
+    await Promise.race([context.tracker.whenChecked(), wait(CHECK_MS, undefined, { ref: false })])
+    return { sessions: context.listed() }
+  },
 
-function answer(response: ServerResponse, expected: string | void): void {
-  if (expected) json(response, { error: `Expected ${expected}.` }, 400)
-  else json(response, { ok: true })
-}
+  'GET /api/events'({ context, response, query }) {
+    openStream(context, response, query.page)
+    return SENT
+  },
 
-function archive({ tracker, send }: EngineContext, body: Body): string | void {
-  const archived = objectOrNone(body.archived) as Record<string, ArchiveEntry> | undefined
-  if (!archived) return '{ archived: { [sessionId]: info } }'
-  saveArchived(archived)
-  send('marks', { page: textOrNone(body.page), archived })
-  // The user may have added a change before archiving it.
-  saveAdded(Object.keys(archived), false)
-  tracker.sortWork()
-}
+  /** Works without an analysis, which the change then gets first. */
+  'POST /api/analysis'({ change }) {
+    if (!change) throw unknownChange()
+    return DONE
+  },
 
-function addWork({ tracker }: EngineContext, { ids, on }: Body): string | void {
-  if (!Array.isArray(ids) || typeof on !== 'boolean') return '{ ids: string[], on: boolean }'
-  saveAdded(texts(ids, 100, 500), on)
-  tracker.sortWork()
-}
+  'POST /api/analysis/retry'({ context, change }) {
+    if (!change) throw unknownChange()
+    context.tracker.retryAnalysis(change)
+    return DONE
+  },
 
-function markViewed({ tracker, send }: EngineContext, body: Body): string | void {
-  const [id, files] = [textOrNone(body.session), objectOrNone(body.files)]
-  if (id === undefined || !files) return '{ session, files: { [path]: hash } }'
+  'POST /api/archive'({ context: { tracker, send }, body }) {
+    const archived = objectOrNone(body.archived) as Record<string, ArchiveEntry> | undefined
+    if (!archived) throw expected('{ archived: { [sessionId]: info } }')
+    saveArchived(archived)
+    send('marks', { page: textOrNone(body.page), archived })
+    // The user may have added a change before archiving it.
+    saveAdded(Object.keys(archived), false)
+    tracker.sortWork()
+    return DONE
+  },
+
+  'POST /api/added-work'({ context: { tracker }, body: { ids, on } }) {
+    if (!Array.isArray(ids) || typeof on !== 'boolean') throw expected('{ ids: string[], on: boolean }')
+    saveAdded(texts(ids, 100, 500), on)
+    tracker.sortWork()
+    return DONE
+  },
+
+  'POST /api/viewed'({ context, body }) {
+    const [id, files] = [textOrNone(body.session), objectOrNone(body.files)]
+    if (id === undefined || !files) throw expected('{ session, files: { [path]: hash } }')
+    markViewed(context, id, files, textOrNone(body.page))
+    return DONE
+  },
+
+  'POST /api/dismissed'({ context: { send }, body: { session, keys, page } }) {
+    if (typeof session !== 'string' || !Array.isArray(keys)) throw expected('{ session, keys: string[] }')
+    const dismissed = texts(keys, 2000, 500)
+    saveDismissed(session, dismissed)
+    send('marks', { page: textOrNone(page), dismissed: { [session]: dismissed } })
+    return DONE
+  },
+
+  'POST /api/update-main': async ({ context }) => ({ repos: await context.tracker.updateMain() }),
+
+  'POST /api/notify': ({ context, query, body: { cwd, agent } }) => ({
+    ok: true,
+    session: context.tracker.notify(textOrNone(cwd), textOrNone(agent) ?? query.agent),
+  }),
+} satisfies Routes
+
+const expected = (format: string) => new Refused(`Expected ${format}.`)
+
+function markViewed({ tracker, send }: EngineContext, id: string, files: JsonObject, page: string | undefined): void {
   const viewed = Object.entries(files)
     .filter((entry): entry is [string, string] => typeof entry[1] === 'string')
     .filter(([path, hash]) => path.length < 1000 && hash.length < 100)
     .slice(0, 5000)
   const before = loadViewed()[id] ?? {}
   saveViewed(id, Object.fromEntries(viewed))
-  send('marks', { page: textOrNone(body.page), viewed: { [id]: Object.fromEntries(viewed) } })
+  send('marks', { page, viewed: { [id]: Object.fromEntries(viewed) } })
   const change = tracker.get(id)
   const seenAnew = viewed.filter(([path, hash]) => before[path] !== hash)
   if (change) {
@@ -91,18 +105,6 @@ function markViewed({ tracker, send }: EngineContext, body: Body): string | void
       seenAnew.map(([path]) => path),
     )
   }
-}
-
-function dismiss({ send }: EngineContext, { session, keys, page }: Body): string | void {
-  if (typeof session !== 'string' || !Array.isArray(keys)) return '{ session, keys: string[] }'
-  const dismissed = texts(keys, 2000, 500)
-  saveDismissed(session, dismissed)
-  send('marks', { page: textOrNone(page), dismissed: { [session]: dismissed } })
-}
-
-async function notified({ tracker }: EngineContext, request: IncomingMessage, url: URL): Promise<string | null> {
-  const { cwd, agent } = await body(request)
-  return tracker.notify(textOrNone(cwd), textOrNone(agent) ?? url.searchParams.get('agent') ?? undefined)
 }
 
 function changesReply({ tracker, listed, pendingReviews }: EngineContext): ChangesReply {
@@ -124,7 +126,11 @@ function changesReply({ tracker, listed, pendingReviews }: EngineContext): Chang
  * Starts with the whole list, so that a page that reconnects has missed nothing. While the engine is still searching
  * for changes, the list is sent later: the open change may be missing from it.
  */
-function openStream({ streamTo, listed, tracker }: EngineContext, response: ServerResponse, page: string | null): void {
+function openStream(
+  { streamTo, listed, tracker }: EngineContext,
+  response: ServerResponse,
+  page: string | undefined,
+): void {
   if (page) response.once('close', () => tracker.leave(page))
   response.writeHead(200, {
     'content-type': 'text/event-stream',

@@ -1,4 +1,5 @@
 import { CODE_SIGN_IN } from '../../../common/build-settings.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { AccountStatus } from '../../../common/records/account.ts'
 import { getJson, type PostReply, postJson, UNREACHABLE } from '../../core/engine/requests.ts'
 import { closeLayer, type Layer, openLayer } from '../../core/layers/layers.ts'
@@ -64,7 +65,7 @@ export function createAccountGate(el: HTMLElement, onRequired: () => void): Acco
   async function check(): Promise<void> {
     if (isShown && state.step === 'offline') show({ ...state, busy: 'check' })
     const question = ++asked
-    const checked = await getJson<AccountStatus>('/api/account', FAILED).catch(failure)
+    const checked = await getJson(engineUrl('GET /api/account'), FAILED).catch(failure)
     if (question === asked) take(checked)
   }
 
@@ -84,7 +85,7 @@ export function createAccountGate(el: HTMLElement, onRequired: () => void): Acco
     clearInterval(poll)
     show({ ...typed, busy: resend ? 'resend' : 'code' })
     const { email, firstName, lastName } = state
-    const reply = await postJson('/api/account/code', { email, mode, firstName, lastName }, FAILED)
+    const reply = await postJson(engineUrl('POST /api/account/code'), { email, mode, firstName, lastName }, FAILED)
     const { busy, ...rest } = state
     if (!reply.ok) {
       show({ ...rest, error: sentence(reply) })
@@ -106,7 +107,7 @@ export function createAccountGate(el: HTMLElement, onRequired: () => void): Acco
     if (state.busy) return
     const { error: _, note: __, ...rest } = state
     show({ ...rest, busy: 'verify' })
-    const reply = await postJson<AccountStatus>('/api/account/verify', { email: state.email, code }, FAILED)
+    const reply = await postJson(engineUrl('POST /api/account/verify'), { email: state.email, code }, FAILED)
     if (reply.ok) take(reply as AccountStatus)
     else show({ ...rest, error: sentence(reply) })
   }

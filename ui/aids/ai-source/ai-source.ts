@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { isLoopback, RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { LocalServer } from '../../../common/records/ai.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
@@ -32,8 +33,8 @@ export async function lookForLocalServers(typed = ''): Promise<LocalServer[]> {
   const look = ++looks
   aiState.looking = true
   refreshAiViews()
-  const query = address && `?custom=${encodeURIComponent(address)}`
-  const reply = await getJson<{ servers?: LocalServer[] }>(`/api/ai/local${query}`).catch(() => undefined)
+  const url = engineUrl('GET /api/ai/local', { custom: address || undefined })
+  const reply = await getJson(url).catch(() => undefined)
   // A later search replaces this one.
   if (look !== looks) return aiState.servers?.slice() ?? []
   const found = reply?.servers ?? []
@@ -78,7 +79,7 @@ export function onChosen(close: () => void): void {
 }
 
 export async function useHostedAi(): Promise<void> {
-  const { ok } = await postSetup('/api/ai', { provider: 'hosted' })
+  const { ok } = await postSetup(engineUrl('POST /api/ai'), { provider: 'hosted' })
   await loadSetupInfo()
   if (ok) {
     aiState.tab = null
@@ -91,7 +92,7 @@ export async function useHostedAi(): Promise<void> {
 
 /** Returns false if the setting couldn't be saved. The user has already been told. */
 export async function setAiOn(on: boolean): Promise<boolean> {
-  const { ok } = await postSetup('/api/settings', { ai: on })
+  const { ok } = await postSetup(engineUrl('POST /api/settings'), { ai: on })
   await loadSetupInfo()
   refreshAiViews()
   // The strip also renders the explanation. The header and the map show risks.
@@ -128,8 +129,8 @@ async function tryModel(baseUrl: string, runner: LocalModel['runner']): Promise<
   const { model, fileModel } = chosenModels(server, setupState.info, form)
   Object.assign(form, { server: baseUrl, model, fileModel, testing: model, result: null })
   refreshAiViews()
-  const choice = { provider: 'local', runner, baseUrl, model, ...(fileModel && { fileModel }) }
-  const reply = await postSetup<{ ms: number }>('/api/ai', choice)
+  const choice = { provider: 'local' as const, runner, baseUrl, model, ...(fileModel && { fileModel }) }
+  const reply = await postSetup(engineUrl('POST /api/ai'), choice)
   form.testing = ''
   if (reply.ok) {
     form.result = { ms: reply.ms ?? 0 }

@@ -1,5 +1,7 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { ViewDevice } from '../../../common/records/browser.ts'
 import { browserState } from '../../core/engine/browser-info.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { closeLayer, toggleLayer } from '../../core/layers/layers.ts'
 import { redraw } from '../../core/state/redraw.ts'
@@ -11,7 +13,6 @@ import { goTo, setControl, toggleAnnotating } from './control.ts'
 import { refreshBrowser } from './refresh.ts'
 import { addressOf } from './stream/input.ts'
 import { hasPicture, screenEl } from './stream/screen.ts'
-import { browserUrl } from './stream/stream.ts'
 import { keepDevice, liveState, shownUrl } from './stream/tabs.ts'
 import { devicesMenu, editAddress, moreMenu, stopEditing } from './toolbar.ts'
 import { selectTab, sendSize } from './watching.ts'
@@ -88,13 +89,13 @@ function visit(to: string): void {
 
 /** Installs or starts the browser. */
 async function ask(path: 'install' | 'start'): Promise<void> {
-  const { error } = await postJson(`/api/browser/${path}`)
+  const { error } = await postJson(engineUrl(`POST /api/browser/${path}`))
   if (error) toast(error)
   await refreshBrowser()
 }
 
 async function openTab(): Promise<void> {
-  const { id, error } = await postJson<{ id: string }>(browserUrl('/new'), {}, 'Couldn’t open a tab')
+  const { id, error } = await postJson(engineUrl('POST /api/browser/new', openChange()), {}, 'Couldn’t open a tab')
   if (!id) {
     toast(error!)
     return
@@ -104,7 +105,11 @@ async function openTab(): Promise<void> {
 }
 
 async function closeTab(tab: string): Promise<void> {
-  const { error } = await postJson(browserUrl('/close'), { tab }, 'Couldn’t close that tab')
+  const { error } = await postJson(
+    engineUrl('POST /api/browser/close', openChange()),
+    { tab },
+    'Couldn’t close that tab',
+  )
   if (error) {
     toast(error)
     return
@@ -115,7 +120,7 @@ async function closeTab(tab: string): Promise<void> {
 
 async function moveTab(tab: string): Promise<void> {
   closeLayer(moreMenu)
-  const { error } = await postJson(browserUrl('/move'), { tab }, 'Couldn’t move that tab')
+  const { error } = await postJson(engineUrl('POST /api/browser/move', openChange()), { tab }, 'Couldn’t move that tab')
   if (error) {
     toast(error)
     return

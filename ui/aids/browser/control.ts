@@ -1,16 +1,17 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { TabInput } from '../../../common/records/browser.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { toast } from '../../kit/toast.ts'
 import { createInputQueue } from './stream/input.ts'
 import { overlay } from './stream/overlay.ts'
 import { screenEl } from './stream/screen.ts'
-import { browserUrl } from './stream/stream.ts'
 import { browserShown, liveState } from './stream/tabs.ts'
 
 const GIVE_BACK_MS = 2 * 60_000
 
-const queue = createInputQueue((message) => postJson(browserUrl('/input'), message))
+const queue = createInputQueue((message) => postJson(engineUrl('POST /api/browser/input', openChange()), message))
 let giveBack: ReturnType<typeof setTimeout> | undefined
 
 /** Sends user input to the watched tab. */

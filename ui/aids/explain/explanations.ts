@@ -1,9 +1,10 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { ExplainReply, Explanation } from '../../../common/records/explanations.ts'
 import type { Moves } from '../../core/change/lines-now.ts'
 import { readAiText } from '../../core/engine/ai-texts.ts'
 import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
 
@@ -76,8 +77,7 @@ const load = oneAtATime(async (key, wish: Wishes & { change: string; file?: stri
     explainCache.set(key, { state: 'loading', explanation: explainCache.get(key)?.explanation, analysis })
     redraw('strip')
   }
-  const query = [file && `&file=${encodeURIComponent(file)}`, go && '&go=1', force && '&force=1'].filter(Boolean)
-  const reply = await readAiText<ExplainReply | AiOffState>(`/api/explain${changeQuery()}${query.join('')}`)
+  const reply = await readAiText(engineUrl('GET /api/explain', { ...openChange(), file, go, force }))
   explainCache.set(key, {
     ...reply,
     analysis,

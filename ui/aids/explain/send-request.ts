@@ -1,6 +1,7 @@
-import type { AddedComment, CommentRequest } from '../../../common/records/comments.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
+import type { CommentRequest } from '../../../common/records/comments.ts'
 import { currentChange, latestAgent } from '../../core/change/changes.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { toast } from '../../kit/toast.ts'
 import { withdrawComment } from '../../review/talk/sending/comment-actions.ts'
@@ -23,7 +24,7 @@ export async function sendRequest(request: CommentRequest, about: readonly strin
   for (const name of names) inProgress.add(name)
   const agent = latestAgent(change)
   const body = { to: agent?.key, ...request }
-  const { ok, id, error } = await postJson<AddedComment>(`/api/comments${changeQuery()}`, body, failed)
+  const { ok, id, error } = await postJson(engineUrl('POST /api/comments', openChange()), body, failed)
   if (ok) await higherLayers.refreshComments(change.id)
   for (const name of names) inProgress.delete(name)
   if (!ok) {

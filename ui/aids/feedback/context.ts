@@ -1,5 +1,5 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { isPublicModelName } from '../../../common/model-names.ts'
-import type { AccountStatus } from '../../../common/records/account.ts'
 import type { AppInfo } from '../../../common/records/desktop.ts'
 import type { FeedbackContext } from '../../../common/records/feedback.ts'
 import { changeOpen, currentChange } from '../../core/change/changes.ts'
@@ -21,7 +21,7 @@ let ai: Pick<FeedbackContext, 'ai' | 'aiModel'> = {}
 /** Loads facts about the app, the AI source and the account. If a request fails, the last known facts are kept. */
 export async function loadFacts(): Promise<void> {
   const [account, info, facts] = await Promise.all([
-    getJson<AccountStatus>('/api/account').catch(() => null),
+    getJson(engineUrl('GET /api/account')).catch(() => null),
     loadSetupInfo(),
     desktop?.getApp?.().catch(() => null),
   ])

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { FeedbackReport } from '../../../common/records/feedback.ts'
 import { postJson, UNREACHABLE } from '../../core/engine/requests.ts'
 import { pageState } from '../../core/state/state.ts'
@@ -31,7 +32,7 @@ export async function sendFeedback(): Promise<void> {
     drawFeedback()
   }, STILL_SENDING_MS)
   const report: FeedbackReport = { message, kind, contactOk, context: noteContext(), screenshot: sentShot() }
-  const { ok, status, error } = await postJson('/api/account/feedback', report)
+  const { ok, status, error } = await postJson(engineUrl('POST /api/account/feedback'), report)
   clearTimeout(stillSending)
   feedbackState.sending = false
   if (ok) {

@@ -1,11 +1,11 @@
-import type { ImpactsReply } from '../../../common/records/explanations.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { ImpactUse } from '../../../common/records/findings.ts'
 import type { EntryNode, FileNode, MapNode } from '../../../common/records/map.ts'
 import { nodesById } from '../../core/change/change-index.ts'
 import { calledEntry, impactSentence, impactSeverity, shortPath, unique } from '../../core/change/change-words.ts'
 import { changeOpen } from '../../core/change/changes.ts'
 import { oneAtATime } from '../../core/engine/one-at-a-time.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { perChange } from '../../core/state/per-change.ts'
 import { redraw } from '../../core/state/redraw.ts'
@@ -39,7 +39,7 @@ export async function loadImpacts(): Promise<void> {
 const load = oneAtATime(async (changeId) => {
   if (changeId !== pageState.openId) return
   // Without AI texts, the page shows sentences of its own.
-  const reply = await whileOpen(changeId, getJson<ImpactsReply>(`/api/impacts${changeQuery()}`)).catch(() => undefined)
+  const reply = await whileOpen(changeId, getJson(engineUrl('GET /api/impacts', openChange()))).catch(() => undefined)
   if (!reply) return
   const { lines = {} } = reply
   const isNews = JSON.stringify(lines) !== JSON.stringify(told.aiImpactLines)

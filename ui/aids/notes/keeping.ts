@@ -1,7 +1,7 @@
-import type { PageNote } from '../../../common/records/page-notes.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
 import { currentAgent } from '../../core/change/changes.ts'
 import { oneAtATime } from '../../core/engine/one-at-a-time.ts'
-import { changeQuery, queryOf } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { getJson, postJson, sendDelete } from '../../core/engine/requests.ts'
 import { pageState } from '../../core/state/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
@@ -15,7 +15,7 @@ const NOT_KEPT = 'Couldn’t keep that note'
 const NOT_DELETED = 'Couldn’t delete that note'
 
 const loadDrafts = oneAtATime(async (changeId) => {
-  const notes = await getJson<PageNote[]>(`/api/notes${changeQuery()}`).catch(() => [])
+  const notes = await getJson(engineUrl('GET /api/notes', openChange())).catch(() => [])
   if (changeId !== pageState.openId) return
   notesState.drafts = notes
   drawAllNotes()
@@ -40,15 +40,20 @@ async function keep({
   reading,
   change,
 }: ReturnType<typeof written>): Promise<string | undefined> {
-  const path = `/api/notes${editing ? `/${editing}` : ''}${queryOf(change)}`
-  if (editing && !text) return (await sendDelete(path, NOT_DELETED)).error
-  if (editing) return (await postJson(path, { text }, NOT_KEPT)).error
+  const s = change ?? ''
+  if (editing) {
+    const note = { s, id: editing }
+    const reply = text
+      ? postJson(engineUrl('POST /api/notes/:id', note), { text }, NOT_KEPT)
+      : sendDelete(engineUrl('DELETE /api/notes/:id', note), NOT_DELETED)
+    return (await reply).error
+  }
   if (pending && text) {
     // If the engine couldn't read the place, save what was known when the note was started.
     const { page, crop } = pending.crop ? pending : ((await reading) ?? pending)
     const isInChange = change === pageState.openId && isChanged(page.file)
-    const body = { text, page: isInChange ? { ...page, changed: true } : page, crop }
-    return (await postJson(path, body, NOT_KEPT)).error
+    const body = { text, page: isInChange ? { ...page, changed: true as const } : page, crop }
+    return (await postJson(engineUrl('POST /api/notes', { s }), body, NOT_KEPT)).error
   }
   return undefined
 }
@@ -111,7 +116,7 @@ export async function sendNotes(): Promise<void> {
   if (isWriting() && writtenText() && !(await saveNote())) return
   if (notesState.drafts.length === 0) return
   const to = currentAgent()?.key
-  const { error } = await postJson(`/api/notes/send${changeQuery()}`, { to }, 'Couldn’t send the notes')
+  const { error } = await postJson(engineUrl('POST /api/notes/send', openChange()), { to }, 'Couldn’t send the notes')
   if (error) {
     toast(error)
     return
@@ -122,7 +127,7 @@ export async function sendNotes(): Promise<void> {
 
 export async function deleteNote(id: string): Promise<void> {
   if (notesState.editing === id) notesState.editing = undefined
-  const { error } = await sendDelete(`/api/notes/${id}${changeQuery()}`, NOT_DELETED)
+  const { error } = await sendDelete(engineUrl('DELETE /api/notes/:id', { ...openChange(), id }), NOT_DELETED)
   if (error) toast(error)
   await loadNotes()
 }

@@ -16,7 +16,7 @@ export const notesState = {
   isOn: false,
   mode: 'element' as NoteMode,
   /** Notes that haven't been sent. */
-  drafts: [] as PageNote[],
+  drafts: [] as readonly PageNote[],
   /** The new note that is being written. `editing` is the id of a draft that is being changed. */
   pending: undefined as Begun | undefined,
   editing: undefined as string | undefined,

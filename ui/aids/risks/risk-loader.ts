@@ -1,9 +1,7 @@
-import type { AiOffState } from '../../../common/records/ai.ts'
-import type { RisksReply } from '../../../common/records/risks.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
 import { currentChange, movedAt, workingAgent } from '../../core/change/changes.ts'
 import { readAiText } from '../../core/engine/ai-texts.ts'
 import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
-import { queryOf } from '../../core/engine/page-api.ts'
 import { keepRisks, riskCache } from '../../core/risk-model.ts'
 import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -26,8 +24,8 @@ export async function loadRisks(changeId: string, wishes: Wishes = {}): Promise<
 }
 
 const load = oneAtATime(async (changeId, { go, force }: Wishes) => {
-  const asked = `/api/risks${queryOf(changeId)}${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
-  const isNews = keepRisks(changeId, await readAiText<RisksReply | AiOffState>(asked))
+  const reply = await readAiText(engineUrl('GET /api/risks', { s: changeId, go, force }))
+  const isNews = keepRisks(changeId, reply)
   noticeMustRisks(changeId)
   drawOnceQuiet(changeId)
   if (isNews && changeId === pageState.openId) drawRisks()

@@ -1,3 +1,4 @@
+import { type BodyOf, engineUrl } from '../../../common/engine-api.ts'
 import type { AppInfo } from '../../../common/records/desktop.ts'
 import type { UpdateChannel, UpdateState } from '../../../common/records/updates.ts'
 import { rescan } from '../../core/engine/rescan.ts'
@@ -173,8 +174,8 @@ function settingsKeyHandler(event: KeyboardEvent): boolean {
 }
 
 /** Saves preferences, and shows what the engine has stored. */
-async function savePrefs(body: object): Promise<void> {
-  await postSetup('/api/settings', body)
+async function savePrefs(body: BodyOf<'POST /api/settings'>): Promise<void> {
+  await postSetup(engineUrl('POST /api/settings'), body)
   await loadSetupInfo()
   renderSettings()
 }
@@ -195,7 +196,7 @@ async function removeProject(repo: string): Promise<void> {
   const { removing } = listFlags
   removing.add(repo)
   try {
-    const { error } = await postSetup('/api/repos/remove', { repo })
+    const { error } = await postSetup(engineUrl('POST /api/repos/remove'), { repo })
     if (error) toast(error)
     if (settings) dropConfirm()
     await loadSetupInfo()

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { usageEvent } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { redraw } from '../../core/state/redraw.ts'
@@ -47,7 +48,7 @@ async function addProject(path: string): Promise<void> {
   if (!own || own.busy) return
   Object.assign(own, { busy: true, error: undefined })
   redraw('setup')
-  const reply = await postSetup<{ repo: string; name: string; already: boolean }>('/api/repos', { path })
+  const reply = await postSetup(engineUrl('POST /api/repos'), { path })
   if (sheetState.setup !== own) return
   own.busy = false
   const { repo, name, already } = reply
@@ -69,5 +70,5 @@ async function addProject(path: string): Promise<void> {
   redraw('setup')
   usageEvent('setup step', { step: 'agents' })
   // Start the scan now, so that the Codebase page opens faster.
-  getJson(`/api/atlas?repo=${encodeURIComponent(repo)}`).catch(() => {})
+  getJson(engineUrl('GET /api/atlas', { repo })).catch(() => {})
 }

@@ -1,3 +1,4 @@
+import { type Address, type BodyOf, type EngineUrl, engineUrl, type ReplyOf } from '../../../common/engine-api.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { BrowserInfo } from '../../../common/records/browser.ts'
 import type { SetupAgent, SetupInfo } from '../../../common/records/setup.ts'
@@ -20,14 +21,18 @@ export function loadSetupInfo(): Promise<SetupInfo | null> {
 }
 
 /** Changes the setup. Later calls of `loadSetupInfo` send a new request, so that they include the change. */
-export async function postSetup<T>(path: string, body: unknown, failed?: string): Promise<PostReply<T>> {
-  const reply = await postJson<T>(path, body, failed)
+export async function postSetup<A extends Address>(
+  url: EngineUrl<A>,
+  body: BodyOf<A>,
+  failed?: string,
+): Promise<PostReply<ReplyOf<A>>> {
+  const reply = await postJson(url, body, failed)
   request = undefined
   return reply
 }
 
 async function ask(question: number): Promise<SetupInfo | null> {
-  const info = await getJson<SetupInfo>('/api/setup').catch(() => null)
+  const info = await getJson(engineUrl('GET /api/setup')).catch(() => null)
   if (question === asked) request = undefined
   if (!info) return null
   // Ignore responses that arrive after a newer one.

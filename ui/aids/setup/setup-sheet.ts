@@ -1,5 +1,5 @@
 import { AGENT_NAMES } from '../../../common/agent-kinds.ts'
-import type { OfferedRepo } from '../../../common/records/setup.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
 import { visibleChanges } from '../../core/change/changes.ts'
 import { fetchBrowserInfo } from '../../core/engine/browser-info.ts'
 import { usageEvent } from '../../core/engine/page-api.ts'
@@ -44,7 +44,7 @@ export function openSetup(step: 'welcome' | 'project' | 'agents' = 'project'): v
   // When the page has just opened, it has already requested the setup information.
   if (step === 'welcome' && setupState.info) void fetchBrowserInfo()
   else void refreshSetupInfo()
-  void getJson<{ found: OfferedRepo[] }>('/api/found').then(
+  void getJson(engineUrl('GET /api/found')).then(
     ({ found }) => {
       own.found = found
       drawSetup()

@@ -1,4 +1,4 @@
-import type { WorkItem } from '../../../common/records/work.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
 import { archiveEntry } from '../../core/archive-entry.ts'
 import { storeArchiveList } from '../../core/archive-list.ts'
 import { addWork, usageEvent } from '../../core/engine/page-api.ts'
@@ -23,7 +23,7 @@ export async function offerWork(
   inFlow: boolean,
   isAwaited: () => boolean,
 ): Promise<Required<Pick<WorkPick, 'ids' | 'on'>> | 'few' | undefined> {
-  const reply = await getJson<{ sessions?: WorkItem[] }>('/api/sessions/checked').catch(() => undefined)
+  const reply = await getJson(engineUrl('GET /api/sessions/checked')).catch(() => undefined)
   if (!isAwaited()) return undefined
   if (reply?.sessions) await higherLayers.applyChanges(reply.sessions)
   if (!isAwaited()) return undefined

@@ -1,9 +1,8 @@
-import type { AiOffState } from '../../../common/records/ai.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
-import type { WhyReply } from '../../../common/records/explanations.ts'
 import { filesByPath } from '../../core/change/change-index.ts'
 import { readAiText } from '../../core/engine/ai-texts.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
 import { openAiSheet } from '../ai-source/ai-sheet.ts'
@@ -36,14 +35,8 @@ export async function askFileWhy(path: string, go: boolean): Promise<void> {
   const asked: FileWhy = { state: go ? 'loading' : 'none' }
   fileWhyCache.set(key, asked)
   if (go) redraw('strip')
-  const query = new URLSearchParams({
-    file: path,
-    from: `${range.from}`,
-    to: `${range.to}`,
-    brief: '1',
-    ...(go && { go: '1' }),
-  })
-  const reply = await readAiText<WhyReply | AiOffState>(`/api/why${changeQuery()}&${query}`)
+  const query = { ...openChange(), ...range, file: path, brief: true, go }
+  const reply = await readAiText(engineUrl('GET /api/why', query))
   // In the meantime, the user may have started a request with `go`, or the worktree may have got another change.
   if (fileWhyCache.get(key) !== asked) return
   if (reply.state === 'ready') fileWhyCache.set(key, { state: 'ready', text: reply.answer.text })

@@ -1,9 +1,10 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { Story, StoryReply } from '../../../common/records/story.ts'
 import { currentRepo } from '../../core/change/changes.ts'
 import { openStory } from '../../core/change/open-story.ts'
 import { joinWishes, oneAtATime } from '../../core/engine/one-at-a-time.ts'
-import { changeQuery, pageApi } from '../../core/engine/page-api.ts'
+import { openChange, pageApi } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { perChange } from '../../core/state/per-change.ts'
@@ -71,10 +72,8 @@ export function loadStory(changeId: string, retry = false, force = false): Promi
 
 const load = oneAtATime(async (changeId, wishes: Wishes) => {
   if (exportedPage || changeId !== pageState.openId) return
-  const wished = Object.entries(wishes).map(([name, on]) => (on ? `&${name}=1` : ''))
-  const answer = await getJson<StoryReply | AiOffState>(`/api/story${changeQuery()}${wished.join('')}`).catch(
-    (): AiOffState => ({ state: 'off' }),
-  )
+  const asked = getJson(engineUrl('GET /api/story', { ...openChange(), ...wishes }))
+  const answer = await asked.catch((): AiOffState => ({ state: 'off' }))
   if (changeId === pageState.openId) takeStory(changeId, answer)
 }, joinWishes)
 

@@ -1,8 +1,9 @@
-import type { AddedComment, CommentRequest } from '../../../common/records/comments.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
+import type { CommentRequest } from '../../../common/records/comments.ts'
 import type { Risk, RiskMark } from '../../../common/records/risks.ts'
 import { filesByPath } from '../../core/change/change-index.ts'
 import { shortPath } from '../../core/change/change-words.ts'
-import { queryOf, usageEvent } from '../../core/engine/page-api.ts'
+import { usageEvent } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { saveMarks } from '../../core/engine/save-marks.ts'
 import {
@@ -54,7 +55,8 @@ async function saveMark(changeId: string, key: string, mark: RiskMark | null, un
   if (changeId === pageState.openId) drawRisks()
   if (mark) usageEvent('risk', { level: risk.tier, kind: risk.kind, action: mark })
   const again = () => void saveMark(changeId, key, mark, false)
-  if (!(await saveMarks(`/api/risk-mark${queryOf(changeId)}`, { key, mark }, again))) await loadRisks(changeId)
+  if (!(await saveMarks(engineUrl('POST /api/risk-mark', { s: changeId }), { key, mark }, again)))
+    await loadRisks(changeId)
   else if (mark === 'wrong' && undoable)
     toast('Marked not a problem', { label: 'Undo', run: () => void saveMark(changeId, key, before, false) })
 }
@@ -95,11 +97,7 @@ async function sendFixRequest(changeId: string, risk: Risk, text: string): Promi
     ...(start ? { start } : { to: to || undefined }),
     source: { kind: 'risk', key, headline, about: kind },
   }
-  const reply = await postJson<Pick<AddedComment, 'id' | 'queued'>>(
-    `/api/comments${queryOf(changeId)}`,
-    body,
-    "Couldn't send it",
-  )
+  const reply = await postJson(engineUrl('POST /api/comments', { s: changeId }), body, "Couldn't send it")
   if (!reply.ok) {
     toast(reply.error!)
     return

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { EngineEvents } from '../../../common/records/engine-events.ts'
 import { desktop } from '../state/state.ts'
 import { onceUnneeded, pageId, shareNotifications, whenNeeded } from './attention.ts'
@@ -60,7 +61,7 @@ async function anotherTry(): Promise<void> {
  */
 function listen(opened: () => void): Promise<'broken' | 'unneeded'> {
   return new Promise((resolve) => {
-    const source = new EventSource(`/api/events?page=${pageId}${desktop ? '&desktop=1' : ''}`)
+    const source = new EventSource(engineUrl('GET /api/events', { page: pageId, desktop: desktop !== undefined }))
     const end = (why: 'broken' | 'unneeded') => {
       endWatch()
       // Reconnect ourselves: `EventSource` gives up when a restarted engine rejects its cookie.

@@ -1,4 +1,5 @@
 import { perAgent } from '../../../common/agent-kinds.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { Comment, Image } from '../../../common/records/comments.ts'
@@ -16,31 +17,31 @@ import { readSavedPage, type SavedChange } from './saved-page.ts'
 export const pageApi = {
   /** The list of changes, with the user's marks and archive. */
   async changes(): Promise<ChangesReply> {
-    return exportedPage ? savedReply() : getJson('/api/sessions')
+    return exportedPage ? savedReply() : getJson(engineUrl('GET /api/sessions'))
   },
 
   async analysis(id: string): Promise<Analysis> {
     if (exportedPage) return savedChange(id).analysis
-    const reply = await getJson<Analysis & { error?: string }>(`/api/analysis${queryOf(id)}&page=${pageId}`)
+    const reply: Analysis & { error?: string } = await getJson(engineUrl('GET /api/analysis', { s: id, page: pageId }))
     if (reply.error) throw new Error(reply.error)
     return reply
   },
 
   /** Tells the engine which change is open, so that it is analyzed first. */
   async reportOpen(id: string): Promise<void> {
-    if (!exportedPage) await postJson(`/api/analysis${queryOf(id)}&page=${pageId}`)
+    if (!exportedPage) await postJson(engineUrl('POST /api/analysis', { s: id, page: pageId }))
   },
 
   async comments(id: string): Promise<Comment[]> {
     if (exportedPage) return pageComments.load(id) ?? savedChange(id).comments
-    return getJson(`/api/comments${queryOf(id)}`)
+    return getJson(engineUrl('GET /api/comments', { s: id }))
   },
 
   /** The atlas of the current project, or null without one. */
   async atlas(): Promise<Atlas | null> {
     if (exportedPage) return savedAtlas
     const repo = currentRepo()
-    return repo ? getJson<Atlas>(`/api/atlas?repo=${encodeURIComponent(repo)}`) : null
+    return repo ? getJson(engineUrl('GET /api/atlas', { repo })) : null
   },
 }
 
@@ -85,25 +86,19 @@ function savedReply(): ChangesReply {
   }
 }
 
-/** The query string that selects a change. */
-export function queryOf(id: string | null): string {
-  return `?s=${encodeURIComponent(id ?? '')}`
-}
-
-export function changeQuery(): string {
-  return queryOf(pageState.openId)
-}
+/** Selects the open change in an `engineUrl`. */
+export const openChange = () => ({ s: pageState.openId ?? '' })
 
 /** Records a usage event. Does nothing in saved pages. */
 export function usageEvent<E extends PageEvent>(event: E, ...[props]: EventDetails<E>): void {
-  if (!exportedPage) void postJson('/api/usage', { event, props })
+  if (!exportedPage) void postJson(engineUrl('POST /api/usage'), { event, props })
 }
 
 /** Turns the analysis of older changes on or off. */
 export async function addWork(ids: readonly string[], on: boolean): Promise<void> {
-  if (ids.length > 0) await saveMarks('/api/added-work', { ids, on })
+  if (ids.length > 0) await saveMarks(engineUrl('POST /api/added-work'), { ids, on })
 }
 
 export function assetUrl({ hash, ext }: Pick<Image, 'hash' | 'ext'>): string {
-  return `/api/assets/${hash}.${ext}`
+  return engineUrl('GET /api/assets/:name', { name: `${hash}.${ext}` })
 }

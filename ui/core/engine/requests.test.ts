@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { engineUrl } from '../../../common/engine-api.ts'
 import { postJson } from './requests.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -22,5 +23,5 @@ test.each<[what: string, answer: () => Response, reply: object]>([
   ],
 ])('handles %s', async (_, answer, reply) => {
   vi.stubGlobal('fetch', async () => answer())
-  expect(await postJson('/api/open', {}, 'No.')).toEqual(reply)
+  expect(await postJson(engineUrl('POST /api/open', { s: 'a' }), {}, 'No.')).toEqual(reply)
 })

@@ -1,3 +1,5 @@
+import type { Address, BodyOf, EngineUrl, ReplyOf } from '../../../common/engine-api.ts'
+
 /** The default error message. */
 export const UNREACHABLE = "Couldn't reach Quillo"
 
@@ -11,12 +13,12 @@ export class RequestError extends Error {
 }
 
 /** Sends a GET request. Rejects with a `RequestError` on failure. */
-export async function getJson<T>(path: string, failed = UNREACHABLE): Promise<T> {
-  return (await get(path, failed)).json()
+export async function getJson<A extends Address>(url: EngineUrl<A>, failed = UNREACHABLE): Promise<ReplyOf<A>> {
+  return (await get(url, failed)).json()
 }
 
-export async function getText(path: string): Promise<string> {
-  return (await get(path)).text()
+export async function getText(url: EngineUrl<Address>): Promise<string> {
+  return (await get(url)).text()
 }
 
 async function get(path: string, failed = UNREACHABLE): Promise<Response> {
@@ -29,23 +31,27 @@ async function get(path: string, failed = UNREACHABLE): Promise<Response> {
 }
 
 /** If `ok` is false, `error` is a message for the user. `status` is 0 if there was no response. */
-export type PostReply<T> = Partial<T> & { ok: boolean; status: number; error?: string }
+export type PostReply<T> = Omit<Partial<T>, 'ok' | 'status' | 'error'> & { ok: boolean; status: number; error?: string }
 
 /**
  * Sends a POST request; never rejects. `failed` is the error message if the engine doesn't send one. If the engine isn't
  * running, the message also says so.
  */
-export async function postJson<T>(path: string, body: unknown = {}, failed = UNREACHABLE): Promise<PostReply<T>> {
+export async function postJson<A extends Address>(
+  url: EngineUrl<A>,
+  body = {} as BodyOf<A>,
+  failed = UNREACHABLE,
+): Promise<PostReply<ReplyOf<A>>> {
   return send(
-    path,
+    url,
     { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) },
     failed,
   )
 }
 
 /** Sends a DELETE request; never rejects. `failed` is used like that of `postJson`. */
-export function sendDelete(path: string, failed?: string): Promise<PostReply<object>> {
-  return send(path, { method: 'DELETE' }, failed)
+export function sendDelete(url: EngineUrl<Address>, failed?: string): Promise<PostReply<object>> {
+  return send(url, { method: 'DELETE' }, failed)
 }
 
 async function send<T>(path: string, request: RequestInit, failed = UNREACHABLE): Promise<PostReply<T>> {

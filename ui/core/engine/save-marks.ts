@@ -1,3 +1,4 @@
+import type { Address, BodyOf, EngineUrl } from '../../../common/engine-api.ts'
 import { toast } from '../../kit/toast.ts'
 import { postJson } from './requests.ts'
 
@@ -8,12 +9,12 @@ let unsaved: (() => void)[] = []
  * Saves marks of the user, such as viewed files. If the engine isn't running, the page keeps them, and calls `again` once
  * it has loaded the marks of the next engine. By default, that repeats the request.
  */
-export async function saveMarks(
-  path: string,
-  body: object,
-  again = () => void saveMarks(path, body),
+export async function saveMarks<A extends Address>(
+  url: EngineUrl<A>,
+  body: BodyOf<A>,
+  again = () => void saveMarks(url, body),
 ): Promise<boolean> {
-  const { ok, status, error } = await postJson(path, body)
+  const { ok, status, error } = await postJson(url, body)
   if (status === 0) unsaved.push(again)
   else if (!ok) toast(`Couldn't save that: ${error}`)
   return ok || status === 0

@@ -1,5 +1,5 @@
-import type { DefinitionHit } from '../../../common/records/analysis.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { exportedPage } from '../../core/state/state.ts'
@@ -32,12 +32,13 @@ export async function goToDefinition(token: HTMLElement, row: HTMLElement): Prom
   const stack = nodeDetailState.peek
   const isModule = token.classList.contains('mod')
   const name = isModule ? token.textContent.replace(/^['"`]|['"`]$/g, '') : token.textContent
-  const query = new URLSearchParams({
+  const url = engineUrl('GET /api/definition', {
+    ...openChange(),
     path: row.dataset.file!,
     text: row.querySelector('.c')!.textContent,
     [isModule ? 'module' : 'name']: name,
   })
-  const asked = getJson<{ definition: DefinitionHit | null }>(`/api/definition${changeQuery()}&${query}`)
+  const asked = getJson(url)
   const definition = await asked.then(
     (answer) => answer.definition,
     () => null,

@@ -1,5 +1,6 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -63,7 +64,7 @@ function leavesOutAsked(path: string, hunks: readonly DiffHunk[] | undefined): b
 async function loadSince(path: string, key: string): Promise<void> {
   const { sinceCache } = diffState
   sinceCache.set(key, null)
-  const answer = getJson<{ hunks?: DiffHunk[] | null }>(`/api/since${changeQuery()}&path=${encodeURIComponent(path)}`)
+  const answer = getJson(engineUrl('GET /api/since', { ...openChange(), path }))
   const stored = answer.then(
     ({ hunks }) => sinceCache.set(key, hunks ?? []),
     () => sinceCache.set(key, []),

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { Image } from '../../../common/records/comments.ts'
 import { assetUrl } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
@@ -79,7 +80,7 @@ function togglePlaying(): void {
 /** Opens the picture in the system's viewer. */
 async function openOutside(): Promise<void> {
   const { hash, ext } = current().img
-  const { error } = await postJson('/api/assets/open', { name: `${hash}.${ext}` })
+  const { error } = await postJson(engineUrl('POST /api/assets/open'), { name: `${hash}.${ext}` })
   if (error) toast(error)
 }
 

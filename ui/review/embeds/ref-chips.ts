@@ -1,6 +1,7 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { filesByPath } from '../../core/change/change-index.ts'
 import { changeOpen, currentChange } from '../../core/change/changes.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { perAnalysis } from '../../core/state/per-analysis.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -84,10 +85,10 @@ async function resolvePendingRefs(): Promise<void> {
   }
   const paths = [...asked]
   for (const path of paths) running.add(path)
-  const address = `/api/refs${changeQuery()}`
+  const url = engineUrl('POST /api/refs', openChange())
   for (let at = 0; at < paths.length; at += PATHS_AT_ONCE) {
     const some = paths.slice(at, at + PATHS_AT_ONCE)
-    const { paths: meant } = await postJson<{ paths: Record<string, string | null> }>(address, { paths: some })
+    const { paths: meant } = await postJson(url, { paths: some })
     if (!meant) break
     for (const path of some) {
       const file = meant[path]
@@ -134,7 +135,7 @@ export async function openFileRef({ path, line, end }: FileRef): Promise<void> {
 }
 
 async function openInEditor(file: string, line: number | undefined): Promise<void> {
-  const { editor, error } = await postJson<{ editor: string }>(`/api/open${changeQuery()}`, { file, line })
+  const { editor, error } = await postJson(engineUrl('POST /api/open', openChange()), { file, line })
   if (editor) toast(`Opened ${fileName(file)}${linesOf({ line })} in ${editor}`)
   else toast(error ?? 'Couldn’t open that file')
 }

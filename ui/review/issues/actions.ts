@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { pageId } from '../../core/engine/attention.ts'
 import { saveMarks } from '../../core/engine/save-marks.ts'
 import { redraw, renderAll } from '../../core/state/redraw.ts'
@@ -32,7 +33,7 @@ async function setDismissed(changeId: string, key: string, on: boolean): Promise
   if (exportedPage) writeJson('quillmap-dismissed', marks.dismissed)
   else {
     const again = () => void setDismissed(changeId, key, on)
-    await saveMarks('/api/dismissed', { session: changeId, keys, page: pageId }, again)
+    await saveMarks(engineUrl('POST /api/dismissed'), { session: changeId, keys, page: pageId }, again)
   }
 }
 

@@ -1,9 +1,10 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { AiOffState } from '../../../common/records/ai.ts'
 import type { WhyReply } from '../../../common/records/explanations.ts'
 import { agentName } from '../../core/change/change-words.ts'
 import { walkableFiles } from '../../core/change/changes.ts'
 import type { Moves } from '../../core/change/lines-now.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { aidsState } from '../../core/state/aids-state.ts'
 import { redraw } from '../../core/state/redraw.ts'
@@ -149,9 +150,8 @@ const FAILED = "Couldn't explain these lines"
 
 /** Requests an explanation, for a `step` of a walkthrough in a few words. Never rejects. */
 export async function askWhy({ file, from, to }: LineRange, on?: 'step'): Promise<WhyReply | AiOffState> {
-  const query = new URLSearchParams({ file, from: `${from}`, to: `${to}`, go: '1', ...(on && { on }) })
   try {
-    return await getJson(`/api/why${changeQuery()}&${query}`, '')
+    return await getJson(engineUrl('GET /api/why', { ...openChange(), file, from, to, go: true, on }), '')
   } catch (error) {
     return { state: 'error', error: (error as Error).message }
   }

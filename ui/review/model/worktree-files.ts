@@ -1,6 +1,7 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { filesByPath } from '../../core/change/change-index.ts'
 import { changeOpen } from '../../core/change/changes.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { getJson } from '../../core/engine/requests.ts'
 import { perAnalysis } from '../../core/state/per-analysis.ts'
 import { pageState } from '../../core/state/state.ts'
@@ -44,9 +45,7 @@ export async function loadFileLines(path: string, route: Route = 'file'): Promis
 }
 
 async function fetchLines(loaded: Map<string, Lines>, path: string, route: Route): Promise<Lines> {
-  const { lines } = await getJson<{ lines?: string[] }>(
-    `/api/${route}${changeQuery()}&path=${encodeURIComponent(path)}`,
-  )
+  const { lines } = await getJson(engineUrl(`GET /api/${route}`, { ...openChange(), path }))
   if (!lines) throw new Error('The file has no text')
   loaded.set(path, lines)
   return lines

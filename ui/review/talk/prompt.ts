@@ -1,5 +1,6 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { Comment } from '../../../common/records/comments.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { getText, postJson } from '../../core/engine/requests.ts'
 import { perChange } from '../../core/state/per-change.ts'
 import { renderAll } from '../../core/state/redraw.ts'
@@ -36,7 +37,9 @@ export async function copyPrompt(): Promise<void> {
   const { openId } = pageState
   let prompt: string
   try {
-    prompt = exportedPage ? staticReviewPrompt(pageState.comments) : await getText(`/api/prompt${changeQuery()}`)
+    prompt = exportedPage
+      ? staticReviewPrompt(pageState.comments)
+      : await getText(engineUrl('GET /api/prompt', openChange()))
   } catch (error) {
     toast((error as Error).message)
     return
@@ -79,7 +82,7 @@ function promptLines({ id, text, target: { file, line, label, code } }: Comment)
 
 /** Runs the user's own agent command on the open comments. Its progress comes as events. */
 export async function dispatchToAgent(): Promise<void> {
-  const { error } = await postJson(`/api/dispatch${changeQuery()}`)
+  const { error } = await postJson(engineUrl('POST /api/dispatch', openChange()))
   if (error) toast(error)
   else shown.run = true
 }

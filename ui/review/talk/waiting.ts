@@ -1,5 +1,6 @@
 import type { WakeableKind } from '../../../common/agent-kinds.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { engineUrl } from '../../../common/engine-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { redraw, redrawPane } from '../../core/state/redraw.ts'
 import { pageState } from '../../core/state/state.ts'
@@ -13,7 +14,7 @@ import { inProgress } from './sending/state.ts'
 /** Starts a new conversation with the waiting comments. */
 export async function startNewConversation(kind: WakeableKind): Promise<void> {
   const { openId } = pageState
-  const { error } = await postJson(`/api/agent/start${changeQuery()}`, { kind }, "Couldn't start it")
+  const { error } = await postJson(engineUrl('POST /api/agent/start', openChange()), { kind }, "Couldn't start it")
   toast(error ?? newConversationToast(kind, false))
   await reloadComments(openId!)
 }
@@ -25,8 +26,7 @@ export async function sendWaitingNow(key: string): Promise<void> {
   if (!agent || inProgress.sendingTo || !(await confirmSendNow(agent))) return
   inProgress.sendingTo = key
   drawSending()
-  const address = `/api/comments/send?s=${encodeURIComponent(openId!)}&to=${encodeURIComponent(key)}`
-  const { error, count = 0 } = await postJson<{ count: number }>(address)
+  const { error, count = 0 } = await postJson(engineUrl('POST /api/comments/send', { s: openId!, to: key }))
   inProgress.sendingTo = ''
   toast(error ?? `Sent ${plural(count, 'comment')} to ${agent.name}`)
   drawSending()

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { MainUpdate } from '../../../common/records/work.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { redraw } from '../../core/state/redraw.ts'
@@ -8,7 +9,7 @@ import { toast } from '../../kit/toast.ts'
 export async function fetchMain(): Promise<void> {
   listFlags.fetchingMain = true
   redraw('list')
-  const { repos, error } = await postJson<{ repos: MainUpdate[] }>('/api/update-main')
+  const { repos, error } = await postJson(engineUrl('POST /api/update-main'))
   toast(repos && !error ? updateText(repos) : `Couldn't update main: ${error}`)
   listFlags.fetchingMain = false
   redraw('list')

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { currentRepo } from '../../core/change/changes.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { redraw } from '../../core/state/redraw.ts'
@@ -30,7 +31,7 @@ export async function startReview(ref: string, repo = currentRepo()): Promise<vo
   projects.set(label, repo)
   pendingReviews.set(label, { label, stage: 'fetching' })
   redraw('list')
-  const { error } = await postJson('/api/review', { ref: label, repo })
+  const { error } = await postJson(engineUrl('POST /api/review'), { ref: label, repo })
   if (!error) return
   pendingReviews.delete(label)
   failedReviews.set(label, error)
@@ -38,16 +39,14 @@ export async function startReview(ref: string, repo = currentRepo()): Promise<vo
 }
 
 function cancelReview(label: string): void {
-  void postJson('/api/review/cancel', { ref: label })
+  void postJson(engineUrl('POST /api/review/cancel'), { ref: label })
   listFlags.pendingReviews.delete(label)
   redraw('list')
 }
 
-const reviewAction = (id: string, action: string) => postJson(`/api/review/${action}?s=${encodeURIComponent(id)}`)
-
 /** Events report the progress. */
 async function refreshReview(id: string): Promise<void> {
-  const { error } = await reviewAction(id, 'refresh')
+  const { error } = await postJson(engineUrl('POST /api/review/refresh', { s: id }))
   if (error) toast(error)
 }
 
@@ -56,7 +55,7 @@ async function removeReview(id: string): Promise<void> {
   // The engine may send the new list before its answer.
   removing.add(id)
   try {
-    const { error } = await reviewAction(id, 'remove')
+    const { error } = await postJson(engineUrl('POST /api/review/remove', { s: id }))
     toast(error ?? 'Review removed')
     // If the review was open, this opens another change.
     if (!error) await applyChanges()

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { AtlasTable, TableUse } from '../../../common/records/atlas.ts'
 import { currentRepo } from '../../core/change/changes.ts'
 import { getJson } from '../../core/engine/requests.ts'
@@ -82,9 +83,8 @@ function useHtml(place: string, word: string): Html {
 async function peekRepoFile(place: string): Promise<void> {
   const [, path = place, number = '1'] = /^(.*):(\d+)$/.exec(place) ?? []
   const line = Number(number)
-  const query = new URLSearchParams({ repo: currentRepo() ?? '', path })
   try {
-    const { lines } = await getJson<{ lines: string[] }>(`/api/repo-source?${query}`)
+    const { lines } = await getJson(engineUrl('GET /api/repo-source', { repo: currentRepo() ?? '', path }))
     openCodebaseSheet(html`<code>${path}:${line}</code>`, sourceHtml(path, lines, line))
   } catch (error) {
     toast((error as Error).message || "Couldn't open that file")

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { currentRepo } from '../../core/change/changes.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { rescan } from '../../core/engine/rescan.ts'
@@ -87,7 +88,7 @@ export function showTable(name: string): void {
 export async function adoptProfile(): Promise<void> {
   overview.adopting = true
   renderCodebase()
-  const { error } = await postJson('/api/profile', { repo: currentRepo() })
+  const { error } = await postJson(engineUrl('POST /api/profile'), { repo: currentRepo() })
   overview.adopting = false
   toast(error ?? 'Profile saved · maps will update')
   if (!error) marks.profileSuggested = false

@@ -1,6 +1,7 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { BaseOption, WorkItem } from '../../../common/records/work.ts'
 import { currentChange } from '../../core/change/changes.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
+import { openChange } from '../../core/engine/page-api.ts'
 import { getJson, postJson } from '../../core/engine/requests.ts'
 import { closeLayer, isOpen, openLayer, placeBelow } from '../../core/layers/layers.ts'
 import { menuLayer } from '../../core/layers/menu-layer.ts'
@@ -43,7 +44,7 @@ async function openMenu(): Promise<void> {
   known = undefined
   openLayer(menu)
   menu.el()?.querySelector('button')?.focus({ preventScroll: true })
-  const reply = await getJson<BaseOptions>(`/api/base-options${changeQuery()}`).catch((error: Error) => {
+  const reply = await getJson(engineUrl('GET /api/base-options', openChange())).catch((error: Error) => {
     toast(error.message)
     return undefined
   })
@@ -88,7 +89,11 @@ function entryView({ ref, label }: Pick<BaseOption, 'ref' | 'label'>, note: stri
 
 /** Compares the open change with another branch. With an empty ref, the engine selects the base. */
 async function pickBase(ref: string, label: string): Promise<void> {
-  const { error } = await postJson(`/api/base${changeQuery()}`, { ref: ref || null }, 'Couldn’t change the base')
+  const { error } = await postJson(
+    engineUrl('POST /api/base', openChange()),
+    { ref: ref || null },
+    'Couldn’t change the base',
+  )
   if (error) {
     toast(error)
     return

@@ -1,6 +1,7 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import { currentRepo } from '../../core/change/changes.ts'
-import { changeQuery } from '../../core/engine/page-api.ts'
-import { postJson } from '../../core/engine/requests.ts'
+import { openChange } from '../../core/engine/page-api.ts'
+import { type PostReply, postJson } from '../../core/engine/requests.ts'
 import { analysisCache, pageState } from '../../core/state/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { selectedFile } from '../../review/model/selection.ts'
@@ -19,15 +20,15 @@ export function requestOpenInEditor(): void {
 }
 
 export function openInEditor(file: string): void {
-  void openWith(`/api/open${changeQuery()}`, { file })
+  void openWith(postJson(engineUrl('POST /api/open', openChange()), { file }))
 }
 
 export function openRepoInEditor(): void {
-  void openWith('/api/open-repo', { repo: currentRepo() })
+  void openWith(postJson(engineUrl('POST /api/open-repo'), { repo: currentRepo()! }))
 }
 
-async function openWith(path: string, place: object): Promise<void> {
-  const { error, editor } = await postJson<{ editor: string }>(path, place)
+async function openWith(asked: Promise<PostReply<{ editor: string }>>): Promise<void> {
+  const { error, editor } = await asked
   toast(error ?? `Opened in ${editor}`)
 }
 

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../common/engine-api.ts'
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { changeTitle, currentChange } from '../../core/change/changes.ts'
@@ -110,6 +111,6 @@ function drawSteps(): void {
 
 /** Makes the engine analyze a change again. The result arrives as an event. */
 export async function requestRetry(id: string): Promise<void> {
-  const { error } = await postJson(`/api/analysis/retry?s=${encodeURIComponent(id)}`)
+  const { error } = await postJson(engineUrl('POST /api/analysis/retry', { s: id }))
   if (error) toast(error)
 }

@@ -1,6 +1,7 @@
+import { engineUrl } from '../../../../common/engine-api.ts'
 import type { StreamPacket, TabState, ViewSize } from '../../../../common/records/browser.ts'
 import { packetReader } from '../../../../common/stream-packet.ts'
-import { changeQuery } from '../../../core/engine/page-api.ts'
+import { openChange } from '../../../core/engine/page-api.ts'
 
 const AGAIN_MS = 1000
 
@@ -9,12 +10,6 @@ export interface StreamEvents {
   frame(frame: Extract<StreamPacket, { kind: 'frame' }>): void
   /** Called with true when the connection is lost, and with false when it is established. */
   lost(isLost: boolean): void
-}
-
-/** Returns the URL of a route of the agents' browser, for the open change. */
-export function browserUrl(path: string, query: Record<string, string | number> = {}): string {
-  const more = Object.entries(query).map(([name, value]) => `&${name}=${encodeURIComponent(value)}`)
-  return `/api/browser${path}${changeQuery()}${more.join('')}`
 }
 
 /** Streams a tab, and reconnects if the stream ends. Returns a function that stops it. */
@@ -33,8 +28,8 @@ export function watchTab(tab: string, sizeNow: () => ViewSize, on: StreamEvents)
 
 async function readStream(tab: string, size: ViewSize, on: StreamEvents, signal: AbortSignal): Promise<void> {
   const { control, ...numbers } = size
-  const query = { tab, ...numbers, ...(control && { control: 'true' }) }
-  const answer = await fetch(browserUrl('/stream', query), { signal })
+  const query = { ...openChange(), tab, ...numbers, ...(control && { control: 'true' }) }
+  const answer = await fetch(engineUrl('GET /api/browser/stream', query), { signal })
   if (!answer.ok || !answer.body) return
   on.lost(false)
   const read = packetReader()

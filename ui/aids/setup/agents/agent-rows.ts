@@ -1,4 +1,5 @@
 import { AGENT_FACTS, AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import { engineUrl } from '../../../../common/engine-api.ts'
 import type { AgentKind } from '../../../../common/records/agents.ts'
 import type { BrowserInfo } from '../../../../common/records/browser.ts'
 import type { SetupAgent } from '../../../../common/records/setup.ts'
@@ -122,8 +123,8 @@ const ACTIONS: Record<string, (part: Part, kind: AgentKind) => Promise<void>> = 
     drawAgents()
   },
   async prompt(part, kind) {
-    const path = part === 'hooks' ? '/api/hooks/prompt' : '/api/browser/prompt'
-    await copyPrompt(`${path}?kind=${kind}`, `Copied · paste it into ${AGENT_NAMES[kind]} and it adds the ${part}`)
+    const url = engineUrl(part === 'hooks' ? 'GET /api/hooks/prompt' : 'GET /api/browser/prompt', { kind })
+    await copyPrompt(url, `Copied · paste it into ${AGENT_NAMES[kind]} and it adds the ${part}`)
   },
   connect: (part, kind) => change(part, kind, true),
   undo: (part, kind) => change(part, kind, false),
@@ -143,7 +144,12 @@ export function startAgentRows(): void {
     const isChange = doing === 'connect' || doing === 'undo'
     void whileDisabled(isChange && button, ACTIONS[doing]!(part, kind))
   })
-  on('click', '[data-agbrowser]', (button) => void whileDisabled(button, changeBrowser(button.dataset.agbrowser!)))
+  on(
+    'click',
+    '[data-agbrowser]',
+    (button) =>
+      void whileDisabled(button, changeBrowser(button.dataset.agbrowser as Parameters<typeof changeBrowser>[0])),
+  )
 }
 
 /** Prevents further clicks until the promise resolves. */

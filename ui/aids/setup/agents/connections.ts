@@ -1,4 +1,5 @@
 import { AGENT_NAMES } from '../../../../common/agent-kinds.ts'
+import { type EngineUrl, engineUrl } from '../../../../common/engine-api.ts'
 import type { AgentKind } from '../../../../common/records/agents.ts'
 import { browserState, fetchBrowserInfo } from '../../../core/engine/browser-info.ts'
 import { getJson, postJson } from '../../../core/engine/requests.ts'
@@ -48,21 +49,23 @@ function followInstall(): void {
 
 /** Connects or disconnects a part of an agent. Returns the error if that failed. */
 export async function changePart(part: Part, kind: AgentKind, on: boolean): Promise<string | undefined> {
-  const path = part === 'hooks' ? '/api/hooks' : '/api/browser/connect'
-  return (await postSetup(path, { kind, remove: !on })).error
+  const url = engineUrl(part === 'hooks' ? 'POST /api/hooks' : 'POST /api/browser/connect')
+  return (await postSetup(url, { kind, remove: !on })).error
 }
 
 /** Returns the lines that connecting would add to the agent's settings. */
 export async function exactLines(part: Part, kind: AgentKind): Promise<string[]> {
-  const path = part === 'hooks' ? '/api/hooks/preview' : '/api/browser/preview'
-  const { lines } = await getJson<{ lines?: string[] }>(`${path}?kind=${kind}`).catch(() => ({ lines: undefined }))
-  return lines ?? []
+  const url = engineUrl(part === 'hooks' ? 'GET /api/hooks/preview' : 'GET /api/browser/preview', { kind })
+  const preview = await getJson(url).catch(() => undefined)
+  return preview?.lines ?? []
 }
 
+type PromptAddress = 'GET /api/setup/prompt' | 'GET /api/hooks/prompt' | 'GET /api/browser/prompt'
+
 /** Copies a prompt from the engine. Returns false if that failed. */
-export async function copyPrompt(path: string, copied: string): Promise<boolean> {
-  const { prompt } = await getJson<{ prompt?: string }>(path).catch(() => ({ prompt: undefined }))
-  if (prompt) return copyText(prompt, copied)
+export async function copyPrompt(url: EngineUrl<PromptAddress>, copied: string): Promise<boolean> {
+  const reply = await getJson(url).catch(() => undefined)
+  if (reply?.prompt) return copyText(reply.prompt, copied)
   toast("Couldn't make the prompt")
   return false
 }
@@ -72,13 +75,12 @@ export async function copySetupPrompt(only?: AgentKind): Promise<boolean> {
   const { info } = setupState
   if (!info) return false
   const { hooks, browser, found } = missingConnections(info, browserState.info, only)
-  const path = `/api/setup/prompt?hooks=${hooks}&browser=${browser}&found=${found}`
-  return copyPrompt(path, `Copied · paste it into ${only ? AGENT_NAMES[only] : 'your main agent'}`)
+  const url = engineUrl('GET /api/setup/prompt', { hooks, browser, found })
+  return copyPrompt(url, `Copied · paste it into ${only ? AGENT_NAMES[only] : 'your main agent'}`)
 }
 
-/** `doing` is "install", "start" or "stop". */
-export async function changeBrowser(doing: string): Promise<void> {
-  await postJson(`/api/browser/${doing}`)
+export async function changeBrowser(doing: 'install' | 'start' | 'stop'): Promise<void> {
+  await postJson(engineUrl(`POST /api/browser/${doing}`))
   await fetchBrowserInfo()
   drawAgents()
   followInstall()

@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../../common/engine-api.ts'
 import type { AgentKind } from '../../../../common/records/agents.ts'
 import { browserState, fetchBrowserInfo } from '../../../core/engine/browser-info.ts'
 import { postJson } from '../../../core/engine/requests.ts'
@@ -43,7 +44,7 @@ async function lookForAgents(): Promise<void> {
   const browser = browserState.info
   for (const { kind, connected } of info.agents) if (connected && !before.has(kind)) setup.connected.push(kind)
   const isWanted = browser && Object.values(browser.connected).some(Boolean)
-  if (isWanted && browser.status.state === 'stopped') void postJson('/api/browser/start')
+  if (isWanted && browser.status.state === 'stopped') void postJson(engineUrl('POST /api/browser/start'))
   const { hooks, browser: tools } = missingConnections(info, browser)
   const isDone = hooks.length + tools.length === 0
   if (isDone) stopWaiting()

@@ -1,4 +1,4 @@
-import type { AccountStatus } from '../../../../common/records/account.ts'
+import { type Address, type BodyOf, type EngineUrl, engineUrl, type ReplyOf } from '../../../../common/engine-api.ts'
 import type { ShareLink, SharePayload } from '../../../../common/records/shares.ts'
 import { filesByPath } from '../../../core/change/change-index.ts'
 import { currentChange } from '../../../core/change/changes.ts'
@@ -25,10 +25,10 @@ let hasAccounts = false
 
 /** Loads which walkthroughs are shared, and whether sharing is possible. */
 export async function fetchShares(): Promise<void> {
-  const account = getJson<AccountStatus>('/api/account').then(({ required }) => {
+  const account = getJson(engineUrl('GET /api/account')).then(({ required }) => {
     hasAccounts = required
   })
-  const shares = getJson<{ shares?: Record<string, ShareLink> }>('/api/account/shares').then((answer) => {
+  const shares = getJson(engineUrl('GET /api/account/shares')).then((answer) => {
     aidsState.shares = answer.shares ?? {}
   })
   await Promise.allSettled([account, shares])
@@ -129,10 +129,15 @@ function linkHtml(sheet: Sheet, { url }: ShareLink): Html {
 }
 
 /** Sends a request for the sheet. Returns undefined if the user has to sign in first. */
-async function ask<T>(own: Sheet, path: string, body: object, failed: string): Promise<PostReply<T> | undefined> {
+async function ask<A extends Address>(
+  own: Sheet,
+  url: EngineUrl<A>,
+  body: BodyOf<A>,
+  failed: string,
+): Promise<PostReply<ReplyOf<A>> | undefined> {
   Object.assign(own, { busy: true, error: undefined })
   drawSheet()
-  const reply = await postJson<T>(path, body, failed)
+  const reply = await postJson(url, body, failed)
   own.busy = false
   if (reply.status === 401 && sheet === own) {
     closeLayer(layer)
@@ -149,7 +154,7 @@ async function createLink(): Promise<void> {
   if (!own || own.busy || !walkthrough) return
   const failed = 'Couldn’t make the link. Try again.'
   const body = { walk: own.walk, walkthrough }
-  const reply = await ask<{ share: ShareLink; hidden: number }>(own, '/api/account/share', body, failed)
+  const reply = await ask(own, engineUrl('POST /api/account/share'), body, failed)
   if (reply?.share) {
     aidsState.shares = { ...aidsState.shares, [own.walk]: reply.share }
     own.hidden = reply.hidden ?? 0
@@ -183,7 +188,7 @@ async function stopSharing(): Promise<void> {
   const own = sheet
   if (!own || own.busy) return
   const failed = 'Couldn’t stop sharing. Try again.'
-  const reply = await ask(own, '/api/account/unshare', { walk: own.walk }, failed)
+  const reply = await ask(own, engineUrl('POST /api/account/unshare'), { walk: own.walk }, failed)
   if (reply?.ok) {
     const { [own.walk]: _, ...others } = aidsState.shares
     aidsState.shares = others

@@ -1,5 +1,6 @@
-import type { WalkEdit, WalkEditReply, WalkStep } from '../../../../common/records/walkthrough.ts'
-import { changeQuery } from '../../../core/engine/page-api.ts'
+import { engineUrl } from '../../../../common/engine-api.ts'
+import type { WalkEdit, WalkStep } from '../../../../common/records/walkthrough.ts'
+import { openChange } from '../../../core/engine/page-api.ts'
 import { postJson } from '../../../core/engine/requests.ts'
 import { aidsState } from '../../../core/state/aids-state.ts'
 import { redraw } from '../../../core/state/redraw.ts'
@@ -24,7 +25,7 @@ import { goToStep } from './steps.ts'
 async function editWalk(edit: WalkEdit): Promise<boolean> {
   const key = walkKey()
   const { part } = tourState.tour ?? {}
-  const reply = await postJson<WalkEditReply>(`/api/walkthrough/edit${changeQuery()}`, { ...edit, part }, FAILED)
+  const reply = await postJson(engineUrl('POST /api/walkthrough/edit', openChange()), { ...edit, part }, FAILED)
   if (reply.walkthrough) keepWalk(key, { state: 'ready', walkthrough: reply.walkthrough })
   else toast(reply.error ?? FAILED)
   return reply.walkthrough !== undefined && walkKey() === key

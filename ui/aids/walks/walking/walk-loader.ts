@@ -1,13 +1,6 @@
-import type { AiOffState } from '../../../../common/records/ai.ts'
-import type {
-  CommentWalkReply,
-  CommentWalksReply,
-  WalkPlanReply,
-  WalkthroughReply,
-} from '../../../../common/records/walkthrough.ts'
+import { engineUrl } from '../../../../common/engine-api.ts'
 import { readAiText } from '../../../core/engine/ai-texts.ts'
 import { joinWishes } from '../../../core/engine/one-at-a-time.ts'
-import { queryOf } from '../../../core/engine/page-api.ts'
 import { getJson } from '../../../core/engine/requests.ts'
 import { redrawPane } from '../../../core/state/redraw.ts'
 import { pageState } from '../../../core/state/state.ts'
@@ -70,15 +63,12 @@ function follow(name: string, wishes: Wishes, ask: (wishes: Wishes) => Promise<b
   return loop.done
 }
 
-const asked = ({ go, force }: Wishes) => `${go ? '&go=1' : ''}${force ? '&force=1' : ''}`
-
 /** Loads how a change is split into walkthroughs. Returns the last reply, once nothing is being written. */
 export async function loadWalkPlan(changeId: string, wishes: Wishes = {}): Promise<KeptPlan> {
   // If this fails, keep the known parts.
   const last = walkPlanCache.get(changeId)?.plan
   await follow(`plan ${changeId}`, wishes, async (wishes) => {
-    const path = `/api/walk-plan${queryOf(changeId)}${asked(wishes)}`
-    const reply = await readAiText<WalkPlanReply | AiOffState, 'small'>(path, 'small')
+    const reply = await readAiText(engineUrl('GET /api/walk-plan', { s: changeId, ...wishes }), 'small')
     const before = walkPlanCache.get(changeId)
     const isSplit = hasWalkPlan(changeId)
     walkPlanCache.set(changeId, reply.state === 'error' ? { ...reply, plan: last, isSplit } : reply)
@@ -97,10 +87,10 @@ export function drawPane(): void {
   if (pane.scrollTop > 0) pane.scrollTop += headHeight() - before
 }
 
-function walkthroughUrl({ at, sub, part }: Tour): string {
-  if (sub) return `/api/comment-walk${queryOf(at)}&id=${encodeURIComponent(sub.id)}&at=${encodeURIComponent(sub.at)}`
-  return `/api/walkthrough${queryOf(at)}${part === undefined ? '' : `&part=${part}`}`
-}
+const walkthroughUrl = ({ at, sub, part }: Tour, wishes: Wishes) =>
+  sub
+    ? engineUrl('GET /api/comment-walk', { s: at, id: sub.id, at: sub.at, ...wishes })
+    : engineUrl('GET /api/walkthrough', { s: at, part, ...wishes })
 
 /** Loads a walkthrough until it is written or another change is opened. Calls `took` after each stored reply. */
 export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => void): Promise<void> {
@@ -108,10 +98,7 @@ export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => v
   return follow(`walk ${key}`, wishes, async (wishes) => {
     // Without its comment, a walkthrough can't be written, so this is an error.
     const missing = tour.sub ? 'error' : 'none'
-    const reply = await readAiText<WalkthroughReply | CommentWalkReply | AiOffState, typeof missing>(
-      walkthroughUrl(tour) + asked(wishes),
-      missing,
-    )
+    const reply = await readAiText(walkthroughUrl(tour, wishes), missing)
     // Without AI, existing walkthroughs can still be read.
     const last = reply.state === 'off' ? walkthroughCache.get(key)?.walkthrough : undefined
     keepWalk(key, last ? { ...reply, walkthrough: last } : reply)
@@ -126,8 +113,6 @@ export function followWalk(tour: Tour, wishes: Pick<Wishes, 'go'>, took: () => v
 
 /** Loads which answers to comments have a walkthrough. */
 export async function loadCommentWalks(changeId: string): Promise<void> {
-  const answer = await getJson<Partial<CommentWalksReply>>(`/api/comment-walks${queryOf(changeId)}`).catch(
-    () => undefined,
-  )
+  const answer = await getJson(engineUrl('GET /api/comment-walks', { s: changeId })).catch(() => undefined)
   walkState.commentWalkLists.set(changeId, answer?.walks ?? [])
 }

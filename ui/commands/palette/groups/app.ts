@@ -1,3 +1,4 @@
+import { engineUrl } from '../../../../common/engine-api.ts'
 import { openAiSheet } from '../../../aids/ai-source/ai-sheet.ts'
 import { setAiOn, useHostedAi } from '../../../aids/ai-source/ai-source.ts'
 import { openSettings } from '../../../aids/settings/settings.ts'
@@ -83,7 +84,7 @@ async function switchAi(on: boolean): Promise<void> {
 }
 
 async function signOut(): Promise<void> {
-  const { error } = await postJson('/api/account/signout')
+  const { error } = await postJson(engineUrl('POST /api/account/signout'))
   if (error) toast(error)
   pageState.accountGate?.check()
 }

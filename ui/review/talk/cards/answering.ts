@@ -1,4 +1,5 @@
-import { changeQuery } from '../../../core/engine/page-api.ts'
+import { engineUrl } from '../../../../common/engine-api.ts'
+import { openChange } from '../../../core/engine/page-api.ts'
 import { postJson } from '../../../core/engine/requests.ts'
 import { commentById, exportedPage, pageState } from '../../../core/state/state.ts'
 import { toast } from '../../../kit/toast.ts'
@@ -15,8 +16,8 @@ export async function sendAnswer(id: string): Promise<void> {
   if (!answers.every(Boolean)) return
   await sendOnce(id, async () => {
     const { openId } = pageState
-    const address = `/api/comments/${id}/answer${changeQuery()}`
-    const { ok, status, error } = await postJson(address, { answers }, "Couldn't send the answer")
+    const url = engineUrl('POST /api/comments/:id/answer', { ...openChange(), id })
+    const { ok, status, error } = await postJson(url, { answers }, "Couldn't send the answer")
     if (ok) keepAnswers(id, undefined)
     else toast(status === 409 ? 'Already answered' : error!)
     await reloadComments(openId!)
@@ -38,5 +39,5 @@ export async function dismissQuestion(id: string, on: boolean, changeId = pageSt
     if (on && isOpen) toast('Question dismissed', undo)
   }
   const failed = on ? "Couldn't dismiss the question" : "Couldn't bring the question back"
-  await askEngine(`/${id}/dismiss`, { body: { on }, failed, done, change: changeId })
+  await askEngine('POST /api/comments/:id/dismiss', { id, body: { on }, failed, done, change: changeId })
 }

@@ -1,5 +1,6 @@
+import { engineUrl } from '../../../../common/engine-api.ts'
 import type { Comment } from '../../../../common/records/comments.ts'
-import { changeQuery } from '../../../core/engine/page-api.ts'
+import { openChange } from '../../../core/engine/page-api.ts'
 import { sendDelete } from '../../../core/engine/requests.ts'
 import { saveMarks } from '../../../core/engine/save-marks.ts'
 import { commentById, exportedPage, pageState } from '../../../core/state/state.ts'
@@ -19,14 +20,17 @@ export async function setCommentStatus(id: string, status: Comment['status']): P
   const saved = changeOne(id, (own) => {
     own.status = status
   })
-  await askEngine(`/${id}`, { body: { status, seen: status === 'resolved' }, saved })
+  await askEngine('POST /api/comments/:id', { id, body: { status, seen: status === 'resolved' }, saved })
 }
 
 export async function deleteComment(id: string): Promise<void> {
   const { openId } = pageState
   if (exportedPage) keepHere((comments) => comments.filter((comment) => comment.id !== id))
   else {
-    const { error } = await sendDelete(`/api/comments/${id}${changeQuery()}`, "Couldn't delete the comment")
+    const { error } = await sendDelete(
+      engineUrl('DELETE /api/comments/:id', { ...openChange(), id }),
+      "Couldn't delete the comment",
+    )
     if (error) toast(error)
   }
   await reloadComments(openId!)
@@ -46,7 +50,7 @@ export async function toggleUrgent(id: string): Promise<void> {
   const urgent = !comment.urgent
   const name = agentNameOf(comment, recipients().agents)
   const done = () => toast(urgent ? `Sent first · ${name} gets it before other comments` : 'No longer sent first')
-  await askEngine(`/${id}`, { body: { urgent }, done })
+  await askEngine('POST /api/comments/:id', { id, body: { urgent }, done })
 }
 
 /** Marks answers as read. Their comments stay open, because the user is reading them. */
@@ -54,6 +58,6 @@ export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
   const { openId } = pageState
   if (ids.length === 0 || exportedPage || openId === null) return
   for (const id of ids) openParts.threads.add(id)
-  await saveMarks(`/api/comments/seen${changeQuery()}`, { ids })
+  await saveMarks(engineUrl('POST /api/comments/seen', openChange()), { ids })
   await higherLayers.refreshComments(openId)
 }

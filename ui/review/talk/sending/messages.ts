@@ -1,4 +1,4 @@
-import type { AddedComment, Comment, CommentRequest, CommentTurn } from '../../../../common/records/comments.ts'
+import type { Comment, CommentRequest, CommentTurn } from '../../../../common/records/comments.ts'
 import { layoutState, pageState } from '../../../core/state/state.ts'
 import { toast } from '../../../kit/toast.ts'
 import { codeFileOf, selectedNode } from '../../model/selection.ts'
@@ -17,7 +17,7 @@ export async function addComment(first: boolean): Promise<void> {
   const who = recipients()
   const to = addressOf(own.sendTo, who)
   const body: CommentRequest = { text, target, ...to, urgent: first || undefined }
-  const wish: Wish<Pick<AddedComment, 'queued'>> = {
+  const wish: Wish<'POST /api/comments'> = {
     body,
     failed: "Couldn't send it",
     saved: (comments) => [...comments, newComment(text, target)],
@@ -30,7 +30,7 @@ export async function addComment(first: boolean): Promise<void> {
       else toast(sentToast(who, first))
     },
   }
-  await sendOnce(box, () => askEngine('', wish))
+  await sendOnce(box, () => askEngine('POST /api/comments', wish))
 }
 
 /** Returns the agent to start or to send to, or neither if the next agent may get the comment. */
@@ -72,7 +72,8 @@ export async function sendReply(): Promise<void> {
   const text = draftIn(box).trim()
   if (!text) return
   const turn: CommentTurn = { by: 'you', text, at: new Date().toISOString(), kind: 'message' }
-  const wish: Wish<object> = {
+  const wish: Wish<'POST /api/comments/:id/reply'> = {
+    id: replying,
     body: { text },
     failed: "Couldn't send the reply",
     saved: changeOne(replying, (comment) => {
@@ -84,14 +85,14 @@ export async function sendReply(): Promise<void> {
       if (dropSent(box, text) && threadsState.replying === replying) threadsState.replying = null
     },
   }
-  await sendOnce(box, () => askEngine(`/${replying}/reply`, wish))
+  await sendOnce(box, () => askEngine('POST /api/comments/:id/reply', wish))
 }
 
 /** Sends a message about the whole change. Returns whether the engine has accepted it. */
 export async function postAgentMessage(text: string, to: Pick<CommentRequest, 'to' | 'start'>): Promise<boolean> {
   const own = choice()
   const body: CommentRequest = { text, target: { label: 'This change' }, ...to, source: { kind: 'message' } }
-  const wish: Wish<Pick<AddedComment, 'queued'>> = {
+  const wish: Wish<'POST /api/comments'> = {
     body,
     failed: "Couldn't send the message",
     done({ queued }, isOpen) {
@@ -100,5 +101,5 @@ export async function postAgentMessage(text: string, to: Pick<CommentRequest, 't
       if (isOpen) toast(newConversationToast(to.start, queued === true))
     },
   }
-  return (await askEngine('', wish)).ok
+  return (await askEngine('POST /api/comments', wish)).ok
 }

@@ -1,3 +1,4 @@
+import { type Address, type BodyOf, type EngineUrl, engineUrl, type ReplyOf } from '../../../../common/engine-api.ts'
 import type { Comment } from '../../../../common/records/comments.ts'
 import { pageComments } from '../../../core/engine/page-api.ts'
 import { type PostReply, postJson } from '../../../core/engine/requests.ts'
@@ -7,15 +8,19 @@ import { toast } from '../../../kit/toast.ts'
 import { higherLayers } from '../../higher-layers.ts'
 import { inProgress } from './state.ts'
 
+type CommentAddress = Extract<Address, `POST /api/comments${'' | '/:id'}${string}`>
+
 /** A request that changes the comments of a change. */
-export interface Wish<T> {
-  body: object
+export interface Wish<A extends Address> {
+  /** The comment that the address names. */
+  id?: string
+  body: BodyOf<A>
   /** The error message if the engine doesn't return one. */
   failed?: string
   /** Does the same in an exported page, which has no engine. Without it, nothing happens there. */
   saved?(comments: Comment[]): Comment[]
   /** Called after a success, before the page is redrawn. `isOpen` is whether the user still has the change open. */
-  done?(reply: PostReply<T>, isOpen: boolean): void
+  done?(reply: PostReply<ReplyOf<A>>, isOpen: boolean): void
   /** The change's id, if it isn't the open one. */
   change?: string | null
 }
@@ -24,10 +29,10 @@ export interface Wish<T> {
  * Sends a request about comments, and shows its error. In any case, the comments are reloaded instead of being changed
  * on the page.
  */
-export async function askEngine<T extends object>(path: string, wish: Wish<T>): Promise<PostReply<T>> {
-  const { body, failed, saved, done, change = pageState.openId } = wish
-  const address = `/api/comments${path}?s=${encodeURIComponent(change!)}`
-  const reply = exportedPage ? keepHere<T>(saved) : await postJson<T>(address, body, failed)
+export async function askEngine<A extends CommentAddress>(address: A, wish: Wish<A>): Promise<PostReply<ReplyOf<A>>> {
+  const { id, body, failed, saved, done, change = pageState.openId } = wish
+  const url = engineUrl(address as 'POST /api/comments/:id', { s: change!, id: id ?? '' }) as string as EngineUrl<A>
+  const reply = exportedPage ? keepHere<ReplyOf<A>>(saved) : await postJson(url, body, failed)
   if (reply.ok) done?.(reply, pageState.openId === change)
   else toast(reply.error!)
   await reloadComments(change!)
@@ -35,7 +40,7 @@ export async function askEngine<T extends object>(path: string, wish: Wish<T>): 
 }
 
 /** Changes the comments of an exported page. */
-export function keepHere<T>(change: Wish<T>['saved']): PostReply<T> {
+export function keepHere<T>(change: Wish<Address>['saved']): PostReply<T> {
   if (change) pageComments.save(change(structuredClone(pageState.comments)))
   return { ok: true, status: 200 } as PostReply<T>
 }
