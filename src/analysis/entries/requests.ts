@@ -1,6 +1,6 @@
 import { keeping, oncePer } from '../../base/once.ts'
 import { quoted } from '../../packs/contract.ts'
-import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
+import { type Code, codeOf, partsBetween, TYPE_ARGUMENTS } from '../../packs/shared/code.ts'
 import { withoutBase } from '../../packs/shared/http.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 
@@ -13,7 +13,7 @@ export interface ClientRequest {
   line: number
 }
 
-const CALL = /([\w$]+)\s*(?:<[^()]{0,500}>)?\(/g
+const CALL = new RegExp(`([\\w$]+)\\s*(?:${TYPE_ARGUMENTS})?\\(`, 'g')
 // `api.get(…)`, `client.GET(…)`, `http.postForm(…)`
 const VERB = /^\$?(get|post|put|patch|delete|del|head|options|GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)(?![a-z])/
 const SENDS = /fetch|axios|request|ajax|^(?:ky|got|http|api)$|swr|query|mutation|(?:down|up)load/i
@@ -188,34 +188,49 @@ function lineAt(text: string, at: number): string {
   return rest.startsWith('`') ? rest : rest.split('\n', 1)[0]!.replace(/[,;]\s*$/, '')
 }
 
-/** Returns the segments below the base path. Parameters are "{}". */
-const segmentsOf = (path: string): string[] =>
-  withoutBase(
-    `/${path
-      .replace(/^\w+:\/\/[^/]*|^(?:\{\}|\|[^|]*\|)(?=\/|$)/, '')
-      .replace(/[?#].*$/s, '')
-      .replace(/^\/+/, '')}`,
-  )
+interface Address {
+  /** "/api/v1", or empty. */
+  base: string
+  /** The segments below the base path. Parameters are "{}". */
+  parts: readonly string[]
+}
+
+function addressParts(path: string): Address {
+  const whole = `/${path
+    .replace(/^\w+:\/\/[^/]*|^(?:\{\}|\|[^|]*\|)(?=\/|$)/, '')
+    .replace(/[?#].*$/s, '')
+    .replace(/^\/+/, '')}`
+  const below = withoutBase(whole)
+  const parts = below
     .split('/')
     .filter(Boolean)
     .map((part) => (/^(?:[:<{$].*|\|.*\|)$/.test(part) ? '{}' : part.replace(/(?<=\w)\{\}$/, '')))
+  return { base: whole.slice(0, whole.length - below.length), parts }
+}
 
-const segmentsAsked = oncePer(({ address }: ClientRequest) => segmentsOf(address))
+const partsAsked = oncePer(({ address }: ClientRequest) => addressParts(address))
+
+/** Whether base paths belong to different routes: "/api" and "/api/v1", or "/v1" and "/v2", but not "/v1" and "/api/v1". */
+function areApart(base: string, other: string): boolean {
+  if (!base || !other || base === other) return false
+  const [version, otherVersion] = [/v\d+/.exec(base)?.[0], /v\d+/.exec(other)?.[0]]
+  return (!!version && !!otherVersion && version !== otherVersion) || base.split('/')[1] === other.split('/')[1]
+}
 
 /**
  * Returns a function that checks whether a request goes to this path. A word isn't a parameter: "/orders/export" is
  * another route than "/orders/:id".
  */
 export function sentTo(path: string): (request: ClientRequest) => boolean {
-  const wanted = segmentsOf(path)
-  if (wanted.every((part) => part === '{}' || part.startsWith('*'))) return () => false
-  const isOpen = !!wanted.at(-1)?.startsWith('*')
-  if (isOpen) wanted.pop()
+  const { base, parts } = addressParts(path)
+  if (parts.every((part) => part === '{}' || part.startsWith('*'))) return () => false
+  const isOpen = !!parts.at(-1)?.startsWith('*')
+  const wanted = isOpen ? parts.slice(0, -1) : parts
   return (request) => {
-    const asked = segmentsAsked(request)
+    const asked = partsAsked(request)
     // A "*" in the middle is a part that only the running server knows.
-    const fits = wanted.every((part, at) => part === asked[at] || (part === '*' && at < asked.length))
-    return fits && (isOpen || asked.length === wanted.length)
+    const fits = wanted.every((part, at) => part === asked.parts[at] || (part === '*' && at < asked.parts.length))
+    return fits && (isOpen || asked.parts.length === wanted.length) && !areApart(base, asked.base)
   }
 }
 

@@ -22,6 +22,9 @@ const blank = (part: string) => {
   return quote + part.slice(quote.length, part.length - quote.length).replace(/[^\n]/g, '~') + quote
 }
 
+/** The type arguments of a call: `<Order[]>`, `<Map<string, { id: string }>>`. */
+export const TYPE_ARGUMENTS = '<(?:[^<>()]|<(?:[^<>()]|<[^<>()]{0,99}>){0,200}>){0,500}>'
+
 // Longer texts are bundles, and not read.
 const LONGEST = 500_000
 

@@ -1,6 +1,6 @@
 import { keeping, once } from '../../base/once.ts'
 import { quoted } from '../contract.ts'
-import { type Code, codeOf, partsBetween } from './code.ts'
+import { type Code, codeOf, partsBetween, TYPE_ARGUMENTS } from './code.ts'
 import { ofLastText } from './last-text.ts'
 import { lineCounter } from './line-counter.ts'
 
@@ -22,7 +22,7 @@ export interface MethodCall {
 }
 
 // Names with a capital, as in `express.Router()`, create an owner instead.
-const METHOD_CALL = /\.\s*(?![A-Z])([\w$]+)\s*(?:<[^()]{0,500}>)?\(/g
+const METHOD_CALL = new RegExp(`\\.\\s*(?![A-Z])([\\w$]+)\\s*(?:${TYPE_ARGUMENTS})?\\(`, 'g')
 const LAST_NAME = /([\w$]+)\s*$/
 const CALLED = /([\w$]+)\s*(?:<[^()]*>)?$/
 const ASSIGNED = /([\w$]+)\s*(?::[^=;(){}]{1,80})?=\s*(?:await\s+)?(?:new\s+)?[\w$.]*(?:<[^()]*>)?$/
