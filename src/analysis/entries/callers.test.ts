@@ -23,6 +23,19 @@ test("doesn't take the routes of another server for calls", () => {
   ])
 })
 
+test("doesn't take links, settings and descriptions of a route for calls", () => {
+  const files = (limit: number) => ({
+    'routes.go': `package shop\n\nimport "github.com/gin-gonic/gin"\n\nfunc routes(r *gin.Engine) {\n\tr.GET("/api/orders", func(c *gin.Context) {\n\t\tfind(${limit})\n\t})\n}\n`,
+    'settings.go': `package shop\n\nfunc settings(root string) Settings {\n\treturn Settings{Orders: root + "/api/orders", Limit: ${limit}}\n}\n`,
+    'sync.go': `package shop\n\nfunc sync(root string) {\n\turl := root + "/api/orders"\n\thttp.Get(url)\n\twait(${limit})\n}\n`,
+    'web/index.js': `const index = [${limit}, "/api/orders"]\n`,
+  })
+  const repo = scratchRepo(files(10))
+  writeFiles(repo, files(20))
+  const { edges } = analyze(repo, { atlas: null })
+  expect(edges.flatMap(({ from, to }) => (to === 'op:GET /api/orders' ? from : []))).toEqual(['file:sync.go'])
+})
+
 test('links a changed route to its changed and unchanged callers', () => {
   const more = Object.fromEntries(['A', 'B', 'C', 'D'].map((name) => [`web/${name}.tsx`, screen(name)]))
   const repo = scratchRepo({

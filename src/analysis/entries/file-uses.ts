@@ -1,7 +1,10 @@
 import { addTo } from '../../../common/group-by.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { keeping, once } from '../../base/once.ts'
-import type { Run } from '../reading/run.ts'
+import { languageOf } from '../../packs/registry.ts'
+import { detectOps } from '../effects/effects.ts'
+import { functionsAt, type Run } from '../reading/run.ts'
+import { bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { type ClientMethod, type ResolvedRequest, requestsOf } from './client-requests.ts'
 import { entryDefsOf } from './definitions.ts'
 import type { Entries } from './entries.ts'
@@ -101,7 +104,8 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
       const from = [...new Set(sent.map(({ line }) => line))].slice(0, MOST_LINES)
       return sent.length > 0 ? { entry, lines: from, inherited: sent.flatMap(({ by }) => by ?? []) } : []
     })
-    // Other files only name the path.
+    // Other files only name the path. Outside of screens, it may be part of a link, a setting or a description.
+    const sendsAt = once(() => sendingLines(run, path, lines))
     const naming = mostSpecific(named, client.withoutImports).flatMap((entry): EntryUse | [] => {
       if (requests.has(entry)) return []
       const forms = entry.api === 'rpc' ? callsTo(entry) : [{ name: entry.field, routers: [] }]
@@ -109,7 +113,8 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
         const called = { ...entry, field: name }
         return namingLines(client, called).map((line) => ({
           line,
-          isMeant: !declares(line) && !asksElsewhere(lines, line, called, routers),
+          isMeant:
+            !declares(line) && !asksElsewhere(lines, line, called, routers) && (kind === 'screen' || sendsAt()(line)),
         }))
       })
       const meant = all.filter(({ isMeant }) => isMeant).map(({ line }) => line)
@@ -126,5 +131,16 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
       return readUses(path, kind).map(({ entry, ...use }) => ({ nth: list.indexOf(entry), ...use }))
     })
     return found.map(({ nth, ...use }) => ({ entry: list[nth]!, ...use }))
+  }
+}
+
+/** Returns a function that checks whether a request is sent on a line, or anywhere in the function around it. */
+function sendingLines(run: Run, path: string, lines: readonly string[]): (line: number) => boolean {
+  const language = languageOf(path).id
+  const sends = (text: string) => detectOps(text, run.config.ops, language).some(({ kind }) => kind === 'external')
+  const bodies = bodiesOf(lines, functionsAt(run, path))
+  return (at) => {
+    const { line, end } = bodiesAround(bodies)(at).at(-1) ?? { line: at, end: at + 1 }
+    return lines.slice(line - 1, end - 1).some(sends)
   }
 }
