@@ -75,8 +75,10 @@ export function clientCalls(run: Run): ClientCalls {
     const found = filesWith([...plain, ...owners, ...[...members.values()].flatMap((each) => [...each])])
     // Searches leave out generated files.
     const files = [...new Set([...found, ...functions.map(({ file }) => file)])]
+    // Other files can't call the methods of a Vue component.
+    const modules = files.filter((path) => !TEMPLATE.test(path))
     const declaring = keeping(
-      (name) => files.filter((path) => functionsAt(run, path).some((each) => each.name === name)).length,
+      (name) => modules.filter((path) => functionsAt(run, path).some((each) => each.name === name)).length,
     )
     return functions.flatMap((fn) => {
       const { owner, name } = fn
@@ -107,7 +109,8 @@ export function clientCalls(run: Run): ClientCalls {
     if (!run.textOf(path).includes(name)) return []
     const { bare, bodies } = codeAt(path)
     const declared = new Set(bodies.flatMap((body) => (body.name === name ? body.line : [])))
-    const word = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])(?!\\s*[:=](?!=))`, 'g')
+    // `<login-form>` doesn't call `login`.
+    const word = new RegExp(`(?<![\\w$]|\\w-)${quoted(name)}(?![\\w$]|-\\w)(?!\\s*[:=](?!=))`, 'g')
     const lineOf = lineCounter(bare)
     return Array.from(bare.matchAll(word), ({ index }) => {
       const line = lineOf(index)
