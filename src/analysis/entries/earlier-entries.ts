@@ -66,6 +66,6 @@ function versionBefore(run: Run, texts: () => ReadonlyMap<string, string>): Vers
   return { name: 'before', textOf, typesIn }
 }
 
-/** Identifies a route by its path, and any other entry point by its file and name. */
+/** Identifies a route by its path, whatever its parameters are called, and any other entry point by its file and name. */
 const placeOf = (file: string, definition: EntryDefinition): string =>
-  `${definition.api === 'http' ? '' : file} ${entryKey(definition)}`
+  definition.api === 'http' ? entryKey(definition).replace(/:\w+/g, ':') : `${file} ${entryKey(definition)}`

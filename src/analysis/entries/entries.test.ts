@@ -81,6 +81,21 @@ test('recognizes a route whose own path now includes the prefix of its router', 
   })
 })
 
+test("doesn't report routes whose documentation changed, and knows a route whose parameter was renamed", () => {
+  const view = (version: string, id: string, limit = 10) =>
+    [
+      'bp = Blueprint("orders", __name__)\n\n@bp.route("/orders")\ndef orders():',
+      `    """List the orders.\n\n    {"version": "${version}"}\n    """\n    return find(${limit})\n`,
+      `@bp.route("/orders/<${id}>")\ndef order(${id}):\n    return find(${id})\n`,
+    ].join('\n')
+  expect(entriesOf({ 'orders.py': view('1', 'id') }, { 'orders.py': view('2', 'order_id') })).toEqual({
+    'GET /orders/:order_id': 'handler changed',
+  })
+  expect(entriesOf({ 'orders.py': view('1', 'id') }, { 'orders.py': view('1', 'id', 20) })).toEqual({
+    'GET /orders': 'handler changed',
+  })
+})
+
 test('finds the route among hundreds of files that name a changed function', () => {
   const use = (text: string) => `import { audit } from '../service'\n${text}`
   const callers = Array.from({ length: 350 }, (_, n) => [`src/a${n}/use.ts`, use('export const use = () => audit()\n')])
