@@ -43,6 +43,18 @@ function effectsOf(files: ChangedFile[], tables: object[] = KNOWN, profile: Prof
   )
 }
 
+test('ignores a statement that was commented out', () => {
+  const file = changed('src/orders.ts', [
+    '  // await db.orderItem.create({',
+    '  //   data: { id },',
+    '  // })',
+    '  place(',
+    '    id,',
+    '  )',
+  ])
+  expect(effectsOf([file])).toEqual([])
+})
+
 test('finds the effects of changed lines, with the function and the table as its schema spells it', () => {
   const file = changed('src/orders.ts', [
     'export async function place(id) {',

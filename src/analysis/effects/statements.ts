@@ -24,6 +24,7 @@ interface Span {
 }
 
 const MOST_LINES = 60
+const COMMENT = /^\s*(?:\/\/|#)/
 const LONG_STRING = /`[^`]*`|"""[\s\S]*?"""|'''[\s\S]*?'''/g
 // Matches a line that opens an object, which belongs to the statement, unlike a block.
 const OPENS_VALUE = /(?:[(=:[,?]\s*|\breturn\s*|[\w\]])\{\s*$/
@@ -43,7 +44,7 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[]): E
   for (const hunk of hunks) {
     let [line, oldLine] = [hunk.newStart, hunk.oldStart]
     for (const { t, text } of hunk.lines) {
-      const span = t === ' ' || !text.trim() ? undefined : statementAt(line)
+      const span = t === ' ' || !text.trim() || COMMENT.test(text) ? undefined : statementAt(line)
       // A line that was removed before the first one wasn't part of the statement.
       const isWithin = span && (t === '+' || span.start < line)
       if (isWithin && span.end - span.start > 1 && !found.has(span.start)) {
@@ -88,7 +89,7 @@ function statementsIn(lines: readonly string[], content: string): (line: number)
       start = at
     }
     const end = start - 1 + endOfBody(lines.slice(start - 1, start + MOST_LINES), 1)
-    const own = lines.slice(start - 1, end - 1)
+    const own = lines.slice(start - 1, end - 1).map((line) => (COMMENT.test(line) ? '' : line))
     // Leave out the body of a callback, because it runs at another time.
     const block = own.findIndex(opensBlock)
     if (end <= line || own.length > MOST_LINES || block === 0) return undefined
