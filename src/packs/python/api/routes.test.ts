@@ -18,6 +18,7 @@ test.each([
   ['@orders.route("/<id>")\nclass Order(Resource):\n  pass\n@app.get("/x")\ndef x():', ['4 GET /x']],
   ['@router.websocket("/ws")', ['1 WS /ws']],
   ['@app.api_route("/files/{path:path}", methods=["put"])', ['1 PUT /files/:path']],
+  ['@app.route("/orders", methods=[\n  "POST",  # deprecated\n  "PATCH",\n])', ['1 POST /orders', '1 PATCH /orders']],
   [
     'api.add_resource(OrderResource, "/orders", "/orders/<id>")',
     ['1 ALL /orders OrderResource', '1 ALL /orders/:id OrderResource'],

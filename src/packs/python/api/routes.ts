@@ -18,7 +18,8 @@ const params = (path: string) => path.replace(/\{(\w+)(?::[^}]*)?\}/g, ':$1').re
 function methodsOf(decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']
   if (!decorator.endsWith('route')) return [decorator.toUpperCase()]
-  return argumentOf(call, 'methods')?.toUpperCase().match(/\w+/g) ?? ['GET']
+  const given = argumentOf(call, 'methods')?.replace(/#.*/g, '')
+  return given?.toUpperCase().match(/\w+/g) ?? ['GET']
 }
 
 const FUNCTION = /^([ \t]*)(?:async[ \t]+)?def[ \t]+(\w+)/gm
