@@ -39,7 +39,7 @@ function roleByPath(path: string, { own }: Pick<AnalysisConfig, 'own'>): Placed 
 const placed = new LruCache<Placed>(16 * 1024 * 1024)
 
 function placeOf(path: string): Placed {
-  if (isProse(path)) return { layer: 'docs', isSure: true }
+  if (isProse(path) || DOCS_PAGE.test(path)) return { layer: 'docs', isSure: true }
   const first = LAYERS.find(({ match }) => match.test(path))
   if (first && SURE_BY_PATH.has(first.layer) && !mayBeCode(first.layer, path))
     return { layer: first.layer, isSure: true }
@@ -48,6 +48,7 @@ function placeOf(path: string): Placed {
   return { layer: TYPES.test(path) || (layer === 'data' && CLIENT.test(path)) ? 'other' : layer }
 }
 
+const DOCS_PAGE = /(?:^|\/)docs?\/(?:.+\/)?(?:[^/]+\.(?:html?|css)|searchindex\.js|_static\/.+)$/
 // `create-order.types.ts` in the folder `order-router` handles no requests.
 const TYPES = /(?:[./]|^)(?:types?|interfaces?)\.[cm]?tsx?$|\.d\.ts$|(?:^|\/)(?:types|interfaces)\/[^/]+\.ts$/
 // The models of a client don't access the database.
@@ -83,9 +84,11 @@ function roleInText(path: string, content: string, placed: Layer): Layer {
   if (placed === 'config') return language.functions(content).length >= SOME_FUNCTIONS ? 'service' : placed
   // A page in the folder `routes` that loads no data.
   if (placed === 'entry' && /\.[jt]sx$/.test(path)) return 'ui'
-  if (placed !== 'other') return placed
+  if (placed !== 'other' && placed !== 'entry') return placed
   const imports = language.valueImports(content)
   const byImport = roles.filter((role) => imports.some((specifier) => role.imports?.test(specifier)))
+  // The router of a client is in a folder like `router`, too.
+  if (placed === 'entry') return byImport.some(({ layer }) => layer === 'ui') ? 'ui' : placed
   return (byImport.find(({ layer }) => layer !== 'entry') ?? byImport[0])?.layer ?? 'other'
 }
 

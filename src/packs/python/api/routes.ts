@@ -149,8 +149,8 @@ export const pythonRoutes: Pack = {
   roles: [
     {
       layer: 'entry',
-      registers: /^[ \t]*@\w+\.(get|post|put|patch|delete|api_route|route)\(\s*['"]/m,
-      imports: /^(fastapi|flask|starlette|quart|litestar)(\.|$)/,
+      registers:
+        /^[ \t]*@\w+\.(?:get|post|put|patch|delete|api_route|route)\(\s*['"]|=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Quart|Starlette)\(/m,
     },
   ],
   entries,

@@ -55,7 +55,7 @@ export const fileRouters: Pack = {
     '@vercel/node': ['Vercel Functions', 'framework'],
     '@netlify/functions': ['Netlify Functions', 'framework'],
   },
-  roles: [{ layer: 'entry', registers: /defineEventHandler\(|export\s+const\s+actions\s*[:=]/ }],
+  roles: [{ layer: 'entry', registers: /defineEventHandler\(/ }],
   entries,
   example: { api: [example] },
 }
