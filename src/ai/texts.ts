@@ -5,7 +5,11 @@ import type { StoryDelays } from './story-schedule.ts'
 import { createWriteRuns, type WriteRuns } from './write-runs.ts'
 
 /** Writes stories, walkthroughs and risks for the engine. */
-export interface AiTexts extends ChangeOptions, RiskReviews, Stories, WriteRuns {
+export interface AiTexts
+  extends Pick<ChangeOptions, 'writeOptions' | 'riskOptions'>,
+    Omit<RiskReviews, 'keepRisks' | 'forgetRisks'>,
+    Omit<Stories, 'forgetStory'>,
+    WriteRuns {
   /** Called when new work appears in a folder, which may have had another change before. */
   onNewWork(id: string): void
 }

@@ -23,12 +23,12 @@ export interface BrowserHost {
 /** Runs the agents' browser for the engine. */
 export interface AgentsBrowser
   extends Pick<AgentHomes, 'noteWorkDir'>,
-    Browser,
-    Installer,
+    Omit<Browser, 'wakeBrowser' | 'restartBrowser'>,
+    Pick<Installer, 'installBrowser'>,
     LiveView,
-    Placement,
-    TabOwners,
-    Tabs {
+    Omit<Placement, 'isSameWork'>,
+    Pick<TabOwners, 'setTabOwner' | 'tabOwner'>,
+    Pick<Tabs, 'openTab' | 'closeTab' | 'touchTab' | 'browserTabs' | 'agentAt'> {
   /** Returns the port at which agents reach the browser. */
   agentsPort(): Promise<number>
   /** Starts the browser, and installs it first if necessary. */

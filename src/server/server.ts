@@ -88,17 +88,17 @@ export interface Engine extends Pick<Host, 'tracker' | 'token' | 'usage'> {
 
 /** Starts an engine, which listens on the loopback addresses only. */
 export function serve(options: EngineOptions = {}): Engine {
-  const context = createContext(options)
-  const { tracker, token, usage } = context
+  const engine = createContext(options)
+  const { tracker, token, usage } = engine
   const create = () =>
-    createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => void handle(context, request, response))
+    createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => void handle(engine, request, response))
   const server = create()
   // Browsers try ::1 first for "localhost". Another user who listens there could pass for this engine.
   const server6 = create()
 
   const ready = new Promise<number>((resolve, reject) => {
     const fail = (error: NodeJS.ErrnoException) =>
-      reject(error.code === 'EADDRINUSE' ? new PortTaken(context.port) : error)
+      reject(error.code === 'EADDRINUSE' ? new PortTaken(engine.port) : error)
     server.once('error', fail)
     // IPv6 may be unavailable.
     server6.once('error', (error: NodeJS.ErrnoException) => {
@@ -106,35 +106,35 @@ export function serve(options: EngineOptions = {}): Engine {
       server.close()
       fail(error)
     })
-    server.listen(context.port, '127.0.0.1', () => {
+    server.listen(engine.port, '127.0.0.1', () => {
       server6.listen((server.address() as AddressInfo).port, '::1', () => opened())
     })
     const opened = () => {
       const { port } = server.address() as AddressInfo
-      if (port !== context.port) context.takePort(port)
+      if (port !== engine.port) engine.takePort(port)
       // Only now, since an engine that finds its port taken must not replace the running engine's token.
-      writeEngineFile(context)
+      writeEngineFile(engine)
       const repos = `${tracker.repos.length} ${tracker.repos.length === 1 ? 'repo' : 'repos'}`
       console.log(`[quillmap] watching ${repos} → http://localhost:${port}`)
       const notice = keyNotice()
       if (notice) console.log(`[quillmap] ${notice}`)
-      if (context.open) openWithSystem(`http://localhost:${port}`)
+      if (engine.open) openWithSystem(`http://localhost:${port}`)
       resolve(port)
     }
   })
   // Prevents an unhandled rejection if the caller ignores `ready`.
   ready.catch(() => {})
 
-  const endUpkeep = startUpkeep(context, () => server.listening)
+  const endUpkeep = startUpkeep(engine, () => server.listening)
   tracker.start()
 
   const close = () =>
     new Promise<void>((resolve) => {
       endUpkeep()
       tracker.stop()
-      context.leaveBrowser()
-      context.endStories()
-      context.endStreams()
+      engine.browser.leaveBrowser()
+      engine.texts.endStories()
+      engine.endStreams()
       server6.close(() => server.close(() => resolve()))
       // Requests in progress would keep the servers open.
       for (const each of [server, server6]) each.closeAllConnections()
@@ -142,13 +142,13 @@ export function serve(options: EngineOptions = {}): Engine {
   return { server, tracker, token, usage, ready, close }
 }
 
-async function handle(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
+async function handle(engine: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
   // Writing to a page that has closed emits an error, which would end the engine without a listener.
   response.on('error', () => {})
   // Prevents pages of other local servers from tricking the user into clicking in an invisible frame.
   response.setHeader('x-frame-options', 'DENY')
   try {
-    await route(context, request, response)
+    await route(engine, request, response)
   } catch (error) {
     // The response has started, so it can't become an error. Cutting it off shows the page that it is incomplete.
     if (response.headersSent) return void response.destroy()
@@ -161,20 +161,20 @@ function statusOf(error: unknown): number {
   return error instanceof AccountError || error instanceof Refused ? error.status : 500
 }
 
-async function route(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
+async function route(engine: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = new URL(request.url ?? '/', 'http://engine')
   const { pathname } = url
   const changeId = url.searchParams.get('s') ?? undefined
-  const change = changeId === undefined ? undefined : context.tracker.get(changeId)
-  const call = { context, request, response, url, changeId, change }
+  const change = changeId === undefined ? undefined : engine.tracker.get(changeId)
+  const call = { engine, request, response, url, changeId, change }
 
   if (await servePage(call)) return
-  if (pathname.startsWith('/api/') && !(await context.allowed(request))) {
+  if (pathname.startsWith('/api/') && !(await engine.allowed(request))) {
     throw new Refused('Not allowed. Open the URL Quillo printed.', 403)
   }
   // Opening a change gives its analysis priority.
   if (change && pathname === '/api/analysis') {
-    context.tracker.focus(change.id, url.searchParams.get('page') ?? undefined)
+    engine.tracker.focus(change.id, url.searchParams.get('page') ?? undefined)
   }
   if (await answerOpen(call)) return
   if (pathname.startsWith('/api/account')) {

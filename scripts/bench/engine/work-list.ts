@@ -31,12 +31,13 @@ async function list(input: BenchInput): Promise<number> {
   const start = performance.now()
   listedChanges(tracker.list(), {
     answersSince: '2024-01-01T00:00:00.000Z',
-    isListed: () => true,
-    isAsking: () => false,
-    isSendHeld: () => false,
-    sendFailure: () => undefined,
-    riskCounts: () => ({}),
-    storyProgress: () => ({}),
+    agents: {
+      isListed: () => true,
+      isAsking: () => false,
+      isSendHeld: () => false,
+      sendFailure: () => undefined,
+    },
+    texts: { riskCounts: () => ({}), storyProgress: () => ({}) },
   })
   return performance.now() - start
 }

@@ -10,15 +10,19 @@ import { createHost, type EngineOptions, type Host } from './host.ts'
 import { listedChanges } from './listed-changes.ts'
 import { logErrors } from './log-errors.ts'
 
-/** Everything that the engine's parts share. Created once per engine and passed to every route group. */
-export type EngineContext = Host & AgentBridge & AiTexts & AgentsBrowser
+/** The engine's parts. Created once per engine and passed to every route. */
+export interface EngineContext extends Host {
+  readonly agents: AgentBridge
+  readonly texts: AiTexts
+  readonly browser: AgentsBrowser
+}
 
 export function createContext(options: EngineOptions): EngineContext {
   const answersSince = startOfAnswers(options.persist ?? true)
-  const host = createHost(options, () => listedChanges(host.tracker.list(), { ...bridge, ...texts, answersSince }))
+  const host = createHost(options, () => listedChanges(host.tracker.list(), { agents, texts, answersSince }))
   const texts: AiTexts = createAiTexts(host, options)
   const browser = createAgentsBrowser({ persist: host.persist, changes: () => host.tracker.list() })
-  const bridge: AgentBridge = createAgentBridge(host, {
+  const agents: AgentBridge = createAgentBridge(host, {
     answersSince,
     pickupMs: options.pickupMs,
     stepEnded: texts.stepEnded,
@@ -28,7 +32,7 @@ export function createContext(options: EngineOptions): EngineContext {
   useHostedAI(hostedAI(host.account))
   connectEvents(host, texts)
   // Extends `host` instead of copying it: a copy would keep the old port when the system picks one.
-  return Object.assign(host, bridge, texts, browser)
+  return Object.assign(host, { agents, texts, browser })
 }
 
 /** Returns the hosted AI for signed-in users, or undefined without an account backend. */

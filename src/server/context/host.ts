@@ -28,13 +28,14 @@ export interface EngineOptions extends AiTextsOptions {
 }
 
 /** The engine's own part of the context: access control, the tracker and the event streams. */
-export interface Host extends EventStreams, ReviewRuns {
+export interface Host extends EventStreams {
   readonly agentCommand?: string
   readonly open: boolean
   readonly persist: boolean
   readonly tracker: WorkTracker
   readonly account: Account
   readonly usage: UsageEvents
+  readonly reviews: ReviewRuns
   /** Returns the changes as the pages see them. */
   readonly listed: () => WorkItem[]
   /** Allows its holder to start agents as the user who runs the engine. Only the engine file contains it. */
@@ -74,7 +75,7 @@ export function createHost(options: EngineOptions, listed: () => WorkItem[]): Ho
     // Without an account backend, this is someone's own build, which sends no usage events.
     usage: options.usage ?? new UsageEvents({ enabled: account.required, who: () => account.currentPerson() }),
     ...streams,
-    ...createReviewRuns(tracker, streams.send),
+    reviews: createReviewRuns(tracker, streams.send),
     listed,
     token,
     cookie,

@@ -7,12 +7,16 @@ import { type ListNeeds, listedChanges } from './listed-changes.ts'
 
 const needs: ListNeeds = {
   answersSince: '2024-01-02',
-  isAsking: () => true,
-  isListed: (agent) => agent.state === 'working',
-  isSendHeld: (id) => id === 'a',
-  sendFailure: () => 'Too long.',
-  riskCounts: () => ({ risks: { must: 1, check: 0 } }),
-  storyProgress: () => ({ storyWaiting: { until: 5, reason: 'gap' } }),
+  agents: {
+    isAsking: () => true,
+    isListed: (agent) => agent.state === 'working',
+    isSendHeld: (id) => id === 'a',
+    sendFailure: () => 'Too long.',
+  },
+  texts: {
+    riskCounts: () => ({ risks: { must: 1, check: 0 } }),
+    storyProgress: () => ({ storyWaiting: { until: 5, reason: 'gap' } }),
+  },
 }
 
 const answered = (id: string, status: Comment['status'], at: string): Comment => ({

@@ -8,29 +8,29 @@ import { hasUnseenAnswer } from '../../comments/comment-rules.ts'
 import { askWaiting } from '../../comments/question-rules.ts'
 
 /** Sources of the list's data that the tracker doesn't have. */
-export interface ListNeeds
-  extends Pick<AgentBridge, 'isAsking' | 'isListed' | 'isSendHeld' | 'sendFailure'>,
-    Pick<AiTexts, 'riskCounts' | 'storyProgress'> {
+export interface ListNeeds {
+  agents: Pick<AgentBridge, 'isAsking' | 'isListed' | 'isSendHeld' | 'sendFailure'>
+  texts: Pick<AiTexts, 'riskCounts' | 'storyProgress'>
   /** Agents' answers since this time count as new. In ISO 8601. */
   answersSince: string
 }
 
 /** Returns the changes as the pages see them, in the tracker's order. */
-export function listedChanges(tracked: readonly ChangeInfo[], engine: ListNeeds): WorkItem[] {
-  const isAsking = ({ key, state }: AgentSession) => state === 'working' && engine.isAsking(key)
+export function listedChanges(tracked: readonly ChangeInfo[], { agents, texts, answersSince }: ListNeeds): WorkItem[] {
+  const isAsking = ({ key, state }: AgentSession) => state === 'working' && agents.isAsking(key)
   return tracked.map((change) => {
     const comments = readComments(change.path)
     const damagedComments = comments.length === 0 ? damagedFile(change.path) : undefined
     return {
       ...change,
-      ...engine.riskCounts(change.id, comments),
+      ...texts.riskCounts(change.id, comments),
       agents: change.agents
-        .filter(engine.isListed)
+        .filter(agents.isListed)
         .map((agent) => (isAsking(agent) ? { ...agent, asks: true } : agent)),
-      ...countsOf(comments, engine.answersSince),
+      ...countsOf(comments, answersSince),
       ...(damagedComments && { damagedComments }),
-      ...engine.storyProgress(change.id),
-      ...(engine.isSendHeld(change.id) && { sendHeld: true as const, sendFailure: engine.sendFailure(change.id) }),
+      ...texts.storyProgress(change.id),
+      ...(agents.isSendHeld(change.id) && { sendHeld: true as const, sendFailure: agents.sendFailure(change.id) }),
     }
   })
 }

@@ -45,24 +45,24 @@ const FILES: Record<string, PageFile> = {
  * Serves the page, which has no token until it has loaded. So the request's host is checked here. Returns false if the
  * request is for something else.
  */
-export async function servePage({ context, request, response, url }: Call): Promise<boolean> {
+export async function servePage({ engine, request, response, url }: Call): Promise<boolean> {
   const answer = (content: string | Buffer, headers: OutgoingHttpHeaders, status = 200) => {
     response.writeHead(status, headers).end(content)
     return true
   }
-  if (!context.loopback.has(request.headers.host ?? '')) return answer('Quillo only answers on localhost.', {}, 421)
+  if (!engine.loopback.has(request.headers.host ?? '')) return answer('Quillo only answers on localhost.', {}, 421)
   switch (`${request.method} ${url.pathname}`) {
     case 'GET /proof':
-      return answer(await proofOf(context.token, url.searchParams.get('of') ?? ''), FRESH)
+      return answer(await proofOf(engine.token, url.searchParams.get('of') ?? ''), FRESH)
     case 'GET /account/signed-in':
       return answer(signedInPage(), { ...PAGE, 'referrer-policy': 'no-referrer' })
     case 'POST /account/signed-in':
-      await signIn(context, request, response)
+      await signIn(engine, request, response)
       return true
   }
   if (url.pathname === '/') {
     if (!(await isOwner(request.socket))) return answer(strangerPage(), PAGE, 403)
-    const cookie = `${cookieName(context.port)}=${context.cookie}; Path=/; HttpOnly; SameSite=Strict`
+    const cookie = `${cookieName(engine.port)}=${engine.cookie}; Path=/; HttpOnly; SameSite=Strict`
     return answer(await page(), { ...PAGE, 'set-cookie': cookie })
   }
   const asset = Object.hasOwn(FILES, url.pathname) && FILES[url.pathname]
@@ -74,9 +74,9 @@ export async function servePage({ context, request, response, url }: Call): Prom
  * Signs in with the session from a mailed link. The link may have opened in a browser without this run's cookie, so the
  * request is identified by its origin.
  */
-async function signIn(context: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
-  const { account, usage } = context
-  if (!isOwnOrigin(request.headers.origin ?? '', context)) return json(response, { error: 'Not allowed.' }, 403)
+async function signIn(engine: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const { account, usage } = engine
+  if (!isOwnOrigin(request.headers.origin ?? '', engine)) return json(response, { error: 'Not allowed.' }, 403)
   const { accessToken, refreshToken, expiresIn } = await body(request)
   await account.acceptLink({
     accessToken: asText(accessToken),
@@ -84,6 +84,6 @@ async function signIn(context: EngineContext, request: IncomingMessage, response
     expiresIn: Number(expiresIn) || undefined,
   })
   usage.capture('signed in', { method: 'link' })
-  context.queueStories()
+  engine.texts.queueStories()
   json(response, { ok: true })
 }

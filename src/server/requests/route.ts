@@ -11,7 +11,7 @@ export const DONE = { ok: true } as const
 
 /** A request, with the change that its URL names. */
 export interface Call {
-  context: EngineContext
+  engine: EngineContext
   request: IncomingMessage
   response: ServerResponse
   url: URL

@@ -9,7 +9,7 @@ import type { ChangeCall, ChangeRoutes, Sent } from './route.ts'
 
 /** A request for an AI text about an analyzed change, while AI is on. */
 export interface TextRequest {
-  context: EngineContext
+  engine: EngineContext
   change: WorktreeSession
   settings: ModelSettings
   /** The options that all functions for AI texts share. */
@@ -39,12 +39,12 @@ export function textRoutes<A extends Address>(routes: TextRoutes<A>): Required<P
 }
 
 /** Returns undefined while AI is off. */
-export function textRequest({ context, change, url: { searchParams } }: ChangeCall): TextRequest | undefined {
+export function textRequest({ engine, change, url: { searchParams } }: ChangeCall): TextRequest | undefined {
   const settings = storySettings()
-  const written = settings && context.writeOptions(change, settings)
+  const written = settings && engine.texts.writeOptions(change, settings)
   if (!settings || !written) return undefined
   const [go, force] = ['go', 'force'].map((name) => searchParams.get(name) === '1') as [boolean, boolean]
-  return { context, change, settings, written, changeKey: `${change.id}|${written.change}`, go, force }
+  return { engine, change, settings, written, changeKey: `${change.id}|${written.change}`, go, force }
 }
 
 /** Returns a part of the change's walkthrough plan by its index, or undefined if there is no such part. */

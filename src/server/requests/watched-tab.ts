@@ -4,7 +4,7 @@ import { Refused } from './route.ts'
 
 /** Returns a change's tab that a page is watching. Throws a `Refused` for any other. */
 export function watchedTab(
-  { changeOfTab, tabStreams }: EngineContext,
+  { browser: { changeOfTab, tabStreams } }: EngineContext,
   changeId: string | undefined,
   tab: unknown,
 ): WatchedTab {

@@ -16,15 +16,15 @@ import { DONE, Refused, type Routes } from '../requests/route.ts'
 
 /** Sign-in, share links, feedback and usage events. */
 export const accountRoutes = {
-  'POST /api/usage': ({ context, body: { event, props } }) => ({
-    ok: context.usage.capture(asText(event), props, 'page'),
+  'POST /api/usage': ({ engine, body: { event, props } }) => ({
+    ok: engine.usage.capture(asText(event), props, 'page'),
   }),
 
-  'GET /api/account': ({ context }) => context.account.status(),
+  'GET /api/account': ({ engine }) => engine.account.status(),
 
   'GET /api/account/shares': () => ({ shares: loadShares() }),
 
-  async 'POST /api/account/code'({ context: { account, usage, port }, body }) {
+  async 'POST /api/account/code'({ engine: { account, usage, port }, body }) {
     const mode = body.mode === 'signup' ? 'signup' : 'login'
     await account.requestCode({
       email: asText(body.email),
@@ -37,14 +37,14 @@ export const accountRoutes = {
     return DONE
   },
 
-  async 'POST /api/account/verify'({ context, body: { email, code } }) {
-    const status = await context.account.verify(asText(email), asText(code))
-    context.usage.capture('signed in', { method: 'code' })
-    context.queueStories()
+  async 'POST /api/account/verify'({ engine, body: { email, code } }) {
+    const status = await engine.account.verify(asText(email), asText(code))
+    engine.usage.capture('signed in', { method: 'code' })
+    engine.texts.queueStories()
     return status
   },
 
-  async 'POST /api/account/signout'({ context: { account, usage } }) {
+  async 'POST /api/account/signout'({ engine: { account, usage } }) {
     // Send the event before signing out, so that it still belongs to the user.
     usage.capture('signed out')
     usage.reset()
@@ -52,25 +52,25 @@ export const accountRoutes = {
     return DONE
   },
 
-  async 'POST /api/account/share'({ context, body: { walk, walkthrough } }) {
+  async 'POST /api/account/share'({ engine, body: { walk, walkthrough } }) {
     if (!validWalkKey(walk)) throw new Refused('Not a walkthrough.')
     const known = findShare(walk)
     if (known) return { share: known, hidden: 0 }
-    const running = sharing.get(walk) ?? makeLink(context, walk, walkthrough).finally(() => sharing.delete(walk))
+    const running = sharing.get(walk) ?? makeLink(engine, walk, walkthrough).finally(() => sharing.delete(walk))
     sharing.set(walk, running)
     return running
   },
 
-  async 'POST /api/account/unshare'({ context, body: { walk } }) {
+  async 'POST /api/account/unshare'({ engine, body: { walk } }) {
     const known = validWalkKey(walk) && findShare(walk)
     if (known) {
-      await context.account.unshare(known.id)
+      await engine.account.unshare(known.id)
       forgetShare(walk)
     }
     return DONE
   },
 
-  async 'POST /api/account/feedback'({ context: { account, usage }, body }) {
+  async 'POST /api/account/feedback'({ engine: { account, usage }, body }) {
     const report = cleanFeedback(body)
     const answer = await account.sendFeedback(report)
     usage.capture('feedback sent', { kind: report.kind ?? 'none' })

@@ -4,14 +4,14 @@ import { Refused, type Routes } from '../requests/route.ts'
 
 /** Events from the agents' hooks. */
 export const agentEventsRoutes = {
-  async 'POST /api/agent-event'({ context, response, body }) {
+  async 'POST /api/agent-event'({ engine, response, body }) {
     const event = readEvent(body)
     if (!event) throw new Refused('Bad agent event.')
     // After the computer wakes, the hook may have given up already. Its closed connection is only detected in the next
     // turn of the event loop.
     await nextTurn()
-    const { reply, given } = context.takeEvent(event, !response.destroyed)
-    if (given.length > 0) response.once('close', () => void context.endAnswer(given, response.writableFinished))
+    const { reply, given } = engine.agents.takeEvent(event, !response.destroyed)
+    if (given.length > 0) response.once('close', () => void engine.agents.endAnswer(given, response.writableFinished))
     return reply
   },
 } satisfies Routes

@@ -13,11 +13,11 @@ const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
 export const aiSourceRoutes = {
   'GET /api/ai/local': async ({ query }) => ({ servers: await findLocalServers(query.custom ?? '', savedServer()) }),
 
-  async 'POST /api/ai'({ context, body }) {
+  async 'POST /api/ai'({ engine, body }) {
     // Earlier versions used the second name for the hosted service.
     if (body.provider === 'hosted' || body.provider === 'openrouter') {
       updateConfig((config) => ({ ...config, ai: { provider: 'hosted' } }))
-      context.queueStories()
+      engine.texts.queueStories()
       return DONE
     }
     const choice = localModel(body)
@@ -26,7 +26,7 @@ export const aiSourceRoutes = {
     const answer = await testLocal(choice)
     if (!answer.ok) throw new Refused(answer.error, 502)
     updateConfig((config) => ({ ...config, ai: { provider: 'local', ...choice } }))
-    context.queueStories()
+    engine.texts.queueStories()
     return { ok: true, ms: answer.ms }
   },
 } satisfies Routes

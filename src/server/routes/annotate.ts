@@ -40,8 +40,8 @@ const OPS = new Map<unknown, (asked: Asked) => Promise<Reply>>([
 
 /** Finds the element or text that the user points at in a watched tab. */
 export const annotateRoutes = {
-  async 'POST /api/browser/annotate'({ context, change, body }) {
-    const tab = watchedTab(context, change?.id, body.tab)
+  async 'POST /api/browser/annotate'({ engine, change, body }) {
+    const tab = watchedTab(engine, change?.id, body.tab)
     const { path } = change!
     const answer = OPS.get(body.op)
     if (!answer) throw new Refused('Unknown request.')

@@ -26,17 +26,17 @@ const TYPES: Record<string, string> = {
 
 /** Images and recordings that agents attached. */
 export const assetsRoutes = {
-  async 'POST /api/assets/open'({ context, body }) {
+  async 'POST /api/assets/open'({ engine, body }) {
     const name = asText(body.name)
-    const file = assetType(name) && (await assetFile(context, name))
+    const file = assetType(name) && (await assetFile(engine, name))
     if (!file) throw new Refused('No such image.', 404)
     openWithSystem(file)
     return DONE
   },
 
-  async 'GET /api/assets/:name'({ context, request, response, query: { name = '' } }) {
+  async 'GET /api/assets/:name'({ engine, request, response, query: { name = '' } }) {
     const type = assetType(name)
-    const file = type && (await assetFile(context, name))
+    const file = type && (await assetFile(engine, name))
     if (file) await sendFile(request, response, file, type)
     else response.writeHead(404).end()
     return SENT

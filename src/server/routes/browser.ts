@@ -18,36 +18,36 @@ import { DONE, Refused, type Routes } from '../requests/route.ts'
 
 /** The agents' browser, its tabs, and the agents that are connected to it. */
 export const browserRoutes = {
-  'GET /api/browser': ({ context, changeId }) => browserInfo(context, changeId),
+  'GET /api/browser': ({ engine, changeId }) => browserInfo(engine, changeId),
 
-  'GET /api/browser/preview': async ({ context, query }) =>
-    previewBrowser(agentOf(query.kind), await context.agentsPort()),
+  'GET /api/browser/preview': async ({ engine, query }) =>
+    previewBrowser(agentOf(query.kind), await engine.browser.agentsPort()),
 
-  async 'GET /api/browser/prompt'({ context, query }) {
+  async 'GET /api/browser/prompt'({ engine, query }) {
     await shareNpmSettings()
-    return { prompt: browserPrompt(agentOf(query.kind), await context.agentsPort()) }
+    return { prompt: browserPrompt(agentOf(query.kind), await engine.browser.agentsPort()) }
   },
 
-  'POST /api/browser/start': async ({ context }) => ({ status: await context.startBrowser() }),
+  'POST /api/browser/start': async ({ engine }) => ({ status: await engine.browser.startBrowser() }),
 
-  async 'POST /api/browser/stop'({ context }) {
-    await context.stopBrowser()
+  async 'POST /api/browser/stop'({ engine }) {
+    await engine.browser.stopBrowser()
     return DONE
   },
 
-  'POST /api/browser/install'({ context }) {
-    void logErrors(async () => (await context.installBrowser()) && context.startBrowser())()
+  'POST /api/browser/install'({ engine }) {
+    void logErrors(async () => (await engine.browser.installBrowser()) && engine.browser.startBrowser())()
     return DONE
   },
 
-  async 'POST /api/browser/connect'({ context: { provideBrowser, agentsPort }, body: { kind, remove } }) {
+  async 'POST /api/browser/connect'({ engine: { browser }, body: { kind, remove } }) {
     const agent = agentOf(kind)
     try {
       if (remove === true) {
         await disconnectBrowser(agent)
       } else {
-        await connectBrowser(agent, await agentsPort())
-        void logErrors(provideBrowser)()
+        await connectBrowser(agent, await browser.agentsPort())
+        void logErrors(browser.provideBrowser)()
       }
     } catch (error) {
       throw new Refused(messageOf(error))
@@ -56,32 +56,33 @@ export const browserRoutes = {
   },
 
   /** Moves a tab to this change, whether or not it belonged to another one. */
-  async 'POST /api/browser/move'({ context: { allTabs, setTabOwner }, change, body }) {
+  async 'POST /api/browser/move'({ engine: { browser }, change, body }) {
     const tab = textOrNone(body.tab)
-    if (!change || !tab || !(await allTabs()).some(({ id }) => id === tab)) throw new Refused('No such tab.')
-    setTabOwner(tab, realPath(change.path), true)
+    if (!change || !tab || !(await browser.allTabs()).some(({ id }) => id === tab)) throw new Refused('No such tab.')
+    browser.setTabOwner(tab, realPath(change.path), true)
     return DONE
   },
 
-  async 'POST /api/browser/new'({ context: { openTab, setTabOwner, browserStatus }, change, body }) {
+  async 'POST /api/browser/new'({ engine: { browser }, change, body }) {
     if (!change) throw new Refused('No such review.')
     const url = textOrNone(body.url)
-    const id = await openTab(url && /^https?:\/\//.test(url) ? url : undefined)
-    if (id === undefined) throw new Refused(whyClosed(await browserStatus()))
-    setTabOwner(id, realPath(change.path), true)
+    const id = await browser.openTab(url && /^https?:\/\//.test(url) ? url : undefined)
+    if (id === undefined) throw new Refused(whyClosed(await browser.browserStatus()))
+    browser.setTabOwner(id, realPath(change.path), true)
     return { id }
   },
 
-  async 'POST /api/browser/close'({ context, changeId, body }) {
+  async 'POST /api/browser/close'({ engine, changeId, body }) {
     const tab = textOrNone(body.tab)
-    if (!changeId || !tab || context.changeOfTab(tab) !== changeId) throw new Refused('Not this review’s tab.', 403)
-    await context.closeTab(tab)
+    if (!changeId || !tab || engine.browser.changeOfTab(tab) !== changeId)
+      throw new Refused('Not this review’s tab.', 403)
+    await engine.browser.closeTab(tab)
     return DONE
   },
 } satisfies Routes
 
 async function browserInfo(
-  { browserStatus, tabsOf, agentsPort, agentAt }: EngineContext,
+  { browser: { browserStatus, tabsOf, agentsPort, agentAt } }: EngineContext,
   changeId: string | undefined,
 ): Promise<BrowserInfo> {
   const [status, tabs, port] = await Promise.all([browserStatus(), tabsOf(changeId), agentsPort()])

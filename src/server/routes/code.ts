@@ -21,18 +21,18 @@ const MAX_SOURCE = 2_000_000
 
 /** A change's analysis, and the code of its worktree. */
 export const codeRoutes = {
-  'GET /api/analysis'({ context, response, change }) {
-    sendAnalysis(response, change, context.agentCommand)
+  'GET /api/analysis'({ engine, response, change }) {
+    sendAnalysis(response, change, engine.agentCommand)
     return SENT
   },
 
-  'GET /api/base-options': async ({ context, change }) => ({
-    options: await context.tracker.baseOptions(change.id),
+  'GET /api/base-options': async ({ engine, change }) => ({
+    options: await engine.tracker.baseOptions(change.id),
     picked: change.basePicked,
   }),
 
   /** Without a ref, the base is chosen automatically again. */
-  async 'POST /api/base'({ context: { tracker }, change: { id, path }, body }) {
+  async 'POST /api/base'({ engine: { tracker }, change: { id, path }, body }) {
     const ref = textOrNone(body.ref)
     if (ref && !(await tracker.baseOptions(id)).some((option) => option.ref === ref)) {
       throw new Refused('Not a base this worktree can use.')

@@ -33,80 +33,80 @@ export const commentsRoutes = {
   ...afterWrites({
     'POST /api/comments': add,
 
-    'POST /api/comments/seen'({ context, change, body: { ids } }) {
+    'POST /api/comments/seen'({ engine, change, body: { ids } }) {
       const seen = store.markSeen(change.path, Array.isArray(ids) ? ids : [])
-      if (seen > 0) notifyComments(context, change.id)
+      if (seen > 0) notifyComments(engine, change.id)
       return { seen }
     },
 
     'POST /api/comments/send': sendNow,
 
     'POST /api/comments/:id'(call) {
-      const { context, change, query, body } = call
+      const { engine, change, query, body } = call
       const { status, seen, urgent } = body
       const comment = store.update(change.path, query.id!, {
         status: status === 'open' || status === 'resolved' ? status : undefined,
         seen: seen === true,
         urgent: typeof urgent === 'boolean' ? urgent : undefined,
       })
-      if (urgent === true) context.interrupt(change.id)
+      if (urgent === true) engine.agents.interrupt(change.id)
       return marked(call, comment)
     },
 
-    'DELETE /api/comments/:id'({ context, change, query }) {
+    'DELETE /api/comments/:id'({ engine, change, query }) {
       store.remove(change.path, query.id!)
-      notifyComments(context, change.id)
+      notifyComments(engine, change.id)
       return DONE
     },
 
     /** Dismisses or restores a question. The user may have answered it in the agent, which Quillo can't detect. */
     'POST /api/comments/:id/dismiss'(call) {
-      const { context, change, query, body } = call
+      const { engine, change, query, body } = call
       findAsk(change, query.id)
       const comment = store.dismissAsk(change.path, query.id!, body.on !== false)
-      notifyComments(context, change.id)
+      notifyComments(engine, change.id)
       return marked(call, comment)
     },
 
     'POST /api/comments/:id/answer'(call) {
-      const { context, change, query, body } = call
+      const { engine, change, query, body } = call
       const { source, turns } = findAsk(change, query.id)
       if (source.answered || turns?.some(({ by }) => by === 'you')) throw new Refused('Already answered.', 409)
       const answers = asList(body.answers).map(asText)
       if (!answerText(source.questions, answers)) throw new Refused('Pick an answer first.')
       const comment = store.answer(change.path, query.id!, answers)
-      context.sendSoon()
+      engine.agents.sendSoon()
       return marked(call, comment)
     },
 
     'POST /api/comments/:id/reply'(call) {
-      const { context, change, query, body } = call
+      const { engine, change, query, body } = call
       const text = trimmed(body.text)
       if (!text) throw new Refused('Write a reply first.')
       const comment = store.reply(change.path, query.id!, { by: 'you', text })
-      context.sendSoon()
+      engine.agents.sendSoon()
       return marked(call, comment)
     },
 
     /** Starts a conversation with the comments that are waiting. */
-    async 'POST /api/agent/start'({ context, change, body }) {
+    async 'POST /api/agent/start'({ engine, change, body }) {
       const kind = oneOf(WAKEABLE, body.kind)
       if (!kind) throw new Refused(`Expected { kind: ${WAKEABLE.map((known) => `"${known}"`).join(' | ')} }.`)
-      const sent = await context.startConversation(change, kind)
-      if ('error' in sent) throw new Refused(sent.error, context.isBusy(change.id) ? 409 : 400)
+      const sent = await engine.agents.startConversation(change, kind)
+      if ('error' in sent) throw new Refused(sent.error, engine.agents.isBusy(change.id) ? 409 : 400)
       return { ...DONE, ...sent }
     },
 
     /** Runs the user's own agent command, for agents without hooks. */
-    'POST /api/dispatch'({ context, change }) {
-      const command = context.agentCommand ?? change.written.agentCommand
+    'POST /api/dispatch'({ engine, change }) {
+      const command = engine.agentCommand ?? change.written.agentCommand
       if (!command) {
         throw new Refused(
           'No agent command configured. Start with --agent "claude -p" or set agentCommand in .quillmap.json.',
         )
       }
-      if (context.isBusy(change.id)) throw new Refused('The agent is already working on this session.', 409)
-      context.runOwnCommand(change, command)
+      if (engine.agents.isBusy(change.id)) throw new Refused('The agent is already working on this session.', 409)
+      engine.agents.runOwnCommand(change, command)
       return DONE
     },
   }),
@@ -125,11 +125,11 @@ function afterWrites<A extends Address>(routes: Required<Pick<ChangeRoutes, A>>)
 }
 
 async function add(call: Asked<'POST /api/comments'>): Promise<AddedComment> {
-  const { context, change, body: input } = call
+  const { engine, change, body: input } = call
   const { id, path } = change
   const kind = oneOf(WAKEABLE, input.start)
-  const isQueued = !!kind && context.startedIn(id) === kind
-  if (kind && !isQueued && context.isBusy(id)) {
+  const isQueued = !!kind && engine.agents.startedIn(id) === kind
+  if (kind && !isQueued && engine.agents.isBusy(id)) {
     throw new Refused('An agent is already running for this worktree. Send it when it finishes.', 409)
   }
   const comment = store.add(path, {
@@ -139,18 +139,18 @@ async function add(call: Asked<'POST /api/comments'>): Promise<AddedComment> {
     source: sourceOf(input.source),
     urgent: input.urgent === true || undefined,
   })
-  context.usage.capture('comment sent', { from: 'code', on: targetKind(comment), comments: 1 })
+  engine.usage.capture('comment sent', { from: 'code', on: targetKind(comment), comments: 1 })
   if (isQueued) {
-    notifyComments(context, id)
+    notifyComments(engine, id)
     return { ...comment, queued: true }
   }
   if (kind) {
-    const sent = await context.startConversation(change, kind)
+    const sent = await engine.agents.startConversation(change, kind)
     if ('error' in sent) throw new Refused(sent.error)
     return marked(call, find(path, comment.id) ?? comment)
   }
-  if (comment.urgent) context.interrupt(id)
-  context.sendSoon()
+  if (comment.urgent) engine.agents.interrupt(id)
+  engine.agents.sendSoon()
   return comment
 }
 
@@ -179,7 +179,7 @@ export function sourceOf(value: unknown): CommentRequest['source'] {
 }
 
 async function sendNow(call: Asked<'POST /api/comments/send'>) {
-  const { context, change, query } = call
+  const { engine, change, query } = call
   const target = recipientOf(call, query.to)
   if (!target) throw new Refused('That agent session is no longer attached to this worktree.', 404)
   const { name } = target
@@ -189,26 +189,26 @@ async function sendNow(call: Asked<'POST /api/comments/send'>) {
   if (target.state === 'working') {
     throw new Refused(`${name} is working; it gets the comments as soon as it finishes this step.`, 409)
   }
-  if (context.isBusy(change.id)) throw new Refused('An agent is already running for this worktree.', 409)
-  const sent = await context.wake(change, target, 'sent now')
+  if (engine.agents.isBusy(change.id)) throw new Refused('An agent is already running for this worktree.', 409)
+  const sent = await engine.agents.wake(change, target, 'sent now')
   if ('error' in sent) throw new Refused(sent.error)
-  context.releaseSends(change.id)
+  engine.agents.releaseSends(change.id)
   return { ...DONE, ...sent }
 }
 
 /** Returns the requested agent or, if it's no longer listed, the best one in the worktree. */
-function recipientOf({ context, change }: ChangeCall, to: string | undefined): AgentSession | undefined {
-  const asked = context.tracker.agentsIn(change.id).find(({ key }) => key === to)
-  if (asked && context.isListed(asked)) return asked
-  context.readdressGone(change)
-  return context.bestRecipient(change) ?? asked
+function recipientOf({ engine, change }: ChangeCall, to: string | undefined): AgentSession | undefined {
+  const asked = engine.tracker.agentsIn(change.id).find(({ key }) => key === to)
+  if (asked && engine.agents.isListed(asked)) return asked
+  engine.agents.readdressGone(change)
+  return engine.agents.bestRecipient(change) ?? asked
 }
 
 const marked = (call: ChangeCall, comment: Comment): Comment => forPage(call, [comment])[0]!
 
 /** Omits `baseline`, which can be megabytes large. */
-const forPage = ({ context }: ChangeCall, comments: readonly Comment[]): Comment[] =>
-  context.withUnseen(comments).map((comment) => ({ ...comment, baseline: undefined }))
+const forPage = ({ engine }: ChangeCall, comments: readonly Comment[]): Comment[] =>
+  engine.agents.withUnseen(comments).map((comment) => ({ ...comment, baseline: undefined }))
 
 const find = (path: string, id: string) => readComments(path).find((comment) => comment.id === id)
 

@@ -33,7 +33,7 @@ type CompareCall = ChangeCall & Sent<'POST /api/dev/compare-models'>
 type Prices = ReadonlyMap<string, { input: number; output: number }>
 
 /** Writes a change's story with several models in turn, to compare their quality, time and cost. */
-export async function compareModels({ context, change, body: { models } }: CompareCall): Promise<object> {
+export async function compareModels({ engine, change, body: { models } }: CompareCall): Promise<object> {
   const ids = (Array.isArray(models) ? models : []).filter((id) => typeof id === 'string' && MODEL_ID.test(id))
   const hosted = hostedSettings()
   const settings = devSettings() ?? (hosted && { ...hosted, compare: true })
@@ -42,7 +42,7 @@ export async function compareModels({ context, change, body: { models } }: Compa
       'Needs Quillo AI (signed in as an admin) or OPENROUTER_API_KEY, an analyzed change and { models: [...] }.',
     )
   }
-  const written = context.writeOptions(change, settings)!
+  const written = engine.texts.writeOptions(change, settings)!
   const prices = await readPrices(devSettings()?.baseUrl ?? OPENROUTER_API)
   const results: CompareResult[] = []
   for (const model of ids.slice(0, MOST_MODELS)) results.push(await tryModel(model, settings, prices, written))

@@ -12,16 +12,16 @@ const STREAM = {
 
 /** The live view of a tab, and the user's input for it. */
 export const liveViewRoutes = {
-  async 'GET /api/browser/stream'({ context, response, changeId, query }) {
-    const tab = (await context.tabsOfChange(changeId)).find(({ id }) => id === query.tab)
+  async 'GET /api/browser/stream'({ engine, response, changeId, query }) {
+    const tab = (await engine.browser.tabsOfChange(changeId)).find(({ id }) => id === query.tab)
     if (!tab) throw new Refused('No such tab.', 404)
     response.writeHead(200, STREAM).flushHeaders()
-    await context.watchTab(tab, viewSize(query), response)
+    await engine.browser.watchTab(tab, viewSize(query), response)
     return SENT
   },
 
-  async 'POST /api/browser/input'({ context, changeId, body }) {
-    const text = await takeInput(watchedTab(context, changeId, body.tab), body)
+  async 'POST /api/browser/input'({ engine, changeId, body }) {
+    const text = await takeInput(watchedTab(engine, changeId, body.tab), body)
     return text === undefined ? DONE : { text }
   },
 } satisfies Routes

@@ -18,15 +18,15 @@ export const pageNotesRoutes = {
   },
 
   /** Turns all notes into comments, which the agent gets in one message. */
-  async 'POST /api/notes/send'({ context, change, body }) {
+  async 'POST /api/notes/send'({ engine, change, body }) {
     const { id, path } = found(change)
     await whenWritten(path)
     const { length: count } = sendNotes(path, textOrNone(body.to))
     if (count === 0) throw new Refused('No notes to send.')
-    context.releaseSends(id)
-    notifyComments(context, id)
-    context.sendSoon()
-    context.usage.capture('comment sent', { from: 'browser', on: 'page', comments: count })
+    engine.agents.releaseSends(id)
+    notifyComments(engine, id)
+    engine.agents.sendSoon()
+    engine.usage.capture('comment sent', { from: 'browser', on: 'page', comments: count })
     return { ok: true, count }
   },
 

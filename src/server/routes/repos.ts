@@ -20,46 +20,46 @@ const MAX_SOURCE = 2_000_000
 
 /** The watched repositories, their atlases and profiles. */
 export const reposRoutes = {
-  async 'GET /api/found'({ context: { tracker } }) {
+  async 'GET /api/found'({ engine: { tracker } }) {
     const found = await foundRepos()
     return { found: found.map((repo) => ({ ...repo, watching: tracker.repos.includes(repo.path) })) }
   },
 
-  'GET /api/atlas'({ context: { tracker }, change, query }) {
+  'GET /api/atlas'({ engine: { tracker }, change, query }) {
     const named = change?.repo ?? query.repo ?? tracker.repos[0]
     if (named === undefined) throw new Refused('No repository yet.', 404)
     return tracker.atlasFor(watched(tracker, named))
   },
 
-  'GET /api/repo-source': ({ context: { tracker }, query: { repo, path = '' } }) =>
+  'GET /api/repo-source': ({ engine: { tracker }, query: { repo, path = '' } }) =>
     sourceOf(watched(tracker, repo ?? tracker.repos[0]), path),
 
   /** Saves the profile that the atlas suggests, and applies it. */
-  async 'POST /api/profile'({ context, body }) {
-    const repo = repoToRead(context, body.repo)
-    const { profileSource, suggestedProfile } = await context.tracker.atlasFor(repo)
+  async 'POST /api/profile'({ engine, body }) {
+    const repo = repoToRead(engine, body.repo)
+    const { profileSource, suggestedProfile } = await engine.tracker.atlasFor(repo)
     if (profileSource) throw new Refused(`This repo already has a profile (${profileSource}).`, 409)
     if (!suggestedProfile) throw new Refused('Nothing to suggest for this repo.')
     const file = home('profiles', `${profileName(repo)}.json`)
     writeJson(file, suggestedProfile.profile, { indent: 2 })
-    readAnew(context, repo)
+    readAnew(engine, repo)
     return { ok: true, file }
   },
 
-  'POST /api/rescan'({ context, body }) {
-    readAnew(context, repoToRead(context, body.repo))
+  'POST /api/rescan'({ engine, body }) {
+    readAnew(engine, repoToRead(engine, body.repo))
     return DONE
   },
 
-  'POST /api/repos': ({ context, body }) => addRepo(context, asText(body.path)),
+  'POST /api/repos': ({ engine, body }) => addRepo(engine, asText(body.path)),
 
-  'POST /api/repos/remove'({ context: { tracker }, body }) {
+  'POST /api/repos/remove'({ engine: { tracker }, body }) {
     const repo = textOrNone(body.repo)
     if (!repo || !tracker.removeRepo(repo)) throw new Refused('Not a watched project.')
     return DONE
   },
 
-  'POST /api/open-repo': ({ context: { tracker }, body }) => ({
+  'POST /api/open-repo': ({ engine: { tracker }, body }) => ({
     ok: true,
     editor: openInEditor(watched(tracker, textOrNone(body.repo))),
   }),

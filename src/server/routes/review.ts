@@ -10,8 +10,8 @@ const ACCEPTED = 202
 
 /** Reviews of a colleague's branch or pull request. */
 export const reviewRoutes = {
-  async 'POST /api/review'({ context, response, body }) {
-    const { tracker, usage } = context
+  async 'POST /api/review'({ engine, response, body }) {
+    const { tracker, usage } = engine
     const ref = trimmed(body.ref)
     if (!ref) throw new Refused('Give a branch name, PR number or PR URL.')
     const named = await repoForUrl(tracker.repos, ref)
@@ -20,32 +20,32 @@ export const reviewRoutes = {
     }
     const repo = named.repo ?? textOrNone(body.repo) ?? tracker.repos[0]
     if (!repo || !tracker.repos.includes(repo)) throw new Refused('Unknown repository.')
-    if (context.isImporting(ref)) throw new Refused(`Already importing ${ref}.`, 409)
+    if (engine.reviews.isImporting(ref)) throw new Refused(`Already importing ${ref}.`, 409)
     usage.capture('review started', { kind: prNumber(ref) === undefined ? 'branch' : 'pr' })
-    void context.importReview(repo, ref)
+    void engine.reviews.importReview(repo, ref)
     response.statusCode = ACCEPTED
     return DONE
   },
 
-  async 'POST /api/review/cancel'({ context, body }) {
+  async 'POST /api/review/cancel'({ engine, body }) {
     const ref = trimmed(body.ref)
-    if (!(await context.cancelReview(ref))) throw new Refused(`No review of ${ref || 'that'} in progress.`, 404)
+    if (!(await engine.reviews.cancelReview(ref))) throw new Refused(`No review of ${ref || 'that'} in progress.`, 404)
     return DONE
   },
 } satisfies Routes
 
 /** Updates or removes a review checkout. */
 export const reviewCheckoutRoutes = {
-  'POST /api/review/refresh'({ context, response, change }) {
-    void context.updateReview(change.path, reviewOf(change).label)
+  'POST /api/review/refresh'({ engine, response, change }) {
+    void engine.reviews.updateReview(change.path, reviewOf(change).label)
     response.statusCode = ACCEPTED
     return DONE
   },
 
-  async 'POST /api/review/remove'({ context, change }) {
+  async 'POST /api/review/remove'({ engine, change }) {
     reviewOf(change)
     await removeReview(change.path)
-    await context.tracker.whenChecked()
+    await engine.tracker.whenChecked()
     return DONE
   },
 } satisfies ChangeRoutes

@@ -9,30 +9,30 @@ const KEY_LENGTH = 64
 
 /** The risks of a change, and the user's marks on them. */
 export const risksRoutes = {
-  async 'POST /api/risk-mark'({ context, change, body: { key, mark } }) {
+  async 'POST /api/risk-mark'({ engine, change, body: { key, mark } }) {
     if (typeof key !== 'string' || key === '' || key.length > KEY_LENGTH) {
       throw new Refused('Expected { key, mark: "checked" | "wrong" | null }.')
     }
-    await context.markRisk(change, key, oneOf(MARKS, mark))
+    await engine.texts.markRisk(change, key, oneOf(MARKS, mark))
     return DONE
   },
 
   ...textRoutes({
-    async 'GET /api/risks'({ context, change, changeKey, go, force }) {
-      if (go) context.assessRisks(change.id, force)
-      return { ...(await context.readRisks(change)), change: changeKey }
+    async 'GET /api/risks'({ engine, change, changeKey, go, force }) {
+      if (go) engine.texts.assessRisks(change.id, force)
+      return { ...(await engine.texts.readRisks(change)), change: changeKey }
     },
 
-    async 'GET /api/walk-risks'({ context, change, settings, written, changeKey, go, force, query: { part: place } }) {
+    async 'GET /api/walk-risks'({ engine, change, settings, written, changeKey, go, force, query: { part: place } }) {
       const part = place ? await partAt(written, place) : undefined
       if (place && !part) return { state: 'none' }
-      const options = { ...context.riskOptions(change, settings)!, part }
+      const options = { ...engine.texts.riskOptions(change, settings)!, part }
       const key = [changeKey, 'risks', ...(place ? [place] : [])].join('|')
-      const reply = await context.readOrWrite<RiskSet>(key, {
+      const reply = await engine.texts.readOrWrite<RiskSet>(key, {
         read: () => walkRisks({ ...options, generate: false }),
         async write() {
           const risks = await walkRisks({ ...options, generate: true, force })
-          if (risks) context.usage.capture('risks written', { risks: risks.risks.length })
+          if (risks) engine.usage.capture('risks written', { risks: risks.risks.length })
         },
         go,
         force,

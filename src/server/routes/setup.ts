@@ -27,21 +27,23 @@ const EDITOR_CHOICES = [...OFFERED_EDITORS.map(({ command }) => command), 'syste
 
 /** Setup, agents' hooks and settings. */
 export const setupRoutes = {
-  'GET /api/setup': ({ context }) => setupInfo(context),
+  'GET /api/setup': ({ engine }) => setupInfo(engine),
 
-  async 'GET /api/setup/prompt'({ context, query: { hooks, browser, found } }) {
+  async 'GET /api/setup/prompt'({ engine, query: { hooks, browser, found } }) {
     await shareNpmSettings()
-    return { prompt: setupPrompt(agentsIn(hooks), agentsIn(browser), await context.agentsPort(), agentsIn(found)) }
+    return {
+      prompt: setupPrompt(agentsIn(hooks), agentsIn(browser), await engine.browser.agentsPort(), agentsIn(found)),
+    }
   },
 
   'GET /api/hooks/prompt': ({ query }) => ({ prompt: hooksPrompt(agentOf(query.kind)) }),
 
   'GET /api/hooks/preview': ({ query }) => previewHooks(agentOf(query.kind)),
 
-  'POST /api/hooks': ({ context, body: { kind, remove } }) => connect(context, agentOf(kind), remove !== true),
+  'POST /api/hooks': ({ engine, body: { kind, remove } }) => connect(engine, agentOf(kind), remove !== true),
 
-  'POST /api/settings'({ context, body }) {
-    savePreferences(context, body)
+  'POST /api/settings'({ engine, body }) {
+    savePreferences(engine, body)
     return DONE
   },
 } satisfies Routes
@@ -81,13 +83,13 @@ function setupInfo({ tracker }: EngineContext): SetupInfo {
   }
 }
 
-function savePreferences(context: EngineContext, input: JsonObject): void {
+function savePreferences(engine: EngineContext, input: JsonObject): void {
   const wasOff = aiIsOff()
   updateConfig((config) => withPreferences(config, input))
   const isOff = aiIsOff()
   if (wasOff === isOff) return
-  context.usage.capture(isOff ? 'ai turned off' : 'ai turned on')
-  context.queueStories()
+  engine.usage.capture(isOff ? 'ai turned off' : 'ai turned on')
+  engine.texts.queueStories()
 }
 
 /** Returns the settings with the page's changes. Values of a wrong type are ignored. */

@@ -23,34 +23,34 @@ export const storyRoutes = {
   },
 
   ...textRoutes({
-    'GET /api/story': ({ context, change, settings, query: { retry, force } }) =>
-      context.readStory(change, settings, { retry: Boolean(retry), force: Boolean(force) }),
+    'GET /api/story': ({ engine, change, settings, query: { retry, force } }) =>
+      engine.texts.readStory(change, settings, { retry: Boolean(retry), force: Boolean(force) }),
 
     'GET /api/explain'({ written, go, force, query }) {
       const asked = explain({ ...written, file: query.file || null, generate: go, force })
       return answerWith(asked, (explanation) => ({ state: 'ready' as const, explanation }))
     },
 
-    async 'GET /api/why'({ context, written, go, query }) {
+    async 'GET /api/why'({ engine, written, go, query }) {
       const lines = linesAsked(query)
       const brief = query.brief === '1'
       const walk = await walkthrough({ ...written, context: NO_CONTEXT, generate: false }).catch(() => null)
       const asked = explainLines({ ...written, ...lines, ...(walk && { walk }), generate: go, brief })
       return answerWith(asked, (answer) => {
-        if (go) context.usage.capture('why asked', { on: brief ? 'file' : query.on === 'step' ? 'step' : 'lines' })
+        if (go) engine.usage.capture('why asked', { on: brief ? 'file' : query.on === 'step' ? 'step' : 'lines' })
         return { state: 'ready' as const, answer }
       })
     },
   }),
 } satisfies ChangeRoutes
 
-async function readImpacts({ context, change, written }: TextRequest): Promise<ImpactsReply> {
+async function readImpacts({ engine, change, written }: TextRequest): Promise<ImpactsReply> {
   const { lines, missing } = await impactLines({ ...written, generate: false })
   if (missing === 0) return { state: 'ready', lines }
   const key = `${change.id}|impact|${written.analysis.generatedAt}`
-  const error = context.writeOnce(key, async () => {
+  const error = engine.texts.writeOnce(key, async () => {
     await impactLines({ ...written, generate: true })
-    context.send('impacts', { session: change.id })
+    engine.send('impacts', { session: change.id })
   })
   return error === undefined ? { state: 'working', lines } : { state: 'error', error, lines }
 }

@@ -17,9 +17,9 @@ export const walkthroughRoutes = {
     return { walks: commentWalks(change.repo, change.path).filter(({ id }) => kept.has(id)) }
   },
 
-  async 'POST /api/walkthrough/edit'({ context, change, body }) {
+  async 'POST /api/walkthrough/edit'({ engine, change, body }) {
     const settings = storySettings()
-    const written = settings && context.writeOptions(change, settings)
+    const written = settings && engine.texts.writeOptions(change, settings)
     const options = written && { ...written, context: NO_CONTEXT, generate: false }
     const part = options && typeof body.part === 'number' ? await partAt(options, body.part) : undefined
     const edited = options && (await walkthrough({ ...options, part, edit: walkEdit(body, change.analysis) }))
@@ -28,8 +28,8 @@ export const walkthroughRoutes = {
   },
 
   ...textRoutes({
-    async 'GET /api/walk-plan'({ context, written, changeKey, go, force }) {
-      const reply = await context.readOrWrite(`plan|${changeKey}`, {
+    async 'GET /api/walk-plan'({ engine, written, changeKey, go, force }) {
+      const reply = await engine.texts.readOrWrite(`plan|${changeKey}`, {
         read: () => walkPlan({ ...written, generate: false }),
         write: () => walkPlan({ ...written, generate: true, force }),
         isFinal: (plan) => plan === 'small',
@@ -41,15 +41,15 @@ export const walkthroughRoutes = {
       return reply.text === 'small' ? { state: 'small' } : { state: 'ready', plan: reply.text }
     },
 
-    async 'GET /api/walkthrough'({ context, written, changeKey, go, force, query: { part: place } }) {
+    async 'GET /api/walkthrough'({ engine, written, changeKey, go, force, query: { part: place } }) {
       const part = place ? await partAt(written, place) : undefined
       if (place && !part) return { state: 'none' }
       const options = { ...written, part }
-      const reply = await context.readOrWrite(place ? `${changeKey}|${place}` : changeKey, {
+      const reply = await engine.texts.readOrWrite(place ? `${changeKey}|${place}` : changeKey, {
         read: () => walkthrough({ ...options, generate: false }),
         isCurrent: ({ stale }) => !stale,
         write(onPartial) {
-          context.usage.capture('walkthrough written', { kind: 'change' })
+          engine.usage.capture('walkthrough written', { kind: 'change' })
           return walkthrough({ ...options, generate: true, force, onPartial })
         },
         go,
@@ -59,17 +59,17 @@ export const walkthroughRoutes = {
       return withWalk(reply)
     },
 
-    async 'GET /api/comment-walk'({ context, change, written: { settings, complete }, go, force, query }) {
+    async 'GET /api/comment-walk'({ engine, change, written: { settings, complete }, go, force, query }) {
       const { id, at: turnAt = '' } = query
       const comment = readComments(change.path).find((one) => one.id === id)
       if (!comment) throw new Refused('No such comment.', 404)
       const { repo, path: worktree, base } = change
       const options = { repo, worktree, base, comment, turnAt, settings, complete }
-      const reply = await context.readOrWrite(`${change.id}|cw|${id}|${turnAt}`, {
+      const reply = await engine.texts.readOrWrite(`${change.id}|cw|${id}|${turnAt}`, {
         read: () => commentWalk({ ...options, generate: false }),
         isFinal: (walk) => walk === 'missing',
         write(onPartial) {
-          context.usage.capture('walkthrough written', { kind: 'comment' })
+          engine.usage.capture('walkthrough written', { kind: 'comment' })
           return commentWalk({ ...options, generate: true, force, onPartial })
         },
         go,

@@ -22,15 +22,15 @@ const CHECK_MS = 20_000
 
 /** The list of changes with the user's marks, and the event stream. */
 export const workRoutes = {
-  'GET /api/sessions': ({ context }) => changesReply(context),
+  'GET /api/sessions': ({ engine }) => changesReply(engine),
 
-  async 'GET /api/sessions/checked'({ context }) {
-    await Promise.race([context.tracker.whenChecked(), wait(CHECK_MS, undefined, { ref: false })])
-    return { sessions: context.listed() }
+  async 'GET /api/sessions/checked'({ engine }) {
+    await Promise.race([engine.tracker.whenChecked(), wait(CHECK_MS, undefined, { ref: false })])
+    return { sessions: engine.listed() }
   },
 
-  'GET /api/events'({ context, response, query }) {
-    openStream(context, response, query.page)
+  'GET /api/events'({ engine, response, query }) {
+    openStream(engine, response, query.page)
     return SENT
   },
 
@@ -40,13 +40,13 @@ export const workRoutes = {
     return DONE
   },
 
-  'POST /api/analysis/retry'({ context, change }) {
+  'POST /api/analysis/retry'({ engine, change }) {
     if (!change) throw unknownChange()
-    context.tracker.retryAnalysis(change)
+    engine.tracker.retryAnalysis(change)
     return DONE
   },
 
-  'POST /api/archive'({ context: { tracker, send }, body }) {
+  'POST /api/archive'({ engine: { tracker, send }, body }) {
     const archived = objectOrNone(body.archived) as Record<string, ArchiveEntry> | undefined
     if (!archived) throw expected('{ archived: { [sessionId]: info } }')
     saveArchived(archived)
@@ -57,21 +57,21 @@ export const workRoutes = {
     return DONE
   },
 
-  'POST /api/added-work'({ context: { tracker }, body: { ids, on } }) {
+  'POST /api/added-work'({ engine: { tracker }, body: { ids, on } }) {
     if (!Array.isArray(ids) || typeof on !== 'boolean') throw expected('{ ids: string[], on: boolean }')
     saveAdded(texts(ids, 100, 500), on)
     tracker.sortWork()
     return DONE
   },
 
-  'POST /api/viewed'({ context, body }) {
+  'POST /api/viewed'({ engine, body }) {
     const [id, files] = [textOrNone(body.session), objectOrNone(body.files)]
     if (id === undefined || !files) throw expected('{ session, files: { [path]: hash } }')
-    markViewed(context, id, files, textOrNone(body.page))
+    markViewed(engine, id, files, textOrNone(body.page))
     return DONE
   },
 
-  'POST /api/dismissed'({ context: { send }, body: { session, keys, page } }) {
+  'POST /api/dismissed'({ engine: { send }, body: { session, keys, page } }) {
     if (typeof session !== 'string' || !Array.isArray(keys)) throw expected('{ session, keys: string[] }')
     const dismissed = texts(keys, 2000, 500)
     saveDismissed(session, dismissed)
@@ -79,11 +79,11 @@ export const workRoutes = {
     return DONE
   },
 
-  'POST /api/update-main': async ({ context }) => ({ repos: await context.tracker.updateMain() }),
+  'POST /api/update-main': async ({ engine }) => ({ repos: await engine.tracker.updateMain() }),
 
-  'POST /api/notify': ({ context, query, body: { cwd, agent } }) => ({
+  'POST /api/notify': ({ engine, query, body: { cwd, agent } }) => ({
     ok: true,
-    session: context.tracker.notify(textOrNone(cwd), textOrNone(agent) ?? query.agent),
+    session: engine.tracker.notify(textOrNone(cwd), textOrNone(agent) ?? query.agent),
   }),
 } satisfies Routes
 
@@ -107,14 +107,14 @@ function markViewed({ tracker, send }: EngineContext, id: string, files: JsonObj
   }
 }
 
-function changesReply({ tracker, listed, pendingReviews }: EngineContext): ChangesReply {
+function changesReply({ tracker, listed, reviews }: EngineContext): ChangesReply {
   return {
     sessions: listed(),
     repos: tracker.repos,
     archived: loadArchived(),
     dismissed: loadDismissed(),
     viewed: loadViewed(),
-    pending: pendingReviews(),
+    pending: reviews.pendingReviews(),
     hooks: hooksInstalled(),
     profileSuggested: [...tracker.atlases.values()].some((atlas) => !atlas.profileSource && !!atlas.suggestedProfile),
     trouble: tracker.trouble,

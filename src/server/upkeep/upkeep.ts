@@ -1,5 +1,6 @@
 import { browserConnected, leadToBrowser } from '../../agents/connect/connect-browser.ts'
 import { installCli } from '../../agents/connect/launcher.ts'
+import type { AgentsBrowser } from '../../browser/agents-browser.ts'
 import { BROWSER_PORT } from '../../browser/ports.ts'
 import { stopLegacyBrowser } from '../../browser/program/profile-processes.ts'
 import { noteChanges } from '../../comments/answer-changes.ts'
@@ -17,8 +18,8 @@ const DAY = 24 * 60 * MINUTE
  * Starts the recurring background tasks and returns a function that stops them. They don't keep the process alive. The
  * engine file isn't restored while `isListening` returns false.
  */
-export function startUpkeep(context: EngineContext, isListening: () => boolean): () => void {
-  const { tracker, persist, importQuestions, importNarration, autoSend, checkAsking } = context
+export function startUpkeep(engine: EngineContext, isListening: () => boolean): () => void {
+  const { tracker, persist, agents, texts, browser } = engine
   const tasks: { seconds: number; run: () => unknown }[] = []
   let beat = 0
   // A single timer for all tasks, since waking an idle machine costs more than the tasks themselves.
@@ -31,24 +32,24 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
   const after = (seconds: number, task: () => unknown) =>
     void timers.push(setTimeout(logErrors(task), seconds * 1000).unref())
 
-  every(1, createCommentPoll(context, noteChanges))
+  every(1, createCommentPoll(engine, noteChanges))
   every(1, createCommentRescue(tracker.changes))
-  every(5, context.fitToLoad)
-  const { riskIdleMs } = context
-  if (riskIdleMs !== undefined) every(Math.max(1, Math.floor(Math.min(15_000, riskIdleMs) / 1000)), context.idleRisks)
+  every(5, browser.fitToLoad)
+  const { riskIdleMs } = texts
+  if (riskIdleMs !== undefined) every(Math.max(1, Math.floor(Math.min(15_000, riskIdleMs) / 1000)), texts.idleRisks)
   void logErrors(stopLegacyBrowser)()
   if (persist) {
     writeLauncher()
-    every(1, autoSend)
-    every(2, checkAsking)
-    every(3, importQuestions)
-    every(3, importNarration)
-    every(15, () => isListening() && keepEngineFile(context))
-    if (Object.values(browserConnected()).includes(true)) void logErrors(() => provideBrowser(context))()
-    else if (context.wasBrowserOpen()) void logErrors(context.startBrowser)()
-    after(30, context.tidyBrowser)
-    every(5 * MINUTE, context.tidyBrowser)
-    after(MINUTE, () => importAllShown(context))
+    every(1, agents.autoSend)
+    every(2, agents.checkAsking)
+    every(3, agents.importQuestions)
+    every(3, agents.importNarration)
+    every(15, () => isListening() && keepEngineFile(engine))
+    if (Object.values(browserConnected()).includes(true)) void logErrors(() => provideBrowser(browser))()
+    else if (browser.wasBrowserOpen()) void logErrors(browser.startBrowser)()
+    after(30, browser.tidyBrowser)
+    every(5 * MINUTE, browser.tidyBrowser)
+    after(MINUTE, () => importAllShown(engine))
     after(2 * MINUTE, () => prune(tracker))
     every(DAY, () => prune(tracker))
   }
@@ -59,9 +60,9 @@ export function startUpkeep(context: EngineContext, isListening: () => boolean):
  * Installs the browser for agents. They are configured with the default port, so they are updated if another user has
  * taken it.
  */
-async function provideBrowser({ provideBrowser, agentsPort }: EngineContext): Promise<void> {
-  await provideBrowser()
-  const port = await agentsPort()
+async function provideBrowser(browser: AgentsBrowser): Promise<void> {
+  await browser.provideBrowser()
+  const port = await browser.agentsPort()
   if (port !== BROWSER_PORT) await leadToBrowser(port)
 }
 
@@ -74,6 +75,6 @@ function writeLauncher(): void {
 }
 
 /** Imports images that agents showed while no engine was running. */
-function importAllShown({ tracker, importShown }: EngineContext): void {
+function importAllShown({ tracker, agents: { importShown } }: EngineContext): void {
   for (const { id, path, agents } of tracker.list()) for (const agent of agents) importShown(path, id, agent)
 }
