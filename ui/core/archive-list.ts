@@ -47,7 +47,7 @@ export async function storeArchiveList(): Promise<void> {
   const before = saved
   const now = new Map(archivedChanges)
   saved = now
-  await saveMarks(engineUrl('POST /api/archive'), { archived, page: pageId }, () => {
+  const again = () => {
     // Another page may have changed the list, too.
     for (const id of new Set([...before.keys(), ...now.keys()])) {
       const entry = now.get(id)
@@ -57,5 +57,6 @@ export async function storeArchiveList(): Promise<void> {
     }
     void storeArchiveList()
     redraw('list')
-  })
+  }
+  await saveMarks(engineUrl('POST /api/archive'), { archived, page: pageId }, { again })
 }

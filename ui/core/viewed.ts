@@ -72,9 +72,10 @@ async function keepHashes(changeId: string, hashes: ReadonlyMap<string, string |
     writeJson('quillmap-viewed', marks.viewed)
     return
   }
-  await saveMarks(engineUrl('POST /api/viewed'), { session: changeId, files, page: pageId }, () => {
+  const again = () => {
     void keepHashes(changeId, hashes)
     redraw('tree')
     redraw('list')
-  })
+  }
+  await saveMarks(engineUrl('POST /api/viewed'), { session: changeId, files, page: pageId }, { changeId, again })
 }

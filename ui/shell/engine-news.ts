@@ -33,7 +33,8 @@ export function startEngineNews(): void {
     pageState.accountGate?.check()
     forgetArchiveList()
     // The new engine may watch other projects, which its events don't name.
-    applyChanges().then(saveAgain, console.warn)
+    marksLoaded = applyChanges()
+    sendKeptMarks()
   })
   onEngine('sessions', takeChanges)
   onEngine('marks', takeMarks)
@@ -58,6 +59,13 @@ export function startEngineNews(): void {
 
 const isOpen = (id: string) => id === pageState.openId
 
+/** Settles when the marks of the connected engine are loaded. */
+let marksLoaded = Promise.resolve()
+
+function sendKeptMarks(): void {
+  marksLoaded.then(() => listFlags.looking || saveAgain(), console.warn)
+}
+
 /** Loads what the engine may have written between the page's first requests and its connection to the events. */
 function catchUp(): void {
   const { openId } = pageState
@@ -72,6 +80,7 @@ async function takeChanges(changes: WorkItem[]): Promise<void> {
   const { openId } = pageState
   const before = currentChange()
   await applyChanges(changes)
+  sendKeptMarks()
   const after = currentChange()
   if (before && after && before.id === after.id && changeOpen()) {
     if (differ(before.pending, after.pending)) showPendingEdits(before.pending, after.pending)

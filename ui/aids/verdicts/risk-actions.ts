@@ -55,8 +55,8 @@ async function saveMark(changeId: string, key: string, mark: RiskMark | null, un
   if (changeId === pageState.openId) drawRisks()
   if (mark) usageEvent('risk', { level: risk.tier, kind: risk.kind, action: mark })
   const again = () => void saveMark(changeId, key, mark, false)
-  if (!(await saveMarks(engineUrl('POST /api/risk-mark', { s: changeId }), { key, mark }, again)))
-    await loadRisks(changeId)
+  const isKept = await saveMarks(engineUrl('POST /api/risk-mark', { s: changeId }), { key, mark }, { changeId, again })
+  if (!isKept) await loadRisks(changeId)
   else if (mark === 'wrong' && undoable)
     toast('Marked not a problem', { label: 'Undo', run: () => void saveMark(changeId, key, before, false) })
 }

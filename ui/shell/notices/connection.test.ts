@@ -5,7 +5,7 @@ import { listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 test('keeps marks and texts while the engine is stopped, and says how to start it', async () => {
   const changes = [workItem('a'), workItem('b')]
-  const { page, answers } = await playEngine(changes, { clock: true })
+  const { page, answers, tell } = await playEngine(changes, { clock: true })
   await page.getByRole('heading', { name: 'Change a', exact: true }).waitFor()
   const away = (route: { abort(): Promise<void> }) => route.abort()
   await page.route('http://localhost/**', away)
@@ -29,16 +29,23 @@ test('keeps marks and texts while the engine is stopped, and says how to start i
   expect(await page.locator('#conn').textContent()).toContain('Start it with quillmap up')
 
   const saved: Record<string, unknown> = {}
-  for (const path of ['/api/viewed', '/api/archive']) {
+  const save = (path: string) => {
     answers[path] = (_: URL, body: unknown) => {
       saved[path] = body
       return { ok: true }
     }
   }
+  save('/api/archive')
   // Another page has marked a file in the meantime.
-  answers['/api/sessions'] = listReply(changes, { viewed: { a: { [files[1]!]: 'x' } } })
+  answers['/api/sessions'] = listReply([], { viewed: { a: { [files[1]!]: 'x' } }, looking: true })
   await page.unroute('http://localhost/**', away)
   await page.clock.runFor(2000)
+  await page.getByText('Looking for agent work').waitFor()
+  await tell('sessions', [workItem('a', { version: 0 }), workItem('b')])
+  await expect.poll(() => saved).toHaveProperty(['/api/archive'])
+  // The engine refuses marks of a change that it hasn't analyzed.
+  save('/api/viewed')
+  await tell('sessions', changes)
   await expect
     .poll(() => saved)
     .toMatchObject({

@@ -58,6 +58,6 @@ export async function markCommentsSeen(ids: readonly string[]): Promise<void> {
   const { openId } = pageState
   if (ids.length === 0 || exportedPage || openId === null) return
   for (const id of ids) openParts.threads.add(id)
-  await saveMarks(engineUrl('POST /api/comments/seen', openChange()), { ids })
+  await saveMarks(engineUrl('POST /api/comments/seen', openChange()), { ids }, { changeId: openId })
   await higherLayers.refreshComments(openId)
 }
