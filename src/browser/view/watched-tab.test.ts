@@ -125,8 +125,9 @@ test("shows a page's dialogs, which the user or an agent answers", async () => {
   await expect.poll(() => watched.document).not.toBe(document)
 
   // No one could answer the dialog any more.
-  await ask()
   agent.close()
+  await watched.resize({ w: 800, h: 600, dpr: 2, control: true })
+  await ask()
   watched.close()
   await expect.poll(() => onClosed.mock.calls).toHaveLength(1)
   const next = await watch(shell, url)

@@ -208,8 +208,8 @@ export class WatchedTab {
 
   /** Closes the connection. The tab stays open, in its previous size. */
   close(): void {
-    if (this.#hasSize) void this.#leaveSize().finally(() => this.#connection.close())
-    else this.#connection.close()
+    // A page with an open dialog doesn't answer. The browser closes the dialog with the connection.
+    void Promise.race([this.#leaveSize(), wait(TURN_MS)]).finally(() => this.#connection.close())
   }
 
   /**
