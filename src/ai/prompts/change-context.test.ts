@@ -12,7 +12,7 @@ test('collects what the commits and the pull request say about a change', async 
     return runGit(repo, 'rev-parse', '--short', 'HEAD').trim()
   }
   const [one, empty, two] = [
-    commit('One\n\nIts body', { 'a.txt': 'b', 'ä b/\n.txt': '' }),
+    commit('One\n\nIts body\n\nCo-authored-by: Ada <ada@example.com>', { 'a.txt': 'b', 'ä b/\n.txt': '' }),
     commit('Nothing', {}),
     commit('Two', { 'a.txt': 'c' }),
   ]

@@ -12,9 +12,13 @@ export async function readLog(repo: string, from: string, to: string): Promise<L
   return parseLog(await gitCached(repo, ['log', '--format=%ct %s', `${from}..${to}`]))
 }
 
-/** Returns the latest commit first: "- ", the short id and the subject, then the body. */
-export function readMessages(repo: string, base: string): Promise<string> {
-  return gitOrEmpty(repo, ['log', '--format=- %h %s%n%b', `${base}..HEAD`, '--'])
+/** A line such as "Co-authored-by: Ada <ada@example.com>", which explains nothing about the commit. */
+const CREDIT = /^[A-Z][A-Za-z-]*-by: .*\n?/gm
+
+/** Returns the latest commit first: "- ", the short id and the subject, then the body without credits. */
+export async function readMessages(repo: string, base: string): Promise<string> {
+  const text = await gitOrEmpty(repo, ['log', '--format=- %h %s%n%b', `${base}..HEAD`, '--'])
+  return text.replace(CREDIT, '')
 }
 
 /** Returns the files by short commit id. */
