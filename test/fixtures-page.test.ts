@@ -11,7 +11,7 @@ test('shows all components in all their states, without requests to the engine',
   await page.goto(`${engine.url}/?fixtures`)
   await page.locator('#fixtures').waitFor({ timeout: 120_000 })
   const numbers = (await page.locator('#fixtures > section > h2').allTextContents()).map(Number.parseFloat)
-  expect(numbers).toEqual([1, 2, 3, 4, 21, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19, 20, 18])
+  expect(numbers).toEqual([1, 2, 3, 4, 21, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19, 20, 22, 18])
   expect(await page.locator('#fixtures .passed').count()).toBe(1)
   expect(await accessibilityFaults(page)).toEqual([])
   expect(asked.filter((path) => path.startsWith('/api/'))).toEqual(['/api/usage'])

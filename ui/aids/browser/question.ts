@@ -47,7 +47,7 @@ export function showQuestion(question: PageQuestion | undefined): void {
   shown = question
   box.hidden = !question
   box.className = question?.kind === 'list' ? 'pop list' : 'pop'
-  draw(box, !question ? html`` : question.kind === 'list' ? listHtml(question) : dialogHtml(question))
+  draw(box, question ? questionHtml(question) : html``)
   if (!question) {
     closeLayer(layer)
     if (hadFocus) screenEl().focus({ preventScroll: true })
@@ -67,6 +67,10 @@ function answer(accept: boolean): void {
 }
 
 const byList = () => byId('bvList') as HTMLSelectElement
+
+export function questionHtml(question: PageQuestion): Html {
+  return question.kind === 'list' ? listHtml(question) : dialogHtml(question)
+}
 
 function dialogHtml({ kind, text, typed = '' }: Dialog): Html {
   const { host } = new URL(shownUrl() || location.href)
