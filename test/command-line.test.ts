@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { SavedAnalysis, SavedWorkspace } from '../common/records/saved-page.ts'
@@ -24,6 +24,7 @@ function dataOf<T>(file: string): T {
 }
 
 test('exports a change or a whole repository without paths and secrets, and without waiting for other programs', async () => {
+  const home = scratchHome()
   playProgram('gh', 'setTimeout(() => {}, 50_000)')
   const repo = scratchRepo({ 'a.ts': 'export const a = 1\n' })
   runGit(repo, 'checkout', '--quiet', '-b', 'next')
@@ -56,6 +57,7 @@ test('exports a change or a whole repository without paths and secrets, and with
   expect(readFileSync(all, 'utf8')).not.toContain(repo)
   for (const secret of ['hunter2', key, 'claude:1234'])
     expect([one, all].filter((file) => readFileSync(file, 'utf8').includes(secret))).toEqual([])
+  expect(existsSync(join(home, '.quillmap/analyses'))).toBe(false)
 })
 
 test('keeps its own files out of the change in the current folder', async () => {

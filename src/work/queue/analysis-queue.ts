@@ -91,8 +91,8 @@ export class AnalysisQueue {
     this.#host = host
     this.#machineLoad = options.persist === false ? () => 0 : (options.loadPerProcessor ?? loadPerProcessor)
     this.#patienceMs = options.patienceMs ?? PATIENCE_MS
-    this.#names = new ChangeNames({ persist: options.persist ?? true })
-    const { startAnalyzer = () => new Analyzer() } = options
+    const { persist = true, startAnalyzer = () => new Analyzer({ persist }) } = options
+    this.#names = new ChangeNames({ persist })
     this.#main = { analyzer: startAnalyzer() }
     this.#aside = { analyzer: startAnalyzer() }
     this.#atlases = new Atlases({

@@ -1,4 +1,4 @@
-import { parentPort } from 'node:worker_threads'
+import { parentPort, workerData } from 'node:worker_threads'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { type AnalyzeOptions, analyze } from '../../analysis/analyze.ts'
 import { scan } from '../../analysis/atlas/scan.ts'
@@ -8,13 +8,14 @@ import { writeAnalysis } from '../change/written-analysis.ts'
 import { collectGarbage } from './collect-garbage.ts'
 import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
 import { throttleProgress } from './throttle-progress.ts'
-import type { AnalyzeJob, WorkerJob, WorkerReply } from './worker-job.ts'
+import type { AnalyzeJob, WorkerJob, WorkerOptions, WorkerReply } from './worker-job.ts'
 
 // Entry point of the worker thread. The analysis runs git synchronously, which would block the engine's event loop.
 
 /** Idle time before the garbage collection. */
 const REST_MS = 1000
 let rest: NodeJS.Timeout | undefined
+const { persist } = workerData as WorkerOptions
 /** Worktrees that this thread has analyzed. */
 const known = new Set<string>()
 /** Only the latest analysis waits to be stored, because it keeps everything that it has read in memory. */
@@ -47,14 +48,14 @@ function analyzed({ path, base, atlas }: AnalyzeJob, onProgress: AnalyzeOptions[
     atlas,
     onProgress,
     known(sign) {
-      const kept = known.has(path) ? undefined : keptAnalysis(path, sign())
+      const kept = !persist || known.has(path) ? undefined : keptAnalysis(path, sign())
       isStored = kept !== undefined
       signNow = sign
       return kept
     },
   })
   known.add(path)
-  unstored = isStored ? undefined : { path, store: () => keepAnalysis(path, signNow(), analysis) }
+  unstored = !persist || isStored ? undefined : { path, store: () => keepAnalysis(path, signNow(), analysis) }
   return analysis
 }
 

@@ -6,7 +6,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import { CACHE_BUDGET } from '../../base/lru-cache.ts'
 import { PKG_ROOT } from '../../base/state/home.ts'
 import type { WrittenAnalysis } from '../change/written-analysis.ts'
-import type { AnalyzeJob, Job, WorkerJob, WorkerReply } from './worker-job.ts'
+import type { AnalyzeJob, Job, WorkerJob, WorkerOptions, WorkerReply } from './worker-job.ts'
 
 type OnProgress = (progress: AnalysisProgress) => void
 
@@ -41,6 +41,7 @@ export class Analyzer {
   readonly #program: string
   readonly #limitMs: number
   readonly #memoryMb: number
+  readonly #workerData: WorkerOptions
   #thread: Thread | null = null
   #next = 0
 
@@ -48,10 +49,12 @@ export class Analyzer {
     program = join(PKG_ROOT, 'dist/src/analysis-worker.js'),
     limitMs = LIMIT_MS,
     memoryMb = getHeapStatistics().heap_size_limit / 2 ** 20,
+    persist = true,
   } = {}) {
     this.#program = program
     this.#limitMs = limitMs
     this.#memoryMb = memoryMb
+    this.#workerData = { persist }
   }
 
   analyze(
@@ -101,7 +104,7 @@ export class Analyzer {
   #start(): Thread {
     // With its own limit, the thread runs out of memory alone instead of crashing the engine.
     const maxOldGenerationSizeMb = this.#memoryMb
-    const worker = new Worker(this.#program, { resourceLimits: { maxOldGenerationSizeMb } })
+    const worker = new Worker(this.#program, { resourceLimits: { maxOldGenerationSizeMb }, workerData: this.#workerData })
     running.add(worker)
     const thread: Thread = { worker, waiting: new Map() }
     worker.on('message', (reply: WorkerReply) => this.#settle(thread, reply))

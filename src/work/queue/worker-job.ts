@@ -17,6 +17,12 @@ export interface ScanJob {
   repo: string
 }
 
+/** Applies to all jobs of a thread. */
+export interface WorkerOptions {
+  /** Whether to use stored analyses, and to store new ones. */
+  persist: boolean
+}
+
 export interface WorkerJob {
   id: number
   job: Job
