@@ -238,6 +238,25 @@ test('reports why an analysis has failed twice, and succeeds once the cause is g
   expect(await analyzed).toMatchObject([{ version: 1, reason: 'new work detected' }])
 })
 
+test('keeps an analysis and calls the other listeners if one of them fails', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n' })
+  writeFiles(repo, { 'a.txt': 'b\n' })
+  const tracker = track({ repos: [repo] })
+  const log: string[] = []
+  const fail = (text: string) => () => {
+    throw new Error(text)
+  }
+  tracker.on('log', (text) => log.push(text)).on('log', fail('no log'))
+  tracker.on('new-session', fail('no list')).on('analysis', fail('no page'))
+  const analyzed = once(tracker, 'analysis')
+  await tracker.tick()
+  await analyzed
+  await tracker.idle()
+  expect(tracker.get(changeIdOf(repo))).toMatchObject({ version: 1, failures: 0 })
+  expect(log).toEqual(expect.arrayContaining(['no list', 'no page']))
+  expect(log.join()).not.toContain('failed')
+})
+
 test('applies a base that was picked during a check with the next check', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = addWorktree(repo, '.wt/task', 'task')

@@ -99,6 +99,19 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     this.#pollMs = pollMs
   }
 
+  /** Calls all listeners. Only logs their errors, which would otherwise fail the analysis or the check that reports. */
+  override emit<K>(name: K | keyof TrackerEvents, ...event: K extends keyof TrackerEvents ? TrackerEvents[K] : never) {
+    const listeners = this.rawListeners(name as keyof TrackerEvents)
+    for (const listener of listeners) {
+      try {
+        Reflect.apply(listener, this, event)
+      } catch (error) {
+        if (name !== 'log') this.emit('log', messageOf(error))
+      }
+    }
+    return listeners.length > 0
+  }
+
   /** Checks all worktrees now and then regularly. */
   start(): void {
     // Start file events only after the first check, because walking through all folders would delay the list. Newly

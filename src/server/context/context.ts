@@ -64,8 +64,7 @@ function connectEvents({ tracker, send, listed, hasPages, usage }: Host, texts: 
   )
   tracker.on('new-session', ({ id }) => texts.onNewWork(id))
   tracker.on('sessions', oncePerTurn(logErrors(() => hasPages() && tracker.isSorted && send('sessions', listed()))))
-  // The tracker would treat an exception here as a failed analysis and retry it.
-  tracker.on('analysis', logErrors(texts.onAnalysis))
+  tracker.on('analysis', texts.onAnalysis)
   tracker.on('analysis', (event) => send('analysis', event))
   tracker.on('progress', (event) => send('progress', event))
   tracker.on('atlas', (event) => send('atlas', event))
