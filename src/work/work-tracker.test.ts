@@ -257,7 +257,7 @@ test('keeps an analysis and calls the other listeners if one of them fails', asy
   expect(log.join()).not.toContain('failed')
 })
 
-test('applies a base that was picked during a check with the next check', async () => {
+test('applies a base that was picked during a check with the next check, and keeps it if branches are renamed', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const task = addWorktree(repo, '.wt/task', 'task')
   commit(task, { 'a.txt': 'b' }, 'First')
@@ -276,6 +276,12 @@ test('applies a base that was picked during a check with the next check', async 
   expect(tracker.get(id)).toMatchObject({ ahead: 2, checked: undefined })
   await tracker.whenChecked()
   expect(tracker.get(id)).toMatchObject({ ahead: 1, basePicked: true, stackedOn: 'first', target: 'first' })
+
+  runGit(task, 'branch', '--move', 'first', 'start')
+  runGit(task, 'branch', '--move', 'task', 'draft')
+  runGit(task, 'branch', '--move', 'draft', 'pay-later')
+  await tracker.tick()
+  expect(tracker.get(id)).toMatchObject({ ahead: 1, basePicked: true, target: 'start', branch: 'pay-later' })
   tracker.setBase(task, null)
   await tracker.whenChecked()
   expect(tracker.get(id)).toMatchObject({ ahead: 2, basePicked: false, target: 'main' })

@@ -19,3 +19,16 @@ export function parseCreation(text: string): Creation | null {
   const [, commit, source] = /^([0-9a-f]+) branch: Created from (.*)$/.exec(text.trim().split('\n').at(-1)!) ?? []
   return commit && source !== undefined ? { commit, source } : null
 }
+
+/** Returns the current names of renamed branches, by each earlier name. `branches` are the existing ones, by full ref. */
+export async function readRenames(repo: string, branches: ReadonlyMap<string, unknown>): Promise<Map<string, string>> {
+  const args = ['log', '--walk-reflogs', '--branches', '--grep-reflog=^Branch: renamed ', '--format=%gs']
+  const names = new Map<string, string>()
+  // The latest rename of a branch comes first.
+  for (const line of (await gitWithTimeout(repo, args, { allowNo: true })).split('\n')) {
+    const [, from, to] = / renamed refs\/heads\/(\S+) to refs\/heads\/(\S+)$/.exec(line) ?? []
+    const now = to && (branches.has(branchRef(to)) ? to : names.get(to))
+    if (from && now && !names.has(from)) names.set(from, now)
+  }
+  return names
+}

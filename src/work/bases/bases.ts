@@ -10,7 +10,7 @@ import { countCommits, mergeBase } from '../../git/history/ancestry.ts'
 import { readBranches, unmergedBranches } from '../../git/history/branches.ts'
 import { readHead } from '../../git/history/head.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
-import { shortRef } from '../../git/history/refs.ts'
+import { fullRef, shortRef } from '../../git/history/refs.ts'
 import type { WorktreeSession } from '../change/worktree-session.ts'
 import { type Base, commitAt, findBase, type Position, plainName } from './base-finder.ts'
 
@@ -83,6 +83,24 @@ export class Bases {
     } catch {
       // Not fatal: the choice applies until the engine stops.
     }
+  }
+
+  /** Updates a pick if its base or its branch has been renamed. `renames` is only called if one of them is gone. */
+  async followRenames(
+    worktree: string,
+    branches: ReadonlyMap<string, string>,
+    renames: () => Promise<ReadonlyMap<string, string>>,
+  ): Promise<void> {
+    const pick = this.#picks.size > 0 ? this.#picks.get(realPath(worktree)) : undefined
+    if (!pick) return
+    const { ref, branch = ref } = pick
+    const gone = [ref, branch].filter((name) => !branches.has(fullRef(name)))
+    const names = gone.length > 0 ? await renames() : new Map<string, string>()
+    const isRenamed = gone.some((name) => names.has(name))
+    // The user may have picked another base in the meantime.
+    if (!isRenamed || this.#picks.get(realPath(worktree)) !== pick) return
+    const nameNow = (name: string) => (gone.includes(name) && names.get(name)) || name
+    this.pick(worktree, nameNow(ref), pick.branch && nameNow(pick.branch))
   }
 
   /** Returns the bases that the user can choose from, fewest commits ahead first. */

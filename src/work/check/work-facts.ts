@@ -1,11 +1,13 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { once } from '../../base/once.ts'
 import { readNumstat } from '../../git/changes/numstat.ts'
 import { readStatus, type StatusEntry } from '../../git/changes/status.ts'
 import { countCommits } from '../../git/history/ancestry.ts'
 import { readBranches } from '../../git/history/branches.ts'
 import { readLog } from '../../git/history/log.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
+import { readRenames } from '../../git/history/reflog.ts'
 import { originRef } from '../../git/history/refs.ts'
 import { listWorktrees, type Worktree } from '../../git/worktree/worktrees.ts'
 import { type BaseChoice, shownBranches } from '../bases/base-choice.ts'
@@ -23,6 +25,8 @@ export interface RepoFacts {
   branches: ReadonlyMap<string, string>
   /** Unmerged branches that a change may be stacked on: checked out in a worktree, or pushed. */
   stackable: ReadonlySet<string>
+  /** Returns the current names of renamed branches, by each earlier name. */
+  renames(): Promise<ReadonlyMap<string, string>>
 }
 
 export interface WorkFacts {
@@ -69,7 +73,7 @@ export async function readRepo(repo: string): Promise<RepoFacts> {
   const pushed = [...branches.keys()].flatMap((ref) => (ref.startsWith(ORIGIN) ? [ref.slice(ORIGIN.length)] : []))
   const stackable = new Set([...worktrees.flatMap(({ branch }) => branch ?? []), ...pushed])
   stackable.delete(main)
-  return { repo, main, worktrees, branches, stackable }
+  return { repo, main, worktrees, branches, stackable, renames: once(() => readRenames(repo, branches)) }
 }
 
 /** Whether a worktree at an unchanged commit has the same edits as before. Runs a single git command. */

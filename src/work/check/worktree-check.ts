@@ -52,12 +52,13 @@ export async function checkWorktree(
   onEdited: (change: WorktreeSession, edits: readonly Edit[]) => void,
 ): Promise<WorktreeCheck | null> {
   const { watch, bases, prs } = needs
-  const { repo, main, branches } = facts
+  const { repo, main, branches, renames } = facts
   const { path, branch, head = '' } = worktree
   const at = Date.now()
   const review = readReview(path)
   const onMain = branch === main
   if (branch && !onMain && !review) prs.lookUp(repo, path, branch)
+  await bases.followRenames(path, branches, renames)
   const picked = bases.picked(path, branch)
   const exists = (ref: string) => branches.has(fullRef(ref))
   const choice = chooseBase({ picked, review, pr: branch ? prs.of(repo, branch) : null, onMain, main, exists })
