@@ -37,6 +37,21 @@ test('compares with the fork point from the main branch, or else with HEAD if no
   expect(resolveBase(repo)).toBe('HEAD')
 })
 
+test("compares with the closer copy of origin's default branch", () => {
+  const origin = scratchRepo({ a: 'a' }, { branch: 'develop' })
+  runGit(origin, 'branch', 'main')
+  commit(origin, 'b')
+  const clone = `${scratchFolder()}/clone`
+  runGit(origin, 'clone', '--quiet', origin, clone)
+  runGit(clone, 'checkout', '--quiet', '-b', 'task')
+  const fork = commit(clone, 'pulled')
+  runGit(clone, 'update-ref', 'refs/remotes/origin/develop', fork)
+  commit(clone, 'own')
+  expect(resolveBase(clone)).toBe(fork)
+  runGit(clone, 'branch', '--quiet', '-D', 'develop')
+  expect(resolveBase(clone)).toBe(fork)
+})
+
 test('resolves a revision to a commit id, and leaves it unchanged if it names none', () => {
   const repo = scratchRepo({ a: 'a' })
   const id = idOf(repo, 'HEAD')

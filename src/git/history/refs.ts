@@ -9,7 +9,7 @@ const BRANCHES = 'refs/heads/'
 const ORIGIN = 'refs/remotes/origin/'
 
 /** The usual names of a main branch; the first one that exists counts. */
-export const MAIN_BRANCHES = ['main', 'master', 'trunk', 'develop'] as const
+const MAIN_BRANCHES = ['main', 'master', 'trunk', 'develop'] as const
 
 export function branchRef(name: string): string {
   return BRANCHES + name
@@ -68,17 +68,23 @@ export async function shortCommit(repo: string, ref: string): Promise<string> {
 }
 
 /**
- * Returns `base`, or else the commit at which the branch left one of `MAIN_BRANCHES`, or else "HEAD" (uncommitted edits
- * only).
+ * Returns origin's default branch, or else the first of `MAIN_BRANCHES`. `branches` are the existing ones, by full ref.
+ * `atOrigin` is the ref of origin's default branch, or ''.
  */
+export function usualMain(branches: ReadonlyMap<string, string>, atOrigin: string): string | undefined {
+  return atOrigin.slice(ORIGIN.length) || MAIN_BRANCHES.find((name) => branches.has(branchRef(name)))
+}
+
+/** Returns `base`, or else the commit at which the branch left the main branch, or else "HEAD" (uncommitted edits only). */
 export const resolveBase = (repo: string, base?: string): string => base || forkPoint(repo)
 
 const forkPoint = untilMoved((repo) => {
-  const current = parseLine(gitSync(repo, ['symbolic-ref', '--quiet', 'HEAD'], { allowFail: true }))
-  for (const candidate of MAIN_BRANCHES.map(branchRef)) {
-    if (current === candidate) break
-    const found = gitSync(repo, ['merge-base', 'HEAD', candidate], { allowFail: true }).trim()
-    if (found) return found
-  }
-  return 'HEAD'
+  const read = (...args: string[]) => parseLine(gitSync(repo, args, { allowFail: true }))
+  const listed = gitSync(repo, ['for-each-ref', '--format=%(refname) %(symref)', BRANCHES, ORIGIN], { allowFail: true })
+  const branches = new Map(listed.split('\n').map((line) => line.split(' ') as [string, string]))
+  const main = usualMain(branches, branches.get(originRef('HEAD')) ?? '')
+  if (!main || read('symbolic-ref', '--quiet', 'HEAD') === branchRef(main)) return 'HEAD'
+  // With both copies, git returns the closer fork point. The local main may be behind.
+  const copies = [branchRef(main), originRef(main)].filter((ref) => branches.has(ref))
+  return read('merge-base', 'HEAD', ...copies) || 'HEAD'
 })
