@@ -125,6 +125,11 @@ export class AgentSessions {
     this.#changed()
   }
 
+  /** Returns when a conversation last changed a file in a worktree, in milliseconds, or 0. */
+  lastEditAt(id: string): number {
+    return Math.max(0, ...[...(this.#agents.get(id)?.values() ?? [])].map(({ changedAt = 0 }) => changedAt))
+  }
+
   /** Called when a worktree has another change. Edits until then (in milliseconds) belong to the previous one. */
   forgetEdits(id: string, until: number): void {
     const before = [...(this.#agents.get(id)?.values() ?? [])].filter(

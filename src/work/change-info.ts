@@ -2,11 +2,17 @@ import type { AgentSession } from '../../common/records/agents.ts'
 import type { ChangeInfo, PrInfo } from '../../common/records/work.ts'
 import type { WorktreeSession } from './change/worktree-session.ts'
 
+interface Around {
+  pr: PrInfo | null
+  agents: AgentSession[]
+  older: boolean
+  subject?: string
+  /** When an agent last edited the change, in milliseconds. */
+  agentEditedAt?: number
+}
+
 /** Returns a change as sent to pages. Members that are undefined are missing in the JSON text. */
-export function changeInfo(
-  change: WorktreeSession,
-  { pr, agents, older, subject }: { pr: PrInfo | null; agents: AgentSession[]; older: boolean; subject?: string },
-): ChangeInfo {
+export function changeInfo(change: WorktreeSession, { pr, agents, older, subject, agentEditedAt }: Around): ChangeInfo {
   const { id, path, branch, onMain, agent, changed, ahead, behind, stackedOn, target, basePicked } = change
   const { begunAt, lastChange, touchedAt, workKey, version, progress, pending, review } = change
   return {
@@ -24,7 +30,7 @@ export function changeInfo(
     stackedOn,
     target,
     basePicked,
-    pr: review || isOfEarlierWork(pr, touchedAt) ? null : pr,
+    pr: review || isOfEarlierWork(pr, change, agentEditedAt) ? null : pr,
     startedAt: begunAt,
     lastChange,
     touchedAt,
@@ -65,7 +71,13 @@ export function ownSubjects(changes: readonly WorktreeSession[]): Map<string, st
 }
 
 /**
- * Whether the pull request was closed before the latest edit. GitHub still reports it when the next task uses the same
- * branch.
+ * Whether the work has continued since the pull request was closed. GitHub still reports it when the next task uses the
+ * same branch. Next to its commits, only edits by an agent count: any program may touch a file after the merge.
  */
-const isOfEarlierWork = (pr: PrInfo | null, touchedAt = 0) => !!pr?.closedAt && touchedAt > pr.closedAt
+function isOfEarlierWork(
+  pr: PrInfo | null,
+  { touchedAt = 0, committedAt = touchedAt }: Pick<WorktreeSession, 'touchedAt' | 'committedAt'>,
+  agentEditedAt = 0,
+): boolean {
+  return !!pr?.closedAt && touchedAt > pr.closedAt && Math.max(committedAt, agentEditedAt) > pr.closedAt
+}

@@ -158,7 +158,8 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
         const { id, repo, branch } = change
         const pr = this.#prs.of(repo, branch)
         const older = this.older.has(id)
-        return changeInfo(change, { pr, agents: this.agentsIn(id), older, subject: subjects.get(id) })
+        const agentEditedAt = this.#agents.lastEditAt(id)
+        return changeInfo(change, { pr, agents: this.agentsIn(id), older, subject: subjects.get(id), agentEditedAt })
       })
   }
 

@@ -22,7 +22,9 @@ interface SeenWork {
   /** Whether its edits are in a fresh stash. Until they are back, the last analysis stays. */
   isStashed?: boolean
   head: string
+  /** The time of its latest commit or edit, and of its latest commit. */
   touchedAt?: number
+  committedAt?: number
   /** The subjects of its commits, the earliest first. */
   subjects?: readonly string[]
   workKey: string

@@ -42,6 +42,7 @@ export interface WorkFacts {
     | 'active'
     | 'head'
     | 'touchedAt'
+    | 'committedAt'
     | 'subjects'
     | 'workKey'
   >
@@ -126,6 +127,7 @@ export async function readWork(
       active: edited.length > 0 || commits.ahead > 0,
       head: listed,
       touchedAt: touchedAt || undefined,
+      committedAt: commits.committedAt || undefined,
       subjects: commits.subjects,
       workKey: workKeyOf(listed, edits),
     },

@@ -104,7 +104,10 @@ export class Analyzer {
   #start(): Thread {
     // With its own limit, the thread runs out of memory alone instead of crashing the engine.
     const maxOldGenerationSizeMb = this.#memoryMb
-    const worker = new Worker(this.#program, { resourceLimits: { maxOldGenerationSizeMb }, workerData: this.#workerData })
+    const worker = new Worker(this.#program, {
+      resourceLimits: { maxOldGenerationSizeMb },
+      workerData: this.#workerData,
+    })
     running.add(worker)
     const thread: Thread = { worker, waiting: new Map() }
     worker.on('message', (reply: WorkerReply) => this.#settle(thread, reply))
