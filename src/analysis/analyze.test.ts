@@ -64,6 +64,8 @@ test('reads code in folders with the names of build output, and only counts the 
     'web/dist/logo.png': 'a\0',
     'web/build/release.ts': 'release()\n',
     'web/coverage/index.html': '<p>\n',
+    'web/coverage/sorter.js': 'sort()\n',
+    'tools/build/run.py': 'run()\n',
     'node_modules/a/index.ts': 'a()\n',
   })
   runGit(repo, 'rm', '-q', 'build/gone.py')
@@ -74,6 +76,7 @@ test('reads code in folders with the names of build output, and only counts the 
     'src/build/deploy.ts',
     'src/dist/publish.ts',
     'build/new.js',
+    'tools/build/run.py',
     'web/build/release.ts',
   ]
   expect(files.map(({ path, unread }) => (unread ? [path] : path))).toEqual([
@@ -82,7 +85,7 @@ test('reads code in folders with the names of build output, and only counts the 
     ['dist/index.js'],
   ])
   expect(nodes.flatMap((node) => (node.type === 'file' ? node.file : []))).toEqual(code)
-  expect(unlisted).toEqual({ node_modules: 1, 'web/coverage': 1, 'web/dist': 2 })
+  expect(unlisted).toEqual({ node_modules: 1, 'web/coverage': 2, 'web/dist': 2 })
 })
 
 test('truncates the diff of a rewritten lock file, but not those of small files after it', () => {

@@ -45,7 +45,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const base = resolveBase(repo, wanted)
   const commit = commitOf(repo, base)
   const { all: listed, untracked } = listWorktree(repo)
-  const outputs = buildOutput(listed, untracked)
+  const outputs = buildOutput(listed, untracked, workingReader(repo))
   const unlisted = Object.fromEntries(Array.from(outputs, ([folder, paths]) => [folder, paths.length]))
   const diff = readDiff(repo, commit, untracked, new Set([...outputs.values()].flat()))
   // The diff of a truncated file doesn't show every edit. Read the times now, since `sign` may be called after the next one.
