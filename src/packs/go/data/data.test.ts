@@ -72,6 +72,16 @@ type Request struct {
     expect(gorm.schema?.files('order_test.go')).toBe(false)
   })
 
+  test.each([
+    ['holds the result of a query', 'Row', 'ID uint64 `gorm:"column:id"`\n\tName string `gorm:"column:name"`'],
+    ['is stored in a column', 'Limits', 'Most int\n\tLeast int `gorm:"default:0"`'],
+    ['adds fields to a model', 'Answer', 'models.Order\n\tItems []Item `gorm:"-"`'],
+    ['is the base of other models', 'BaseModel', 'ID uint `gorm:"primaryKey"`'],
+  ])("don't include a struct that %s", (_, name, fields) => {
+    const text = `package models\n\ntype ${name} struct {\n\t${fields}\n}\n`
+    expect(gorm.schema?.tables(text, 'models.go')).toEqual([])
+  })
+
   test('are followed from the variable with a row to its save', () => {
     const loads = (line: string) => gorm.instances?.loads.map((load) => load.exec(line)?.groups?.model).find(Boolean)
     expect(loads('\tvar order models.Order')).toBe('Order')

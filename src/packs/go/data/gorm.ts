@@ -65,10 +65,20 @@ function plural(word: string): string {
 }
 
 const MODELS = /gorm\.Model|gorm:"|TableName\(\)/
-const IS_MODEL = /^\s*gorm\.Model\b|gorm:"/m
+const HAS_KEY = /^\s*gorm\.Model\b|\bgorm:"[^"]*(?:primary_?key|index|unique)/im
+/** Embeds another struct, or has a field that is the key by default. */
+const MAY_HAVE_KEY = /^[ \t]+(?:ID[ \t]|\*?(?:\w+\.)?[A-Z]\w*[ \t]*(?:`|$))/m
+// Structs for the results of queries only name their columns.
+const DESCRIBES_COLUMN = /\bgorm:"(?!-|column:\w+;?")/
+const BASE = /^(?:Base|Common|Base\w*Model\w*|Model)$/
+
+function isModel(struct: string, body: string): boolean {
+  if (BASE.test(struct)) return false
+  return HAS_KEY.test(body) || (DESCRIBES_COLUMN.test(body) && MAY_HAVE_KEY.test(body))
+}
 
 const tables = (text: string): SchemaTable[] =>
-  MODELS.test(text) && !XORM_TAG.test(text) ? storedStructs(text, IS_MODEL, 'GORM model', gormTable) : []
+  MODELS.test(text) && !XORM_TAG.test(text) ? storedStructs(text, isModel, 'GORM model', gormTable) : []
 
 // A list counts as well, because loops take rows from it.
 const LOADS = [

@@ -13,16 +13,16 @@ const TABLE_METHOD = /func\s*\(\s*(?:\w+\s+)?\*?\s*(\w+)\s*\)\s*TableName\s*\(\s
 const STRUCTS = /^type[ \t]+(\w+)[ \t]+struct[ \t]*\{(?!.*\})([\s\S]*?)^\}/gm
 const FIELD = /^[ \t]+([A-Z]\w*)[ \t]+[\w.*[\]]/gm
 
-/** Returns the tables of structs that match `isModel` or name their table. `nameOf` returns the default name. */
+/** Returns the tables of structs that `isModel` accepts, and of those that name their table. `nameOf` returns the default name. */
 export function storedStructs(
   text: string,
-  isModel: RegExp,
+  isModel: (struct: string, body: string) => boolean,
   source: string,
   nameOf: (struct: string) => string,
 ): SchemaTable[] {
   const named = new Map([...text.matchAll(TABLE_METHOD)].map(([, type = '', table = '']) => [type, table]))
   return [...text.matchAll(STRUCTS)].flatMap(({ index, 1: struct = '', 2: body = '' }): SchemaTable[] => {
-    if (!named.has(struct) && !isModel.test(body)) return []
+    if (!named.has(struct) && !isModel(struct, body)) return []
     return [
       {
         name: named.get(struct) ?? nameOf(struct),

@@ -33,6 +33,6 @@ export const xorm: Pack = {
   ],
   schema: {
     files: (path) => path.endsWith('.go') && !path.endsWith('_test.go'),
-    tables: (text) => (XORM_TAG.test(text) ? storedStructs(text, HAS_KEY, SOURCE, snake) : []),
+    tables: (text) => (XORM_TAG.test(text) ? storedStructs(text, (_, body) => HAS_KEY.test(body), SOURCE, snake) : []),
   },
 }
