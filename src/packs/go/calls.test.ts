@@ -101,6 +101,24 @@ test('distinguishes methods with the same name', () => {
   expect(within('func (a *App) () { a.next.Place() }')).toEqual(['App', 'Orders.Place', 'Carts.Place'])
 })
 
+test('prefers the type that is named most like the receiver', () => {
+  const text = `package shop\n${type('SiteStore', 'Find')}${type('SiteHealthStore', 'Find')}`
+  const own = indexPackages(new Set(['shop.go']), () => text)
+  const within = (piece: string) => callsWithin(own, 'shop.go', text, piece)
+  expect(within('func () { query.Site.Find() }')).toEqual(['SiteStore.Find'])
+  expect(within('func () { siteCache.Find() }')).toEqual([])
+})
+
+test("doesn't take the name of a field for a type", () => {
+  const text = `package shop\n${type('Service')}${type('Open')}`
+  const own = indexPackages(new Set(['shop.go']), () => text)
+  const within = (piece: string) => callsWithin(own, 'shop.go', text, piece)
+  expect(within('type Request struct {\n\tService string\n}')).toEqual([])
+  expect(within('func () { send(Request{Service: "orders"}) }')).toEqual([])
+  expect(within('var names = map[State]string{Open: "open"}')).toEqual(['Open'])
+  expect(within('type App struct {\n\tmain Service\n}')).toEqual(['Service'])
+})
+
 test('resolves removed names to their former files, unless their package still has them', () => {
   const gone = new Map([
     ['internal/orders/old.go', new Set(['Charge', 'Service.Place', 'Service.Cancel'])],

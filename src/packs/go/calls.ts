@@ -62,6 +62,12 @@ const SHORTEST_ANYWHERE = 5
 const ANYBODYS = new Set('Error String Close Read Write Len Less Swap Unwrap'.split(' '))
 // Removed from the code, where `package main` would look like a use of `main()`.
 const PACKAGE = /^package \w+/m
+// `Service string` and `Service: "orders"` name a field, even if the package has such a type.
+const NO_FIELD = 'return|go|defer|case|var|const|type|func|if|else|for|switch|select|goto|break|continue|import'
+const FIELD = new RegExp(String.raw`^[ \t]+(?!(?:${NO_FIELD})\b)\w+(?:, *\w+)*[ \t]+(?=[\w*[])`, 'gm')
+const FIELD_KEY = /(?<=(?:^[ \t]*|[{,][ \t]*))(?<!\bcase\b.{0,200})[A-Z]\w*:(?!=)/gm
+/** The keys of these literals are values. */
+const HAS_KEYS = /\bmap\[|\[\.{3}\]/
 
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
@@ -114,7 +120,9 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
 
   for (const [, alias = '', name = ''] of code.matchAll(QUALIFIED))
     add(reach.imported.get(alias)?.decls.get(name), name)
-  for (const [name] of code.matchAll(WORD)) add(reach.own?.decls.get(name), name)
+  const used = code.replace(FIELD, '')
+  for (const [name] of (HAS_KEYS.test(used) ? used : used.replace(FIELD_KEY, '')).matchAll(WORD))
+    add(reach.own?.decls.get(name), name)
 
   const packageNames = new Set(file.imports.map(({ alias }) => alias))
   const held = piece === text ? file.held : heldTypes(piece)
@@ -191,17 +199,26 @@ function methodsMeant(
   return choices.find((methods) => methods.length) ?? (isRare && name.length >= SHORTEST_ANYWHERE ? there : [])
 }
 
-/** Whether a variable is named after the method's type or package: `orders` or `svc` for `OrderService`. */
+const wordsOf = (name: string): string[] =>
+  name.match(/[A-Z]*[a-z\d]+|[A-Z]+/g)?.map((word) => word.toLowerCase()) ?? []
+
+/** Whether a variable is named after the method's type or package: `orders`, `svc` or `orderSvc` for `OrderService`. */
 function isNamedAfter(variable: string, { type, file }: Method): boolean {
-  const name = variable.toLowerCase().replace(/s$/, '')
-  if (name.length < SHORTEST_NAME) return false
-  const words = [...(type.match(/[A-Z]*[a-z\d]+|[A-Z]+/g) ?? []), folderOf(file).split('/').at(-1) ?? '']
-  return [type, ...words].some((each) => {
-    const word = each.toLowerCase()
+  const names = [type.toLowerCase(), ...wordsOf(type), folderOf(file).split('/').at(-1)?.toLowerCase() ?? '']
+  const isAnyOf = (part: string) => {
+    const word = part.replace(/s$/, '')
     return (
-      word.includes(name) || (word.length >= SHORTEST_LIKENESS && name.includes(word)) || isAbbreviation(name, word)
+      word.length >= SHORTEST_NAME &&
+      names.some(
+        (name) =>
+          name.includes(word) ||
+          (name.length >= SHORTEST_LIKENESS && word.includes(name)) ||
+          isAbbreviation(word, name),
+      )
     )
-  })
+  }
+  const words = wordsOf(variable)
+  return words.length > 0 && words.every(isAnyOf)
 }
 
 /** Whether a word contains the letters in their order, and starts with the first one. */
@@ -217,13 +234,19 @@ const SHORTEST_NAME = 2
 /** Prefers types that are named like the receiver: `repos.Orders.Create()`. */
 function calledLike(receiver: string, methods: readonly Method[]): readonly Method[] {
   if (methods.length < 2) return methods
-  const words = receiver.match(/[A-Z]?[a-z]+/g)?.map((word) => word.toLowerCase()) ?? []
+  const words = wordsOf(receiver).filter((word) => word.length >= SHORTEST_LIKENESS)
   const like = (parts: readonly string[]) =>
-    parts.length > 0 && parts.every((part) => part.length >= SHORTEST_LIKENESS)
-      ? methods.filter(({ type }) => parts.every((part) => type.toLowerCase().includes(part)))
-      : []
+    parts.length > 0 ? methods.filter(({ type }) => parts.every((part) => type.toLowerCase().includes(part))) : []
   const choices = [like(words), like(words.map((word) => word.replace(/(?:ies|s)$/, '')))]
-  return choices.find((alike) => alike.length > 0) ?? methods
+  return closest(receiver, choices.find((alike) => alike.length > 0) ?? methods)
+}
+
+/** Of the types that start with the receiver's name, returns only the shortest: `OrderStore`, not `OrderItemStore`. */
+function closest(receiver: string, methods: readonly Method[]): readonly Method[] {
+  const start = receiver.toLowerCase().replace(/s$/, '')
+  const own = methods.filter(({ type }) => type.toLowerCase().startsWith(start))
+  const fewest = Math.min(...own.map(({ type }) => wordsOf(type).length))
+  return own.length > 0 ? own.filter(({ type }) => wordsOf(type).length === fewest) : methods
 }
 
 /** A generated server forwards each request to a hand-written method, through an interface. */
