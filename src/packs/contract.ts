@@ -231,6 +231,8 @@ export type ConcernVariant = {
   texts?: RegExp
   /** Paths of the files in which it competes with the other variants. Elsewhere, only written rules can object to it. */
   competesIn?: RegExp
+  /** Set if it is no alternative to the others: the overview counts it, but nothing is unusual because of it. */
+  isOnlyCounted?: true
   /** Set for a makeshift, such as printing instead of logging. Using anything else is never unusual. */
   isMakeshift?: true
 }

@@ -17,6 +17,8 @@ const waysIn = (path: string, text: string) => {
 
 test.each([
   ['a.ts', 'await fetch(url)\ngot.get(url)\nthis.http.get(url)', ['http:fetch', 'http:got', 'http:httpClient']],
+  ['a.ts', "import api from '../api'\napi.get<Order>(url)\norders.get(id)", ['http:ownClient']],
+  ['a.ts', "import http from 'http'\nhttp.get(url)", []],
   ['a.ts', 'this.orders.fetch(id)\nasync fetch(id: string): Promise<Order> {\nrefetch()\nI got (1)', []],
   ['a.ts', 'prisma.order.findMany()\nthis.prismaService.order.count()', ['db:orm', 'db:orm']],
   ['a.ts', "knex('orders')\npool.query(' SELECT 1')\nOrder.findAll()", ['db:knex', 'db:raw', 'db:sequelize']],
@@ -26,8 +28,10 @@ test.each([
   ['a.ts', 'log.info(a)\nLogger.error(a)\nconsole.log(a)', ['logging:logger', 'logging:logger', 'logging:console']],
   ['scripts/a.ts', 'console.log(a)', []],
   ['src/Page.tsx', 'console.error(a)', []],
-  ['a.ts', "throw new NotFoundOrderError('x')\nthrow new Error('x')", ['errors:appError']],
+  ['a.ts', "throw new NotFoundOrderError('x')\nthrow new Error('x')", ['errors:appError', 'errors:plainError']],
   ['a.ts', "import env from './env'\nenv.PORT\nprocess.env.PORT", ['config:configModule', 'config:processEnv']],
+  ['a.ts', "import { PORT, HOST } from '../env'\nimport { useConfig } from '@/api/config'", ['config:configModule']],
+  ['a.ts', "import config from '@/api/config'\nconfig.list()\nconfig.theme", []],
   ['a.ts', 'config.headers\nprocess.env.NODE_ENV', []],
   ['src/config/index.ts', 'process.env.PORT', []],
   ['a.ts', 'Math.random().toString(36)\nwait(1000 * Math.random())', ['ids:random']],
@@ -49,7 +53,7 @@ test.each([
   ['a.go', 'import "shop/pkg/log"\nlog.Infof("x")', ['logging:logger']],
   ['a.go', 'package orders\nfmt.Println("x")', ['logging:fmt']],
   ['a.go', 'package main\nfmt.Println("x")', []],
-  ['a.go', 'fmt.Errorf("x: %w", err)\nfmt.Errorf("x")\n\treturn nil, err', ['errors:wrap']],
+  ['a.go', 'fmt.Errorf("x: %w", err)\nfmt.Errorf("x")\n\treturn nil, err', ['errors:wrap', 'errors:bare']],
 ])('finds the habits in %s: %j', (path, text, ways) => {
   expect(waysIn(path, text)).toEqual(ways)
 })

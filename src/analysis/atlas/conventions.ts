@@ -3,8 +3,10 @@ import { rulesFor } from '../habits/rule-match.ts'
 import { variantCounts } from '../habits/variant-counts.ts'
 import type { ConfigConcern } from '../rules/config.ts'
 
-// A variant with at least this share of all uses is the convention, unless it is used only once.
+// A variant with at least this share of all uses is the convention.
 const SETTLED = 0.7
+// Makeshifts occur in any code, so fewer files show no habit.
+const FEWEST_MAKESHIFTS = 3
 
 /** Returns how the code of a commit handles each concern, with the written rules about it. */
 export function conventionsOf(
@@ -23,7 +25,7 @@ export function conventionsOf(
       .filter(({ count }) => count > 0)
       .sort((a, b) => b.count - a.count)
     const [top] = variants
-    if (!top) return []
+    if (!top || !isHabit(top, concern)) return []
     const { id, label } = concern
     const total = variants.reduce((sum, { count }) => sum + count, 0)
     const isSettled = top.count / total >= SETTLED
@@ -33,7 +35,7 @@ export function conventionsOf(
         label,
         total,
         variants,
-        established: isSettled && top.count > 1 ? top.label : null,
+        established: isSettled ? top.label : null,
         mixed: !isSettled,
         rules: concern.variants.flatMap((variant) =>
           rulesFor(rules, variant, label).map((match) => ({ ...match, variant: variant.label })),
@@ -41,4 +43,10 @@ export function conventionsOf(
       },
     ]
   })
+}
+
+/** Whether the variant with the most uses is more than an exception. */
+function isHabit({ id, count, files }: Convention['variants'][number], { variants }: ConfigConcern): boolean {
+  const isMakeshift = variants.some((variant) => variant.id === id && variant.isMakeshift)
+  return count > 1 && (!isMakeshift || files >= FEWEST_MAKESHIFTS)
 }

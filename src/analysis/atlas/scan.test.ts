@@ -85,7 +85,8 @@ test('describes the committed code, not the working files', () => {
     mixed: false,
     rules: [{ file: 'AGENTS.md', line: 3, section: 'HTTP', stance: 'forbids', variant: 'axios' }],
   })
-  expect(atlas.dataAccess).toMatchObject({ established: null, variants: [{ id: 'orm', count: 1 }] })
+  // A single query is no convention.
+  expect(atlas.dataAccess).toBeNull()
 })
 
 test('reuses the stored atlas until there is a new commit or a new version of Quillo', () => {

@@ -3,6 +3,7 @@ import type { LanguageId } from '../../../common/records/profile.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
 import { isSchemaFile, sdlFields, typeCount } from '../../packs/graphql.ts'
 import { LANGUAGES, LIBRARIES, MARKERS } from '../../packs/registry.ts'
+import { EXPLAINS } from '../../packs/shared/project.ts'
 
 const NAMES: readonly [extensions: string, name: string][] = [
   ['ts tsx', 'TypeScript'],
@@ -33,11 +34,11 @@ const PROVIDERS: Readonly<Record<string, string>> = {
 const MIGRATION = /migrations?\/.*\.sql$/
 // Other databases have none of these types.
 const POSTGRES = /\b(?:(?:BIG|SMALL)?SERIAL|TIMESTAMPTZ|JSONB|BYTEA)\b/i
-// The documentation and examples are often built with other tools than the application.
-const APART = /(?:^|\/)(?:[\w-]*docs?|documentation|examples?|samples?|fixtures|templates)\//
+// Projects that tests and generators copy.
+const COPIED = /(?:^|\/)(?:fixtures|templates)\//
 
 export function stackOf(all: readonly string[], find: FindIn): Atlas['stack'] {
-  const paths = all.filter((path) => !APART.test(path))
+  const paths = all.filter((path) => !EXPLAINS.test(path) && !COPIED.test(path))
   const stack = new Map<string, StackEntry>()
   for (const entry of [...fromManifests(paths, find), ...fromMarkers(paths), ...databaseOf(paths, find)])
     if (!stack.has(entry.name)) stack.set(entry.name, entry)

@@ -6,6 +6,7 @@ import { SCHEMAS } from '../../packs/registry.ts'
 import { appliedPart } from '../../packs/shared/migrations.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { tableKey } from '../effects/tables.ts'
+import { roleOf } from '../reading/roles.ts'
 
 type Step = SchemaTable | RemovedTable
 
@@ -17,7 +18,9 @@ const isMigration = ({ source }: { source: string }): boolean => /migration$/i.t
 
 /** Returns the tables that schema files declare and no later migration drops, without their readers and writers. */
 export function tablesOf(paths: readonly string[], find: FindIn): AtlasTable[] {
-  const files = paths.filter((path) => SCHEMAS.some((schema) => schema.files(path)))
+  const files = paths.filter(
+    (path) => SCHEMAS.some((schema) => schema.files(path)) && roleOf(path, { own: [] }, '') !== 'test',
+  )
   const found = find(files, 'tables', stepsIn).flatMap((steps, at) =>
     steps.length > 0 ? { path: files[at]!, steps } : [],
   )

@@ -71,8 +71,9 @@ function checkConcerns(run: Run): UntitledFinding[] {
     const isUsed = places.some((locations) => locations.length > 0)
     const counts = isUsed ? countsOf(concern) : []
     const uses = counts.map((count, n): Use => ({ variant: concern.variants[n]!, locations: places[n]!, count }))
+    const rivals = uses.filter(({ variant }) => !variant.isOnlyCounted)
     report({ step: 3, done: at + 1, total: concerns.length })
-    return uses.flatMap((use) => findingOf(concern, use, uses, rules) ?? [])
+    return uses.flatMap((use) => findingOf(concern, use, rivals, rules) ?? [])
   })
 }
 
@@ -128,7 +129,7 @@ function findingOf(
 ): UntitledFinding | undefined {
   const { variant, locations } = use
   if (locations.length === 0) return undefined
-  const competing = locations.filter(({ file }) => competes(variant, file))
+  const competing = variant.isOnlyCounted ? [] : locations.filter(({ file }) => competes(variant, file))
   const habit = competing.length > 0 ? judgedByHabit(concern, { ...use, locations: competing }, uses) : undefined
   const rules = allRules.filter((rule) => isInScope(rule, locations))
   const stances = stancesOn(concern, variant, rules, [...new Set(locations.map(({ file }) => file))])

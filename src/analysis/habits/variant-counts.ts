@@ -1,7 +1,7 @@
 import { LruCache } from '../../base/lru-cache.ts'
 import { committedFiles } from '../../git/files/committed-files.ts'
 import { isText } from '../../git/files/hidden-text.ts'
-import { IGNORE, VENDORED } from '../../packs/shared/project.ts'
+import { EXPLAINS, IGNORE, VENDORED } from '../../packs/shared/project.ts'
 import { roleOf } from '../reading/roles.ts'
 import { pathsLike } from '../reading/search.ts'
 import { type ConfigConcern, globsOf } from '../rules/config.ts'
@@ -63,7 +63,8 @@ function countEach(
 const TEST_HELPERS = /(?:^|\/)(?:suites?|testutils?|testing|testdata|fixtures|mocks?|fakes?)\//
 
 const isOwnCode = (path: string): boolean =>
-  !TEST_HELPERS.test(path) && !IGNORE.test(path) && !VENDORED.test(path) && roleOf(path, { own: [] }, '') !== 'test'
+  ![TEST_HELPERS, EXPLAINS, IGNORE, VENDORED].some((other) => other.test(path)) &&
+  roleOf(path, { own: [] }, '') !== 'test'
 
 /** Returns a function that counts the lines of a text that use each variant, by its index. Leaves out zero counts. */
 function variantCounter(variants: ConfigConcern['variants']): (text: string, path: string) => [number, number][] {

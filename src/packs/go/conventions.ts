@@ -1,5 +1,5 @@
 import type { Concern, Pack } from '../contract.ts'
-import { LOGS, NOWHERE, USES_SETTINGS } from '../shared/habits.ts'
+import { LOGS, USES_SETTINGS } from '../shared/habits.ts'
 
 // A variable `log` or `logger` may belong to any of these, depending on the imports.
 const LIBRARIES = {
@@ -88,7 +88,7 @@ const concerns: Concern[] = [
         label: 'errors returned unwrapped',
         kw: ['return err'],
         ere: '^\\s*return\\s+(nil,\\s*)?err\\s*$',
-        competesIn: NOWHERE,
+        isOnlyCounted: true,
       },
     ],
   },

@@ -60,7 +60,7 @@ const concerns: Concern[] = [
         label: 'settings object',
         kw: ['settings'],
         // Flask has `app.config['PORT']`.
-        ere: '\\bsettings\\.[A-Za-z_]|\\bapp\\.config(?:\\[|\\.get\\()',
+        ere: '\\bsettings\\.(?!AUTH_USER_MODEL\\b)[A-Za-z_]|\\bapp\\.config(?:\\[|\\.get\\()',
         // A row or a parameter may have the same name.
         texts: /^[ \t]*(?:from[ \t]+\S+[ \t]+)?import[ \t]+(?:\([^)]*|.*)\bsettings\b|settings\(|\bapp\.config\b/m,
       },

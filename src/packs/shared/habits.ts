@@ -10,11 +10,9 @@ export const LOGS = outside(
 
 /** Some code has to read the environment for all the rest, and scripts have no settings. */
 export const USES_SETTINGS = outside(
-  String.raw`\.?bin|cli|cmd|scripts?|tools?|build|examples?|docs|config(?:uration|s)?|settings|env(?:ironments?)?`,
-  String.raw`[^/]*(?:config|settings)[^/]*$|cli\b|main\.|env(?:ironment)?\b|[^/]*\.env\.|magefile|gulpfile|gruntfile|manage\.py|wsgi|asgi|setup\.`,
+  String.raw`\.?bin|cli|cmd|scripts?|tools?|build|examples?|docs|migrations?|config(?:uration|s)?|settings|env(?:ironments?)?`,
+  String.raw`[^/]*(?:config|settings)[^/]*$|cli\b|main\.|__main__|env(?:ironment)?\b|[^/]*\.env\.|magefile|gulpfile|gruntfile|manage\.py|wsgi|asgi|setup\.`,
 )
 
 /** Query builders create the tables of any application. */
 export const QUERIES = outside('migrations?|seeds?', String.raw`upgrade\b|knexfile`)
-
-export const NOWHERE = /(?!)/

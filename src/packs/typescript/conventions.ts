@@ -1,5 +1,5 @@
 import type { Concern, Pack } from '../contract.ts'
-import { LOGS, NOWHERE, QUERIES, USES_SETTINGS } from '../shared/habits.ts'
+import { LOGS, QUERIES, USES_SETTINGS } from '../shared/habits.ts'
 
 const importing = (modules: string) => new RegExp(`['"](?:${modules})(?:/[^'"]*)?['"]`)
 
@@ -8,6 +8,9 @@ const NO_PROGRAM = /^(?!#!)(?![\s\S]*\bprocess\.argv\b)/
 
 // These objects also have a `config` without an import.
 const HOSTS = '(?:app|sails|strapi|fastify)'
+
+// `import { PORT } from '@environments'`
+const SETTINGS = `\\bimport\\s*\\{\\s*[A-Z][A-Z\\d_]+\\b.*from\\s*['"][.@~#/](?:[^'"]*/)?(?:config|env|environments?)['"]`
 
 const concerns: Concern[] = [
   {
@@ -27,6 +30,16 @@ const concerns: Concern[] = [
         label: 'shared httpClient',
         kw: ['httpclient', 'http client'],
         ere: '\\bhttpClient\\.|\\bthis\\.http\\.(?:get|post|put|patch|delete|request)\\b',
+      },
+      // Browsers use it. Nothing else in the repository can, such as a server.
+      {
+        id: 'ownClient',
+        label: 'own API client',
+        kw: [],
+        ere: '(?<![\\w.$])(?:api|http|request|\\w+Api|axios\\w+)\\.(?:get|post|put|patch|delete)(?:<.*>)?\\(',
+        texts:
+          /\baxios\.create\(|\bimport\s+(?:\{[^}]{0,300}\b)?(?:api|http|request|\w+Api|axios\w+)\b[^;'"]{0,300}\bfrom\s*['"](?!(?:node:)?https?['"]|msw\b)/,
+        isOnlyCounted: true,
       },
     ],
   },
@@ -64,7 +77,7 @@ const concerns: Concern[] = [
         id: 'mongoose',
         label: 'Mongoose models',
         kw: ['mongoose'],
-        ere: '\\.(?:findById|findByIdAnd\\w+|findOneAnd\\w+|insertMany)\\((?<=\\b[A-Z]\\w*\\.\\w+\\()',
+        ere: '\\.(?:findById|findByIdAnd\\w+|findOneAnd\\w+|insertMany)\\((?<=\\b(?:[A-Z]\\w*|\\w+Model)\\.\\w+\\()',
       },
       {
         id: 'drizzle',
@@ -106,6 +119,14 @@ const concerns: Concern[] = [
     id: 'errors',
     label: 'Errors to clients',
     variants: [
+      // A library of the repository throws other errors than its server.
+      {
+        id: 'httpException',
+        label: 'HTTP exceptions',
+        kw: [],
+        ere: 'throw new [A-Z]\\w*Exception\\(',
+        isOnlyCounted: true,
+      },
       { id: 'graphqlError', label: 'GraphQLError', kw: ['graphqlerror'], ere: 'new GraphQLError\\(' },
       {
         id: 'appError',
@@ -118,7 +139,9 @@ const concerns: Concern[] = [
         label: 'plain Error',
         kw: ['new error', 'plain error'],
         ere: 'throw new Error\\(',
-        competesIn: NOWHERE,
+        competesIn: LOGS,
+        isOnlyCounted: true,
+        isMakeshift: true,
       },
     ],
   },
@@ -130,10 +153,12 @@ const concerns: Concern[] = [
         id: 'configModule',
         label: 'config module',
         kw: ['config module', 'lib/config'],
-        ere: `(?<![\\w.$])(?:config|env|env\\(\\))\\.[A-Za-z]|\\b${HOSTS}\\.config\\.|\\b[cC]onfig(?:uration)?Service\\.get`,
+        ere: `(?<![\\w.$])(?:config|env|env\\(\\))\\.(?:(?:get|has)\\(|[A-Za-z]\\w*\\b(?!\\())|${SETTINGS}|\\b${HOSTS}\\.config\\.|\\b[cC]onfig(?:uration)?Service\\.get`,
         texts: new RegExp(
           [
-            '\\bimport\\s[^;\'"()]{0,500}\\b(?:config|env)\\b[^;\'"()]{0,500}\\bfrom\\b',
+            // Other modules with this name request the settings of users.
+            '\\bimport\\s[^;\'"()]{0,500}\\b(?:config|env)\\b[^;\'"()]{0,500}\\bfrom\\b(?![^;]*\\bapi/)',
+            SETTINGS,
             `\\b(?:config|env)\\s*=\\s*(?:require\\(|${HOSTS}\\.)`,
             `\\b(?:${HOSTS}\\.config|[cC]onfig(?:uration)?Service)\\.`,
           ].join('|'),
@@ -154,7 +179,7 @@ const concerns: Concern[] = [
     id: 'ids',
     label: 'ID generation',
     variants: [
-      { id: 'uuid', label: 'uuid / randomUUID', kw: ['uuid', 'randomuuid'], ere: '\\b(uuidv4|uuid|randomUUID)\\(' },
+      { id: 'uuid', label: 'uuid / randomUUID', kw: ['uuid', 'randomuuid'], ere: '\\b(uuid(?:v?\\d)?|randomUUID)\\(' },
       {
         id: 'cuid',
         label: 'cuid / nanoid',
