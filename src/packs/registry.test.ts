@@ -64,6 +64,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['python', 'cache.delete(key)'],
   ['python', 'Order.query.filter_by(id=1)', 'SELECT table:Order'],
   ['python', 'Order.objects.filter(pk=pk).update(status="paid")', 'UPDATE table:Order'],
+  ['python', 'order = get_object_or_404(models.Order, id=id)', 'SELECT table:Order'],
   ['python', 'Order.objects.update(paid=True)', 'UPDATE table:Order'],
   ['python', 'Order.objects.update_or_create(pk=1, defaults=d)', 'UPSERT table:Order'],
   ['python', 'Order.objects.create(total=1)  # or .delete()', 'INSERT table:Order'],

@@ -41,6 +41,16 @@ func Last(s *xorm.Session) {
     ['orders: SELECT'],
   ],
   [
+    'SQLAlchemy, but not the old tables in migrations',
+    {
+      'models.py': "class Order(Base):\n    __tablename__ = 'orders'",
+      'migrations/versions/1.py': "carts = sa.Table('carts', meta)",
+      'tests/models.py': "class Fake(Base):\n    __tablename__ = 'fakes'",
+      'a.py': 'session.query(Order)',
+    },
+    ['orders: SELECT'],
+  ],
+  [
     'queries in a file',
     {
       'schema.sql': 'CREATE TABLE orders (id int);',

@@ -23,6 +23,9 @@ const QUERIES = /^(?!.*(?:migrat|schema|seed|dump|init)).*\.sql$/i
 const SCHEMA = /\b(?:CREATE|ALTER)\s+TABLE\b/i
 const FILE_EXT =
   /\.(?:json|ya?ml|txt|md|csv|log|html?|[cm]?[jt]sx?|css|png|jpe?g|svg|pdf|zip|gz|tar|sql|xml|env|lock|toml|ini)$/i
+/** The names of variables with a message or a key, whose value isn't known. */
+const ANY_VALUE =
+  /^(?:args|body|data|e|ev|event|id|item|job|key|message|msg|name|params|payload|state|task|topic|value)$/i
 const MOST_FOLDERS = 4
 
 interface Use {
@@ -144,6 +147,7 @@ function namesAPlace(target: string): boolean {
   const [kind, ...rest] = target.split(':')
   const name = rest.join(':')
   if (kind === 'file') return name.includes('/') || FILE_EXT.test(name)
+  if (kind === 'event' || kind === 'cache') return !ANY_VALUE.test(name)
   return kind !== 'http' || name !== 'external'
 }
 

@@ -112,6 +112,21 @@ test("prefers a repository's own rule to the built-in ones of its kind, and trie
   expect(targets('own')).toEqual(['custom:own'])
 })
 
+test("doesn't attribute the effects of a statement to its comments or its condition", () => {
+  const content = [
+    'if order.paid:  # checked',
+    '  rows = (',
+    '    session',
+    '    # all of them',
+    '    .query(Payment)',
+    '  )',
+  ]
+  const edited = (line: number) =>
+    effectsOf([changed('a.py', content, { hunks: [hunk(line, line, `-# old\n+${content[line - 1]}`)] })])
+  expect([edited(1), edited(4)]).toEqual([[], []])
+  expect(edited(3)).toEqual(['3 - SELECT payments', '3 + SELECT payments'])
+})
+
 test('finds fields that are set on loaded rows and saved later', () => {
   const lines = [
     'def pay(session, invoice_id):',
@@ -175,6 +190,10 @@ test('finds the effects of a multi-line statement if only one of its lines is ed
   expect(edited(1, 11)).toEqual([])
   const without = (line: number) => effectsOf([changed('a.ts', content, { hunks: [hunk(line, line, '-  old')] })])
   expect([without(5), without(6)]).toEqual([[], ['6 - INSERT order_items', '6 + INSERT order_items in place']])
+  // An added line wasn't there before, so the removed effect is that of the statement's first line.
+  const added = (line: number) =>
+    effectsOf([changed('a.ts', content, { hunks: [hunk(line, line, `+${content[line - 1]}`)] })])
+  expect(added(8)).toEqual(['5 - INSERT order_items', '8 + INSERT order_items in place'])
   // The calls in `Promise.all` are statements of their own.
   expect(edited(16)).toEqual(['16 - DELETE payments', '16 + DELETE payments in place'])
   expect(edited(13, 18)).toEqual([])

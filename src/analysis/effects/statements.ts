@@ -30,8 +30,12 @@ const LONG_STRING = /`[^`]*`|"""[\s\S]*?"""|'''[\s\S]*?'''/g
 const OPENS_VALUE = /(?:[(=:[,?]\s*|\breturn\s*|[\w\]])\{\s*$/
 // `await Promise.all([`, `prisma.$transaction([`, `asyncio.gather(`: the calls in the list are statements of their own.
 const OPENS_CALLS = /\b(?:Promise\.\w+|transaction|batch)\(\s*\[\s*$|\bgather\(\s*$/
-const opensBlock = (line: string): boolean =>
-  OPENS_CALLS.test(line) || (/[{:]\s*$|=>\s*$/.test(line) && !OPENS_VALUE.test(line))
+const TRAILING_COMMENT = /\s(?:#|\/\/)[^'"`]*$/
+
+function opensBlock(whole: string): boolean {
+  const line = whole.replace(TRAILING_COMMENT, '')
+  return OPENS_CALLS.test(line) || (/[{:]\s*$|=>\s*$/.test(line) && !OPENS_VALUE.test(line))
+}
 
 /** Returns each edited statement once, sorted by line. */
 export function editedStatements(content: string, hunks: readonly DiffHunk[]): EditedStatement[] {
@@ -50,14 +54,12 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[]): E
       if (isWithin && span.end - span.start > 1 && !found.has(span.start)) {
         const code = lines[line - 1] ?? ''
         const wasThere = !added.has(span.start)
-        found.set(span.start, {
-          text: joined(span.text),
-          wasThere,
-          line,
-          oldLine,
-          code,
-          oldCode: t === '-' ? text : code,
-        })
+        // An added line wasn't there before, but the start of the statement was.
+        const before =
+          t === '-'
+            ? { oldLine, oldCode: text }
+            : { oldLine: oldLine - (line - span.start), oldCode: lines[span.start - 1] ?? '' }
+        found.set(span.start, { text: joined(span.text), wasThere, line, code, ...before })
       }
       if (t !== '-') line++
       if (t !== '+') oldLine++

@@ -2,6 +2,8 @@ import { lineAt, type OpRule, type Pack, type SchemaTable } from '../../contract
 import { removedTables } from '../../shared/migrations.ts'
 import { alembic as example } from '../examples/sqlalchemy.ts'
 
+export const MIGRATION = /(^|\/)(alembic|migrations)\/versions\/[^/]+\.py$/
+
 const tableVerbs: Record<string, string> = { create: 'CREATE TABLE', drop: 'DROP TABLE' }
 
 const ops: OpRule[] = [
@@ -48,7 +50,7 @@ export const alembic: Pack = {
   libraries: { alembic: ['Alembic', 'database'] },
   ops,
   schema: {
-    files: (path) => /(^|\/)(alembic|migrations)\/versions\/[^/]+\.py$/.test(path),
+    files: (path) => MIGRATION.test(path),
     tables,
     removed: removedTables,
   },

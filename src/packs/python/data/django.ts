@@ -31,6 +31,13 @@ const ops: OpRule[] = [
     weak: true,
   },
   {
+    kind: 'read',
+    re: /\ba?get_(?:object|list)_or_404\(\s*(?:\w+\.)*([A-Z]\w*)\b/,
+    target: table,
+    verb: () => 'SELECT',
+    weak: true,
+  },
+  {
     kind: 'schema',
     re: /\bmigrations\.(CreateModel|DeleteModel|AddField|RemoveField|AlterField|RenameField)\(\s*(?:model_)?name\s*=\s*['"](\w+)['"]/,
     target: (match) => `table:${match[2]}`,
@@ -88,7 +95,8 @@ export const djangoOrm: Pack = {
       typed,
     ],
     makes: [assigned('MODEL\\(')],
-    saves: (name) => new RegExp(`\\b${quoted(name)}\\.a?save\\(`),
+    // Other objects, such as images, are saved to a place.
+    saves: (name) => new RegExp(`\\b${quoted(name)}\\.a?save\\(\\s*(?:\\)|\\*|\\w+\\s*=|$)`),
     removes: (name) => new RegExp(`\\b${quoted(name)}\\.a?delete\\(\\s*\\)`),
     byThemselves: true,
     sign: /\.a?(?:save|delete)\(/,

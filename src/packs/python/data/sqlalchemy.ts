@@ -2,6 +2,7 @@ import { lineAt, type OpRule, type Pack, quoted, type SchemaTable } from '../../
 import { sqlVerb } from '../../shared/sql.ts'
 import { assignedIn, classesOf } from '../classes.ts'
 import { sqlalchemy as example } from '../examples/sqlalchemy.ts'
+import { MIGRATION } from './alembic.ts'
 import { assigned, looped, typed } from './rows.ts'
 
 const SESSION = String.raw`[sS]ession|\bdb`
@@ -87,6 +88,7 @@ export const sqlalchemy: Pack = {
       new RegExp(`(?:session|\\bdb)\\.(?:commit|flush)\\(|\\.(?:add|merge)\\(\\s*${quoted(name)}\\s*\\)`),
     sign: /\.(?:commit|flush|add|merge)\(/,
   },
-  schema: { files: (path) => path.endsWith('.py'), tables },
+  // Migrations repeat the tables that they edit, as they were then.
+  schema: { files: (path) => path.endsWith('.py') && !MIGRATION.test(path), tables },
   example: { data: [example] },
 }

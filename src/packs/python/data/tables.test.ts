@@ -87,6 +87,14 @@ test.each([
   expect(saves?.('order').test('reorder.save()')).toBe(false)
 })
 
+test('tells apart the saving of a Django row and that of a file', () => {
+  const saves = djangoOrm.instances!.saves('image')
+  expect(["image.save(update_fields=['name'])", "image.save(buffer, 'PNG')"].map((line) => saves.test(line))).toEqual([
+    true,
+    false,
+  ])
+})
+
 test.each([
   ['db_session.add(refund)', 'INSERT refund'],
   ['self.session.merge(models.Order(id=1))', 'INSERT Order'],
