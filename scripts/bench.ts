@@ -22,6 +22,7 @@ import { effects } from './bench/analysis/effects.ts'
 import { goCalls, goIndex, goIndexAgain } from './bench/analysis/go.ts'
 import { diffOfLongChange } from './bench/analysis/long-change.ts'
 import { aliases } from './bench/analysis/typescript.ts'
+import { nextOfWideChange } from './bench/analysis/wide-change.ts'
 import { appStart, updateDownload } from './bench/desktop.ts'
 import { editShown, idleMinute } from './bench/engine/at-rest.ts'
 import { commentsAtRest } from './bench/engine/comments-at-rest.ts'
@@ -95,6 +96,7 @@ const ROWS = [
   firstAnalysisOf465,
   ...nextAnalyses,
   anotherWorktree,
+  nextOfWideChange,
   saveShown,
   openMemory,
   memoryOfMany,

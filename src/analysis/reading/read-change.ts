@@ -5,6 +5,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { readDiff } from '../../git/changes/diff.ts'
+import { identityOf } from '../../git/changes/known-patches.ts'
 import { fitted, ROOM_FOR_FILE, roomOf, textOf } from '../../git/changes/unified-diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
 import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
@@ -85,7 +86,7 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
   const findings = new Findings()
   // When a changed file is read again, `anything` returns a new object, which invalidates the dependent findings.
   const see = findings.source('text', (path) => (workingFiles.has(path) ? read(path, anything) : undefined))
-  const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || hunks]))
+  const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || identityOf(hunks)]))
   const change = findings.source('change', (path) => changes.get(path))
   return {
     repo,

@@ -17,7 +17,7 @@ const FEW = 200
 
 /**
  * Includes committed, uncommitted and untracked files, except for the untracked ones in `skipped`. Pass `untracked` from
- * `listWorktree` if you have it. Throws git's error. Unchanged files are cached: never modify them.
+ * `listWorktree` if you have it. Throws git's error.
  */
 export function readDiff(
   repo: string,

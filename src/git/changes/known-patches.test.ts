@@ -11,9 +11,11 @@ import {
   scratchWorktree,
   writeFiles,
 } from '../../../test/support/scratch.ts'
+import { CACHE_BUDGET, LruCache } from '../../base/lru-cache.ts'
 import { listIndex } from '../files/index-listing.ts'
 import type { Change } from './change.ts'
 import { readDiff } from './diff.ts'
+import { identityOf } from './known-patches.ts'
 import { findChanges } from './listed-changes.ts'
 import { readNumstat } from './numstat.ts'
 import { readChanges } from './patches.ts'
@@ -135,8 +137,13 @@ test('asks git only for new patches, across worktrees and commits', async () => 
     'ls-files',
     'diff',
   ])
-  const isSame = (before = first, after = second) => before.map(({ hunks }, n) => hunks === after[n]!.hunks)
+  const isSame = (before = first, after = second) =>
+    before.map(({ hunks }, n) => identityOf(hunks) === identityOf(after[n]!.hunks))
   expect(isSame()).toEqual([true, true, false, true, true, true])
+  // Findings stay valid if a patch has to be read again.
+  LruCache.limitAll(0)
+  expect(isSame(second, readDiff(repo, main))).toEqual(Array(6).fill(true))
+  LruCache.limitAll(CACHE_BUDGET)
 
   runGit(repo, 'commit', '--quiet', '--all', '--message', 'Work')
   const other = scratchWorktree(repo, 'other')

@@ -1,17 +1,20 @@
+import type { DiffHunk } from '../../../common/records/diff.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Change } from './change.ts'
 import { isOfBlobs, signsIn } from './change-signs.ts'
-import type { Patch } from './patches.ts'
-import { roomOf } from './unified-diff.ts'
+import { type Patch, type PatchText, parsePatch } from './patches.ts'
 
 // By the key of the change and `asText`.
-const patches = new LruCache<Patch>(64 * 1024 * 1024)
+const patches = new LruCache<PatchText>(64 * 1024 * 1024)
+// The keys in `patches`.
+const names = new WeakMap<readonly DiffHunk[], string>()
 // Blob ids, by the state of the file in the worktree.
 const blobs = new LruCache<string>(8 * 1024 * 1024)
-// Memory for a line besides its text, in characters.
-const LINE = 64
 
-/** Caches git's patches for all worktrees. Never modify them. */
+/** Returns a value that is equal for the hunks of equal patches, unless they can't be cached. */
+export const identityOf = (hunks: readonly DiffHunk[]): unknown => names.get(hunks) ?? hunks
+
+/** Caches git's patches for all worktrees. */
 export class KnownPatches {
   readonly #changes: ReadonlyMap<string, Change>
   readonly #nameOf: (change: Change, after: string) => string
@@ -28,7 +31,9 @@ export class KnownPatches {
   of(change: Change, asText = false): Patch | undefined {
     const content = this.#contents.get(change)
     const after = content && (change.after || blobs.get(content))
-    return after ? patches.get(this.#nameOf(change, after) + asText) : undefined
+    const name = after && this.#nameOf(change, after) + asText
+    const source = name && patches.get(name)
+    return source ? named(name, parsePatch(source)) : undefined
   }
 
   keep(patch: Patch, asText = false): Patch {
@@ -40,7 +45,13 @@ export class KnownPatches {
     const blob = after ?? change.before
     const content = this.#contents.get(change)
     if (content && !change.after) blobs.keep(content, blob, blob.length)
-    const { lines, chars } = roomOf(file)
-    return patches.keep(this.#nameOf(change, blob) + asText, patch, chars + lines * LINE)
+    const name = this.#nameOf(change, blob) + asText
+    patches.keep(name, patch.source, patch.source.text.length)
+    return named(name, patch)
   }
+}
+
+function named(name: string, patch: Patch): Patch {
+  names.set(patch.file.hunks, name)
+  return patch
 }

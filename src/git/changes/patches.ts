@@ -7,10 +7,18 @@ import { type Change, NAMING, parseChanges } from './change.ts'
 import { parseNumstat } from './numstat.ts'
 import { parseUnifiedDiff } from './unified-diff.ts'
 
+/** A patch as git prints it, for a single file. It takes a fifth of the memory of the parsed lines. */
+export interface PatchText {
+  text: string
+  /** The line counts of all files, if `text` is incomplete. */
+  counts?: string
+}
+
 export interface Patch {
   file: DiffFile
   /** Ids before and after; missing if the content is the same. */
   blobs?: readonly [string, string]
+  source: PatchText
 }
 
 interface PatchOptions {
@@ -89,17 +97,17 @@ function* readGroup(
     return
   }
   const counts = isWhole ? undefined : gitSync(repo, ['--literal-pathspecs', 'diff', '--numstat', '-z', ...what])
-  for (const patch of patches) yield counts === undefined ? parsePatch(patch) : cutShort(parsePatch(patch), counts)
+  for (const patch of patches) yield parsePatch({ text: textOf(patch), counts })
 }
 
 /** With only some of the files, git may detect other renames. */
 const isAmong = (changes: readonly Change[], file: DiffFile): boolean =>
   changes.some(({ path, oldPath }) => path === file.path && oldPath === file.oldPath)
 
-/** Marks a patch as incomplete, and takes its line counts from `counts`. */
-function cutShort({ file, blobs }: Patch, counts: string): Patch {
+/** Marks a file as incomplete, and takes its line counts from `counts`. */
+function cutShort(file: DiffFile, counts: string): DiffFile {
   const [added, removed] = (parseNumstat(counts).get(file.path) ?? '').split('\t').map(Number)
-  return { file: { ...file, added: added || file.added, removed: removed || file.removed, cut: true }, blobs }
+  return { ...file, added: added || file.added, removed: removed || file.removed, cut: true }
 }
 
 function splitPatches(output: Buffer): Buffer[] {
@@ -112,12 +120,19 @@ function splitPatches(output: Buffer): Buffer[] {
   return patches
 }
 
-function parsePatch(patch: Buffer): Patch {
-  const text = withoutZeros(patch.toString())
+const textOf = (patch: Buffer): string => withoutZeros(patch.toString())
+
+export function parsePatch(source: PatchText): Patch {
+  const { text, counts } = source
   const head = text.slice(0, text.indexOf('\n@@') + 1 || undefined)
   const [, before, after] = /^index (\w+)\.\.(\w+)/m.exec(head) ?? []
-  const [file] = parseUnifiedDiff(text)
-  return { file: file!, ...(before && after && { blobs: [before, after] as const }) }
+  const file = parseUnifiedDiff(text)[0]!
+  return {
+    file: counts === undefined ? file : cutShort(file, counts),
+    ...(before && after && { blobs: [before, after] as const }),
+    source,
+  }
 }
 
-const headOf = (patch: Buffer): Patch => parsePatch(patch.subarray(0, patch.indexOf('\n@@') + 1 || undefined))
+const headOf = (patch: Buffer): Patch =>
+  parsePatch({ text: textOf(patch.subarray(0, patch.indexOf('\n@@') + 1 || undefined)) })
