@@ -8,7 +8,7 @@ import { home } from '../base/state/home.ts'
 import { readJson } from '../base/state/json-file.ts'
 import { parseNumstat } from '../git/changes/numstat.ts'
 import { parseListing } from '../git/run/listing.ts'
-import { gitBytes, gitOrEmpty, gitPartialOutput } from '../git/run/run-git.ts'
+import { git } from '../git/run/run-git.ts'
 import { isOurFile } from '../git/worktree/own-folder.ts'
 
 const MAX_FILES = 500
@@ -35,8 +35,10 @@ const readings = new Map<string, Map<string, Reading>>()
  */
 export async function worktreeState(worktree: string, base: string): Promise<WorktreeState> {
   const [changed, others] = await Promise.all([
-    gitOrEmpty(worktree, ['diff', '--name-only', '-z', '--no-renames', '--end-of-options', base, '--']),
-    gitOrEmpty(worktree, ['ls-files', '--others', '--exclude-standard', '-z']),
+    git(worktree, ['diff', '--name-only', '-z', '--no-renames', '--end-of-options', base, '--'], {
+      onFailure: 'empty',
+    }),
+    git(worktree, ['ls-files', '--others', '--exclude-standard', '-z'], { onFailure: 'empty' }),
   ])
   const untracked = new Set(parseListing(others))
   const paths = new Set([...parseListing(changed), ...untracked])
@@ -63,7 +65,9 @@ export function stateOf(state: WorktreeState | string | undefined): WorktreeStat
 
 /** Stores a file as it is in the base, and returns its SHA-1, or '' if it doesn't exist there. */
 export async function baseSnapshot(worktree: string, base: string, path: string): Promise<string> {
-  const bytes = await gitBytes(worktree, ['cat-file', 'blob', '--end-of-options', `${base}:${path}`])
+  const bytes = await git(worktree, ['cat-file', 'blob', '--end-of-options', `${base}:${path}`], {
+    output: 'bytes',
+  }).catch(() => undefined)
   return bytes ? keepSnapshot(bytes) : ''
 }
 
@@ -98,7 +102,9 @@ export async function changesBetween(
 
 async function numstat(worktree: string, base: string): Promise<Map<string, string>> {
   return parseNumstat(
-    await gitOrEmpty(worktree, ['diff', '--numstat', '-z', '--no-renames', '--end-of-options', base, '--']),
+    await git(worktree, ['diff', '--numstat', '-z', '--no-renames', '--end-of-options', base, '--'], {
+      onFailure: 'empty',
+    }),
   )
 }
 
@@ -108,7 +114,7 @@ async function compare(worktree: string, from: string, to: string): Promise<{ ad
   if (from === '') return { added: await countLines(to), removed: 0 }
   if (to === '') return { added: 0, removed: await countLines(from) }
   const files = [home('snapshots', from), home('snapshots', to)]
-  return countsOf(await gitPartialOutput(worktree, ['diff', '--no-index', '--numstat', '--', ...files]))
+  return countsOf(await git(worktree, ['diff', '--no-index', '--numstat', '--', ...files], { onFailure: 'output' }))
 }
 
 /** Parses the output of `git diff --numstat` for one file. Binary files have dashes instead of numbers. */

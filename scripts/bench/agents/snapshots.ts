@@ -1,5 +1,5 @@
 import { changesBetween, worktreeState } from '../../../src/comments/worktree-snapshots.ts'
-import { gitOrEmpty, gitSync } from '../../../src/git/run/run-git.ts'
+import { git, gitSync } from '../../../src/git/run/run-git.ts'
 import type { Row } from '../input/row.ts'
 
 const BASE = 'refs/heads/main'
@@ -13,8 +13,8 @@ export const stateAgain: Row = {
   },
   async unavoidable({ large }) {
     await Promise.all([
-      gitOrEmpty(large, ['diff', '--name-only', '-z', BASE, '--']),
-      gitOrEmpty(large, ['ls-files', '--others', '--exclude-standard', '-z']),
+      git(large, ['diff', '--name-only', '-z', BASE, '--'], { onFailure: 'empty' }),
+      git(large, ['ls-files', '--others', '--exclude-standard', '-z'], { onFailure: 'empty' }),
     ])
   },
 }
@@ -27,6 +27,6 @@ export const answerMeasured: Row = {
     await changesBetween(large, BASE, {}, Object.fromEntries(paths.map((path) => [path, 'changed'])))
   },
   async unavoidable({ large }) {
-    await gitOrEmpty(large, ['diff', '--numstat', '-z', BASE, '--'])
+    await git(large, ['diff', '--numstat', '-z', BASE, '--'], { onFailure: 'empty' })
   },
 }

@@ -21,7 +21,7 @@ export const analysisMemory = (): number => Math.round(peak)
 const beside = {
   against: 'one `git grep` over all its code',
   unavoidable: async ({ large }: BenchInput) =>
-    gitSync(large, ['grep', '-e', 'nowhere', '--', ...READER_GLOBS], { allowFail: true }),
+    gitSync(large, ['grep', '-e', 'nowhere', '--', ...READER_GLOBS], { onFailure: 'output' }),
 }
 
 export const firstScan: Row = {

@@ -6,7 +6,7 @@ import { namesIn } from '../../base/files/folders.ts'
 import { changedAt } from '../../base/files/paths.ts'
 import { readAhead } from '../../base/read-ahead.ts'
 import { parseLine } from '../../git/run/listing.ts'
-import { gitOrEmpty } from '../../git/run/run-git.ts'
+import { git } from '../../git/run/run-git.ts'
 import { mainCheckoutOf } from '../../git/worktree/main-checkout.ts'
 
 /** Folders in which developers often keep their repositories. No other ones are searched. */
@@ -41,6 +41,6 @@ function checkoutsIn(folder: string): string[] {
 
 async function repositoryOf(place: string): Promise<string | undefined> {
   const args = ['rev-parse', '--path-format=absolute', '--git-common-dir']
-  const shared = parseLine(await gitOrEmpty(place, args, { timeoutMs: GIT_MS }))
+  const shared = parseLine(await git(place, args, { onFailure: 'empty', timeoutMs: GIT_MS }))
   return shared ? mainCheckoutOf(place, shared) : undefined
 }

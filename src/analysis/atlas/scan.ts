@@ -33,7 +33,7 @@ const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go|graphql|gql|sql|prisma)$/
 /** Returns the atlas of the repository that contains `folder`, at HEAD. It blocks, so call it off the event loop. */
 export function scan(folder: string, { force = false }: ScanOptions = {}): Atlas {
   const repo = repoRoot(folder)
-  const head = gitSync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true }).trim() || 'none'
+  const head = gitSync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { onFailure: 'output' }).trim() || 'none'
   const kept = force ? undefined : keptAtlas(repo)
   if (kept?.head === head && kept.version === VERSION && kept.reader === READER) return kept
   const atlas = readAtlas(repo, head)

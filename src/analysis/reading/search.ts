@@ -3,7 +3,7 @@ import { LruCache } from '../../base/lru-cache.ts'
 import { type CommittedFiles, committedFiles } from '../../git/files/committed-files.ts'
 import { isText, textFlag } from '../../git/files/hidden-text.ts'
 import { parseListing } from '../../git/run/listing.ts'
-import { gitPartialOutput, gitSync } from '../../git/run/run-git.ts'
+import { git, gitSync } from '../../git/run/run-git.ts'
 import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
@@ -28,7 +28,7 @@ export interface FoundLine {
 
 /** Returns the files that contain a pattern, in git's order, without those that are never read. Empty if git fails. */
 export function filesWith(repo: string, search: Search): string[] {
-  const found = search.patterns.length > 0 ? gitSync(repo, grepArgs(repo, '-l', search), { allowFail: true }) : ''
+  const found = search.patterns.length > 0 ? gitSync(repo, grepArgs(repo, '-l', search), { onFailure: 'output' }) : ''
   return parseListing(found).filter((path) => !IGNORE.test(path))
 }
 
@@ -37,7 +37,7 @@ const PATIENCE_MS = 10_000
 
 /** Returns the lines that contain a pattern; only the first ones if there are too many, or git takes too long. */
 export async function linesWith(repo: string, search: Search): Promise<FoundLine[]> {
-  return parseLines(await gitPartialOutput(repo, grepArgs(repo, '-n', search), { timeoutMs: PATIENCE_MS }))
+  return parseLines(await git(repo, grepArgs(repo, '-n', search), { onFailure: 'output', timeoutMs: PATIENCE_MS }))
 }
 
 /** Parses the output of `git grep -n -z`. */

@@ -51,7 +51,8 @@ function trackedFiles(repo: string, base: string, staged: readonly Staged[] | un
   try {
     return filesSince(repo, base, staged, room)
   } catch (error) {
-    const unborn = base === 'HEAD' && !gitSync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allowFail: true })
+    const unborn =
+      base === 'HEAD' && !gitSync(repo, ['rev-parse', '--verify', '--quiet', 'HEAD'], { onFailure: 'output' })
     if (!unborn) throw error
     // The id of the empty tree depends on the repository's hash algorithm.
     return filesSince(repo, gitSync(repo, ['hash-object', '-t', 'tree', '--stdin']).trim(), staged, room)

@@ -1,5 +1,5 @@
 import { LruCache } from '../../base/lru-cache.ts'
-import { gitWithTimeout } from '../run/run-git.ts'
+import { git, IN_CHECKS } from '../run/run-git.ts'
 import { type Change, NAMING, parseChanges } from './change.ts'
 import { signsIn } from './change-signs.ts'
 
@@ -56,7 +56,9 @@ async function ask(worktree: string, revision: string, counted?: readonly Change
   const paths = (counted ?? []).flatMap(({ path, oldPath }) => (path === oldPath ? [path] : [oldPath, path]))
   const options = [...NAMING, ...(counted ? ['--numstat'] : []), '-M', revision, '--', ...paths]
   // File names may contain wildcards.
-  return parseChanges(await gitWithTimeout(worktree, ['--literal-pathspecs', 'diff', ...options], { allowNo: true }))
+  return parseChanges(
+    await git(worktree, ['--literal-pathspecs', 'diff', ...options], { ...IN_CHECKS, onFailure: 'no' }),
+  )
 }
 
 /** Returns the counts by path. A renamed file is listed by its new path. */

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { withoutZeros } from '../files/zeros.ts'
-import { gitSync, gitSyncTruncated, MAX_OUTPUT } from '../run/run-git.ts'
+import { gitSync, MAX_OUTPUT } from '../run/run-git.ts'
 import { type Change, NAMING, parseChanges } from './change.ts'
 import { parseNumstat } from './numstat.ts'
 import { parseUnifiedDiff } from './unified-diff.ts'
@@ -80,14 +80,11 @@ function* readGroup(
 ): Generator<Patch> {
   const what = [...options, ...names]
   // File names may contain wildcards.
-  const { bytes, isWhole } = gitSyncTruncated(repo, [
-    '--literal-pathspecs',
-    'diff',
-    '--no-color',
-    '-U3',
-    '--full-index',
-    ...what,
-  ])
+  const bytes = gitSync(repo, ['--literal-pathspecs', 'diff', '--no-color', '-U3', '--full-index', ...what], {
+    output: 'bytes',
+    isCut: true,
+  })
+  const isWhole = bytes.length < MAX_OUTPUT
   const patches = splitPatches(bytes)
   const isAsked = names.length === 0 || patches.every((patch) => isAmong(changes, headOf(patch).file))
   if (changes.length > 1 && !(isWhole && isAsked)) {

@@ -1,4 +1,4 @@
-import { gitWithTimeout } from '../run/run-git.ts'
+import { git, IN_CHECKS } from '../run/run-git.ts'
 
 export interface StatusEntry {
   /** A nested worktree or repository is listed as a folder that ends in "/". */
@@ -11,13 +11,13 @@ export interface StatusEntry {
 
 /** Lists each untracked file. Rejects with git's error. */
 export async function readStatus(worktree: string): Promise<StatusEntry[]> {
-  return parseStatus(await gitWithTimeout(worktree, ['status', '--porcelain', '-z', '--untracked-files=all']))
+  return parseStatus(await git(worktree, ['status', '--porcelain', '-z', '--untracked-files=all'], IN_CHECKS))
 }
 
 /** Returns files and folders, without a "/" at the end. Empty if git exits with an error. */
 export async function readIgnored(worktree: string): Promise<Set<string>> {
   const args = ['status', '--porcelain', '-z', '--ignored=matching', '--untracked-files=all']
-  const entries = parseStatus(await gitWithTimeout(worktree, args, { allowNo: true }))
+  const entries = parseStatus(await git(worktree, args, { ...IN_CHECKS, onFailure: 'no' }))
   return new Set(entries.flatMap(({ code, path }) => (code === '!!' ? path.replace(/\/$/, '') : [])))
 }
 

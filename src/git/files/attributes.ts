@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { basename, dirname } from 'node:path/posix'
 import { parseListing } from '../run/listing.ts'
-import { gitOrEmpty } from '../run/run-git.ts'
+import { git } from '../run/run-git.ts'
 import { gitFolder } from '../worktree/git-folder.ts'
 import { textsAt } from './texts-at.ts'
 
@@ -42,7 +42,7 @@ async function askFor(folder: string, where: readonly string[], attribute: strin
   const found = new Set<string>()
   for (let at = 0; at < paths.length; at += PATHS_AT_ONCE) {
     const args = [...where, 'check-attr', '-z', attribute, '--', ...paths.slice(at, at + PATHS_AT_ONCE)]
-    for (const path of parseSet(await gitOrEmpty(folder, args))) found.add(path)
+    for (const path of parseSet(await git(folder, args, { onFailure: 'empty' }))) found.add(path)
   }
   return found
 }

@@ -52,7 +52,7 @@ export function lookForHiddenText(repo: string, paths: readonly string[], globs:
   const isHidden = attributes.some((path) => hidesSome(readWorking(repo, path, MOST_ATTRIBUTES), endings))
   const hidden = globs.map((glob) => `:(attr:-diff)${glob}`)
   const args = ['ls-files', '--cached', '--others', '--exclude-standard', '-z', '--', ...hidden]
-  if (isHidden && parseListing(gitSync(repo, args, { allowFail: true })).length > 0) hiding.add(repo)
+  if (isHidden && parseListing(gitSync(repo, args, { onFailure: 'output' })).length > 0) hiding.add(repo)
   else hiding.delete(repo)
 }
 

@@ -1,5 +1,5 @@
-import { gitOrEmpty } from '../run/run-git.ts'
+import { git } from '../run/run-git.ts'
 
 /** True while a worktree is being removed, for example. */
 export const lacksFiles = async (repo: string): Promise<boolean> =>
-  (await gitOrEmpty(repo, ['ls-files', '--deleted', '-z'])) !== ''
+  (await git(repo, ['ls-files', '--deleted', '-z'], { onFailure: 'empty' })) !== ''

@@ -1,7 +1,7 @@
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { LruCache } from '../../base/lru-cache.ts'
-import { gitSyncWithInput, MAX_OUTPUT } from '../run/run-git.ts'
+import { gitSync, MAX_OUTPUT } from '../run/run-git.ts'
 import { blobOf } from './blobs.ts'
 import { treeAt } from './tree.ts'
 
@@ -34,7 +34,13 @@ function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string
     else found.set(blob, text)
   }
   while (left.length > 0) {
-    const read = parseObjects(gitSyncWithInput(repo, ['cat-file', '--batch'], left.map((blob) => `${blob}\n`).join('')))
+    const read = parseObjects(
+      gitSync(repo, ['cat-file', '--batch'], {
+        input: left.map((blob) => `${blob}\n`).join(''),
+        output: 'bytes',
+        onFailure: 'output',
+      }),
+    )
     for (const [n, text] of read.entries())
       if (text !== undefined) found.set(left[n]!, texts.keep(left[n]!, text, text.length))
     // Git's output may be cut off. A file that is too large on its own counts as missing.

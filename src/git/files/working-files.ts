@@ -7,7 +7,7 @@ import { stateIn, statsOf } from '../../base/files/file-state.ts'
 import { contains } from '../../base/files/paths.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import { parseListing } from '../run/listing.ts'
-import { gitOrThrow, gitSync } from '../run/run-git.ts'
+import { git, gitSync } from '../run/run-git.ts'
 import { listIndex } from './index-listing.ts'
 import { withoutZeros } from './zeros.ts'
 
@@ -84,7 +84,7 @@ export function listWorktree(repo: string): { all: string[]; untracked: string[]
 }
 
 export async function listWorkingFilesAsync(repo: string, options: { timeoutMs?: number } = {}): Promise<string[]> {
-  return onlyFiles(parseListing(await gitOrThrow(repo, LIST_WORKING, options)))
+  return onlyFiles(parseListing(await git(repo, LIST_WORKING, options)))
 }
 
 function onlyFiles(listed: readonly string[]): string[] {

@@ -1,4 +1,4 @@
-import { gitWithTimeout } from '../run/run-git.ts'
+import { git, IN_CHECKS } from '../run/run-git.ts'
 
 const BRANCHES = ['refs/heads', 'refs/remotes/origin']
 
@@ -18,7 +18,7 @@ export function unmergedBranches(repo: string, head: string, main: string): Prom
 
 async function list(repo: string, filters: string[]): Promise<Map<string, string>> {
   return parseBranches(
-    await gitWithTimeout(repo, ['for-each-ref', '--format=%(objectname) %(refname)', ...filters, ...BRANCHES]),
+    await git(repo, ['for-each-ref', '--format=%(objectname) %(refname)', ...filters, ...BRANCHES], IN_CHECKS),
   )
 }
 

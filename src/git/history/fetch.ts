@@ -1,4 +1,4 @@
-import { GitError, gitOrThrow, gitSucceeds } from '../run/run-git.ts'
+import { GitError, git } from '../run/run-git.ts'
 import { branchRef, originRef } from './refs.ts'
 
 /** The exit status of `git ls-remote --exit-code` if the remote doesn't have the ref. */
@@ -8,18 +8,24 @@ const NO_MATCH = 2
 
 /** Updates `origin/<branch>`, even if its history was rewritten. Returns whether that worked. */
 export function fetchBranch(repo: string, branch: string): Promise<boolean> {
-  return gitSucceeds(repo, ['fetch', '--quiet', 'origin', `+${branchRef(branch)}:${originRef(branch)}`])
+  return succeeds(fetchRef(repo, branchRef(branch), originRef(branch)))
 }
 
 /** Returns false if the local branch is checked out or has commits of its own. */
 export function fastForward(repo: string, branch: string): Promise<boolean> {
-  return gitSucceeds(repo, ['fetch', '--quiet', 'origin', `${branchRef(branch)}:${branchRef(branch)}`])
+  return succeeds(git(repo, ['fetch', '--quiet', 'origin', `${branchRef(branch)}:${branchRef(branch)}`]))
 }
+
+const succeeds = (asked: Promise<unknown>): Promise<boolean> =>
+  asked.then(
+    () => true,
+    () => false,
+  )
 
 /** Whether origin has a ref, such as `refs/heads/main`. Throws git's error if origin can't be reached. */
 export async function isOnOrigin(repo: string, ref: string): Promise<boolean> {
   try {
-    await gitOrThrow(repo, ['ls-remote', '--exit-code', 'origin', ref])
+    await git(repo, ['ls-remote', '--exit-code', 'origin', ref])
     return true
   } catch (error) {
     if (error instanceof GitError && error.code === NO_MATCH) return false
@@ -29,5 +35,5 @@ export async function isOnOrigin(repo: string, ref: string): Promise<boolean> {
 
 /** Overwrites the local ref `into`. Throws git's error. */
 export async function fetchRef(repo: string, from: string, into: string): Promise<void> {
-  await gitOrThrow(repo, ['fetch', '--quiet', 'origin', `+${from}:${into}`])
+  await git(repo, ['fetch', '--quiet', 'origin', `+${from}:${into}`])
 }

@@ -1,5 +1,5 @@
 import { LruCache } from '../../base/lru-cache.ts'
-import { gitWithTimeout } from '../run/run-git.ts'
+import { git, IN_CHECKS } from '../run/run-git.ts'
 
 // By repository and arguments.
 const answers = new LruCache<string>(8 * 1024 * 1024)
@@ -12,6 +12,6 @@ export async function gitCached(repo: string, args: readonly string[]): Promise<
   const name = JSON.stringify([repo, ...args])
   const known = answers.get(name)
   if (known) return known
-  const answer = await gitWithTimeout(repo, args, { allowNo: true })
+  const answer = await git(repo, args, { ...IN_CHECKS, onFailure: 'no' })
   return answer && answers.keep(name, answer, answer.length)
 }

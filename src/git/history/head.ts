@@ -1,5 +1,5 @@
 import { parseLine } from '../run/listing.ts'
-import { gitOrEmpty } from '../run/run-git.ts'
+import { git } from '../run/run-git.ts'
 import { branchRef, refCommit } from './refs.ts'
 
 /** Returns '' before the first commit. */
@@ -11,7 +11,7 @@ export function headCommit(worktree: string): Promise<string> {
 export async function readHead(worktree: string): Promise<{ head: string; branch?: string }> {
   const [head, ref] = await Promise.all([
     headCommit(worktree),
-    gitOrEmpty(worktree, ['symbolic-ref', '--quiet', 'HEAD']),
+    git(worktree, ['symbolic-ref', '--quiet', 'HEAD'], { onFailure: 'empty' }),
   ])
   const branch = parseLine(ref).replace(branchRef(''), '')
   return { head, ...(branch && { branch }) }

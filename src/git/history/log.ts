@@ -1,4 +1,4 @@
-import { gitOrEmpty } from '../run/run-git.ts'
+import { git } from '../run/run-git.ts'
 import { gitCached } from './git-cached.ts'
 
 export interface LogEntry {
@@ -17,13 +17,15 @@ const CREDIT = /^[A-Z][A-Za-z-]*-by: .*\n?/gm
 
 /** Returns the latest commit first: "- ", the short id and the subject, then the body without credits. */
 export async function readMessages(repo: string, base: string): Promise<string> {
-  const text = await gitOrEmpty(repo, ['log', '--format=- %h %s%n%b', `${base}..HEAD`, '--'])
+  const text = await git(repo, ['log', '--format=- %h %s%n%b', `${base}..HEAD`, '--'], { onFailure: 'empty' })
   return text.replace(CREDIT, '')
 }
 
 /** Returns the files by short commit id. */
 export async function readTouched(repo: string, base: string): Promise<Map<string, string[]>> {
-  return parseTouched(await gitOrEmpty(repo, ['log', '-z', '--format=%x00%h', '--name-only', `${base}..HEAD`, '--']))
+  return parseTouched(
+    await git(repo, ['log', '-z', '--format=%x00%h', '--name-only', `${base}..HEAD`, '--'], { onFailure: 'empty' }),
+  )
 }
 
 /** Each entry begins with an empty field, and a line feed separates its id from its files. */

@@ -1,4 +1,4 @@
-import { gitWithTimeout } from '../run/run-git.ts'
+import { git, IN_CHECKS } from '../run/run-git.ts'
 import { readBranches } from './branches.ts'
 import { originRef, usualMain } from './refs.ts'
 
@@ -12,10 +12,11 @@ export async function mainBranch(repo: string, read?: ReadonlyMap<string, string
   const branches = read ?? (await readBranches(repo))
   // Git still names the old default branch after origin has renamed it, but no longer lists `origin/HEAD`.
   const atOrigin = branches.has(originRef('HEAD'))
-    ? (await gitWithTimeout(repo, [...NAME_OF, originRef('HEAD')], { allowNo: true })).trim()
+    ? (await git(repo, [...NAME_OF, originRef('HEAD')], { ...IN_CHECKS, onFailure: 'no' })).trim()
     : ''
   return (
     usualMain(branches, atOrigin) ??
-    ((await gitWithTimeout(repo, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { allowNo: true })).trim() || 'master')
+    ((await git(repo, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { ...IN_CHECKS, onFailure: 'no' })).trim() ||
+      'master')
   )
 }

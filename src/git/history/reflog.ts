@@ -1,4 +1,4 @@
-import { gitWithTimeout } from '../run/run-git.ts'
+import { git, IN_CHECKS } from '../run/run-git.ts'
 import { branchRef } from './refs.ts'
 
 /** Where a branch was created, and the name that it was created from, as the user typed it. */
@@ -10,7 +10,7 @@ export interface Creation {
 /** Returns null if the reflog entry has expired. */
 export async function readCreation(repo: string, branch: string): Promise<Creation | null> {
   return parseCreation(
-    await gitWithTimeout(repo, ['reflog', 'show', '--format=%H %gs', branchRef(branch)], { allowNo: true }),
+    await git(repo, ['reflog', 'show', '--format=%H %gs', branchRef(branch)], { ...IN_CHECKS, onFailure: 'no' }),
   )
 }
 
@@ -25,7 +25,7 @@ export async function readRenames(repo: string, branches: ReadonlyMap<string, un
   const args = ['log', '--walk-reflogs', '--branches', '--grep-reflog=^Branch: renamed ', '--format=%gs']
   const names = new Map<string, string>()
   // The latest rename of a branch comes first.
-  for (const line of (await gitWithTimeout(repo, args, { allowNo: true })).split('\n')) {
+  for (const line of (await git(repo, args, { ...IN_CHECKS, onFailure: 'no' })).split('\n')) {
     const [, from, to] = / renamed refs\/heads\/(\S+) to refs\/heads\/(\S+)$/.exec(line) ?? []
     const now = to && (branches.has(branchRef(to)) ? to : names.get(to))
     if (from && now && !names.has(from)) names.set(from, now)

@@ -1,5 +1,5 @@
 import { parseLine } from '../run/listing.ts'
-import { gitOrEmpty, gitSync } from '../run/run-git.ts'
+import { git, gitSync } from '../run/run-git.ts'
 import { untilMoved } from './refs-stamp.ts'
 
 // Users see short names, and files store them. Git gets full refs, because a tag called "main" would take precedence
@@ -49,22 +49,22 @@ export function commitOf(repo: string, revision: string): string {
 }
 
 const idOf = (repo: string, revision: string): string =>
-  gitSync(repo, ['rev-parse', '--verify', '--quiet', revision], { allowFail: true }).trim()
+  gitSync(repo, ['rev-parse', '--verify', '--quiet', revision], { onFailure: 'output' }).trim()
 
 const headOf = untilMoved((repo) => idOf(repo, 'HEAD'))
 
 /** Returns '' if the ref doesn't exist. */
 export async function refCommit(repo: string, ref: string): Promise<string> {
-  return (await gitOrEmpty(repo, ['rev-parse', '--verify', '--quiet', ref])).trim()
+  return (await git(repo, ['rev-parse', '--verify', '--quiet', ref], { onFailure: 'empty' })).trim()
 }
 
 export async function deleteRef(repo: string, ref: string): Promise<void> {
-  await gitOrEmpty(repo, ['update-ref', '-d', ref])
+  await git(repo, ['update-ref', '-d', ref], { onFailure: 'empty' })
 }
 
 /** Returns '' if the ref doesn't exist. */
 export async function shortCommit(repo: string, ref: string): Promise<string> {
-  return (await gitOrEmpty(repo, ['rev-parse', '--verify', '--quiet', '--short', ref])).trim()
+  return (await git(repo, ['rev-parse', '--verify', '--quiet', '--short', ref], { onFailure: 'empty' })).trim()
 }
 
 /**
@@ -79,8 +79,10 @@ export function usualMain(branches: ReadonlyMap<string, string>, atOrigin: strin
 export const resolveBase = (repo: string, base?: string): string => base || forkPoint(repo)
 
 const forkPoint = untilMoved((repo) => {
-  const read = (...args: string[]) => parseLine(gitSync(repo, args, { allowFail: true }))
-  const listed = gitSync(repo, ['for-each-ref', '--format=%(refname) %(symref)', BRANCHES, ORIGIN], { allowFail: true })
+  const read = (...args: string[]) => parseLine(gitSync(repo, args, { onFailure: 'output' }))
+  const listed = gitSync(repo, ['for-each-ref', '--format=%(refname) %(symref)', BRANCHES, ORIGIN], {
+    onFailure: 'output',
+  })
   const branches = new Map(listed.split('\n').map((line) => line.split(' ') as [string, string]))
   const main = usualMain(branches, branches.get(originRef('HEAD')) ?? '')
   if (!main || read('symbolic-ref', '--quiet', 'HEAD') === branchRef(main)) return 'HEAD'

@@ -4,7 +4,7 @@ import { afterEach, expect, test } from 'vitest'
 import { runGit, scratchHome, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { parseUnifiedDiff } from '../changes/unified-diff.ts'
 import { mainCheckout } from '../worktree/main-checkout.ts'
-import { gitOrEmpty, gitOrThrow, gitSucceeds, gitSync } from './run-git.ts'
+import { git, gitSync } from './run-git.ts'
 
 const home = scratchHome()
 const environment = { ...process.env }
@@ -13,23 +13,28 @@ afterEach(() => {
   process.env = { ...environment }
 })
 
-test('reports success and failure in the way of each function', async () => {
+test('returns the output or reports a failure as its caller wants', async () => {
   const repo = scratchRepo({ 'a.txt': 'a\n' })
   const good = ['rev-parse', '--abbrev-ref', 'HEAD']
   const bad = ['show', 'no such ref']
   const error = /^git show no such ref failed: fatal: .*no such ref/
 
-  expect([gitSync(repo, good), await gitOrThrow(repo, good), await gitOrEmpty(repo, good)]).toEqual(
+  expect([gitSync(repo, good), await git(repo, good), await git(repo, good, { onFailure: 'empty' })]).toEqual(
     Array(3).fill('main\n'),
   )
-  expect(await gitSucceeds(repo, good)).toBe(true)
 
   expect(() => gitSync(repo, bad)).toThrow(error)
-  await expect(gitOrThrow(repo, bad)).rejects.toThrow(error)
-  expect(gitSync(repo, bad, { allowFail: true })).toBe('')
-  expect(await gitOrEmpty(repo, bad)).toBe('')
-  expect(await gitSucceeds(repo, bad)).toBe(false)
-  expect(() => gitSync(join(repo, 'gone'), good)).toThrow(/failed: the folder .*gone doesn't exist$/)
+  await expect(git(repo, bad)).rejects.toThrow(error)
+  expect(gitSync(repo, bad, { onFailure: 'output' })).toBe('')
+  expect(await git(repo, bad, { onFailure: 'empty' })).toBe('')
+  expect(await git(repo, bad, { onFailure: 'no', output: 'bytes' })).toHaveLength(0)
+  // Git didn't answer, so this isn't a no.
+  await expect(git(join(repo, 'gone'), good, { onFailure: 'no' })).rejects.toThrow(
+    /failed: the folder .*gone doesn't exist$/,
+  )
+
+  const cut = { output: 'bytes', maxOutput: 2, isCut: true } as const
+  expect([gitSync(repo, good, cut).length, await git(repo, ['show', 'HEAD'], cut)]).toEqual([2, expect.any(Buffer)])
 })
 
 test('reads the same output whatever the user has configured', () => {
@@ -69,8 +74,8 @@ test("never runs a program from a repository's configuration", async () => {
   runGit(repo, 'config', 'core.fsmonitor', 'tools/post-index-change')
   // The file only gets a new time. Git updates that in its index, and then runs the hook.
   utimesSync(join(repo, 'a.txt'), 1000, 1000)
-  await gitOrThrow(repo, ['diff', 'HEAD'])
-  await gitOrThrow(repo, ['status'])
+  await git(repo, ['diff', 'HEAD'])
+  await git(repo, ['status'])
   expect(existsSync(join(repo, 'ran'))).toBe(false)
   runGit(repo, 'status')
   expect(existsSync(join(repo, 'ran'))).toBe(true)
@@ -85,7 +90,7 @@ test('runs in the given folder, even inside a hook of another repository', async
   process.env.GIT_PREFIX = 'below/'
   process.env.GIT_CONFIG_PARAMETERS = `'core.worktree'='${other}'`
   expect(gitSync(repo, ['ls-files'])).toBe('mine.txt\n')
-  expect(await gitOrEmpty(repo, ['rev-parse', '--show-toplevel'])).toBe(`${repo}\n`)
+  expect(await git(repo, ['rev-parse', '--show-toplevel'], { onFailure: 'empty' })).toBe(`${repo}\n`)
   expect(mainCheckout(repo)).toBe(repo)
 })
 
@@ -95,7 +100,7 @@ test("reads a status without taking a lock that an agent's git command may need"
   const before = readFileSync(index)
   // The file only gets a new time, which git would normally update in its index.
   utimesSync(join(repo, 'a.txt'), 1000, 1000)
-  expect(await gitSucceeds(repo, ['status'])).toBe(true)
+  await git(repo, ['status'])
   expect(readFileSync(index)).toEqual(before)
   runGit(repo, 'status')
   expect(readFileSync(index)).not.toEqual(before)

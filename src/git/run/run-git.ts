@@ -53,9 +53,24 @@ const OF_ANOTHER_CALL = [
 
 /** In bytes. A command that writes more is stopped. */
 export const MAX_OUTPUT = 64 * 1024 * 1024
-// Lower for commands that run all the time, in many worktrees.
-const MAX_QUIET_OUTPUT = 32 * 1024 * 1024
-const PATIENCE_MS = 60_000
+
+/** For all commands of regular checks, which run in many worktrees: a network drive may never respond. */
+export const IN_CHECKS = { timeoutMs: 60_000, maxOutput: 32 * 1024 * 1024 }
+
+export interface GitOptions extends Pick<ProgramOptions, 'timeoutMs' | 'maxOutput' | 'input'> {
+  /** Default: "text", which isn't trimmed. */
+  output?: 'text' | 'bytes'
+  /**
+   * What to do if git fails. Default: throw a `GitError`. "output": return what git wrote until then. "empty": return
+   * nothing. "no": return nothing if git exits with an error, which means no to many questions, but throw if it was
+   * stopped or couldn't start.
+   */
+  onFailure?: 'throw' | 'output' | 'empty' | 'no'
+  /** Cuts an output that is too long, instead of failing. It then has `maxOutput` bytes. */
+  isCut?: true
+}
+
+type Output<O extends GitOptions> = O extends { output: 'bytes' } ? Buffer : string
 
 /** `reason` is git's message without the command; `code` is the exit status, if there was one. */
 export class GitError extends Error {
@@ -70,77 +85,22 @@ export class GitError extends Error {
   }
 }
 
-/**
- * Blocks the thread, and returns the output untrimmed. Throws a `GitError`; with `allowFail`, returns what git wrote
- * before it failed.
- */
-export function gitSync(repo: string, args: readonly string[], options: { allowFail?: boolean } = {}): string {
-  const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
-  return options.allowFail ? result.stdout : outputOf(args, result)
-}
-
-/** Returns only the beginning of an output that is too long. */
-export function gitSyncTruncated(repo: string, args: readonly string[]): { bytes: Buffer; isWhole: boolean } {
-  const result = runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, MAX_OUTPUT))
-  const isTooLong = !result.ok && result.bytes.length >= MAX_OUTPUT
-  if (!isTooLong) throwFailure(args, result)
-  return { bytes: result.bytes, isWhole: !isTooLong }
-}
-
-/** Returns what git wrote, even if it failed. */
-export function gitSyncWithInput(repo: string, args: readonly string[], input: string): Buffer {
-  return runProgramSync('git', [...SETTINGS, ...args], { ...settingsFor(repo, MAX_OUTPUT), input }).bytes
-}
-
-/** Returns the output untrimmed. Rejects with a `GitError`. */
-export async function gitOrThrow(
+/** Runs git, and returns its output. */
+export async function git<const O extends GitOptions>(
   repo: string,
   args: readonly string[],
-  options: Pick<ProgramOptions, 'timeoutMs'> = {},
-): Promise<string> {
-  return outputOf(args, await run(repo, args, MAX_OUTPUT, options))
+  options = {} as O,
+): Promise<Output<O>> {
+  return outputOf(args, await runProgram('git', [...SETTINGS, ...args], settingsFor(repo, options)), options)
 }
 
-/**
- * For all commands of regular checks: a network drive may never respond. With `allowNo`, returns '' if git exits with
- * an error.
- */
-export async function gitWithTimeout(
+/** Like `git`, but blocks the thread. */
+export function gitSync<const O extends GitOptions>(
   repo: string,
   args: readonly string[],
-  options: { allowNo?: true } = {},
-): Promise<string> {
-  const result = await run(repo, args, MAX_QUIET_OUTPUT, { timeoutMs: PATIENCE_MS })
-  return options.allowNo && result.code ? '' : outputOf(args, result)
-}
-
-/** Returns the output untrimmed. */
-export async function gitOrEmpty(
-  repo: string,
-  args: readonly string[],
-  options: Pick<ProgramOptions, 'timeoutMs'> = {},
-): Promise<string> {
-  const result = await run(repo, args, MAX_QUIET_OUTPUT, options)
-  return result.ok ? result.stdout : ''
-}
-
-/** Returns what git wrote before it failed. `diff --no-index`, for example, exits with 1 if it finds a difference. */
-export async function gitPartialOutput(
-  repo: string,
-  args: readonly string[],
-  { maxOutput = MAX_QUIET_OUTPUT, ...options }: Pick<ProgramOptions, 'timeoutMs' | 'maxOutput'> = {},
-): Promise<string> {
-  return (await run(repo, args, maxOutput, options)).stdout
-}
-
-/** Returns undefined if git fails. */
-export async function gitBytes(repo: string, args: readonly string[]): Promise<Buffer | undefined> {
-  const result = await run(repo, args, MAX_OUTPUT)
-  return result.ok ? result.bytes : undefined
-}
-
-export async function gitSucceeds(repo: string, args: readonly string[]): Promise<boolean> {
-  return (await run(repo, args, MAX_QUIET_OUTPUT)).ok
+  options = {} as O,
+): Output<O> {
+  return outputOf(args, runProgramSync('git', [...SETTINGS, ...args], settingsFor(repo, options)), options)
 }
 
 /** Returns our own environment, without the variables of a git command that may have started us. */
@@ -155,27 +115,20 @@ export function gitEnvironment(own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return environment
 }
 
-function run(
-  repo: string,
-  args: readonly string[],
-  maxOutput: number,
-  options: Pick<ProgramOptions, 'timeoutMs'> = {},
-): Promise<ProgramResult> {
-  return runProgram('git', [...SETTINGS, ...args], { ...settingsFor(repo, maxOutput), ...options })
+function settingsFor(repo: string, { timeoutMs, maxOutput = MAX_OUTPUT, input }: GitOptions) {
+  return { cwd: repo, env: gitEnvironment(process.env), timeoutMs, maxOutput, input }
 }
 
-function settingsFor(repo: string, maxOutput: number) {
-  return { cwd: repo, env: gitEnvironment(process.env), maxOutput }
+function outputOf<O extends GitOptions>(args: readonly string[], result: ProgramResult, options: O): Output<O> {
+  const { output = 'text', onFailure = 'throw', isCut, maxOutput = MAX_OUTPUT } = options
+  const isKept = result.ok || onFailure === 'output' || (isCut && result.bytes.length >= maxOutput)
+  if (!isKept && (onFailure === 'throw' || (onFailure === 'no' && !result.code))) throw errorOf(args, result)
+  const bytes = isKept ? result.bytes : Buffer.alloc(0)
+  return (output === 'bytes' ? bytes : isKept ? result.stdout : '') as Output<O>
 }
 
-function outputOf(args: readonly string[], result: ProgramResult): string {
-  throwFailure(args, result)
-  return result.stdout
-}
-
-function throwFailure(args: readonly string[], result: ProgramResult): void {
-  if (result.ok) return
+function errorOf(args: readonly string[], { code, stderr, reason }: ProgramResult): GitError {
   // Git often adds advice after the line that names the error.
-  const [fatal] = /^fatal: .+/m.exec(result.code === null ? '' : result.stderr) ?? []
-  throw new GitError(args, fatal ?? result.reason, result.code)
+  const [fatal] = /^fatal: .+/m.exec(code === null ? '' : stderr) ?? []
+  return new GitError(args, fatal ?? reason, code)
 }

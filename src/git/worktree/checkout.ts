@@ -1,6 +1,6 @@
-import { gitOrThrow } from '../run/run-git.ts'
+import { git } from '../run/run-git.ts'
 
 /** Throws if that would overwrite edits. */
 export async function checkOut(worktree: string, commit: string): Promise<void> {
-  await gitOrThrow(worktree, ['checkout', '--quiet', '--detach', commit])
+  await git(worktree, ['checkout', '--quiet', '--detach', commit])
 }

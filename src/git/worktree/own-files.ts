@@ -2,7 +2,7 @@ import { existsSync, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileStamp } from '../../base/files/paths.ts'
 import { parseLine, parseListing } from '../run/listing.ts'
-import { gitSync, gitSyncWithInput } from '../run/run-git.ts'
+import { gitSync } from '../run/run-git.ts'
 import { gitFolder } from './git-folder.ts'
 
 // Files in `.quillmap` count as the user's own words, but a branch can contain files with the same names. So we ignore
@@ -23,7 +23,7 @@ export function isFromBranch(worktree: string, name: string): boolean {
  */
 export function isCopyFromBranch(worktree: string, name: string): boolean {
   if (!existsSync(join(worktree, '.git'))) return false
-  const run = (...args: string[]) => gitSync(worktree, args, { allowFail: true })
+  const run = (...args: string[]) => gitSync(worktree, args, { onFailure: 'output' })
   const path = `.quillmap/${name}`
   const id = parseLine(run('hash-object', '--', path))
   // Without a protocol, git doesn't search for the content on the server of a partial clone.
@@ -33,7 +33,11 @@ export function isCopyFromBranch(worktree: string, name: string): boolean {
   const visited = run('log', '--walk-reflogs', '--max-count=100', '--format=%H', 'HEAD', '--').split('\n')
   const places = [...refs, ...visited, 'FETCH_HEAD'].filter((place) => place && place !== 'refs/stash')
   const input = places.map((place) => `${place}:${path}\n`).join('')
-  const found = gitSyncWithInput(worktree, [...offline, '--batch-check=%(objectname)'], input)
+  const found = gitSync(worktree, [...offline, '--batch-check=%(objectname)'], {
+    input,
+    output: 'bytes',
+    onFailure: 'output',
+  })
   return found.toString().split('\n').includes(id)
 }
 
@@ -47,7 +51,7 @@ export function foreignEntry(folder: string): 'a link' | 'a repository of its ow
 export function hideFromGit(worktree: string, name: string): void {
   const paths = pathsOf(worktree, name)
   if (paths.length === 0) return
-  gitSync(worktree, ['update-index', '--skip-worktree', '--', ...paths], { allowFail: true })
+  gitSync(worktree, ['update-index', '--skip-worktree', '--', ...paths], { onFailure: 'output' })
   known.delete(worktree)
   if (!isFromBranch(worktree, name)) return
   const command = `git rm --cached ${paths.join(' ')}`
@@ -66,7 +70,8 @@ export function trackedIn(worktree: string): readonly string[] {
   const index = fileStamp(join(gitFolder(worktree), 'index'))
   const before = known.get(worktree)
   if (before?.index === index) return before.tracked
-  const listing = index && gitSync(worktree, ['ls-files', '-t', '-z', '--', ':(icase).quillmap'], { allowFail: true })
+  const listing =
+    index && gitSync(worktree, ['ls-files', '-t', '-z', '--', ':(icase).quillmap'], { onFailure: 'output' })
   // "S" marks files that git leaves alone.
   const tracked = parseListing(listing)
     .filter((entry) => !entry.startsWith('S '))

@@ -15,7 +15,7 @@ export const repoRoot: (dir: string) => string = remembered((dir) =>
 export const superproject = (root: string): string | null => superprojectOf(root) || null
 
 const superprojectOf = remembered((root) =>
-  parseLine(gitSync(root, ['rev-parse', '--show-superproject-working-tree'], { allowFail: true })),
+  parseLine(gitSync(root, ['rev-parse', '--show-superproject-working-tree'], { onFailure: 'output' })),
 )
 
 interface Answer {

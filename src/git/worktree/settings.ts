@@ -29,7 +29,7 @@ export function settingsOf(worktree: string): Settings {
   const before = known.get(worktree) ?? known.get(shared)
   if (before && statesOf(before.files) === before.states) return before.settings
   const { settings, files: listed } = parseSettings(
-    gitSync(worktree, ['config', '--list', '--show-origin', '--includes', '-z'], { allowFail: true }),
+    gitSync(worktree, ['config', '--list', '--show-origin', '--includes', '-z'], { onFailure: 'output' }),
   )
   // Some settings apply only to one worktree, or to one branch; `HEAD` contains the current one.
   const names = [...settings.values.keys()]

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { gitOrThrow, gitSucceeds, gitWithTimeout } from '../run/run-git.ts'
+import { git, IN_CHECKS } from '../run/run-git.ts'
 
 export interface Worktree {
   path: string
@@ -15,7 +15,7 @@ export interface Worktree {
 /** Returns the main checkout first. Rejects with git's error. */
 export async function listWorktrees(repo: string): Promise<Worktree[]> {
   // Don't use `-z`: the git of many systems is too old for it.
-  const worktrees = parseWorktrees(await gitWithTimeout(repo, ['worktree', 'list', '--porcelain']))
+  const worktrees = parseWorktrees(await git(repo, ['worktree', 'list', '--porcelain'], IN_CHECKS))
   const [main, ...linked] = worktrees
   if (!main || worktrees.some(({ path }) => path === repo) || !isGitFolder(main.path)) return worktrees
   // The git folder of a submodule is outside its checkout, and git lists that folder instead.
@@ -44,11 +44,11 @@ const FORCE = ['--force', '--force']
 
 /** Works even if git still lists a worktree whose folder is gone. */
 export async function addWorktree(repo: string, folder: string, commit: string): Promise<void> {
-  await gitOrThrow(repo, ['worktree', 'add', '--quiet', ...FORCE, '--detach', folder, commit])
+  await git(repo, ['worktree', 'add', '--quiet', ...FORCE, '--detach', folder, commit])
 }
 
 /** Also removes git's data about worktrees whose folders are gone. */
 export async function removeWorktree(repo: string, folder: string): Promise<void> {
-  await gitSucceeds(repo, ['worktree', 'remove', ...FORCE, folder])
-  await gitSucceeds(repo, ['worktree', 'prune'])
+  await git(repo, ['worktree', 'remove', ...FORCE, folder], { onFailure: 'empty' })
+  await git(repo, ['worktree', 'prune'], { onFailure: 'empty' })
 }

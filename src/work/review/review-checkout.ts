@@ -1,7 +1,7 @@
 import { lstatSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseListing } from '../../git/run/listing.ts'
-import { gitOrThrow } from '../../git/run/run-git.ts'
+import { git } from '../../git/run/run-git.ts'
 import { checkOut } from '../../git/worktree/checkout.ts'
 import { hideFromGit } from '../../git/worktree/own-files.ts'
 import { addWorktree } from '../../git/worktree/worktrees.ts'
@@ -41,7 +41,7 @@ async function removeTracked(folder: string): Promise<void> {
 
 /** Lists tracked files in `.quillmap`. Ignores case, as some file systems do. */
 async function tracked(folder: string, ...options: string[]): Promise<string[]> {
-  return parseListing(await gitOrThrow(folder, ['ls-files', '-z', ...options, '--', ':(icase).quillmap']))
+  return parseListing(await git(folder, ['ls-files', '-z', ...options, '--', ':(icase).quillmap']))
 }
 
 const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined

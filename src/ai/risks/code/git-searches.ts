@@ -5,7 +5,7 @@ import { type FoundLine, parseLines } from '../../../analysis/reading/search.ts'
 import { READER_GLOBS } from '../../../analysis/text/source-files.ts'
 import { isSecretFile } from '../../../base/secrets.ts'
 import { listWorkingFilesAsync } from '../../../git/files/working-files.ts'
-import { gitPartialOutput } from '../../../git/run/run-git.ts'
+import { git } from '../../../git/run/run-git.ts'
 
 const PATIENCE_MS = 5000
 const MAX_OUTPUT = 8 * 1024 * 1024
@@ -31,7 +31,7 @@ export async function linesHolding(worktree: string, name: string): Promise<Foun
   // `-e` prevents a name from the change from being read as an option. One of git's options starts programs.
   const args = [...GREP, '-e', name, '--', ...READER_GLOBS]
   const output = await fewAtOnce(() =>
-    gitPartialOutput(worktree, args, { timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }),
+    git(worktree, args, { onFailure: 'output', timeoutMs: PATIENCE_MS, maxOutput: MAX_OUTPUT }),
   )
   const first = output.split('\n', MOST_HITS).join('\n')
   return parseLines(`${first}\n`).filter(({ path }) => !isSecretFile(path))
