@@ -46,10 +46,11 @@ async function setUp() {
   const { workDir, noteWorkDir } = createAgentHomes(false)
   const [readdressGone, stepEnded] = [vi.fn(), vi.fn()]
   const occupied = new Set<string>()
+  const claims = createClaims(host, createWorktreeRuns(host))
   const { takeEvent, endAnswer } = createAgentEvents({
     host,
     runs: { isBusy: (id) => occupied.has(id) },
-    claims: createClaims(host, createWorktreeRuns(host)),
+    claims,
     recipients: { ...createRecipients(host), readdressGone },
     importShown: vi.fn(),
     stepEnded,
@@ -57,7 +58,7 @@ async function setUp() {
   })
   const hear = (event: Partial<AgentEvent>, isListening = true) =>
     takeEvent(readEvent({ ...REPORT, cwd: repo, deadline: Date.now() + 4000, ...event })!, isListening)
-  return { repo, task, tracker, occupied, workDir, readdressGone, stepEnded, hear, endAnswer }
+  return { repo, task, tracker, claims, occupied, workDir, readdressGone, stepEnded, hear, endAnswer }
 }
 
 test('answers an agent that has moved to another worktree with the comments on both', async () => {
@@ -201,6 +202,19 @@ test('an agent that works in its terminal stays working when a background run of
   // While its hooks run, the background run is busy, too.
   openInClaude('one', 'busy', { entrypoint: 'sdk-cli' })
   expect(stateAfterRun()).toBe('idle')
+})
+
+test('a failed background run leaves the comments that the same conversation has received in its terminal', async () => {
+  const { repo, claims, hear } = await setUp()
+  storeTranscript('claude', 'one', { worktree: repo })
+  add(repo, { text: 'Sent' })
+  const sent = claim(repo, { key: 'claude:one', name: 'Claude Code' }, 'sent automatically')
+  for (const isOurs of [true, false]) {
+    add(repo, { text: isOurs ? 'For the run' : 'For the terminal' })
+    expect(hear({ event: 'edit', isOurs }).reply.count).toBe(1)
+  }
+  const released = await claims.unclaimRun(sent, ['claude:one'])
+  expect(released.map(({ text }) => text)).toEqual(['Sent', 'For the run'])
 })
 
 test('gives nothing to a subagent, and leaves the state of its conversation unchanged', async () => {

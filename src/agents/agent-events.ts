@@ -49,7 +49,7 @@ export interface StepListeners extends Pick<AgentHomes, 'noteWorkDir'> {
 export interface EventNeeds extends StepListeners {
   host: AgentsHost
   runs: Pick<WorktreeRuns, 'isBusy'>
-  claims: Pick<Claims, 'unclaim'>
+  claims: Pick<Claims, 'unclaim' | 'noteInTerminal'>
   recipients: Pick<Recipients, 'noteInApp' | 'markStored' | 'readdressGone' | 'filterFor'>
   importShown: TranscriptImports['importShown']
 }
@@ -221,6 +221,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       const fits = (comments: readonly Comment[]) =>
         [...texts, ...promptsFor(comments)].join(BETWEEN).length <= MAX_ADDED
       const comments = claimIn(place, agent, via, event === 'stop' ? undefined : fits)
+      if (!isOurs && !showsRuns(agent)) claims.noteInTerminal(comments)
       texts.push(...promptsFor(comments))
       return comments.length > 0 ? [{ ...place, comments }] : []
     })

@@ -36,6 +36,8 @@ export interface Claims {
   ): Promise<SendResult | undefined>
   /** Releases undelivered comments, so that they are sent again. If the file can't be written, `retryUnclaiming` retries. */
   unclaim(worktree: string, claimed: readonly Comment[]): Promise<void>
+  /** Call this for comments that the user's own terminal has claimed while the engine may run the same conversation. */
+  noteInTerminal(claimed: readonly Comment[]): void
   /**
    * Releases all comments that a failed run left unanswered, and returns them. Besides `claimed`, these are the comments
    * that the run's own hooks have claimed since, in any worktree.
@@ -48,6 +50,8 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
   const { tracker } = host
   /** Releases that couldn't be written, for example because the disk was full. */
   const failedUnclaims = new Set<{ worktree: string; claimed: readonly Comment[] }>()
+  /** The results of `claimOf` for the comments given to `noteInTerminal`. */
+  const inTerminal = new Set<string>()
 
   async function claim(request: ClaimRequest): Promise<readonly Comment[] | undefined> {
     const { change, recipient, via, filter } = request
@@ -85,6 +89,9 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
       }
     },
     unclaim,
+    noteInTerminal(claimed) {
+      for (const comment of claimed) inTerminal.add(claimOf(comment))
+    },
     async unclaimRun(claimed, keys) {
       // A killed run fires no hook, and agents marked as working are never sent anything.
       for (const key of keys) {
@@ -94,9 +101,10 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
       const since = claimed[0]?.delivered?.at ?? ''
       const all: Comment[] = []
       for (const { path } of tracker.changes.values()) {
-        const given = readComments(path).filter(
-          ({ delivered }) => delivered && keys.includes(delivered.to) && delivered.at >= since,
-        )
+        const given = readComments(path).filter((comment) => {
+          const { to = '', at = '' } = comment.delivered ?? {}
+          return keys.includes(to) && at >= since && !inTerminal.has(claimOf(comment))
+        })
         if (given.length === 0) continue
         await unclaim(path, given)
         all.push(...given)
@@ -118,3 +126,6 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
 
 const isEmpty = ({ change, recipient, filter }: ClaimRequest) =>
   waitingFor(readComments(change.path), recipient.key, filter).length === 0
+
+/** Identifies a claim, since a comment may be claimed several times. */
+const claimOf = ({ id, delivered }: Comment) => `${id} ${delivered?.at}`
