@@ -211,7 +211,7 @@ test('a failed background run leaves the comments that the same conversation has
   const sent = claim(repo, { key: 'claude:one', name: 'Claude Code' }, 'sent automatically')
   for (const isOurs of [true, false]) {
     add(repo, { text: isOurs ? 'For the run' : 'For the terminal' })
-    expect(hear({ event: 'edit', isOurs }).reply.count).toBe(1)
+    expect(hear({ event: 'edit', isOurs: isOurs || undefined }).reply.count).toBe(1)
   }
   const released = await claims.unclaimRun(sent, ['claude:one'])
   expect(released.map(({ text }) => text)).toEqual(['Sent', 'For the run'])

@@ -227,19 +227,23 @@ test('interrupts a run once for an urgent comment, and then sends that first', a
   expect(second?.args[1]).toMatch(/Now.*Later/s)
 })
 
-test('after an interrupt, sends an urgent comment to its own agent first', async () => {
-  const { path, change, attach, wake, interrupt, ended } = await setUp()
-  agents.plays('claude', [{ interrupt: true }, { exit: 130 }])
-  const codex = attach('codex', 'two')
-  add(path, { text: 'Later', to: 'claude:one' })
-  await wake(change, attach('claude', 'one'), 'sent automatically')
-  await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
-  add(path, { text: 'Now', urgent: true, to: codex.key })
-  interrupt(change.id)
-  await ended(2)
-  expect(agents.calls().map(({ agent }) => agent)).toEqual(['claude', 'codex'])
-  expect(waitingTexts(path)).toEqual(['Later'])
-})
+test.each(['codex:two', undefined])(
+  'after an interrupt, sends an urgent comment for %s to its own agent',
+  async (to) => {
+    const { path, tracker, change, attach, wake, interrupt, ended } = await setUp()
+    agents.plays('claude', [{ interrupt: true }, { exit: 130 }])
+    tracker.agentEvent({ kind: 'codex', sessionId: 'two', cwd: path, event: 'edit', edited: path })
+    attach('codex', 'two')
+    add(path, { text: 'Later', to: 'claude:one' })
+    await wake(change, attach('claude', 'one'), 'sent automatically')
+    await vi.waitFor(() => expect(agents.calls()).toHaveLength(1), 30_000)
+    add(path, { text: 'Now', urgent: true, to })
+    interrupt(change.id)
+    await ended(2)
+    expect(agents.calls().map(({ agent }) => agent)).toEqual(['claude', 'codex'])
+    expect(waitingTexts(path)).toEqual(['Later'])
+  },
+)
 
 test('sends to the Codex app if it has the conversation open, and tries it first from then on', async () => {
   const { path, change, attach, wake, ended } = await setUp()

@@ -1,4 +1,5 @@
 import { factsOf } from '../../../common/agent-kinds.ts'
+import { recipientOf } from '../../../common/recipient-rule.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { Comment, Delivery } from '../../../common/records/comments.ts'
 import { deliveryPrompt, questionReply, reviewMessage } from '../../comments/agent-texts.ts'
@@ -27,11 +28,16 @@ export type Wake = (change: WorktreeSession, target: AgentSession, via: Delivery
 
 const PICKUP_MS = 60_000
 
-/** A delivery in progress. If one way to reach the agent fails, the next one is tried with the same comments. */
-interface SendJob {
+interface SendRequest {
   change: WorktreeSession
   target: AgentSession
   via: Delivery['via']
+  /** Whether the user has chosen the recipient, and has seen the comments. */
+  isChosen: boolean
+}
+
+/** A delivery in progress. If one way to reach the agent fails, the next one is tried with the same comments. */
+interface SendJob extends SendRequest {
   claimed: readonly Comment[]
   log: RunLog
 }
@@ -61,22 +67,22 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
   /** Ids of comments that Codex has queued but not started on. Don't queue them twice: Codex would run both copies. */
   const missedPickup = new Set<string>()
 
-  const wake: Wake = async (change, target, via) => {
-    const { key, name } = target
+  const wake: Wake = (change, target, via) => send({ change, target, via, isChosen: via !== 'sent automatically' })
+
+  async function send(request: SendRequest): Promise<SendResult> {
+    const { key, name } = request.target
     if (beingSent.has(key)) return { error: `${name} is being sent comments already. Try again when it has answered.` }
     beingSent.add(key)
     const log = new RunLog()
-    const request = claimRequest(change, target, via)
-    const sent = await claims.claimAndSend(request, log, (claimed) =>
-      deliver({ change, target, via, claimed, log }).finally(() => beingSent.delete(key)),
+    const sent = await claims.claimAndSend(claimRequest(request), log, (claimed) =>
+      deliver({ ...request, claimed, log }).finally(() => beingSent.delete(key)),
     )
     if (!sent || 'error' in sent) beingSent.delete(key)
     return sent ?? { error: 'No comments are waiting for this agent.' }
   }
 
-  function claimRequest(change: WorktreeSession, target: AgentSession, via: Delivery['via']): ClaimRequest {
-    // The user has chosen the recipient of comments that they send themselves, and has seen them.
-    const filter = via === 'sent automatically' ? recipients.filterFor(change.id, target.key) : {}
+  function claimRequest({ change, target, via, isChosen }: SendRequest): ClaimRequest {
+    const filter = isChosen ? {} : recipients.filterFor(change.id, target.key)
     const asksAlone = factsOf(target.kind).answersAlone
     return { change, recipient: target, via, filter: { asksAlone, ...filter } }
   }
@@ -159,7 +165,7 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
 
   /** Checks whether Codex has started on a queued message. Only its hooks tell. */
   async function checkPickup(job: SendJob, queuedAt: number): Promise<void> {
-    const { change, target, via, claimed } = job
+    const { change, target, claimed } = job
     const known = tracker.agentsIn(change.id).find(({ key }) => key === target.key)
     if (known && tracker.lastReportAt(target.key) >= queuedAt) {
       for (const { id } of claimed) missedPickup.delete(id)
@@ -173,7 +179,7 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
     const next = isFirstMiss ? 'sending it again' : 'waiting for Send now'
     tracker.emit('log', `${target.name} hasn't started on the message queued for ${changeLabel(change)}; ${next}`)
     if (isFirstMiss && known && !runs.isBusy(change.id)) {
-      await wake(change, known, via)
+      await send({ ...job, target: known })
     } else {
       held.holdSends(change.id, claimed)
       notifyComments(host, change.id)
@@ -181,18 +187,19 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
   }
 
   /** Sends the comments again after an interrupt, the urgent one first. It may be for another agent. */
-  async function resendAfterInterrupt({ change, target, claimed }: SendJob): Promise<RunOutcome> {
+  async function resendAfterInterrupt({ change, target, isChosen, claimed }: SendJob): Promise<RunOutcome> {
     await claims.unclaimRun(claimed, [target.key])
     tracker.emit('log', `${target.name} interrupted for a do-this-first comment on ${changeLabel(change)}`)
     const note = `Interrupted ${target.name} for a do-this-first comment`
     const urgent = waitingComments(readComments(change.path)).find((comment) => comment.urgent)
-    const next = recipients.resumableIn(change).find(({ key }) => key === urgent?.to) ?? target
-    return { state: 'done', code: null, note, next: () => wake(change, next, 'sent now') }
+    const next = urgent && recipientOf(urgent.to, recipients.resumableIn(change))
+    const again = () => send({ change, target: next ?? target, via: 'sent now', isChosen })
+    return { state: 'done', code: null, note, next: again }
   }
 
   /** Delivers to the next best agent, because this conversation is no longer stored. */
   async function sendToNextConversation(job: SendJob): Promise<RunOutcome> {
-    const { change, target, via, log } = job
+    const { change, target, log } = job
     const lost = `${target.name} ${target.sessionId.slice(0, 8)} on ${changeLabel(change)}`
     tracker.emit('log', `${lost} has no conversation to resume; it's no longer offered`)
     recipients.markLost(target)
@@ -202,7 +209,7 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
 
     const next = recipients.bestRecipient(change) ?? recipients.attachLatestStored(change)
     if (next?.state === 'working') return { state: 'done', code: null, note: `${next.name} gets it at its next step` }
-    const claimed = next && (await claims.claim(claimRequest(change, next, via)))
+    const claimed = next && (await claims.claim(claimRequest({ ...job, target: next })))
     if (next && claimed) {
       log.add(`→ ${next.name}, session ${next.sessionId.slice(0, 8)}\n`)
       runs.sendProgress(change, log)
