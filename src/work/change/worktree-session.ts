@@ -138,5 +138,7 @@ export function workSince(work: WorkTimes): string | undefined {
   // Without this, a change that can't be analyzed would never get its comments.
   const began = Math.max(work.startedAt, work.switchedAt ?? 0)
   const hasFailed = analysisError !== undefined && analyzedAt >= began
-  return lastChange >= began || hasFailed ? undefined : new Date(began).toISOString()
+  // A time in the future means that the clock was set back.
+  const isUnknown = began > Date.now()
+  return lastChange >= began || hasFailed || isUnknown ? undefined : new Date(began).toISOString()
 }
