@@ -143,8 +143,9 @@ test('gives no earlier comments to an agent that starts right after a switch to 
   await sleep(5)
   runGit(repo, 'checkout', '--quiet', '-b', 'next')
   expect(hear({ event: 'prompt' }).reply).toEqual({})
-  // The next check finds the same work there.
+  // The next analysis finds the same work there.
   await tracker.tick()
+  await tracker.idle()
   expect(hear({ event: 'edit' }).reply.count).toBe(1)
 })
 

@@ -442,13 +442,19 @@ test('notes when a worktree switches to other work, but not when its branch gets
     runGit(repo, 'commit', '--quiet', '--all', '--message', branch)
   }
   const switchedAfter = async (...command: string[]) => {
+    const before = tracker.get(changeIdOf(repo))?.switchedAt
     runGit(repo, ...command)
     await tracker.tick()
-    return tracker.get(changeIdOf(repo))?.switchedAt !== undefined
+    return tracker.get(changeIdOf(repo))?.switchedAt !== before
   }
   await tracker.tick()
   expect(await switchedAfter('branch', '--move', 'three')).toBe(false)
   expect(await switchedAfter('checkout', '--quiet', 'one')).toBe(true)
+  // The next task may start at the same commit.
+  writeFiles(repo, { 'a.txt': 'edited' })
+  await tracker.tick()
+  writeFiles(repo, { 'a.txt': 'one', 'b.txt': 'next' })
+  expect(await switchedAfter('checkout', '--quiet', '-b', 'next')).toBe(true)
 })
 
 test('keeps comments with their branch if the worktree has left it since the last check', async () => {

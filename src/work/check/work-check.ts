@@ -176,8 +176,9 @@ export class WorkCheck {
     const moved = Object.entries(shown).some(([key, now]) => !isDeepStrictEqual(change[key as keyof typeof shown], now))
     const isRead = change.base === check.shown.base && change.analyzedAt !== check.analyzedAt
     const { active: wasActive } = change
-    // Another commit also makes sure that the worktree is analyzed again.
-    if (change.branch && change.branch !== shown.branch && change.head !== shown.head) change.switchedAt = Date.now()
+    // Another fingerprint leads to an analysis, which shows whether it is the same work on another branch.
+    const isOther = change.branch && change.branch !== shown.branch && change.fingerprint !== check.fingerprint
+    if (isOther) change.switchedAt = check.at
     Object.assign(change, shown, { stat: check.stat, statKey: check.statKey })
 
     const { active } = change
