@@ -1,8 +1,8 @@
 import { once } from '../../base/once.ts'
-import type { Declared, FunctionRef } from '../../packs/contract.ts'
+import { type Declared, type FunctionRef, quoted } from '../../packs/contract.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
-import type { ChangedFile, Run } from '../reading/run.ts'
+import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 import { codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
@@ -111,6 +111,30 @@ function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
           .match(/[\w$]+/g) ?? [],
     ),
   }
+}
+
+const CLASS = /^[ \t]*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+([\w$]+)/
+
+/**
+ * Returns the classes whose methods of this name were changed, if several classes of the file have one. Otherwise, the name
+ * is sufficient to identify the function.
+ */
+export function changedOwners(touched: Touched, run: Run, { file, fn }: FunctionRef): string[] {
+  const same = functionsAt(run, file).filter(({ name }) => name === fn)
+  if (same.length < 2) return []
+  const lines = run.textOf(file).split('\n')
+  const classes = lines.flatMap((text, at) => {
+    const [, name] = CLASS.exec(text) ?? []
+    return name ? { name, line: at + 1 } : []
+  })
+  const owners = bodiesOf(lines, classes)
+  const others = [...touched.functions.values()].flatMap((ref) => (ref.file === file && ref.fn !== fn ? ref.fn : []))
+  const calls = new RegExp(`\\b(?:${others.map((name) => quoted(memberName(name))).join('|')})\\(`)
+  const callsChanged = (start: number, end: number) =>
+    others.length > 0 && lines.slice(start, end - 1).some((text) => calls.test(text))
+  return bodiesOf(lines, same)
+    .filter(({ line, end }) => isTouched(touched, file, line, end) || callsChanged(line, end))
+    .flatMap(({ line }) => owners.findLast((owner) => owner.line < line && line < owner.end)?.name ?? [])
 }
 
 /** Whether the change adds or removes code between two lines. `end` is exclusive. */

@@ -96,6 +96,21 @@ test("doesn't report routes whose documentation changed, and knows a route whose
   })
 })
 
+test('distinguishes methods with the same name by their classes', () => {
+  const models = (extra: string) =>
+    `class Order(Model):\n    def serialize(self):\n        return self.data()\n\n    def data(self):\n        return {${extra}}\n\n\nclass Shop(Model):\n    def serialize(self):\n        return {}\n`
+  const view = (type: string, name: string) =>
+    `from .models import ${type}\n\nbp = Blueprint("${name}", __name__)\n\n@bp.route("/${name}")\ndef show():\n    found = ${type}(1)\n    return found.serialize()\n`
+  const before = {
+    'shop/models.py': models(''),
+    'shop/orders.py': view('Order', 'orders'),
+    'shop/shops.py': view('Shop', 'shops'),
+  }
+  expect(entriesOf(before, { 'shop/models.py': models('"id": 1') })).toEqual({
+    'GET /orders': 'behaviour changed via serialize()',
+  })
+})
+
 test('finds the route among hundreds of files that name a changed function', () => {
   const use = (text: string) => `import { audit } from '../service'\n${text}`
   const callers = Array.from({ length: 350 }, (_, n) => [`src/a${n}/use.ts`, use('export const use = () => audit()\n')])

@@ -5,7 +5,7 @@ import { keeping, once, oncePer } from '../../base/once.ts'
 import type { Declared, Part } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
-import { isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
+import { changedOwners, isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
 import { callsIn, eachOnce, functionKey, localCalls } from '../calls/links.ts'
 import { namesOf, providedIn } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
@@ -41,6 +41,8 @@ interface Change extends Touched {
   pathOf: RoutePath
   wasThere: WasThere
   linesAt(path: string): readonly string[]
+  /** Returns the classes of a changed method, if others in its file have one with the same name. */
+  ownersOf(ref: FunctionRef): readonly string[]
   /** Whether a file contains the name of a changed function. Most don't, and can be skipped. */
   namesChanged(path: string): boolean
 }
@@ -56,9 +58,13 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const pathOf: RoutePath = (file, route) => paths()(file, route)
   const before = once(() => earlierEntries(run, pathOf))
   const lines = keeping((path) => run.findings.once(() => run.textOf(path).split('\n')))
+  const owners = new Map(
+    Array.from(touched.functions, ([key, ref]) => [key, once(() => changedOwners(touched, run, ref))]),
+  )
   const change: Change = {
     ...touched,
     run,
+    ownersOf: (ref) => owners.get(functionKey(ref))?.() ?? [],
     calls,
     pathOf,
     linesAt: (path) => lines(path)(),
@@ -224,7 +230,7 @@ function changeOf(
 
 /** Returns the first changed function that an entry point calls, directly or through functions of its own files. */
 function changedCall(
-  { functions, namesChanged, calls: functionCalls }: Change,
+  { functions, namesChanged, ownersOf, run, calls: functionCalls }: Change,
   path: string,
   { parts }: WholeDefinition,
   handler: FunctionRef | undefined,
@@ -232,7 +238,14 @@ function changedCall(
 ): FunctionRef | undefined {
   const own = new Set(parts ? parts.map(({ file }) => file) : [path])
   if (![...own, ...(handler ? [handler.file] : [])].some(namesChanged)) return undefined
-  const isChanged = (ref: FunctionRef) => functions.has(functionKey(ref))
+  // A class that is never named here hardly has the method that is called.
+  const isNamed = (owner: string) =>
+    [...own, ...(handler ? [handler.file] : [])].some((file) => new RegExp(`\\b${owner}\\b`).test(run.textOf(file)))
+  const isChanged = (ref: FunctionRef) => {
+    if (!functions.has(functionKey(ref))) return false
+    const owners = own.has(ref.file) ? [] : ownersOf(ref)
+    return owners.length === 0 || owners.some(isNamed)
+  }
   const near = () => [...calls().filter(({ file }) => own.has(file)), ...(handler && !parts ? [handler] : [])]
   return calls().find(isChanged) ?? functionCalls.behind(near(), isChanged)
 }
