@@ -36,6 +36,26 @@ test("doesn't take links, settings and descriptions of a route for calls", () =>
   expect(edges.flatMap(({ from, to }) => (to === 'op:GET /api/orders' ? from : []))).toEqual(['file:sync.go'])
 })
 
+test("doesn't link a catch-all route to requests for its neighbors, or a route to requests for longer paths", () => {
+  const route = (limit: number) => `export default function handler(req, res) {\n  res.json(find(${limit}))\n}\n`
+  const files = (limit: number) => ({
+    'pages/api/auth/[...all].ts': route(limit),
+    'pages/api/orders/[id].ts': route(limit),
+  })
+  const repo = scratchRepo({
+    ...files(10),
+    'pages/api/auth/reset.ts': route(10),
+    'pages/reset.tsx': "export const Reset = () => <a onClick={() => fetch('/api/auth/reset')} />\n",
+    'pages/login.tsx': "export const Login = () => <a onClick={() => fetch('/api/auth/login')} />\n",
+    'pages/items.tsx': `export const Items = () => <a onClick={() => fetch(\`/api/orders/\${order?.id}/items\`)} />\n`,
+  })
+  writeFiles(repo, files(20))
+  const { edges } = analyze(repo, { atlas: null })
+  expect(
+    edges.flatMap(({ from, to }) => (from.startsWith('file:') && to.startsWith('op:') ? [[from, to]] : [])),
+  ).toEqual([['file:pages/login.tsx', 'op:ALL /api/auth/*']])
+})
+
 test('links a changed route to its changed and unchanged callers', () => {
   const more = Object.fromEntries(['A', 'B', 'C', 'D'].map((name) => [`web/${name}.tsx`, screen(name)]))
   const repo = scratchRepo({

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { keeping, once } from '../../base/once.ts'
@@ -20,7 +21,7 @@ import {
   uiUses,
 } from './entry-uses.ts'
 import type { ProcedureName, ProcedureNames } from './procedures.ts'
-import { isMethodOf, sentTo } from './requests.ts'
+import { type ClientRequest, isMethodOf, sentTo } from './requests.ts'
 
 /** An entry point that a file calls, with the numbers of the calling lines. */
 export interface EntryUse {
@@ -33,6 +34,7 @@ export interface EntryUse {
 /** Returns the entry points that a file uses. Only screens can use other ones than HTTP routes. */
 export type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[]
 
+const MOST_BESIDE = 100
 const CALLS_PROCEDURE = /\.(?:use[A-Z]|query|mutate|subscribe)/
 // `PATHS.orders`
 const CONSTANTS = /(?<![\w$.])(?!JSON\b|URL\b)[A-Z][A-Z\d_]{2,}\.\w/
@@ -65,13 +67,34 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
     })
   }
 
+  const besideAt = findings.source('files beside', (path) => {
+    const folder = `${dirname(path)}/`
+    const beside = [...run.workingFiles].filter((other) => other.startsWith(folder) && other !== path)
+    return beside.slice(0, MOST_BESIDE).join('\0')
+  })
+  /** By path of a catch-all route: checks whether a request goes to another route below its folder. */
+  const ownRoutes = keeping((path) =>
+    findings.once(() => {
+      const routes = besideAt(path)
+        .split('\0')
+        .flatMap((other) => (other ? run.known(other, entryDefsOf) : []))
+      const fixed = routes.flatMap(({ api, field }) => (api === 'http' && !field.includes('*') ? sentTo(field) : []))
+      return (request: ClientRequest) => fixed.some((isSent) => isSent(request))
+    }),
+  )
+
   /** Returns the requests to each route, whatever their methods. */
   function requestsTo(routes: readonly EntryPoint[], path: string): Map<EntryPoint, ResolvedRequest[]> {
     const found = new Map<EntryPoint, ResolvedRequest[]>()
     for (const request of routes.length > 0 ? requestsOf(run, path) : []) {
       const fitting = routes.filter((entry) => matches.get(entry)!(request))
       const exact = fitting.filter(({ field }) => !field.includes('*'))
-      for (const entry of exact.length > 0 ? exact : fitting) addTo(found, entry, request)
+      const isMeant = ({ file }: EntryPoint) => exact.length === 0 && !ownRoutes(file)()(request)
+      for (const entry of fitting) {
+        // An entry without requests isn't called, although the text contains its path.
+        found.set(entry, found.get(entry) ?? [])
+        if (exact.includes(entry) || isMeant(entry)) addTo(found, entry, request)
+      }
     }
     return found
   }

@@ -148,7 +148,7 @@ export function requestsRoute(code: string, path: string): boolean {
   if (path.length < 2 || path === '/*') return false
   const segment = (name: string) => {
     if (name === '*') return '.+'
-    return name.startsWith(':') ? '(?:\\$\\{[^}]*\\}|[^/\'"`?]+)' : quoted(name)
+    return name.startsWith(':') ? '(?:\\$\\{[^}]*\\}|(?!\\$\\{)[^/\'"`?]+)' : quoted(name)
   }
   const routeOf = (whole: string) => whole.replace(/^\//, '').split('/').map(segment).join('/')
   const isShort = path.split('/').filter((part) => /^\w/.test(part)).length === 1
