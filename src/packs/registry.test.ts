@@ -43,6 +43,7 @@ function effects(id: LanguageReader['id'], line: string): string[] {
 
 test.each<[LanguageReader['id'], string, ...string[]]>([
   ['typescript', "orderQueue.add('send', data)", 'ADD event:send'],
+  ['typescript', 'this.orderQueue.add(data)', 'ADD event:orderQueue'],
   ['typescript', 'queue.add(async () => {'],
   ['python', 'queued.add(path)'],
   ['typescript', 'eventBus.publish(topic)', 'PUBLISH event:topic'],
