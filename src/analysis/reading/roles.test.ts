@@ -20,6 +20,8 @@ test.each([
   ['tests/app/api/route.ts', '', 'test'],
   ['src/user-config.ts', 'export function read() {}\nexport function merge() {}', 'service'],
   ['src/config.ts', 'export const PORT = 1', 'config'],
+  ['src/controllers/migration/import.ts', '', 'entry'],
+  ['src/db/migration/orders.ts', '', 'migration'],
   ['config/webpack.base.js', 'function rules() {}\nfunction plugins() {}', 'config'],
   ['apps/worker/package.json', '', 'config'],
   ['server/order-router/place.types.ts', 'export type Place = {}', 'other'],

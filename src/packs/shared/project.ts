@@ -9,7 +9,11 @@ const layers: LayerRule[] = [
       /(^|\/)(__tests__|__mocks__|tests?|test-utils|spec|e2e|cypress|playwright)\/|\.(\w*test|spec|cy)\.\w+$|-(test|spec)\.\w+$|(^|\/)(test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
   },
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
-  { layer: 'migration', match: /(^|\/)migrations?\/|\.sql$|(^|\/)alembic\/versions\// },
+  // An application may have routes and screens for migrating data.
+  {
+    layer: 'migration',
+    match: /^(?!(.+\/)?(controllers?|pages|components)\/)(.+\/)?migrations?\/|\.sql$|(^|\/)alembic\/versions\//,
+  },
   // Must precede the next rules: SvelteKit keeps pages in `routes/` and components in `lib/`.
   { layer: 'ui', match: /\.(vue|svelte)$|\.component\.[jt]s$|(^|\/)components?\/(.+\/)?[^/]+\.[jt]sx$/ },
   // Templates, styles and scripts for the browser.

@@ -8,7 +8,8 @@ export const react: Pack = {
   roles: [
     {
       layer: 'ui',
-      imports: /^(react|react-dom|vue|svelte(\/.*)?|@tanstack\/react-query|swr|@apollo\/client)$/,
+      imports:
+        /^(react(-dom|-router|-router-dom)?|vue(-router)?|svelte(\/.*)?|@tanstack\/react-query|swr|@apollo\/client)$/,
     },
   ],
 }
