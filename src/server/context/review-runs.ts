@@ -5,6 +5,7 @@ import type { WaitResult } from '../../work/queue/analysis-queue.ts'
 import {
   loadReviews,
   nothingToReview,
+  type OnStage,
   type ReviewCheckout,
   refreshReview,
   removeReview,
@@ -19,14 +20,17 @@ export interface ReviewRuns {
   /** Checks out a branch or pull request and analyzes it. */
   importReview(repo: string, ref: string): Promise<void>
   isImporting(ref: string): boolean
-  /** Cancels an import and removes its checkout. Returns false if there is no such import. */
-  cancelReview(ref: string): Promise<boolean>
+  /** Cancels an import or update, and removes the checkout that it has created. Returns false if there is none. */
+  cancelReview(label: string): Promise<boolean>
   /** Updates a review checkout and analyzes it again. */
-  updateReview(path: string, label: string): Promise<void>
+  updateReview(review: Pick<ReviewCheckout, 'repo' | 'path' | 'label'>): Promise<void>
+  /** Removes a review checkout, and cancels its updates. */
+  removeReview(path: string): Promise<void>
   pendingReviews(): PendingReview[]
 }
 
-interface Import {
+/** An import or update. */
+interface Run {
   readonly stop: AbortController
   readonly startedAt: number
   readonly repo: string
@@ -34,11 +38,17 @@ interface Import {
   path?: string
 }
 
+/** How the messages about imports and updates differ. */
+interface Words {
+  since: string
+  late(label: string): string
+}
+
 export function createReviewRuns(tracker: WorkTracker, send: Send): ReviewRuns {
   /** By label. */
   const pending = new Map<string, PendingReview>()
-  /** By the reference that the user entered. */
-  const imports = new Map<string, Import>()
+  /** By label. */
+  const runs = new Map<string, Run>()
 
   function tell(event: ReviewEvent): void {
     if (event.state === 'progress') pending.set(event.label, { label: event.label, stage: event.stage })
@@ -53,85 +63,93 @@ export function createReviewRuns(tracker: WorkTracker, send: Send): ReviewRuns {
     return tracker.whenAnalyzed(id, undefined, signal)
   }
 
-  async function endOf(
-    label: string,
-    review: ReviewCheckout,
-    waited: WaitResult,
-    words: { nothing: string; late: string },
-  ): Promise<ReviewEvent> {
+  async function endOf(label: string, review: ReviewCheckout, waited: WaitResult, words: Words): Promise<ReviewEvent> {
     const changeId = changeIdOf(review.path)
     if (waited === 'analyzed') return { state: 'ready', label, session: changeId }
     if (waited === 'failed') {
       const why = tracker.get(changeId)?.analysisError
       return { state: 'failed', label, error: `${review.label} is checked out, but couldn't be analyzed: ${why}` }
     }
-    if (waited !== 'no changes') return { state: 'failed', label, error: words.late }
-    return { state: 'failed', label, error: await nothingToReview(review, words.nothing) }
+    if (waited !== 'no changes') return { state: 'failed', label, error: words.late(review.label) }
+    return { state: 'failed', label, error: await nothingToReview(review, words.since) }
   }
 
   /**
    * Removes the checkout that an import created, unless another import needs it. Older checkouts stay, since they may
    * contain the user's comments.
    */
-  async function undo(ref: string, run: Import): Promise<void> {
+  async function undo(label: string, run: Run): Promise<void> {
     const made = loadReviews().find(({ path, createdAt }) => path === run.path && createdAt >= run.startedAt)
-    const isNeeded = [...imports].some(
-      ([input, other]) => other !== run && other.repo === run.repo && isSameReview(input, ref),
+    const isNeeded = [...runs].some(
+      ([name, other]) => other !== run && other.repo === run.repo && isSameReview(name, label),
     )
     if (made && !isNeeded) await removeReview(made.path)
   }
 
-  return {
-    async importReview(repo, ref) {
-      const run: Import = { stop: new AbortController(), startedAt: Date.now(), repo }
-      const { signal } = run.stop
-      imports.set(ref, run)
-      try {
-        const review = await startReview(repo, ref, (stage) => {
-          if (!signal.aborted) tell({ state: 'progress', label: ref, stage })
-        })
-        run.path = review.path
-        if (signal.aborted) return await undo(ref, run)
+  /** Checks out a review, analyzes it and reports the progress. */
+  async function follow(
+    label: string,
+    checkout: Pick<Run, 'repo' | 'path'>,
+    checkOut: (onStage: OnStage) => Promise<ReviewCheckout>,
+    words: Words,
+  ): Promise<void> {
+    const run: Run = { ...checkout, stop: new AbortController(), startedAt: Date.now() }
+    const { signal } = run.stop
+    runs.set(label, run)
+    const report = (event: ReviewEvent) => signal.aborted || tell(event)
+    try {
+      const review = await checkOut((stage) => report({ state: 'progress', label, stage }))
+      run.path = review.path
+      if (signal.aborted) return await undo(label, run)
 
-        tracker.addRepo(review.repo)
-        tell({ state: 'progress', label: ref, stage: 'analyzing' })
-        const waited = await analyzeAnew(review.path, signal)
-        if (waited === 'no changes' && !signal.aborted) {
-          await undo(ref, run)
-          await tracker.whenChecked()
-        }
-        const late = `${review.label} is checked out, but analyzing it is taking too long.`
-        const end = await endOf(ref, review, waited, { nothing: '', late })
-        if (!signal.aborted) tell(end)
-      } catch (error) {
-        if (!signal.aborted) tell({ state: 'failed', label: ref, error: messageOf(error) })
-      } finally {
-        if (imports.get(ref) === run) imports.delete(ref)
+      report({ state: 'progress', label, stage: 'analyzing' })
+      const waited = await analyzeAnew(review.path, signal)
+      if (waited === 'no changes' && !signal.aborted) {
+        await undo(label, run)
+        await tracker.whenChecked()
       }
+      report(await endOf(label, review, waited, words))
+    } catch (error) {
+      report({ state: 'failed', label, error: messageOf(error) })
+    } finally {
+      if (runs.get(label) === run) runs.delete(label)
+    }
+  }
+
+  function cancel(label: string, run: Run): void {
+    run.stop.abort()
+    runs.delete(label)
+    tell({ state: 'failed', label, error: 'Cancelled' })
+  }
+
+  return {
+    importReview(repo, ref) {
+      const checkOut = async (onStage: OnStage) => {
+        const review = await startReview(repo, ref, onStage)
+        tracker.addRepo(review.repo)
+        return review
+      }
+      const late = (label: string) => `${label} is checked out, but analyzing it is taking too long.`
+      return follow(ref, { repo }, checkOut, { since: '', late })
     },
-    isImporting: (ref) => pending.has(ref) || imports.has(ref),
-    async cancelReview(ref) {
-      const run = imports.get(ref)
-      if (!run || !pending.has(ref)) return false
-      run.stop.abort()
-      imports.delete(ref)
-      tell({ state: 'failed', label: ref, error: 'Cancelled' })
+    isImporting: (ref) => runs.has(ref),
+    async cancelReview(label) {
+      const run = runs.get(label)
+      if (!run) return false
+      cancel(label, run)
       if (run.path) {
-        await undo(ref, run).catch(() => {})
+        await undo(label, run).catch(() => {})
         void tracker.tick()
       }
       return true
     },
-    async updateReview(path, label) {
-      try {
-        const review = await refreshReview(path, (stage) => tell({ state: 'progress', label, stage }))
-        tell({ state: 'progress', label, stage: 'analyzing' })
-        const waited = await analyzeAnew(path)
-        const late = `Analyzing ${label} is taking too long.`
-        tell(await endOf(label, review, waited, { nothing: ' any more', late }))
-      } catch (error) {
-        tell({ state: 'failed', label, error: messageOf(error) })
-      }
+    updateReview({ repo, path, label }) {
+      const late = () => `Analyzing ${label} is taking too long.`
+      return follow(label, { repo, path }, (onStage) => refreshReview(path, onStage), { since: ' any more', late })
+    },
+    async removeReview(path) {
+      for (const [label, run] of runs) if (run.path === path) cancel(label, run)
+      await removeReview(path)
     },
     pendingReviews: () => [...pending.values()],
   }

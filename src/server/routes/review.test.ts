@@ -87,7 +87,9 @@ test('reviews a branch without touching unfinished work, updates the review afte
   await soon(() => expect(told.at(-1)).toBe(`pay ready: ${id}`))
   expect(await files(id)).toEqual(['more.txt', 'pay.txt'])
 
+  await post(`/api/review/refresh?s=${id}`)
   expect(await post(`/api/review/remove?s=${id}`)).toEqual([200, { ok: true }])
+  expect([told.at(-1), (await list()).pending]).toEqual(['pay failed: Cancelled', []])
   expect((await list()).sessions.map(({ path }) => path)).toEqual([repo])
   expect((await listWorktrees(repo)).length).toBe(1)
   expect(runGit(repo, 'status', '--porcelain')).toBe(before)

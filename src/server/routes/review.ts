@@ -1,7 +1,7 @@
 import { textOrNone, trimmed } from '../../../common/json-values.ts'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
-import { removeReview, repoForUrl } from '../../work/review/review.ts'
+import { repoForUrl } from '../../work/review/review.ts'
 import { prNumber } from '../../work/review/review-ref.ts'
 import { type ChangeRoutes, DONE, Refused, type Routes } from '../requests/route.ts'
 
@@ -37,14 +37,14 @@ export const reviewRoutes = {
 /** Updates or removes a review checkout. */
 export const reviewCheckoutRoutes = {
   'POST /api/review/refresh'({ engine, response, change }) {
-    void engine.reviews.updateReview(change.path, reviewOf(change).label)
+    void engine.reviews.updateReview({ repo: change.repo, path: change.path, label: reviewOf(change).label })
     response.statusCode = ACCEPTED
     return DONE
   },
 
   async 'POST /api/review/remove'({ engine, change }) {
     reviewOf(change)
-    await removeReview(change.path)
+    await engine.reviews.removeReview(change.path)
     await engine.tracker.whenChecked()
     return DONE
   },

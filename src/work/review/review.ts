@@ -31,7 +31,7 @@ export interface ReviewCheckout extends ReviewInfo {
   createdAt: number
 }
 
-type OnStage = (stage: 'fetching' | 'checking out') => void
+export type OnStage = (stage: 'fetching' | 'checking out') => void
 
 const file = () => stateFile<readonly unknown[]>(home('reviews.json'), [], Array.isArray, { indent: 2 })
 
