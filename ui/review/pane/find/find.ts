@@ -65,7 +65,8 @@ export function closeFind(): void {
   const found = places[at]?.startContainer.parentElement?.closest<HTMLElement>('#pane .diff[data-diff] [data-ck]')
   findState.findText = ''
   byId('findbar').hidden = true
-  findAll()
+  marking = findAll
+  markNow()
   if (!found) return
   setDiffCursor(found, false)
   currentDiff()?.focus({ preventScroll: true })
@@ -74,20 +75,29 @@ export function closeFind(): void {
 /** With more lines than this, marking takes longer than the next key press. It then waits until the user pauses. */
 const LONG = 1000
 const PAUSE_MS = 120
-let marking: ReturnType<typeof setTimeout> | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
+/** Marks the matches. Set until the pane is drawn completely. */
+let marking: (() => void) | undefined
 
 function markSoon(): void {
-  clearTimeout(marking)
   const pane = byId('pane')
   const isLong = drawPiece(pane) || pane.getElementsByClassName('ln').length > LONG
-  if (isLong) marking = setTimeout(markOnceDrawn, PAUSE_MS)
-  else findFirst()
+  markOnceDrawn(findFirst, isLong ? PAUSE_MS : undefined)
 }
 
 /** Draws the rest of the pane in several tasks, so that the page reacts in the meantime. */
-function markOnceDrawn(): void {
-  if (drawPiece(byId('pane'))) marking = setTimeout(markOnceDrawn)
-  else findFirst()
+function markOnceDrawn(mark: () => void, pause?: number): void {
+  clearTimeout(timer)
+  marking = mark
+  if (pause !== undefined || drawPiece(byId('pane'))) timer = setTimeout(() => markOnceDrawn(mark), pause)
+  else markNow()
+}
+
+function markNow(): void {
+  clearTimeout(timer)
+  const mark = marking
+  marking = undefined
+  mark?.()
 }
 
 function findFirst(): void {
@@ -97,11 +107,10 @@ function findFirst(): void {
 
 /** Call this when the pane was redrawn. It only scrolls if the pane shows something else now. */
 export function findAgain(isOther: boolean): void {
-  if (!findState.findText) return
-  if (isOther) {
-    findFirst()
-    return
-  }
+  if (findState.findText) markOnceDrawn(isOther ? findFirst : (marking ?? findCurrent))
+}
+
+function findCurrent(): void {
   findAll()
   at = Math.max(0, Math.min(at, places.length - 1))
   // An edit may have added matches above the current one.
@@ -122,8 +131,6 @@ function lineOf(place: StaticRange): typeof line {
 
 /** Marks all matches in the pane. */
 function findAll(): void {
-  clearTimeout(marking)
-  marking = undefined
   const pane = byId('pane')
   const { findText } = findState
   if (findText) drawNow(pane)
@@ -134,7 +141,7 @@ function findAll(): void {
 
 /** Goes to the next (1) or previous (-1) match, and wraps around at the ends. */
 function stepFind(step: 1 | -1): void {
-  if (marking) findFirst()
+  markNow()
   if (places.length > 0) goTo((at + step + places.length) % places.length)
 }
 
