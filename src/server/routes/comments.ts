@@ -180,7 +180,7 @@ export function sourceOf(value: unknown): CommentRequest['source'] {
 
 async function sendNow(call: Asked<'POST /api/comments/send'>) {
   const { engine, change, query } = call
-  const target = recipientOf(call, query.to)
+  const target = agentToWake(call, query.to)
   if (!target) throw new Refused('That agent session is no longer attached to this worktree.', 404)
   const { name } = target
   if (!canBeWoken(target.kind)) {
@@ -197,7 +197,7 @@ async function sendNow(call: Asked<'POST /api/comments/send'>) {
 }
 
 /** Returns the requested agent or, if it's no longer listed, the best one in the worktree. */
-function recipientOf({ engine, change }: ChangeCall, to: string | undefined): AgentSession | undefined {
+function agentToWake({ engine, change }: ChangeCall, to: string | undefined): AgentSession | undefined {
   const asked = engine.tracker.agentsIn(change.id).find(({ key }) => key === to)
   if (asked && engine.agents.isListed(asked)) return asked
   engine.agents.readdressGone(change)

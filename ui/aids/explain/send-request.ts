@@ -1,6 +1,6 @@
 import { engineUrl } from '../../../common/engine-api.ts'
 import type { CommentRequest } from '../../../common/records/comments.ts'
-import { currentChange, latestAgent } from '../../core/change/changes.ts'
+import { currentChange, defaultAgent } from '../../core/change/changes.ts'
 import { openChange } from '../../core/engine/page-api.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { toast } from '../../kit/toast.ts'
@@ -22,7 +22,7 @@ export async function sendRequest(request: CommentRequest, about: readonly strin
   const change = currentChange()!
   const names = about.map(nameOf)
   for (const name of names) inProgress.add(name)
-  const agent = latestAgent(change)
+  const agent = defaultAgent(change)
   const body = { to: agent?.key, ...request }
   const { ok, id, error } = await postJson(engineUrl('POST /api/comments', openChange()), body, failed)
   if (ok) await higherLayers.refreshComments(change.id)

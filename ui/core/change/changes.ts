@@ -57,13 +57,13 @@ export const movedAt = ({ lastChange = 0, agents }: WorkItem): number =>
   Math.max(lastChange, ...agents.map(({ lastSeen }) => lastSeen))
 
 /** Returns the agent that gets the comments on a change unless the user picks another one. */
-export function latestAgent({ agents }: Pick<WorkItem, 'agents'>): AgentSession | undefined {
+export function defaultAgent({ agents }: { agents: readonly AgentSession[] }): AgentSession | undefined {
   return recipientOf(undefined, agents)
 }
 
 export function currentAgent(): AgentSession | undefined {
   const change = currentChange()
-  return change && latestAgent(change)
+  return change && defaultAgent(change)
 }
 
 /** Whether a change is open and its own analysis is on screen. */

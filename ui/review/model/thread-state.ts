@@ -3,7 +3,7 @@ import { assertNever } from '../../../common/assert-never.ts'
 import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
 import type { AskSource, Comment } from '../../../common/records/comments.ts'
-import { agentStateText, latestAgent } from '../../core/change/changes.ts'
+import { agentStateText, defaultAgent } from '../../core/change/changes.ts'
 import { clock } from '../../kit/pieces/text.ts'
 
 /** The states of a comment, the most urgent first. */
@@ -190,7 +190,7 @@ export function deliveryLine(comment: Comment, around: Around): DeliveryLine | u
   if (delivered) return deliveredLine(delivered, around)
   if (status !== 'open') return undefined
   if (saved) return { text: SAVED_HINT }
-  const agent = agents.find(({ key }) => key === to) ?? latestAgent({ agents: [...agents] })
+  const agent = agents.find(({ key }) => key === to) ?? defaultAgent({ agents })
   if (!agent || !canBeWoken(agent.kind) || to?.startsWith('new:')) return { text: 'Waiting to be delivered' }
   const { name, state } = agent
   if (state === 'working') return { text: `${name} gets it at its next step` }

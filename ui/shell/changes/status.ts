@@ -1,5 +1,5 @@
 import type { WorkItem } from '../../../common/records/work.ts'
-import { askingAgent, latestAgent, workingAgent } from '../../core/change/changes.ts'
+import { askingAgent, defaultAgent, workingAgent } from '../../core/change/changes.ts'
 import { exportedPage } from '../../core/state/state.ts'
 import { daysAgo, minutesAgo, plural } from '../../kit/pieces/text.ts'
 import { ANALYSIS_STEPS, riskKindLabels } from '../../kit/pieces/vocabulary.ts'
@@ -70,7 +70,7 @@ function workStatus(change: WorkItem, { reviewAsked, live, now = Date.now() }: S
   }
   if (reviewAsked) return { dot: 'need', text: 'Waiting for you · review' }
   if (review) return idle(`Reviewed · ${review.label}`)
-  const last = latestAgent(change)
+  const last = defaultAgent(change)
   if (last) return idle(`${last.name} finished${live ? ` · ${minutesAgo(last.lastSeen, now)}` : ''}`)
   if (!changedFiles(change) && !pr) return idle('No changes yet')
   if (pr?.draft) return idle('Draft')

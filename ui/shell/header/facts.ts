@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WorkItem } from '../../../common/records/work.ts'
 import { leaveWalkthrough } from '../../aids/walks/walking/leaving.ts'
-import { agentStateText, askingAgent, changeOpen, latestAgent, workingAgent } from '../../core/change/changes.ts'
+import { agentStateText, askingAgent, changeOpen, defaultAgent, workingAgent } from '../../core/change/changes.ts'
 import { openMustRisks, riskSummary } from '../../core/risk-model.ts'
 import { reviewState } from '../../core/state/review-state.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -78,7 +78,7 @@ function filesFact({ summary: { filesChanged, linesAdded, linesRemoved } }: Anal
 }
 
 function agentFact(change: WorkItem): Html | undefined {
-  const agent = askingAgent(change) ?? workingAgent(change) ?? latestAgent(change)
+  const agent = askingAgent(change) ?? workingAgent(change) ?? defaultAgent(change)
   if (!agent || listStatus(change).text.includes(agent.name)) return undefined
   return html`<span>${agent.name} ${agentStateText(agent)}</span>`
 }

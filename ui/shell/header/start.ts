@@ -1,6 +1,13 @@
 import type { PrInfo, WorkItem } from '../../../common/records/work.ts'
 import { openWalkthrough } from '../../aids/walks/walking/opening.ts'
-import { canWalk, changeOpen, changeTitle, currentChange, currentRepo, latestAgent } from '../../core/change/changes.ts'
+import {
+  canWalk,
+  changeOpen,
+  changeTitle,
+  currentChange,
+  currentRepo,
+  defaultAgent,
+} from '../../core/change/changes.ts'
 import { placeBelow } from '../../core/layers/layers.ts'
 import { setView } from '../../core/state/redraw.ts'
 import { exportedPage, pageState } from '../../core/state/state.ts'
@@ -102,7 +109,7 @@ function prLink({ number, url, draft, state }: PrInfo): Html {
 }
 
 function messageButton(change: WorkItem): Html {
-  const agent = latestAgent(change)?.name ?? 'the agent'
+  const agent = defaultAgent(change)?.name ?? 'the agent'
   return html`<button id="messageBtn" class="btn primary" data-tip="Message ${agent} about the whole change" data-key="⌘J">${icons.message}<span class="words">Message ${agent}</span>${keysHtml('⌘J')}</button>`
 }
 

@@ -1,6 +1,6 @@
 import { AGENT_NAMES, canBeWoken, receivesWhileWorking, type WakeableKind } from '../../../../common/agent-kinds.ts'
 import type { AgentKind, AgentSession } from '../../../../common/records/agents.ts'
-import { agentStateText, currentChange, latestAgent } from '../../../core/change/changes.ts'
+import { agentStateText, currentChange, defaultAgent } from '../../../core/change/changes.ts'
 import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
 import { SAVED_HINT } from '../../model/thread-state.ts'
 
@@ -54,7 +54,7 @@ export function newKind(to: string, { kinds }: Pick<Recipients, 'kinds'>): Wakea
 
 /** Returns the default recipient. Empty for the next agent that starts here. */
 export function defaultSendTo({ agents, review, fresh }: Recipients): string {
-  return latestAgent({ agents: [...agents] })?.key ?? (review && fresh ? `new:${fresh}` : '')
+  return defaultAgent({ agents })?.key ?? (review && fresh ? `new:${fresh}` : '')
 }
 
 /** Returns the chosen recipient, or the default if that agent is gone. */
@@ -70,7 +70,7 @@ export function agentByKey(key: string | undefined, { agents }: Recipients): Age
 export function composerHint(to: string, who: Recipients): string {
   if (who.saved) return SAVED_HINT
   if (newKind(to, who)) return 'Starts in this review’s checkout · it can edit files there'
-  const agent = agentByKey(to, who) ?? latestAgent({ agents: [...who.agents] })
+  const agent = agentByKey(to, who) ?? defaultAgent(who)
   if (!agent) {
     return who.connected
       ? 'Delivered when an agent starts here'
@@ -93,7 +93,7 @@ export const answerFirst = (agent: AgentSession) =>
 /** Returns the label of the button that asks an agent to fix something, and whether it can only copy the request. */
 export function fixAction(to: string, who: Recipients): { label: string; mode: 'ask' | 'copy' } {
   const start = newKind(to, who)
-  const name = start ? AGENT_NAMES[start] : (agentByKey(to, who) ?? latestAgent({ agents: [...who.agents] }))?.name
+  const name = start ? AGENT_NAMES[start] : (agentByKey(to, who) ?? defaultAgent(who))?.name
   if (name) return { label: `Ask ${name} to fix`, mode: 'ask' }
   return !who.saved && who.connected
     ? { label: 'Ask agent to fix', mode: 'ask' }

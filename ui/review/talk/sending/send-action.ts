@@ -1,6 +1,6 @@
 import { AGENT_NAMES, canBeWoken, type WakeableKind } from '../../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../../common/records/agents.ts'
-import { latestAgent } from '../../../core/change/changes.ts'
+import { defaultAgent } from '../../../core/change/changes.ts'
 import { exportedPage } from '../../../core/state/state.ts'
 import { copyText } from '../../../kit/toast.ts'
 import { higherLayers } from '../../higher-layers.ts'
@@ -38,7 +38,7 @@ export function addressee(who: Recipients): Addressee {
   const { agentTabTo } = choice()
   const start = newKind(agentTabTo, who)
   if (start) return { start }
-  const agent = agentByKey(agentTabTo, who) ?? latestAgent({ agents: [...who.agents] })
+  const agent = agentByKey(agentTabTo, who) ?? defaultAgent(who)
   return agent ? { agent } : { start: who.review ? newKind(defaultSendTo(who), who) : undefined }
 }
 
