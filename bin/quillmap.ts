@@ -2,14 +2,16 @@
 import { Refusal } from '../src/base/refusal.ts'
 import { readArgs } from '../src/cli/arguments/args.ts'
 import { cleanOutput } from '../src/cli/clean-output.ts'
-import { findCommand, usageText } from '../src/cli/commands.ts'
+import { checkOptions, findCommand, usageText } from '../src/cli/commands.ts'
 
 cleanOutput()
 const args = readArgs(process.argv.slice(2), process.env)
 const command = findCommand(args.command)
 try {
-  if (command) await command.run(args)
-  else if (args.command === 'help') console.log(usageText())
+  if (command) {
+    checkOptions(command, args.options)
+    await command.run(args)
+  } else if (args.command === 'help') console.log(usageText())
   else throw new Refusal(`Quillo has no command "${args.command}". \`quillmap help\` lists them.`)
 } catch (error) {
   console.error(describe(error))

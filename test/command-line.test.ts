@@ -5,6 +5,7 @@ import type { SavedAnalysis, SavedWorkspace } from '../common/records/saved-page
 import { Account } from '../src/account/sign-in/account.ts'
 import { SELF_PATH } from '../src/agents/connect/launcher.ts'
 import { runProgram } from '../src/base/programs/programs.ts'
+import { readComments } from '../src/comments/comment-file.ts'
 import { add } from '../src/comments/comments.ts'
 import { startEngine } from './support/engine.ts'
 import { playProgram } from './support/programs.ts'
@@ -83,6 +84,14 @@ test('explains in one sentence what the user can fix', async () => {
   expect(await quillmap(repo, '--version')).toMatch(/^\d+\.\d+\.\d+\n$/)
   expect(await quillmap(repo, 'up', '--help')).toMatch(/^Quillo — /)
   expect(await quillmap(repo, 'exprot')).toBe('Quillo has no command "exprot". `quillmap help` lists them.\n')
+  const { id } = add(repo, { text: 'Why?' })
+  const usage = 'Usage: quillmap resolve <id> [repo] [--note "..."]'
+  for (const option of ['--message', '--notes', '-note'])
+    expect(await quillmap(repo, 'resolve', id, option, 'So')).toBe(
+      `\`quillmap resolve\` has no option ${option}. ${usage}\n`,
+    )
+  expect(readComments(repo)).toMatchObject([{ status: 'open' }])
+  expect(await quillmap(repo, '--opne')).toMatch(/^`quillmap up` has no option --opne\. /)
   writeFiles(home, { '.claude/settings.json': '{' })
   expect(await quillmap(repo, 'hooks', '--install', 'claude')).toMatch(/^[^\n]+settings\.json[^\n]+\n$/)
   vi.stubEnv('QUILLMAP_HOME', join(home, 'taken'))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { usageText } from './commands.ts'
+import { checkOptions, findCommand, usageText } from './commands.ts'
 
 test('lists every command in lines that fit in a terminal', () => {
   const lines = usageText().split('\n')
@@ -13,4 +13,13 @@ test('lists every command in lines that fit in a terminal', () => {
     --option "B[::what it means]" [--multi]
       ask the reviewer to choose; repeat --question for more (agents run this)
 `)
+})
+
+test('accepts the options in the usage text, and any option from hooks of other versions', () => {
+  for (const [, word, options] of usageText().matchAll(/^ {2}quillmap (\w+)(.*(?:\n {4}-.*)*)/gm)) {
+    const named = options!.match(/--\w+/g) ?? []
+    expect(() => checkOptions(findCommand(word!)!, [...named, '--port'])).not.toThrow()
+  }
+  for (const word of ['hook', 'notify']) expect(() => checkOptions(findCommand(word)!, ['--later', '-x'])).not.toThrow()
+  expect(() => checkOptions(findCommand('scan')!, ['--json', '--later'])).toThrow('no option --later')
 })

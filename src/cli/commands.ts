@@ -1,5 +1,6 @@
 import { AGENT_KINDS } from '../../common/agent-kinds.ts'
-import type { Args } from './arguments/args.ts'
+import { Refusal } from '../base/refusal.ts'
+import type { Args, OptionName } from './arguments/args.ts'
 
 interface Command {
   words: readonly string[]
@@ -7,6 +8,8 @@ interface Command {
   synopsis?: string
   description?: string
   notes?: readonly string[]
+  /** All but `--port`, which every command accepts. Agents' hooks may come from another version, so they accept any. */
+  options?: readonly OptionName[] | 'any'
   /** Imports the command's module only when needed, since agents wait for this program after every step. */
   run(args: Args): Promise<void>
 }
@@ -20,6 +23,7 @@ const COMMANDS: readonly Command[] = [
     words: ['up', 'serve'],
     synopsis: 'quillmap up [repo...] [--open] [--agent "<cmd>"]',
     description: 'start the app; every agent session gets a tab',
+    options: ['open', 'agent'],
     run: async (args) => (await import('./commands/up.ts')).up(args),
   },
   {
@@ -38,10 +42,12 @@ const COMMANDS: readonly Command[] = [
     words: ['hooks'],
     synopsis: `quillmap hooks [--install|--uninstall ${AGENT_KINDS.join('|')}]`,
     description: 'connect agents so they get your review comments',
+    options: ['install', 'uninstall'],
     run: async (args) => (await import('./commands/hooks.ts')).hooks(args),
   },
   {
     words: ['hook'],
+    options: 'any',
     run: async (args) => (await import('./commands/hook.ts')).hook(args),
   },
   {
@@ -54,6 +60,7 @@ const COMMANDS: readonly Command[] = [
     words: ['notify'],
     synopsis: 'quillmap notify [--agent codex]',
     description: 'what the hooks run (pings the app, never blocks)',
+    options: 'any',
     run: async (args) => (await import('./commands/notify.ts')).notify(args),
   },
   {
@@ -72,24 +79,28 @@ const COMMANDS: readonly Command[] = [
     words: ['profile'],
     synopsis: 'quillmap profile [repo] [--save]',
     description: 'suggest a profile from the code (--save to use it)',
+    options: ['save'],
     run: async (args) => (await import('./commands/profile.ts')).profile(args),
   },
   {
     words: ['scan'],
     synopsis: 'quillmap scan [repo] [--json]',
     description: 'codebase atlas: stack, tables, conventions, rules',
+    options: ['json', 'force'],
     run: async (args) => (await import('./commands/scan.ts')).printAtlas(args),
   },
   {
     words: ['analyze'],
     synopsis: 'quillmap analyze [repo] [--base <ref>]',
     description: "one diff's analysis as JSON",
+    options: ['base'],
     run: async (args) => (await import('./commands/analyze.ts')).printAnalysis(args),
   },
   {
     words: ['export'],
     synopsis: 'quillmap export [repo] --out review.html [--workspace]',
     description: 'static, shareable snapshot',
+    options: ['out', 'base', 'fragment', 'workspace', 'agents'],
     run: async (args) => (await import('./commands/export.ts')).exportPage(args),
   },
   {
@@ -102,12 +113,14 @@ const COMMANDS: readonly Command[] = [
     words: ['resolve'],
     synopsis: 'quillmap resolve <id> [repo] [--note "..."]',
     description: 'mark a comment handled (agents run this)',
+    options: ['note', 'image'],
     run: async (args) => (await import('./commands/comments.ts')).resolve(args),
   },
   {
     words: ['reply'],
     synopsis: 'quillmap reply <id> [repo] --note "..."',
     description: 'answer a comment and leave it open (agents run this)',
+    options: ['note', 'image'],
     run: async (args) => (await import('./commands/comments.ts')).reply(args),
   },
   {
@@ -118,12 +131,14 @@ const COMMANDS: readonly Command[] = [
       'reply, resolve and share take --image path[::caption], repeatable, png/jpg/webp/gif up to 20MB or mp4/webm/mov up to 300MB;',
       'a video path written in --note is attached too',
     ],
+    options: ['note', 'file', 'image'],
     run: async (args) => (await import('./commands/comments.ts')).share(args),
   },
   {
     words: ['ask'],
     synopsis: 'quillmap ask [repo] --question "..." --option "A" --option "B[::what it means]" [--multi]',
     description: 'ask the reviewer to choose; repeat --question for more (agents run this)',
+    options: ['question', 'option', 'header', 'multi'],
     run: async (args) => (await import('./commands/comments.ts')).ask(args),
   },
   {
@@ -140,12 +155,21 @@ const COMMANDS: readonly Command[] = [
   },
   {
     words: ['version'],
+    options: 'any',
     run: async () => console.log((await import('../account/usage/app-info.ts')).appInfo().version),
   },
 ]
 
 export function findCommand(word: string): Command | undefined {
   return COMMANDS.find((command) => command.words.includes(word))
+}
+
+/** Throws `Refusal` if an option doesn't belong to the command, such as a misspelt one. */
+export function checkOptions({ words, synopsis, options = [] }: Command, given: Args['options']): void {
+  if (options === 'any') return
+  const known = ['port', ...options].map((name) => `--${name}`)
+  const odd = given.find((option) => !known.includes(option))
+  if (odd) throw new Refusal(`\`quillmap ${words[0]}\` has no option ${odd}. Usage: ${synopsis}`)
 }
 
 export function usageText(): string {

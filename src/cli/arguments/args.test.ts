@@ -11,10 +11,11 @@ test.each([
   ['', {}],
   ['--open', { flags: { open: true } }],
   ['help', { command: 'help' }],
-  ['-h', { command: 'help', rest: ['-h'] }],
+  ['-h', { command: 'help' }],
   ['add --help', { command: 'help', flags: { help: true } }],
   ['--version', { command: 'version', flags: { version: true } }],
-  ['up repo -v --open', { flags: { open: true }, rest: ['repo', '-v'] }],
+  ['up repo -v --open', { flags: { open: true }, rest: ['repo'] }],
+  ['hook --later claude', { command: 'hook', flags: { later: true }, rest: ['claude'] }],
   ['up --open repo', { flags: { open: true }, rest: ['repo'] }],
   [
     'reply 1a --note --agent codex --agent cursor',

@@ -85,11 +85,9 @@ function write<T>(worktree: string, change: () => T): Promise<T> {
   })
 }
 
-/** Returns the text of `--note`. Refuses other options, since they are probably a part of the text. */
+/** Returns the text of `--note`. */
 function noteOf({ flags, flag }: Args): string | undefined {
   if (flags.get('note') === true) throw new Refusal('--note needs a text. Write --note="…" if it begins with "--".')
-  const odd = [...flags.keys()].find((name) => !['note', 'file'].includes(name))
-  if (odd) throw new Refusal(`There is no --${odd}. Say it with --note "...".`)
   return flag('note')
 }
 

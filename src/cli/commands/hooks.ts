@@ -5,7 +5,7 @@ import { Refusal, refusing } from '../../base/refusal.ts'
 import type { Args } from '../arguments/args.ts'
 
 export async function hooks(args: Args): Promise<void> {
-  const [option] = ['install', 'uninstall'].filter((name) => args.flags.has(name))
+  const [option] = (['install', 'uninstall'] as const).filter((name) => args.flags.has(name))
   const kind = option && args.flag(option)
   if (!option || (option === 'install' && kind === undefined)) return console.log(explanation())
   if (!isAgentKind(kind)) {
