@@ -17,9 +17,15 @@ export const objectIn = (text: string): JsonObject => asObject(jsonIn(text))
 
 export const asList = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
+/** Returns the items of a list as objects, with `{}` for anything else. */
+export const asObjects = (value: unknown): JsonObject[] => asList(value).map(asObject)
+
 export const textOrNone = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
 export const asText = (value: unknown): string => textOrNone(value) ?? ''
+
+/** Whether the value is a text that isn't blank. */
+export const isText = (value: unknown): value is string => trimmed(value) !== ''
 
 /** Returns the trimmed text, or '' if the value isn't a string. */
 export const trimmed = (value: unknown): string => asText(value).trim()

@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path'
 import { isAgentKind } from '../../common/agent-kinds.ts'
+import { asObject } from '../../common/json-values.ts'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
-import { object } from './kinds/lines.ts'
 
 const EVENTS: readonly unknown[] = ['start', 'prompt', 'edit', 'stop', 'end'] satisfies AgentEvent['event'][]
 /** Programs would treat an id that starts with "-" as an option. */
@@ -35,7 +35,7 @@ export function readEvent(body: Record<string, unknown>): AgentEvent | undefined
 }
 
 const isAnswer = (value: unknown): value is NonNullable<AgentEvent['answered']>[number] => {
-  const { callId, text } = object(value)
+  const { callId, text } = asObject(value)
   return typeof callId === 'string' && typeof text === 'string'
 }
 

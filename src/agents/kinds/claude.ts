@@ -1,12 +1,11 @@
 import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { attempt } from '../../../common/attempt.ts'
-import { asNumber, asText, type JsonObject } from '../../../common/json-values.ts'
+import { asNumber, asObject, asText, type JsonObject } from '../../../common/json-values.ts'
 import { readEnd } from '../../base/files/file-part.ts'
 import { cli } from '../../base/state/home.ts'
 import { claudeLines } from './claude-lines.ts'
 import type { OpenProgram, WakeableAgentAdapter } from './contract.ts'
-import { object } from './lines.ts'
 import { stepHooks } from './step-hooks.ts'
 
 export function claudeHome(): string {
@@ -61,7 +60,7 @@ export const claude: WakeableAgentAdapter = {
     ...stepHooks,
     file: 'settings.json',
     editedFile({ tool_name: tool, tool_input: input }) {
-      const { file_path: file, notebook_path: notebook } = object(input)
+      const { file_path: file, notebook_path: notebook } = asObject(input)
       return EDIT_TOOLS.includes(asText(tool)) ? asText(file ?? notebook) : undefined
     },
     isSingle: () => process.env.CLAUDE_CODE_ENTRYPOINT === SINGLE,

@@ -1,7 +1,8 @@
 import { AGENT_FACTS } from '../../../common/agent-kinds.ts'
+import { asList, asObject, asObjects, asText, isText, jsonIn, objectIn } from '../../../common/json-values.ts'
 import type { Question } from '../../../common/records/comments.ts'
 import type { Answer, Message, ToolCall, TranscriptFormat, TurnState } from './contract.ts'
-import { isText, type Line, object, optionsIn, parse, partsOf, textsIn } from './lines.ts'
+import { type Line, optionsIn, textsIn } from './lines.ts'
 
 const { questionTool } = AGENT_FACTS.codex
 
@@ -30,14 +31,14 @@ export const codexLines: TranscriptFormat = {
   opensTurn: (line) => ['task_started', 'turn_started'].includes(eventIn(line)),
   call: callIn,
   typed(line) {
-    const { message, item } = object(line.payload)
+    const { message, item } = asObject(line.payload)
     if (eventIn(line) === 'user_message') return String(message ?? '')
     // Newer versions report all messages in this form.
-    const { type, content } = object(item)
+    const { type, content } = asObject(item)
     return line.type === 'event_msg' && type === 'UserMessage' ? textsIn(content).join('\n') : ''
   },
   asked(line) {
-    const { type, name, call_id: callId, arguments: input } = object(line.payload)
+    const { type, name, call_id: callId, arguments: input } = asObject(line.payload)
     return type === 'function_call' && name === questionTool ? [{ callId, questions: questionsIn(input) }] : []
   },
   answered(line) {
@@ -47,16 +48,16 @@ export const codexLines: TranscriptFormat = {
   answeredInHook: ({ prompt }) => (isText(prompt) ? answersIn(prompt) : []),
 }
 
-const eventIn = (line: Line) => (line.type === 'event_msg' ? String(object(line.payload).type) : '')
+const eventIn = (line: Line) => (line.type === 'event_msg' ? String(asObject(line.payload).type) : '')
 
 function messageIn(line: Line): Message | undefined {
-  const { type, role, phase, content } = object(line.payload)
+  const { type, role, phase, content } = asObject(line.payload)
   if (line.type !== 'response_item' || type !== 'message') return undefined
   return { role, texts: textsIn(content), isRemark: role === 'assistant' && phase === 'commentary' }
 }
 
 function callIn(line: Line): ToolCall | undefined {
-  const { type, name, call_id: callId, input } = object(line.payload)
+  const { type, name, call_id: callId, input } = asObject(line.payload)
   if (line.type !== 'response_item' || !callId) return undefined
   if (type === 'function_call_output' || type === 'custom_tool_call_output') return { callId, hasEnded: true }
   if (type !== 'function_call' && type !== 'custom_tool_call') return undefined
@@ -66,7 +67,7 @@ function callIn(line: Line): ToolCall | undefined {
 }
 
 function questionsIn(input: unknown): Question[] {
-  return partsOf(parse(input)?.questions).flatMap(({ title, question, options }) => {
+  return asObjects(objectIn(asText(input)).questions).flatMap(({ title, question, options }) => {
     const text = isText(title) ? title : question
     return isText(text) ? { text, options: optionsIn(options) } : []
   })
@@ -75,8 +76,8 @@ function questionsIn(input: unknown): Question[] {
 /** Parses the answers in the format that Codex receives, and combines those to the same tool call. */
 function answersIn(text: string): Answer[] {
   const texts = new Map<string, string[]>()
-  for (const { questionItemId, answer } of partsOf(parse(REPLY.exec(text)?.[1]))) {
-    const callId = parse(questionItemId)?.[1]
+  for (const { questionItemId, answer } of asObjects(jsonIn(REPLY.exec(text)?.[1] ?? ''))) {
+    const callId = asList(jsonIn(asText(questionItemId)))[1]
     if (!isText(callId)) continue
     const known = texts.get(callId) ?? []
     texts.set(callId, isText(answer) ? [...known, answer] : known)

@@ -2,12 +2,11 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { attempt } from '../../../common/attempt.ts'
-import { asText } from '../../../common/json-values.ts'
+import { asObject, asText } from '../../../common/json-values.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { readEnd, readPart } from '../../base/files/file-part.ts'
 import { codexLines } from './codex-lines.ts'
 import type { CommandLine, WakeableAgentAdapter } from './contract.ts'
-import { object } from './lines.ts'
 import { stepHooks } from './step-hooks.ts'
 
 const HEAD = 4096
@@ -31,7 +30,7 @@ export const codex: WakeableAgentAdapter = {
     ...stepHooks,
     file: 'hooks.json',
     editedFile: ({ tool_name: tool, tool_input: input }) =>
-      tool === 'apply_patch' ? (PATCHED.exec(asText(object(input).command))?.[1] ?? '') : undefined,
+      tool === 'apply_patch' ? (PATCHED.exec(asText(asObject(input).command))?.[1] ?? '') : undefined,
     // Codex requires an answer from every Stop hook.
     answer: (event, prompt) => stepHooks.answer(event, prompt) || (event === 'stop' ? '{}' : ''),
     isSingle: codexIsSingle,

@@ -1,8 +1,9 @@
 import { basename } from 'node:path'
+import { objectIn } from '../../../common/json-values.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { runProgram } from '../../base/programs/programs.ts'
 import { AGENTS } from '../kinds/agents.ts'
-import { parse, timeOf } from '../kinds/lines.ts'
+import { timeOf } from '../kinds/lines.ts'
 import { callIn, lineFilter, turnIn } from './line-forms.ts'
 import { openPrograms } from './open-programs.ts'
 import { latestLines } from './transcript-lines.ts'
@@ -34,7 +35,7 @@ export async function asksUser(agent: AgentSession): Promise<boolean> {
 export function pendingSince(lines: Iterable<string>): number | undefined {
   const ended = new Set<unknown>()
   for (const text of lines) {
-    const line = mayMatter(text) && parse(text)
+    const line = mayMatter(text) && objectIn(text)
     if (!line) continue
     if (turnIn(line)) return undefined
     const call = callIn(line)

@@ -1,7 +1,7 @@
+import { objectIn } from '../../../common/json-values.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { safeStart } from '../../base/secrets.ts'
 import { reviewerWords } from '../../comments/agent-texts.ts'
-import { parse } from '../kinds/lines.ts'
 import { messageIn } from './line-forms.ts'
 import { latestLines } from './transcript-lines.ts'
 import { transcriptOf } from './transcripts.ts'
@@ -25,7 +25,7 @@ export function chatIn(latest: Iterable<string>): string {
   let chat = ''
   for (const text of latest) {
     if (!MAY_TELL.test(text)) continue
-    const { role, texts = [] } = messageIn(parse(text) ?? {}) ?? {}
+    const { role, texts = [] } = messageIn(objectIn(text)) ?? {}
     const name = NAMES[String(role)]
     if (!name) continue
     const said = texts.flatMap(wordsIn)

@@ -1,6 +1,7 @@
+import { objectIn } from '../../../common/json-values.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { TurnState } from '../kinds/contract.ts'
-import { parse, timeOf } from '../kinds/lines.ts'
+import { timeOf } from '../kinds/lines.ts'
 import { modeIn, turnIn } from './line-forms.ts'
 import { latestLines } from './transcript-lines.ts'
 import { transcriptOf } from './transcripts.ts'
@@ -29,7 +30,7 @@ export function turnOf(agent: AgentSession): Turn | undefined {
 export function isPlanning(agent: AgentSession): boolean {
   const file = transcriptOf(agent)
   for (const text of file ? latestLines(file, MODE_BYTES) : []) {
-    const line = MAY_SET_MODE.test(text) && parse(text)
+    const line = MAY_SET_MODE.test(text) && objectIn(text)
     const mode = line && modeIn(line)
     if (mode) return mode === 'plan'
   }
@@ -38,7 +39,7 @@ export function isPlanning(agent: AgentSession): boolean {
 
 export function latestTurn(file: string): Turn | undefined {
   for (const text of latestLines(file, LAST_BYTES)) {
-    const line = parse(text)
+    const line = objectIn(text)
     const state = line && turnIn(line)
     if (state) return { state, at: timeOf(line) ?? '' }
   }

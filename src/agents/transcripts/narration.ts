@@ -1,5 +1,6 @@
+import { objectIn } from '../../../common/json-values.ts'
 import type { Remark } from '../../comments/progress-rules.ts'
-import { commentsIn, NAMES_COMMENT, parse, timeOf } from '../kinds/lines.ts'
+import { commentsIn, NAMES_COMMENT, timeOf } from '../kinds/lines.ts'
 import { lineFilter, messageIn, opensTurn } from './line-forms.ts'
 
 export interface Narration {
@@ -19,7 +20,7 @@ export function scanNarration(lines: Iterable<string>, inbox: string[][] = []): 
   const said: Remark[] = []
   for (const text of lines) {
     if (!mayTell(text)) continue
-    const line = parse(text) ?? {}
+    const line = objectIn(text)
     if (opensTurn(line)) inbox = []
     const message = messageIn(line)
     if (!message) continue

@@ -1,5 +1,6 @@
+import { isText, objectIn } from '../../../common/json-values.ts'
 import type { Question } from '../../../common/records/comments.ts'
-import { commentsIn, isText, parse, timeOf } from '../kinds/lines.ts'
+import { commentsIn, timeOf } from '../kinds/lines.ts'
 import { answersIn, askedIn, lineFilter, typedIn } from './line-forms.ts'
 
 /** Questions from the agent's own question tool, and how they were settled in its terminal or app. */
@@ -30,7 +31,7 @@ export function scanQuestions(lines: Iterable<string>, open: Iterable<string> = 
   const calls = new Set(open)
   for (const text of lines) {
     if (!mayTell(text) && ![...calls].some((callId) => text.includes(callId))) continue
-    const line = parse(text)
+    const line = objectIn(text)
     if (!line) continue
     const at = timeOf(line) ?? new Date().toISOString()
     const words = ownWords(typedIn(line))

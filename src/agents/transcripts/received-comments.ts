@@ -1,5 +1,6 @@
+import { objectIn } from '../../../common/json-values.ts'
 import type { TurnState } from '../kinds/contract.ts'
-import { commentsIn, NAMES_COMMENT, parse, timeOf } from '../kinds/lines.ts'
+import { commentsIn, NAMES_COMMENT, timeOf } from '../kinds/lines.ts'
 import { lineFilter, messageIn, opensTurn, turnIn } from './line-forms.ts'
 import { latestLines } from './transcript-lines.ts'
 
@@ -27,9 +28,9 @@ export function receivedSince(file: string, since: number): ReceivedComments {
   for (const text of latestLines(file)) {
     // The first timestamp in a line may belong to the input of a tool.
     const isOld = (time?: string) => !!time && time < stop
-    if (isOld(TIME.exec(text)?.[1]) && isOld(timeOf(parse(text) ?? {}))) break
+    if (isOld(TIME.exec(text)?.[1]) && isOld(timeOf(objectIn(text)))) break
     if (!mayTell(text)) continue
-    const line = parse(text)
+    const line = objectIn(text)
     const at = line && timeOf(line)
     if (!at || at < start) continue
     const state = turnIn(line)

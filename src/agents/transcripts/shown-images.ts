@@ -1,6 +1,7 @@
+import { objectIn } from '../../../common/json-values.ts'
 import { IMAGE_TYPES, VIDEO_TYPES } from '../../comments/attachments.ts'
 import { namedFile } from '../../comments/named-files.ts'
-import { parse, timeOf } from '../kinds/lines.ts'
+import { timeOf } from '../kinds/lines.ts'
 import { messageIn } from './line-forms.ts'
 
 /** The images and videos in a message of an agent. */
@@ -25,7 +26,7 @@ export function shownImages(lines: Iterable<string>, since: string): ShownItem[]
   const shown: ShownItem[] = []
   for (const text of lines) {
     if (!text.includes('"assistant"') || !MAY_SHOW.test(text)) continue
-    const line = parse(text) ?? {}
+    const line = objectIn(text)
     const at = timeOf(line)
     const message = messageIn(line)
     if (!at || at <= since || message?.role !== 'assistant') continue

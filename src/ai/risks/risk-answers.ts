@@ -1,4 +1,4 @@
-import { asList, asObject, type JsonObject, trimmed } from '../../../common/json-values.ts'
+import { asList, asObject, asObjects, type JsonObject, trimmed } from '../../../common/json-values.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { RiskCite, RiskKind } from '../../../common/records/risks.ts'
 import { RISK_KINDS } from '../../../common/risk-kinds.ts'
@@ -32,7 +32,7 @@ interface Shown {
 /** Reads up to `most` risks from a model's answer. Skips those that refer to no code that the model was shown. */
 export function shapeRisks(answer: unknown, { text: shown, sent, areas, hunks }: Shown, most: number): FoundRisk[] {
   const risks: FoundRisk[] = []
-  for (const entry of asList(asObject(answer).risks).map(asObject)) {
+  for (const entry of asObjects(asObject(answer).risks)) {
     const text = textIn(entry, 'text', shown)
     const marks = Array.isArray(entry.areas) ? entry.areas : [entry.areas]
     let cite = readCites(entry.cite, sent)

@@ -1,4 +1,4 @@
-import { asList, asObject, type JsonObject } from '../../../common/json-values.ts'
+import { asObject, asObjects, type JsonObject } from '../../../common/json-values.ts'
 import type { Risk, RiskCite } from '../../../common/records/risks.ts'
 import { isCode } from '../files/comment-styles.ts'
 import { notForMerge } from '../files/shipped.ts'
@@ -25,7 +25,7 @@ type Verdict = 'real' | 'not_real' | 'unsure'
 export function byVerdict(answer: unknown, position: number): JsonObject | undefined {
   const isMeant = ({ id }: JsonObject, at: number) =>
     id === undefined || id === null ? at === position : /^\d+$/.test(String(id)) && Number(id) === position + 1
-  return asList(asObject(answer).verdicts).map(asObject).find(isMeant)
+  return asObjects(asObject(answer).verdicts).find(isMeant)
 }
 
 export function verdictOf(entry: JsonObject | undefined): Verdict {

@@ -1,4 +1,4 @@
-import { asList, asObject, trimmed } from '../../../common/json-values.ts'
+import { asObjects, trimmed } from '../../../common/json-values.ts'
 import type { ImpactLines } from '../../../common/records/explanations.ts'
 import type { Impact } from '../../../common/records/findings.ts'
 import { cachedText, storeText } from '../cache/cache.ts'
@@ -50,7 +50,7 @@ export async function impactLines(
     (anew) => complete({ ...settings, anew }, prompt, settings.fileModel),
     objectWith('files'),
   )
-  const entries = asList(answer.files).map(asObject)
+  const entries = asObjects(answer.files)
   for (const file of missing) {
     const { text } =
       entries.find(({ path }) => path === file.path) ??

@@ -1,4 +1,4 @@
-import { asList, asObject, type JsonObject, trimmed } from '../../../common/json-values.ts'
+import { asList, asObject, asObjects, type JsonObject, trimmed } from '../../../common/json-values.ts'
 import type { StoryBullet } from '../../../common/records/story.ts'
 import { storeText } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
@@ -155,9 +155,7 @@ function inputsOf({ commits, prBody, chat }: ChangeContext): string[] {
 }
 
 const bulletsOf = ({ bullets }: JsonObject): StoryBullet[] =>
-  asList(bullets)
-    .map(asObject)
-    .map(({ text, files }) => ({
-      text: trimmed(text),
-      files: asList(files).filter((path) => typeof path === 'string'),
-    }))
+  asObjects(bullets).map(({ text, files }) => ({
+    text: trimmed(text),
+    files: asList(files).filter((path) => typeof path === 'string'),
+  }))

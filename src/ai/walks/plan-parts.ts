@@ -1,5 +1,5 @@
 import { groupBy } from '../../../common/group-by.ts'
-import { asList, asObject, trimmed } from '../../../common/json-values.ts'
+import { asList, asObject, asObjects, trimmed } from '../../../common/json-values.ts'
 import type { WalkPart, WalkPlan } from '../../../common/records/walkthrough.ts'
 
 /** Target size of a part. Only parts with more than `PART_FILES_MAX` files are split. */
@@ -13,7 +13,7 @@ export function readParts(answer: unknown, files: readonly string[]): WalkPart[]
   const { parts } = asObject(answer)
   const placed = new Set<string>()
   const kept: WalkPart[] = []
-  for (const { title, goal, files: numbers } of asList(parts).map(asObject)) {
+  for (const { title, goal, files: numbers } of asObjects(parts)) {
     const named = asList(numbers).map((number) => files[placeOf(number)])
     const own = [...new Set(named)].filter((file) => file !== undefined && !placed.has(file)) as string[]
     const name = trimmed(title).slice(0, TITLE_CHARS)

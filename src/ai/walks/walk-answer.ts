@@ -1,4 +1,4 @@
-import { asList, asObject, trimmed } from '../../../common/json-values.ts'
+import { asList, asObject, asObjects, trimmed } from '../../../common/json-values.ts'
 import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
 import { isGrounded, withoutInvented } from '../checks/grounding.ts'
 import { type Area, areaNumber } from '../prompts/sent.ts'
@@ -32,7 +32,7 @@ export function shapeWalk(
   const begin = clean(intro)
   const covered = new Set<number>()
   const shaped: WalkStep[] = []
-  for (const step of asList(steps).map(asObject)) {
+  for (const step of asObjects(steps)) {
     const [file, own] = areasOfStep(step, shown, covered)
     if (own.length === 0) continue
     for (const id of own) covered.add(id)

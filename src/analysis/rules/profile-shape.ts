@@ -1,4 +1,4 @@
-import { asList, asObject, type JsonObject } from '../../../common/json-values.ts'
+import { asList, asObject, asObjects, type JsonObject } from '../../../common/json-values.ts'
 import type { Concern, ConcernVariant, LanguageId, Profile, SinkRule } from '../../../common/records/profile.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 
@@ -41,5 +41,3 @@ function variantOf({ id, label, kw, ere }: JsonObject): ConcernVariant[] {
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const isLanguage = (value: unknown): value is LanguageId => LANGUAGES.some(({ id }) => id === value)
-
-const asObjects = (value: unknown): JsonObject[] => asList(value).map(asObject)
