@@ -1,7 +1,8 @@
+import { isAsk } from '../../common/is-ask.ts'
 import { type Candidate, recipientOf } from '../../common/recipient-rule.ts'
 import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
 import { isAnswered, oncePerList, UNRESOLVED, WAITING } from './comment-rules.ts'
-import { goesAlone, isAsk } from './question-rules.ts'
+import { goesAlone } from './question-rules.ts'
 
 /** Open comments that no agent has claimed. */
 export const waitingComments = oncePerList((comments): readonly Comment[] =>

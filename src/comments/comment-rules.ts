@@ -1,4 +1,5 @@
 import { lastAgentTurn } from '../../common/last-agent-turn.ts'
+import { oncePer } from '../../common/once.ts'
 import type {
   Comment,
   CommentRequest,
@@ -7,7 +8,6 @@ import type {
   CommentTurn,
   Image,
 } from '../../common/records/comments.ts'
-import { oncePer } from '../base/once.ts'
 
 // All functions return new comments instead of modifying them, because the shared list is frozen.
 

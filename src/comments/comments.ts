@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { isAsk } from '../../common/is-ask.ts'
 import type { Comment, Delivery, WorktreeState } from '../../common/records/comments.ts'
 import { type ClaimFilter, claimed, readdressed, unclaimed, waitingFor } from './claim-rules.ts'
 import { changeComments, removeComment } from './comment-file.ts'
@@ -16,7 +17,7 @@ import {
 } from './comment-rules.ts'
 import { forgetPast, pastComment, returnComments } from './past-comments.ts'
 import { type Remark, withProgress } from './progress-rules.ts'
-import { answeredByWords, answeredHere, answeredThere, isAsk, type NewAsk, newAsk } from './question-rules.ts'
+import { answeredByWords, answeredHere, answeredThere, type NewAsk, newAsk } from './question-rules.ts'
 
 /** Adds a comment that waits for an agent. Throws "empty comment". */
 export function add(worktree: string, comment: NewComment): Comment {

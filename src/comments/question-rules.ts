@@ -1,4 +1,5 @@
 import { factsOf } from '../../common/agent-kinds.ts'
+import { type Ask, isAsk } from '../../common/is-ask.ts'
 import type { AskSource, Comment, CommentSource, Question } from '../../common/records/comments.ts'
 import { byAgent, replied } from './comment-rules.ts'
 
@@ -9,10 +10,6 @@ export interface NewAsk extends Pick<AskSource, 'questions' | 'via' | 'callId'> 
   at?: string
   /** The key of the conversation that asks. */
   to?: string
-}
-
-export function isAsk(comment: Comment): comment is Comment & { source: AskSource } {
-  return comment.source?.kind === 'ask'
 }
 
 /** Whether an agent's question still waits for the user. */
@@ -48,7 +45,7 @@ export function newAsk(id: string, ask: NewAsk, now: string): Comment {
 }
 
 /** Adds the user's answers to a question. Throws "empty answer". */
-export function answeredHere(ask: Comment & { source: AskSource }, answers: readonly string[], now: string): Comment {
+export function answeredHere(ask: Ask, answers: readonly string[], now: string): Comment {
   const text = answerText(ask.source.questions, answers)
   if (!text) throw new Error('empty answer')
   const source = { ...ask.source, answers: answers.map((answer) => answer.trim()) }
@@ -59,10 +56,7 @@ export function answeredHere(ask: Comment & { source: AskSource }, answers: read
  * Marks a question as answered in the agent's own app or terminal, unless the agent already has an answer. Drops an
  * answer that was given here but not sent yet, so that the agent doesn't get two.
  */
-export function answeredThere(
-  ask: Comment & { source: AskSource },
-  answered: NonNullable<AskSource['answered']>,
-): Comment[] {
+export function answeredThere(ask: Ask, answered: NonNullable<AskSource['answered']>): Comment[] {
   const { answers: _dropped, ...source } = ask.source
   const turns = ask.turns?.filter((turn) => turn.by !== 'you')
   if (source.answered) return []

@@ -1,3 +1,4 @@
+import { oncePer } from '../../common/once.ts'
 import type { AiOffState } from '../../common/records/ai.ts'
 import type { Analysis } from '../../common/records/analysis.ts'
 import type { DiffHunk } from '../../common/records/diff.ts'
@@ -14,7 +15,7 @@ import type {
 import { filesByPath } from './change/change-index.ts'
 import { changeOpen } from './change/changes.ts'
 import type { Moves } from './change/lines-now.ts'
-import { oncePer, perAnalysis } from './state/per-analysis.ts'
+import { perAnalysis } from './state/per-analysis.ts'
 import { perChange } from './state/per-change.ts'
 import { pageState } from './state/state.ts'
 import { viewedState } from './viewed.ts'

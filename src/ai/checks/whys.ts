@@ -1,4 +1,4 @@
-import { oncePer } from '../../base/once.ts'
+import { oncePer } from '../../../common/once.ts'
 import { mostIn, norm, shared, stems } from './stems.ts'
 
 export const backedByQuote = (why: string, quote: string): boolean => mostIn(stems(why), stems(quote))

@@ -1,9 +1,9 @@
 import { groupBy } from '../../../common/group-by.ts'
+import { oncePer } from '../../../common/once.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EntryNode, MapNode } from '../../../common/records/map.ts'
 import type { AffectedItem } from '../../../common/records/story.ts'
 import { fileId } from '../../analysis/reading/map.ts'
-import { oncePer } from '../../base/once.ts'
 
 const NO_COLUMN = 9
 const UNRANKED = 999

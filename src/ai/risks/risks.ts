@@ -1,7 +1,7 @@
+import { once } from '../../../common/once.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Risk, RiskSet } from '../../../common/records/risks.ts'
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
-import { once } from '../../base/once.ts'
 import { notShipped } from '../files/shipped.ts'
 import type { ModelSettings } from '../models/model-settings.ts'
 import { walkPlan } from '../walks/walk-plan.ts'

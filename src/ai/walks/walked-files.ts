@@ -1,6 +1,6 @@
+import { oncePer } from '../../../common/once.ts'
 import type { Analysis, AnalysisFile } from '../../../common/records/analysis.ts'
 import type { FileKind } from '../../../common/records/story.ts'
-import { oncePer } from '../../base/once.ts'
 import { fileKind } from '../files/file-kinds.ts'
 import { flowOrder } from '../files/flow-order.ts'
 import { generatedFiles } from '../files/generated-files.ts'

@@ -1,6 +1,6 @@
+import { oncePer } from '../../../common/once.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { WalkPart, Walkthrough } from '../../../common/records/walkthrough.ts'
-import { oncePer } from '../../base/once.ts'
 import { cachedText, storeText } from '../cache/cache.ts'
 import { keyOf } from '../cache/cache-keys.ts'
 import { lastOf, storeLast } from '../cache/earlier.ts'

@@ -1,4 +1,4 @@
-import { once } from '../../base/once.ts'
+import { once } from '../../../common/once.ts'
 import { type Declared, type FunctionRef, quoted } from '../../packs/contract.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { memberName } from '../../packs/shared/member-name.ts'

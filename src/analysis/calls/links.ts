@@ -1,7 +1,7 @@
 import { groupBy } from '../../../common/group-by.ts'
+import { once, oncePer } from '../../../common/once.ts'
 import type { CallPair, FunctionRef } from '../../../common/records/map.ts'
 import { addOnce } from '../../base/add-once.ts'
-import { once, oncePer } from '../../base/once.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { fileNamed, functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'

@@ -1,6 +1,6 @@
 import { firstFound } from '../../../common/first-found.ts'
 import { groupBy } from '../../../common/group-by.ts'
-import { keeping, once } from '../../base/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import type { Declared, FileList, FunctionRef, Given, Provided, TypedName } from '../../packs/contract.ts'
 import { fileNamed, LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'

@@ -1,5 +1,5 @@
+import { once, oncePer } from '../../../common/once.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { once, oncePer } from '../../base/once.ts'
 import type { Declared, InstanceRule } from '../../packs/contract.ts'
 import { appliesTo, INSTANCES } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'

@@ -1,4 +1,4 @@
-import { keeping, oncePer } from '../../base/once.ts'
+import { keeping, oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { bareCode } from '../calls/bare-code.ts'

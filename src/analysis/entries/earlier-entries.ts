@@ -1,4 +1,4 @@
-import { keeping, once } from '../../base/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import type { EntryDefinition } from '../../packs/contract.ts'
 import { namesIn } from '../calls/names.ts'

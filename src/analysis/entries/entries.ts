@@ -1,7 +1,7 @@
 import { groupBy } from '../../../common/group-by.ts'
+import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
-import { keeping, once, oncePer } from '../../base/once.ts'
 import type { Declared, Part } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
 import { memberName } from '../../packs/shared/member-name.ts'

@@ -1,5 +1,5 @@
+import { oncePer } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { oncePer } from '../../base/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { codeOf, partsBetween } from '../../packs/shared/code.ts'
 import { requestsRoute, withoutBase } from '../../packs/shared/http.ts'

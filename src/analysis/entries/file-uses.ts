@@ -1,7 +1,7 @@
 import { dirname } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
+import { keeping, once } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { keeping, once } from '../../base/once.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { detectOps } from '../effects/effects.ts'
 import { functionsAt, type Run } from '../reading/run.ts'

@@ -1,4 +1,4 @@
-import { keeping } from '../../base/once.ts'
+import { keeping } from '../../../common/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode } from '../calls/bare-code.ts'

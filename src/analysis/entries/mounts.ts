@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path/posix'
-import { keeping } from '../../base/once.ts'
+import { keeping } from '../../../common/once.ts'
 import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'

@@ -1,4 +1,4 @@
-import { keeping } from '../../base/once.ts'
+import { keeping } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { joinPath, NAME_IN_PATH } from '../../packs/shared/http.ts'
 import type { Run } from '../reading/run.ts'

@@ -1,5 +1,5 @@
+import { keeping, once } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { keeping, once } from '../../base/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { codeOf } from '../../packs/shared/code.ts'
 import { namesOf } from '../calls/names.ts'

@@ -1,4 +1,4 @@
-import { keeping, oncePer } from '../../base/once.ts'
+import { keeping, oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { type Code, codeOf, partsBetween, TYPE_ARGUMENTS } from '../../packs/shared/code.ts'
 import { withoutBase } from '../../packs/shared/http.ts'

@@ -1,5 +1,5 @@
 import { addTo } from '../../../common/group-by.ts'
-import { oncePer } from '../../base/once.ts'
+import { oncePer } from '../../../common/once.ts'
 import type { Declared } from '../../packs/contract.ts'
 
 /** A function or another declaration, with its end. */

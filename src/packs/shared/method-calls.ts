@@ -1,4 +1,4 @@
-import { keeping, once } from '../../base/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import { quoted } from '../contract.ts'
 import { type Code, codeOf, partsBetween, TYPE_ARGUMENTS } from './code.ts'
 import { ofLastText } from './last-text.ts'

@@ -1,7 +1,7 @@
 import { asObject, objectOrNone } from '../../../common/json-values.ts'
+import { oncePer } from '../../../common/once.ts'
 import type { RiskMark, RiskMarks } from '../../../common/records/risks.ts'
 import type { ArchiveEntry } from '../../../common/records/work.ts'
-import { oncePer } from '../../base/once.ts'
 import { home } from '../../base/state/home.ts'
 import { stateFile } from '../../base/state/state-file.ts'
 

@@ -1,5 +1,5 @@
+import { oncePer } from '../../../common/once.ts'
 import type { Analysis, AnalysisSummary } from '../../../common/records/analysis.ts'
-import { oncePer } from '../../base/once.ts'
 import { type ChangeSigns, signsOf } from './change-names.ts'
 
 /**

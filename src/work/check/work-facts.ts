@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
-import { once } from '../../base/once.ts'
+import { once } from '../../../common/once.ts'
 import { readNumstat } from '../../git/changes/numstat.ts'
 import { readStatus, type StatusEntry } from '../../git/changes/status.ts'
 import { countCommits } from '../../git/history/ancestry.ts'

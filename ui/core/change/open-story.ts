@@ -1,6 +1,6 @@
+import { oncePer } from '../../../common/once.ts'
 import type { Story, StoryFile } from '../../../common/records/story.ts'
 import { aidsState } from '../state/aids-state.ts'
-import { oncePer } from '../state/per-analysis.ts'
 import { pageState } from '../state/state.ts'
 
 export function openStory(): Story | null {

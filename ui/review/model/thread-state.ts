@@ -1,8 +1,9 @@
 import { AGENT_KINDS, AGENT_NAMES, canBeWoken, receivesWhileWorking } from '../../../common/agent-kinds.ts'
 import { assertNever } from '../../../common/assert-never.ts'
+import { isAsk } from '../../../common/is-ask.ts'
 import { lastAgentTurn } from '../../../common/last-agent-turn.ts'
 import type { AgentKind, AgentSession } from '../../../common/records/agents.ts'
-import type { AskSource, Comment } from '../../../common/records/comments.ts'
+import type { Comment } from '../../../common/records/comments.ts'
 import { agentStateText, defaultAgent } from '../../core/change/changes.ts'
 import { clock } from '../../kit/pieces/text.ts'
 
@@ -27,10 +28,6 @@ export interface Around {
   failure?: string
   now: number
 }
-
-export type Ask = Comment & { source: AskSource }
-
-export const isAsk = (comment: Comment): comment is Ask => comment.source?.kind === 'ask'
 
 /** Whether it is a message about the whole change. */
 export const isMessage = ({ source }: Comment) => source?.kind === 'message'

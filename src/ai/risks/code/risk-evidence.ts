@@ -1,6 +1,6 @@
+import { once } from '../../../../common/once.ts'
 import type { Risk } from '../../../../common/records/risks.ts'
 import type { FoundLine } from '../../../analysis/reading/search.ts'
-import { once } from '../../../base/once.ts'
 import { memberName } from '../../../packs/shared/member-name.ts'
 import { isCode } from '../../files/comment-styles.ts'
 import type { LinesSent } from '../../prompts/sent.ts'

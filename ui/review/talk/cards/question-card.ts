@@ -1,17 +1,11 @@
+import type { Ask } from '../../../../common/is-ask.ts'
 import type { AskSource, CommentTurn, Question } from '../../../../common/records/comments.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
 import { keysHtml } from '../../../kit/pieces/keys.ts'
 import { clock } from '../../../kit/pieces/text.ts'
 import { inlineMarkdown, renderMarkdown } from '../../embeds/agent-text.ts'
 import { turnShotsHtml } from '../../embeds/shots.ts'
-import {
-  type Around,
-  type Ask,
-  agentNameOf,
-  needsAnswer,
-  threadState,
-  threadTimeline,
-} from '../../model/thread-state.ts'
+import { type Around, agentNameOf, needsAnswer, threadState, threadTimeline } from '../../model/thread-state.ts'
 import { agentMark } from '../../parts/comment-rows.ts'
 import { questionAnswers, readAnswer, singleChoiceQuestion } from '../sending/answers.ts'
 import { begunAnswers, inProgress } from '../sending/state.ts'

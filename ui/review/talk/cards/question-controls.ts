@@ -1,7 +1,7 @@
+import { type Ask, isAsk } from '../../../../common/is-ask.ts'
 import { redrawPane } from '../../../core/state/redraw.ts'
 import { commentById } from '../../../core/state/state.ts'
 import { on } from '../../../kit/events.ts'
-import { type Ask, isAsk } from '../../model/thread-state.ts'
 import { pick, put, questionAnswers, singleChoiceQuestion } from '../sending/answers.ts'
 import { begunAnswers, keepAnswers } from '../sending/state.ts'
 import { dismissQuestion, sendAnswer } from './answering.ts'

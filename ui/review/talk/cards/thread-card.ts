@@ -1,3 +1,4 @@
+import { isAsk } from '../../../../common/is-ask.ts'
 import { lastAgentTurn } from '../../../../common/last-agent-turn.ts'
 import type { Comment, CommentSource, CommentTurn } from '../../../../common/records/comments.ts'
 import { exportedPage } from '../../../core/state/state.ts'
@@ -13,7 +14,6 @@ import { aroundNow } from '../../model/around.ts'
 import {
   type Around,
   agentNameOf,
-  isAsk,
   isMessage,
   needsAnswer,
   threadState,

@@ -15,7 +15,7 @@ export function keeping<T>(find: (path: string) => T): (path: string) => T {
   }
 }
 
-/** Memoizes a function of an object. */
+/** Memoizes a function of an object, which must be immutable. The cache doesn't keep the object alive. */
 export function oncePer<K extends object, T>(make: (key: K) => T): (key: K) => T {
   const known = new WeakMap<K, { value: T }>()
   return (key) => {
