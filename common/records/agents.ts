@@ -17,6 +17,8 @@ export interface AgentSession {
   lastSeen: number
   /** Set if the agent has moved to another worktree: that worktree's folder. */
   elsewhere?: string
+  /** Set if its subagents have worked in this worktree. */
+  byHelper?: true
   /** Time of its latest edit of the current change in this worktree, in milliseconds. */
   changedAt?: number
   /** Set if it only runs for a single prompt, for example for a script. */

@@ -47,18 +47,24 @@ async function setUp() {
   const [readdressGone, stepEnded] = [vi.fn(), vi.fn()]
   const occupied = new Set<string>()
   const claims = createClaims(host, createWorktreeRuns(host))
-  const { takeEvent, endAnswer } = createAgentEvents({
-    host,
-    runs: { isBusy: (id) => occupied.has(id) },
-    claims,
-    recipients: { ...createRecipients(host), readdressGone },
-    importShown: vi.fn(),
-    stepEnded,
-    noteWorkDir,
-  })
+  const create = () =>
+    createAgentEvents({
+      host,
+      runs: { isBusy: (id) => occupied.has(id) },
+      claims,
+      recipients: { ...createRecipients(host), readdressGone },
+      importShown: vi.fn(),
+      stepEnded,
+      noteWorkDir,
+    })
+  let events = create()
+  const restart = () => {
+    events = create()
+  }
+  const endAnswer: typeof events.endAnswer = (...answer) => events.endAnswer(...answer)
   const hear = (event: Partial<AgentEvent>, isListening = true) =>
-    takeEvent(readEvent({ ...REPORT, cwd: repo, deadline: Date.now() + 4000, ...event })!, isListening)
-  return { repo, task, tracker, claims, occupied, workDir, readdressGone, stepEnded, hear, endAnswer }
+    events.takeEvent(readEvent({ ...REPORT, cwd: repo, deadline: Date.now() + 4000, ...event })!, isListening)
+  return { repo, task, tracker, claims, occupied, workDir, readdressGone, stepEnded, hear, endAnswer, restart }
 }
 
 test('answers an agent that has moved to another worktree with the comments on both', async () => {
@@ -150,11 +156,13 @@ test('gives no earlier comments to an agent that starts right after a switch to 
 })
 
 test('a conversation receives the comments on a worktree where its subagent has worked', async () => {
-  const { repo, task, tracker, hear } = await setUp()
+  const { repo, task, tracker, hear, restart } = await setUp()
   const transcript = storeTranscript('claude', 'one', { worktree: repo })
   hear({ event: 'prompt', transcript })
   hear({ event: 'edit', transcript, byHelper: true, cwd: task })
   expect(tracker.agentsIn(changeIdOf(task))).toMatchObject([{ key: 'claude:one', state: 'working', elsewhere: repo }])
+  restart()
+  hear({ event: 'edit', transcript })
   const { id } = add(task, { text: 'Why?' })
   expect(hear({ event: 'prompt', transcript }).reply.prompt).toMatch(
     new RegExp(`earlier work in ${task} [^]*\\[${id}\\]`),

@@ -86,8 +86,6 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   const { tracker } = host
   /** Keys of the conversations that were told about the agents' browser. */
   const hinted = new Set<string>()
-  /** Folders in other worktrees where subagents have worked, by conversation key. */
-  const helped = new Map<string, Set<string>>()
   /** Time of the user's latest message to a conversation (ISO 8601), by its key. */
   const turnsBegan = new Map<string, string>()
 
@@ -98,12 +96,8 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   function noteHelper({ kind, sessionId, cwd, edited }: AgentEvent): void {
     const worktree = tracker.worktreeOf(cwd)
     if (!worktree) return
-    const [key, id] = [`${kind}:${sessionId}`, changeIdOf(worktree)]
-    if (!tracker.agentsIn(id).some((agent) => agent.key === key)) {
-      helped.set(key, new Set([...(helped.get(key) ?? []), cwd]))
-      tracker.lend(id, key)
-    }
-    if (edited) tracker.noteEdit(id, key)
+    const id = changeIdOf(worktree)
+    tracker.noteHelper(id, `${kind}:${sessionId}`, edited !== undefined)
     tracker.notify(worktree, tracker.agentsIn(id)[0]?.name)
   }
 
@@ -122,7 +116,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     const tracked = tracker.agentEvent({
       ...report,
       goesOn: report.goesOn ?? ((report.isOurs && event === 'stop' && worksForUser(report)) || undefined),
-      earlier: [...report.earlier, ...awaiting(key), ...(helped.get(key) ?? [])],
+      earlier: [...report.earlier, ...concerned(key)],
     })
     if (event === 'end') recipients.noteInApp(sessionId, false)
     if (home) noteWorkDir(key, home, event === 'end' ? undefined : cwd)
@@ -130,11 +124,17 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     return tracked
   }
 
-  /** Returns the worktrees with comments for a conversation. It stays listed there even if it moves to another one. */
-  function awaiting(key: string): string[] {
+  /**
+   * Returns the worktrees with comments for a conversation, and those where its subagents have worked. It stays listed
+   * there even if it moves to another one.
+   */
+  function concerned(key: string): string[] {
+    const isByHelper = (agent: AgentSession) => agent.key === key && agent.byHelper
     return [...tracker.changes.values()]
+      .filter(({ id, path }) => {
+        return awaitedConversations(readComments(path)).has(key) || tracker.agentsIn(id).some(isByHelper)
+      })
       .map(({ path }) => path)
-      .filter((path) => awaitedConversations(readComments(path)).has(key))
   }
 
   /**

@@ -70,11 +70,19 @@ export class AgentSessions {
     const session = { ...base, ...(pid && { pid }), ...(atHome && { atHome }), ...(isAside && { isAside }) }
     this.#heard.set(key, session.lastSeen)
     const here = new Set(worktrees.map(({ worktreeId }) => worktreeId))
-    for (const [id, others] of this.#agents) if (!here.has(id)) others.delete(key)
+    // Right after a restart, the worktrees of its subagents aren't known yet, but it still gets the comments there.
+    for (const [id, others] of this.#agents) if (!here.has(id) && !others.get(key)?.byHelper) others.delete(key)
     for (const [nth, { worktreeId }] of worktrees.entries()) {
-      const changedAt = edited === worktreeId ? session.lastSeen : this.#agents.get(worktreeId)?.get(key)?.changedAt
+      const before = this.#agents.get(worktreeId)?.get(key)
+      const changedAt = edited === worktreeId ? session.lastSeen : before?.changedAt
+      const byHelper = before?.byHelper
       const elsewhere = nth > 0 && { elsewhere: worktrees[0]!.worktree }
-      this.#set(worktreeId, { ...session, ...elsewhere, ...(changedAt && { changedAt }) })
+      this.#set(worktreeId, {
+        ...session,
+        ...elsewhere,
+        ...(byHelper && { byHelper }),
+        ...(changedAt && { changedAt }),
+      })
     }
     this.#save()
     return session
@@ -117,11 +125,13 @@ export class AgentSessions {
     return lent
   }
 
-  /** Called when a subagent of a conversation has changed a file in a worktree. */
-  noteEdit(id: string, key: string): void {
+  /** Called when a subagent of a conversation has worked in a worktree. `edited`: it has changed a file. */
+  noteHelper(id: string, key: string, edited: boolean): void {
     const agent = this.#agents.get(id)?.get(key)
-    if (!agent) return
-    this.#set(id, { ...agent, changedAt: Date.now() })
+    // In its own worktree, it is listed anyway.
+    const isNew = agent?.elsewhere !== undefined && !agent.byHelper
+    if (!agent || !(isNew || edited)) return
+    this.#set(id, { ...agent, ...(isNew && { byHelper: true }), ...(edited && { changedAt: Date.now() }) })
     this.#changed()
   }
 

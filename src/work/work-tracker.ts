@@ -283,9 +283,13 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     return home && this.#agents.lend(id, key, { worktree: home.path, worktreeId: home.id })
   }
 
-  /** Called when a subagent of a conversation has changed a file. `id` is the change in which it works. */
-  noteEdit(id: string, key: string): void {
-    this.#agents.noteEdit(id, key)
+  /**
+   * Lists a conversation on the change where its subagent works, so that it receives the comments there. `edited`: the
+   * subagent has changed a file.
+   */
+  noteHelper(id: string, key: string, edited: boolean): void {
+    if (!this.agentsIn(id).some((agent) => agent.key === key)) this.lend(id, key)
+    this.#agents.noteHelper(id, key, edited)
   }
 
   /**
