@@ -10,9 +10,9 @@ import { openPrograms } from '../transcripts/open-programs.ts'
 export interface AgentActivity {
   /**
    * Marks agents as idle whose turn ended without a hook: because it was stopped, failed or crashed, or because the engine
-   * wasn't running.
+   * wasn't running. Also marks those as working that started a turn while it wasn't.
    */
-  markEndedIdle(): void
+  correctStates(): void
   /**
    * Whether an idle agent has resumed work since its last event, for example because another tool's hook told it to
    * continue. If so, marks it as working. `since` is in milliseconds.
@@ -34,11 +34,28 @@ const STOPPED_MS = 10_000
 export function createAgentActivity({ tracker }: Pick<AgentsHost, 'tracker'>): AgentActivity {
   /** Time of the last check, by conversation key. */
   const checkedAt = new Map<string, number>()
+  const startedAt = Date.now()
+  /** Keys of the idle conversations from before the start that were checked. */
+  const recalled = new Set<string>()
 
   function noteEnd(agent: AgentSession, change: WorktreeSession): void {
     if (agent.state === 'idle' || agent.elsewhere || !hasEnded(agent)) return
     tracker.setIdle(agent.key)
     tracker.emit('log', `${agent.name}'s turn on ${changeLabel(change)} was stopped; it's idle`)
+  }
+
+  function noteStart(agent: AgentSession): void {
+    const { key, state, lastSeen } = agent
+    if (state === 'working' || lastSeen >= startedAt || recalled.has(key)) return
+    recalled.add(key)
+    hasResumed(agent)
+  }
+
+  function hasResumed(agent: AgentSession, since = agent.lastSeen): boolean {
+    const open = openPrograms(agent)
+    const isAtWork = open.length > 0 ? open.some(({ isIdle }) => !isIdle) : hasSpoken(agent, since)
+    if (isAtWork) tracker.setWorking(agent.key)
+    return isAtWork
   }
 
   function hasEnded(agent: AgentSession): boolean {
@@ -53,17 +70,15 @@ export function createAgentActivity({ tracker }: Pick<AgentsHost, 'tracker'>): A
   }
 
   return {
-    markEndedIdle() {
+    correctStates() {
       for (const change of tracker.changes.values()) {
-        if (change.active) for (const agent of tracker.agentsIn(change.id)) noteEnd(agent, change)
+        for (const agent of change.active ? tracker.agentsIn(change.id) : []) {
+          noteStart(agent)
+          noteEnd(agent, change)
+        }
       }
     },
-    hasResumed(agent, since = agent.lastSeen) {
-      const open = openPrograms(agent)
-      const isAtWork = open.length > 0 ? open.some(({ isIdle }) => !isIdle) : hasSpoken(agent, since)
-      if (isAtWork) tracker.setWorking(agent.key)
-      return isAtWork
-    },
+    hasResumed,
     wasJustStopped(agent, since) {
       const turn = turnOf(agent)
       const at = turn?.state === 'stopped' ? Date.parse(turn.at) : 0

@@ -143,6 +143,16 @@ test('marks an agent as idle when its program is gone, even if no comments are w
   expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'idle' }])
 })
 
+test('notices a turn that started while the engine was stopped', async () => {
+  const { path, tracker, change, attach } = await setUp()
+  storeTranscript('claude', id(4), { worktree: path })
+  attach('claude', 4)
+  openInClaude(id(4), 'waiting', { waitingFor: 'permission prompt' })
+  vi.advanceTimersByTime(1000)
+  createAgentActivity({ tracker }).correctStates()
+  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'working' }])
+})
+
 test('uses the state that Claude Code reports', async () => {
   const { path, attach, later } = await setUp()
   storeTranscript('claude', id(4), { worktree: path })

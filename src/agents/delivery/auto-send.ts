@@ -54,7 +54,7 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
 
   function autoSend(): void {
     claims.retryUnclaiming()
-    activity.markEndedIdle()
+    activity.correctStates()
     for (const change of tracker.changes.values()) {
       const isEmpty = !held.isSendHeld(change.id) && readComments(change.path).length === 0
       // Skip locked files instead of blocking; the next check is a second away.
