@@ -66,7 +66,7 @@ test('shows a tab, lets the user control it, and simulates a phone', async () =>
 
 test("shows a page's lists and dialogs, which its pictures don't contain", async () => {
   const ask = "document.title = confirm('Switch to ' + this.value + '?')"
-  const { page, view, canvas } = await watchTab(
+  const { page, view, canvas, engine, id } = await watchTab(
     '{}',
     `<select onchange="${ask}" style="position: fixed; inset: 0; width: 100%; height: 60px"><option>One<option>Two`,
   )
@@ -92,6 +92,19 @@ test("shows a page's lists and dialogs, which its pictures don't contain", async
   expect(await accessibilityFaults(page)).toEqual([])
   await page.keyboard.press('Enter')
   await view.getByRole('button', { name: 'true', pressed: true }).waitFor()
+
+  // An agent may use the same tab. The user's next key must not answer its dialog.
+  await page.getByRole('button', { name: 'Message the agent' }).click()
+  const comment = page.locator('#pane textarea')
+  await comment.fill('Why ')
+  const [, { tabs }] = (await engine.call(`/api/browser?s=${id}`)) as [number, { tabs: { id: string }[] }]
+  const send = (input: object) => engine.call(`/api/browser/input?s=${id}`, { tab: tabs[0]!.id, ...input })
+  await send({ type: 'mouse', x: 100, y: 20 })
+  await options.waitFor()
+  await send({ type: 'pick', at: 0 })
+  await view.getByText('Switch to One?').waitFor()
+  await page.keyboard.type('two?')
+  expect(await comment.inputValue()).toBe('Why two?')
 })
 
 test('keeps an unfinished note when the agent navigates, and saves it when the user leaves', async () => {

@@ -39,7 +39,7 @@ export function startQuestions(): void {
   })
 }
 
-/** Shows what the page asks, or nothing. Takes the focus only if the user has control. */
+/** Shows what the page asks, or nothing. Takes the focus only if the user has control and isn't writing elsewhere. */
 export function showQuestion(question: PageQuestion | undefined): void {
   if (JSON.stringify(question) === JSON.stringify(shown)) return
   const box = boxEl()
@@ -54,9 +54,14 @@ export function showQuestion(question: PageQuestion | undefined): void {
     return
   }
   placeAt(box, question)
-  if (!liveState.inControl) return
+  if (!liveState.inControl || isWritingElsewhere()) return
   openLayer(layer)
   box.querySelector<HTMLElement>('select, input, .primary')?.focus({ preventScroll: true })
+}
+
+function isWritingElsewhere(): boolean {
+  const { activeElement } = document
+  return activeElement?.matches('input, textarea') === true && !byId('browserView').contains(activeElement)
 }
 
 function answer(accept: boolean): void {
