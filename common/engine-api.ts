@@ -57,6 +57,14 @@ interface Lines {
   lines: string[]
 }
 
+/** Sent along with all marks of a page, of which other pages may have changed some in the meantime. */
+interface MarksSource {
+  /** The ids, paths or keys whose marks are new or removed. By default, the engine replaces all marks. */
+  changed?: readonly string[]
+  /** The id that the page has chosen for itself. */
+  page?: string
+}
+
 /** A `ViewSize` in a URL. */
 type ViewQuery = Partial<Record<keyof ViewSize, string | number>>
 
@@ -78,10 +86,10 @@ export interface EngineApi {
   /** Replies after a new check of all worktrees. */
   'GET /api/sessions/checked': { reply: { sessions: WorkItem[] } }
   'GET /api/events': { query: { page: string; desktop?: boolean }; reply: RawReply }
-  'POST /api/archive': { body: { archived: Record<string, ArchiveEntry>; page?: string }; reply: Done }
+  'POST /api/archive': { body: { archived: Record<string, ArchiveEntry> } & MarksSource; reply: Done }
   'POST /api/added-work': { body: { ids: readonly string[]; on: boolean }; reply: Done }
-  'POST /api/viewed': { body: { session: string; files: Record<string, string>; page?: string }; reply: Done }
-  'POST /api/dismissed': { body: { session: string; keys: readonly string[]; page?: string }; reply: Done }
+  'POST /api/viewed': { body: { session: string; files: Record<string, string> } & MarksSource; reply: Done }
+  'POST /api/dismissed': { body: { session: string; keys: readonly string[] } & MarksSource; reply: Done }
   'POST /api/update-main': { reply: { repos: MainUpdate[] } }
   /** An agent has worked in a folder. The reply has the id of its change. */
   'POST /api/notify': {

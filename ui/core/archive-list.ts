@@ -13,7 +13,7 @@ const KEY = 'quillmap-archived'
 
 let isKnown = false
 
-/** The list that was last loaded or saved. */
+/** The engine's list, as last loaded or saved. */
 let saved: ReadonlyMap<string, ArchiveEntry> = new Map()
 
 /**
@@ -32,7 +32,7 @@ export function takeArchiveList(archived: ArchiveList): void {
   const isEmpty = Object.keys(archived ?? {}).length === 0
   const list = isEmpty ? readJson<ArchiveList>(KEY, {}) : archived
   for (const [id, entry] of Object.entries(list)) archivedChanges.set(id, entry)
-  saved = new Map(archivedChanges)
+  saved = new Map(Object.entries(archived ?? {}))
   if (exportedPage) return
   if (isEmpty && archivedChanges.size) void storeArchiveList()
   writeJson(KEY, undefined)
@@ -47,16 +47,15 @@ export async function storeArchiveList(): Promise<void> {
   const before = saved
   const now = new Map(archivedChanges)
   saved = now
+  const changed = [...new Set([...before.keys(), ...now.keys()])].filter((id) => now.get(id) !== before.get(id))
   const again = () => {
-    // Another page may have changed the list, too.
-    for (const id of new Set([...before.keys(), ...now.keys()])) {
+    for (const id of changed) {
       const entry = now.get(id)
-      if (entry === before.get(id)) continue
       if (entry) archivedChanges.set(id, entry)
       else archivedChanges.delete(id)
     }
     void storeArchiveList()
     redraw('list')
   }
-  await saveMarks(engineUrl('POST /api/archive'), { archived, page: pageId }, { again })
+  await saveMarks(engineUrl('POST /api/archive'), { archived, changed, page: pageId }, { again })
 }

@@ -77,5 +77,9 @@ async function keepHashes(changeId: string, hashes: ReadonlyMap<string, string |
     redraw('tree')
     redraw('list')
   }
-  await saveMarks(engineUrl('POST /api/viewed'), { session: changeId, files, page: pageId }, { changeId, again })
+  await saveMarks(
+    engineUrl('POST /api/viewed'),
+    { session: changeId, files, changed: [...hashes.keys()], page: pageId },
+    { changeId, again },
+  )
 }

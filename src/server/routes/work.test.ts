@@ -26,6 +26,31 @@ test("saves the user's marks by change, and returns them with the list", async (
   expect(await marks()).toEqual({ archived: { a: entry }, viewed: {}, dismissed: {} })
 })
 
+test('keeps the marks of two pages that save them at the same time', async () => {
+  const engine = await startEngine()
+  const { body } = await engine.ask('/api/events')
+  const events = body!.pipeThrough(new TextDecoderStream()).getReader()
+  const entry = { at: 1, sig: null, branch: 'task' }
+  for (const name of ['a', 'b']) {
+    const source = { changed: [name], page: name }
+    await engine.call('/api/archive', { archived: { [name]: entry }, ...source })
+    await engine.call('/api/viewed', { session: 's', files: { [name]: 'h' }, ...source })
+    await engine.call('/api/dismissed', { session: 's', keys: [name], ...source })
+  }
+  await engine.call('/api/viewed', { session: 's', files: { b: 'h' }, changed: ['a'], page: 'a' })
+  const [, { archived, viewed, dismissed }] = (await engine.call('/api/sessions')) as [number, ChangesReply]
+  expect({ archived, viewed, dismissed }).toEqual({
+    archived: { a: entry, b: entry },
+    viewed: { s: { b: 'h' } },
+    dismissed: { s: ['a', 'b'] },
+  })
+  // The second page doesn't have the marks of the first one yet, so it must not ignore the event.
+  let text = ''
+  while (!text.includes('"viewed":{"s":{"a":"h","b":"h"}}')) text += (await events.read()).value
+  await events.cancel()
+  expect(text).toContain('data: {"viewed":{"s":{"a":"h","b":"h"}}}')
+})
+
 test.each([
   ['/api/archive', { archived: null }, 'Expected { archived: { [sessionId]: info } }.'],
   ['/api/added-work', { ids: ['a'] }, 'Expected { ids: string[], on: boolean }.'],

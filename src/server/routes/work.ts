@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { type JsonObject, objectOrNone, textOrNone } from '../../../common/json-values.ts'
 import type { ArchiveEntry, ChangesReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect/connect-hooks.ts'
@@ -47,10 +48,11 @@ export const workRoutes = {
   },
 
   'POST /api/archive'({ engine: { tracker, send }, body }) {
-    const archived = objectOrNone(body.archived) as Record<string, ArchiveEntry> | undefined
-    if (!archived) throw expected('{ archived: { [sessionId]: info } }')
+    const sent = objectOrNone(body.archived) as Record<string, ArchiveEntry> | undefined
+    if (!sent) throw expected('{ archived: { [sessionId]: info } }')
+    const { marks: archived, page } = mergeMarks(loadArchived(), sent, body)
     saveArchived(archived)
-    send('marks', { page: textOrNone(body.page), archived })
+    send('marks', { page, archived })
     // The user may have added a change before archiving it.
     saveAdded(Object.keys(archived), false)
     tracker.sortWork()
@@ -67,15 +69,18 @@ export const workRoutes = {
   'POST /api/viewed'({ engine, body }) {
     const [id, files] = [textOrNone(body.session), objectOrNone(body.files)]
     if (id === undefined || !files) throw expected('{ session, files: { [path]: hash } }')
-    markViewed(engine, id, files, textOrNone(body.page))
+    markViewed(engine, id, files, body)
     return DONE
   },
 
-  'POST /api/dismissed'({ engine: { send }, body: { session, keys, page } }) {
+  'POST /api/dismissed'({ engine: { send }, body }) {
+    const { session, keys } = body
     if (typeof session !== 'string' || !Array.isArray(keys)) throw expected('{ session, keys: string[] }')
-    const dismissed = texts(keys, 2000, 500)
+    const byKey = (all: readonly string[] = []) => Object.fromEntries(all.map((key) => [key, true]))
+    const { marks, page } = mergeMarks(byKey(loadDismissed()[session]), byKey(texts(keys, 2000, 500)), body)
+    const dismissed = Object.keys(marks)
     saveDismissed(session, dismissed)
-    send('marks', { page: textOrNone(page), dismissed: { [session]: dismissed } })
+    send('marks', { page, dismissed: { [session]: dismissed } })
     return DONE
   },
 
@@ -89,16 +94,30 @@ export const workRoutes = {
 
 const expected = (format: string) => new Refused(`Expected ${format}.`)
 
-function markViewed({ tracker, send }: EngineContext, id: string, files: JsonObject, page: string | undefined): void {
-  const viewed = Object.entries(files)
+/**
+ * Adds the marks that the user has changed on a page to the stored ones. The page sends all of its marks, but may not know
+ * those of other pages yet. `page` is undefined if it has to load the result, too.
+ */
+function mergeMarks<T>(stored: Readonly<Record<string, T>>, sent: Record<string, T>, { changed, page }: JsonObject) {
+  // Pages of earlier versions replace all marks.
+  const names = Array.isArray(changed) ? new Set(changed) : undefined
+  const others = Object.entries(stored).filter(([name]) => names && !names.has(name))
+  const own = Object.entries(sent).filter(([name]) => !names || names.has(name))
+  const marks: Record<string, T> = Object.fromEntries([...others, ...own])
+  return { marks, page: isDeepStrictEqual(marks, sent) ? textOrNone(page) : undefined }
+}
+
+function markViewed({ tracker, send }: EngineContext, id: string, files: JsonObject, body: JsonObject): void {
+  const sent = Object.entries(files)
     .filter((entry): entry is [string, string] => typeof entry[1] === 'string')
     .filter(([path, hash]) => path.length < 1000 && hash.length < 100)
     .slice(0, 5000)
   const before = loadViewed()[id] ?? {}
-  saveViewed(id, Object.fromEntries(viewed))
-  send('marks', { page, viewed: { [id]: Object.fromEntries(viewed) } })
+  const { marks: viewed, page } = mergeMarks(before, Object.fromEntries(sent), body)
+  saveViewed(id, viewed)
+  send('marks', { page, viewed: { [id]: viewed } })
   const change = tracker.get(id)
-  const seenAnew = viewed.filter(([path, hash]) => before[path] !== hash)
+  const seenAnew = Object.entries(viewed).filter(([path, hash]) => before[path] !== hash)
   if (change) {
     keepViewed(
       change,

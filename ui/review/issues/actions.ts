@@ -33,7 +33,11 @@ async function setDismissed(changeId: string, key: string, on: boolean): Promise
   if (exportedPage) writeJson('quillmap-dismissed', marks.dismissed)
   else {
     const again = () => void setDismissed(changeId, key, on)
-    await saveMarks(engineUrl('POST /api/dismissed'), { session: changeId, keys, page: pageId }, { changeId, again })
+    await saveMarks(
+      engineUrl('POST /api/dismissed'),
+      { session: changeId, keys, changed: [key], page: pageId },
+      { changeId, again },
+    )
   }
 }
 

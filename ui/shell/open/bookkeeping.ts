@@ -59,7 +59,7 @@ export async function fetchChanges(): Promise<WorkItem[]> {
   return reply.sessions
 }
 
-/** Applies marks from another page. Every page saves all its marks, so it would otherwise undo those of the others. */
+/** Applies marks from another page, or those of both if two pages have changed them at the same time. */
 export function takeMarks({ page, archived, viewed, dismissed }: MarksEvent): void {
   if (page === pageId) return
   if (archived) {
