@@ -57,7 +57,7 @@ export interface TabState {
   question?: PageQuestion
 }
 
-/** What the page asks in a window of its own, which the pictures of the page don't contain. */
+/** A dialog or list that browsers show in a window of its own, so the pictures of the page don't contain it. */
 export type PageQuestion =
   /** A dialog blocks the page until it is answered. `typed` is the default answer of a prompt. */
   | { kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; text: string; typed?: string }

@@ -11,6 +11,12 @@ test('keeps marks and texts while the engine is stopped, and says how to start i
   await page.route('http://localhost/**', away)
   await page.evaluate('engine.onerror()')
 
+  const open = (id: string) => page.locator('#sessions').getByText(`Change ${id}`).click()
+  await open('b')
+  await page.getByText("Couldn't load that tab").waitFor()
+  expect(await page.getByText('Opening Change b').isVisible()).toBe(true)
+  await open('a')
+
   const files = sampleChange().files.map(({ path }) => path)
   const counter = page.locator('#filesHead').getByText(/viewed/)
   // Opening a file marks it as viewed.

@@ -125,10 +125,11 @@ const loadChange = oneAtATime(async (id, reason?: string) => {
     analysis = await pageApi.analysis(id)
   } catch (error) {
     if (asked === engine) failedVersions.set(id, version)
+    const status = error instanceof RequestError ? error.status : undefined
     // The change has ended, which isn't an error. The next list opens another one.
-    const isGone = error instanceof RequestError && error.status === 404
-    if (id !== pageState.openId || isGone) return
-    showLoadingOverlay(null)
+    if (id !== pageState.openId || status === 404) return
+    // Without an engine, the change stays covered until the page has reconnected and loads it.
+    if (status !== 0) showLoadingOverlay(null)
     toast(`Couldn't load that tab: ${(error as Error).message}`)
     return
   }
