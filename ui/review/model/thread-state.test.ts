@@ -78,6 +78,7 @@ test('describes the state of a comment and its history', () => {
   }
   expect(told({})).toEqual(['waiting', 'waiting'])
   expect(told({}, { ...idle, held: true })).toEqual(['waiting', 'not sent'])
+  expect(told({}, { ...idle, saved: true })).toEqual(['waiting', 'saved'])
   expect(told(handed('sent now', 9))).toEqual(['received', `with Codex · ${clock(ago(9))}`])
   expect(told(handed('sent now', 9), busy)).toEqual(['working', 'Codex working'])
   const answered = { ...handed('sent now', 9), turns: [turn('agent', 5)] }

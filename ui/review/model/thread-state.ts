@@ -70,7 +70,7 @@ export function threadStatusText(comment: Comment, around: Around): string {
     case 'replied':
       return `replied ${clock(turns!.at(-1)!.at)}`
     case 'waiting':
-      return around.saved ? 'saved' : around.held ? 'not sent' : 'waiting'
+      return waitingWord(around)
     case 'working':
       return `${delivered!.name} working`
     case 'received':
@@ -78,6 +78,12 @@ export function threadStatusText(comment: Comment, around: Around): string {
     default:
       return assertNever(state)
   }
+}
+
+/** Describes comments that no agent has received. No agent will get those of an exported page. */
+export function waitingWord({ saved, held }: Pick<Around, 'saved' | 'held'>): string {
+  if (saved) return 'saved'
+  return held ? 'not sent' : 'waiting'
 }
 
 export function threadTimeline(comment: Comment, around: Around): string {

@@ -13,9 +13,14 @@ const agent = (minute: number, text = 'Done'): CommentTurn => ({
 })
 const you = (minute: number): CommentTurn => ({ by: 'you', text: 'And here?', at: at(minute), kind: 'message' })
 
-function row(more: Partial<Comment>, state: ThreadState = 'waiting', held = false) {
+function row(more: Partial<Comment>, state: ThreadState = 'waiting') {
   const comment: Comment = { id: 'a1b2c3', text: 'Why?', target: {}, status: 'open', createdAt: at(0), ...more }
-  return commentRow(comment, { threadState: () => state, agentNameOf: () => 'Agent', plain: (text) => text, held })
+  return commentRow(comment, {
+    threadState: () => state,
+    agentNameOf: () => 'Agent',
+    plain: (text) => text,
+    waiting: 'not sent',
+  })
 }
 
 test('shows the last answer and the state of the comment', () => {
@@ -29,7 +34,7 @@ test('shows the last answer and the state of the comment', () => {
   })
   expect(row({ delivered, turns: [agent(2, '')] }).text).toBe('Why?')
   expect(row({ delivered }, 'received')).toMatchObject({ word: 'With Claude Code', place: 'This change', mine: true })
-  expect([row({}).word, row({}, 'waiting', true).word]).toEqual(['Waiting', 'Not sent'])
+  expect(row({}).word).toBe('Not sent')
 })
 
 test('shows "first" until an agent has replied to the last message', () => {

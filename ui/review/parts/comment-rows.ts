@@ -3,7 +3,7 @@ import type { Comment } from '../../../common/records/comments.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { agentLogo } from '../../kit/pieces/agents.ts'
 import { icons } from '../../kit/pieces/icons.ts'
-import { clock, fileName } from '../../kit/pieces/text.ts'
+import { capitalize, clock, fileName } from '../../kit/pieces/text.ts'
 import type { ThreadState } from '../model/thread-state.ts'
 
 /** Marks a comment that the agent gets before others. */
@@ -40,15 +40,15 @@ export interface CommentWords {
   agentNameOf(comment: Comment): string
   /** Removes Markdown, and the tags that agents add to their texts. */
   plain(text: string): string
-  /** Whether the change's comments are held until the user sends them. */
-  held: boolean
+  /** Describes comments that no agent has received; see `waitingWord`. */
+  waiting: string
 }
 
 export function commentRow(comment: Comment, words: CommentWords): CommentRow {
   const { id, target, turns = [], delivered } = comment
   const last = turns.at(-1)
   const answered = last?.by === 'agent'
-  const [dot, word] = stateWord(words.threadState(comment), delivered?.name, words.held)
+  const [dot, word] = stateWord(words.threadState(comment), delivered?.name, words.waiting)
   return {
     id,
     text: words.plain((answered && last.text) || comment.text),
@@ -63,7 +63,7 @@ export function commentRow(comment: Comment, words: CommentWords): CommentRow {
   }
 }
 
-function stateWord(state: ThreadState, agent: string | undefined, held: boolean): [dot: string, word: string] {
+function stateWord(state: ThreadState, agent: string | undefined, waiting: string): [dot: string, word: string] {
   switch (state) {
     case 'new':
       return ['new', 'New reply']
@@ -74,7 +74,7 @@ function stateWord(state: ThreadState, agent: string | undefined, held: boolean)
     case 'received':
       return ['', `With ${agent ?? 'the agent'}`]
     case 'waiting':
-      return ['wait', held ? 'Not sent' : 'Waiting']
+      return ['wait', capitalize(waiting)]
     case 'seen':
       return ['done', 'Resolved']
     default:

@@ -9,7 +9,14 @@ import { stripAgentTags } from '../../../text/agent-tags.ts'
 import { plainText } from '../../../text/inline.ts'
 import { aroundNow } from '../../model/around.ts'
 import { paneState } from '../../model/state.ts'
-import { agentNameOf, isMessage, needsAnswer, type ThreadState, threadState } from '../../model/thread-state.ts'
+import {
+  agentNameOf,
+  isMessage,
+  needsAnswer,
+  type ThreadState,
+  threadState,
+  waitingWord,
+} from '../../model/thread-state.ts'
 import { commentRow, commentRowHtml, placeText } from '../../parts/comment-rows.ts'
 import { foldHtml } from '../../parts/folds.ts'
 import { agentTabAvailable } from '../../talk/agent-tab.ts'
@@ -53,7 +60,7 @@ function rowHtml(comment: Comment): Html {
     threadState: (about: Comment) => threadState(about, around),
     agentNameOf: (about: Comment) => agentNameOf(about, around.agents),
     plain: (text: string) => plainText(stripAgentTags(text)),
-    held: around.held,
+    waiting: waitingWord(around),
   }
   return commentRowHtml(commentRow(comment, words))
 }
@@ -101,7 +108,7 @@ function commentGroups(comments: readonly Comment[]): Group[] {
     new: 'New replies',
     replied: 'Replied',
     with: `With ${names.size === 1 ? [...names][0] : 'agents'}`,
-    waiting: 'Waiting',
+    waiting: around.saved ? 'Saved' : 'Waiting',
     done: 'Resolved',
   }
   return (Object.keys(titles) as GroupKey[]).flatMap((key) => {
