@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { perAgent } from '../../../common/agent-kinds.ts'
-import { objectOrNone } from '../../../common/json-values.ts'
+import { jsonIn, objectOrNone } from '../../../common/json-values.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import { createFileMemo } from '../../base/files/file-memo.ts'
 import { realPath } from '../../base/files/paths.ts'
@@ -34,12 +34,7 @@ export function readText(file: string): string | null {
 
 /** Returns an empty object if there is no text, and undefined if the text isn't a JSON object. */
 export function parseSettings(text: string | null): Settings | undefined {
-  if (!text?.trim()) return {}
-  try {
-    return objectOrNone(JSON.parse(text))
-  } catch {
-    return undefined
-  }
+  return text?.trim() ? objectOrNone(jsonIn(text)) : {}
 }
 
 /** Like `parseSettings`, but throws an error for the user if the text isn't a JSON object. */

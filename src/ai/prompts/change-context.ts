@@ -1,10 +1,10 @@
-import { asText } from '../../../common/json-values.ts'
+import { asText, objectIn } from '../../../common/json-values.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import type { PrInfo } from '../../../common/records/work.ts'
 import { chatOf } from '../../agents/transcripts/chat.ts'
 import { safeStart } from '../../base/secrets.ts'
 import { readMessages, readTouched } from '../../git/history/log.ts'
-import { askGh, parseAnswer } from '../../work/bases/gh.ts'
+import { askGh } from '../../work/bases/gh.ts'
 import { section } from './prompt.ts'
 
 /**
@@ -57,7 +57,7 @@ export function contextLines({ prBody, commits, chat }: ChangeContext): string[]
 
 async function descriptionOf(worktree: string, pr: number): Promise<string> {
   const answer = await askGh(worktree, ['pr', 'view', String(pr), '--json', 'body'], GH_TIMEOUT_MS)
-  return asText(parseAnswer(answer)?.body)
+  return asText(objectIn(answer).body)
 }
 
 function shorten(text: string): string {

@@ -1,4 +1,5 @@
 import { engineUrl } from '../../../common/engine-api.ts'
+import { asText, objectIn } from '../../../common/json-values.ts'
 import { postToEngine } from '../../base/state/engine-client.ts'
 import type { Args } from '../arguments/args.ts'
 import { engineFor } from '../arguments/engine.ts'
@@ -15,15 +16,7 @@ export async function notify(args: Args): Promise<void> {
   }
 }
 
-/** Returns the working folder from the JSON that an agent appends to the command. */
+/** Returns the working folder from the JSON that an agent appends to the command, which may be cut off. */
 export function folderIn(words: readonly string[]): string | undefined {
-  for (const word of words.filter((each) => each.startsWith('{'))) {
-    try {
-      const { cwd } = JSON.parse(word) as { cwd?: unknown }
-      if (typeof cwd === 'string' && cwd) return cwd
-    } catch {
-      // The JSON may be cut off. The current folder is used instead.
-    }
-  }
-  return undefined
+  return words.map((word) => asText(objectIn(word).cwd)).find(Boolean)
 }

@@ -6,13 +6,3 @@ export async function askGh(folder: string, args: readonly string[], timeoutMs?:
   const result = await runProgram('gh', args, { cwd: folder, env: gitEnvironment(process.env), timeoutMs })
   return result.ok ? result.stdout : ''
 }
-
-/** Returns null if the text isn't a JSON object. */
-export function parseAnswer(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === 'object' ? (value as Record<string, unknown> | null) : null
-  } catch {
-    return null
-  }
-}

@@ -1,5 +1,6 @@
+import { jsonIn, objectOrNone } from '../../../common/json-values.ts'
 import type { PrInfo } from '../../../common/records/work.ts'
-import { askGh, parseAnswer } from './gh.ts'
+import { askGh } from './gh.ts'
 
 const FIELDS = 'number,title,url,state,isDraft,closedAt,reviewRequests,baseRefName'
 const FRESH_MS = 5 * 60_000
@@ -48,7 +49,7 @@ export class PullRequests {
 
 /** Parses the output of `gh pr view`. `login` is the user's name on GitHub, or '' if unknown. */
 export function parsePr(text: string, login: string): PrInfo | null {
-  const pr = parseAnswer(text)
+  const pr = objectOrNone(jsonIn(text))
   if (!pr) return null
   const requests = Array.isArray(pr.reviewRequests) ? (pr.reviewRequests as ({ login?: string } | null)[]) : []
   return {

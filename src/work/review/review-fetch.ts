@@ -1,10 +1,11 @@
 import { basename } from 'node:path'
+import { objectIn } from '../../../common/json-values.ts'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { fetchBranch, fetchRef, isOnOrigin } from '../../git/history/fetch.ts'
 import { branchRef, deleteRef, originRef, refCommit } from '../../git/history/refs.ts'
 import { GitError } from '../../git/run/run-git.ts'
-import { askGh, parseAnswer } from '../bases/gh.ts'
+import { askGh } from '../bases/gh.ts'
 import { labelOf, type ReviewRef } from './review-ref.ts'
 
 /** A fetched branch or pull request. `sha` is its commit. */
@@ -33,7 +34,7 @@ async function fetchPullRequest(repo: string, number: number): Promise<Fetched> 
   }
   const sha = await refCommit(repo, pullRef(number))
   const answer = await askGh(repo, ['pr', 'view', String(number), '--json', 'title,baseRefName,headRefName'])
-  const { title, baseRefName: baseRef, headRefName: branch } = parseAnswer(answer) ?? {}
+  const { title, baseRefName: baseRef, headRefName: branch } = objectIn(answer)
   if (isName(baseRef)) await fetchBranch(repo, baseRef)
   return {
     label: labelOf({ pr: number }),
