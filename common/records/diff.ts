@@ -1,3 +1,5 @@
+import type { FileStatus } from '../file-statuses.ts'
+
 export interface DiffFile {
   /** The path after the change, relative to the worktree's top folder. */
   path: string
@@ -6,7 +8,7 @@ export interface DiffFile {
    * that.
    */
   oldPath: string | null
-  status: 'modified' | 'added' | 'deleted' | 'renamed'
+  status: FileStatus
   /** Empty for binary files, pure renames and mode changes. */
   hunks: DiffHunk[]
   added: number

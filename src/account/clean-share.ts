@@ -1,5 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { isAgentKind } from '../../common/agent-kinds.ts'
+import { FILE_STATUSES } from '../../common/file-statuses.ts'
 import { asList, asObject, trimmed } from '../../common/json-values.ts'
 import type { AgentKind } from '../../common/records/agents.ts'
 import type { DiffFile, DiffLine } from '../../common/records/diff.ts'
@@ -44,7 +45,7 @@ const MOST_LINES = 800
 const LONGEST_LINE = 2000
 const LONGEST_PATH = 500
 
-const STATUSES: readonly unknown[] = ['added', 'modified', 'deleted', 'renamed'] satisfies DiffFile['status'][]
+const STATUSES: readonly unknown[] = Object.keys(FILE_STATUSES)
 
 /**
  * Returns the part of a walkthrough that may be shared, and the number of files left out because they may contain

@@ -2,6 +2,7 @@
 // relative to the repository, with "/" and without a leading "./". Lines count from 1.
 import type { KnownEffect } from '../../common/effect-kinds.ts'
 import type { StackKind } from '../../common/records/atlas.ts'
+import type { LanguageId } from '../../common/records/profile.ts'
 import type { ApiWriter, AppWriter, DataWriter, JobsWriter } from './example-contract.ts'
 
 /** Readers use the object as a cache key, so changed files need a new set. */
@@ -27,9 +28,20 @@ export type Provided = { type: string; fn: string }
 /** The type of a variable, or the base of a class: `orders` is an `OrderService`, which extends `BaseService`. */
 export type TypedName = readonly [name: string, type: string, line: number]
 
+/** "script" is that of JavaScript, which Go shares. */
+export type Syntax = 'script' | 'python'
+
 export type LanguageReader = {
-  id: 'typescript' | 'python' | 'go'
+  id: LanguageId
   name: string
+  /** The syntax of comments and strings. */
+  syntax: Syntax
+  /**
+   * How callers pass arguments besides by position: "objects" with named fields, or by the parameters' "names".
+   */
+  passing: 'objects' | 'names' | 'positions'
+  /** Whether the files of a folder share their names, without importing each other. */
+  sharesFolder?: true
   /** The files of the language, as a pattern and as pathspecs for git. */
   files: RegExp
   globs: readonly string[]

@@ -1,15 +1,6 @@
 // The only module that lists languages and frameworks. To support another one, write its pack and add it to `PACKS`.
-import type {
-  Concern,
-  ConcernVariant,
-  Declared,
-  FileList,
-  LanguageReader,
-  Layer,
-  Library,
-  OpRule,
-  Pack,
-} from './contract.ts'
+import type { LanguageId } from '../../common/records/profile.ts'
+import type { Concern, ConcernVariant, Declared, FileList, LanguageReader, Layer, OpRule, Pack } from './contract.ts'
 import { goRoutes } from './go/api/routes.ts'
 import { goConventions } from './go/conventions.ts'
 import { gorm } from './go/data/gorm.ts'
@@ -59,7 +50,15 @@ import { react } from './typescript/ui/react.ts'
 /** @public */
 export { lineAt } from './contract.ts'
 
-export const LANGUAGES: readonly LanguageReader[] = [typescriptReader, pythonReader, goReader]
+export const READERS: Readonly<Record<LanguageId, LanguageReader>> = {
+  typescript: typescriptReader,
+  python: pythonReader,
+  go: goReader,
+}
+export const LANGUAGES = Object.values(READERS)
+
+export const perLanguage = <T>(make: (id: LanguageId) => T): Readonly<Record<LanguageId, T>> =>
+  Object.fromEntries(LANGUAGES.map(({ id }) => [id, make(id)])) as Record<LanguageId, T>
 
 /** Earlier packs take precedence. */
 export const PACKS: readonly Pack[] = [
@@ -107,9 +106,8 @@ export const PACKS: readonly Pack[] = [
   goConventions,
 ]
 
-type Language = LanguageReader['id']
 /** Without `language`, it applies to all. */
-export type Tagged<T> = T & { readonly language?: Language }
+export type Tagged<T> = T & { readonly language?: LanguageId }
 
 /** Finds nothing: data files contain no code, but may be very long. */
 const dataReader: LanguageReader = {
@@ -141,7 +139,7 @@ export function fileNamed(path: string, specifier: string, files: FileList): str
   return resolve(path, specifier, files) ?? resolveInherited?.(path, specifier, files)
 }
 
-export const appliesTo = ({ language }: { readonly language?: Language }, id: Language): boolean =>
+export const appliesTo = ({ language }: { readonly language?: LanguageId }, id: LanguageId): boolean =>
   !language || language === id
 
 /** Returns shallow copies, with the language of their pack. */
@@ -168,7 +166,7 @@ export const ROLES = collect(({ roles }) => roles).sort(
   (a, b) => ROLE_ORDER.indexOf(a.layer) - ROLE_ORDER.indexOf(b.layer),
 )
 
-const librariesFor = (id: Language) =>
+const librariesFor = (id: LanguageId) =>
   new Map(
     PACKS.filter((pack) => pack.id.startsWith(`${id}/`) || pack.id.startsWith('shared/')).flatMap(
       ({ libraries = {} }) => Object.entries(libraries),
@@ -176,11 +174,7 @@ const librariesFor = (id: Language) =>
   )
 
 /** By language, then by name in a manifest: `postgres` is a package for JavaScript, but an option in Python projects. */
-export const LIBRARIES: Readonly<Record<Language, ReadonlyMap<string, Library>>> = {
-  typescript: librariesFor('typescript'),
-  python: librariesFor('python'),
-  go: librariesFor('go'),
-}
+export const LIBRARIES = perLanguage(librariesFor)
 
 export const CONCERNS = mergeConcerns(collect(({ concerns }) => concerns))
 
@@ -200,7 +194,7 @@ export const OPS = collect(({ ops }) => ops)
 const OPS_BY_LANGUAGE = new Map(LANGUAGES.map(({ id }) => [id, OPS.filter((rule) => appliesTo(rule, id))]))
 
 /** Returns the rules in the order of `OPS`. */
-export const opsFor = (id: Language): readonly Tagged<OpRule>[] => OPS_BY_LANGUAGE.get(id) ?? []
+export const opsFor = (id: LanguageId): readonly Tagged<OpRule>[] => OPS_BY_LANGUAGE.get(id) ?? []
 
 const EFFECT =
   /\w(?<!\b(?:if|for|while|switch|catch|return))\s*\(|process\.env|os\.environ|\b(?:INSERT|REPLACE|UPDATE|DELETE|SELECT|CREATE|ALTER|DROP)\b/i

@@ -1,3 +1,4 @@
+import { languageOf } from '../../packs/registry.ts'
 import { NO_CODE } from '../../packs/shared/code.ts'
 
 /** Replaces everything except line breaks with spaces, so that positions stay the same. */
@@ -5,8 +6,9 @@ export const blank = (text: string): string => text.replace(/[^\n]/g, ' ')
 
 /** Blanks out comments and strings, but not the expressions inside template strings and f-strings. */
 export function bareCode(path: string, text: string): string {
-  const isPython = path.endsWith('.py')
-  return text.replace(NO_CODE[isPython ? 'python' : 'script'], (found, index: number) => {
+  const { syntax } = languageOf(path)
+  const isPython = syntax === 'python'
+  return text.replace(NO_CODE[syntax], (found, index: number) => {
     const computes = isPython ? /[fF]/.test(text[index - 1] ?? '') : found.startsWith('`')
     return computes ? withoutText(found, isPython ? /\{[^{}]*\}/g : /\$\{[^{}]*\}/g) : blank(found)
   })

@@ -1,5 +1,6 @@
 import { once } from '../../../common/once.ts'
 import { type Declared, type FunctionRef, quoted } from '../../packs/contract.ts'
+import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
@@ -64,7 +65,7 @@ const DOCSTRING = /(?:^|(?<!['"]\s*):[ \t]*(?:#.*)?\n)\s*[rRuU]?("""|''')[\s\S]*
 
 /** Returns a function that checks whether a line is below the first one of a docstring. */
 function docstringsIn(path: string, content: string): (line: number) => boolean {
-  if (!path.endsWith('.py')) return () => false
+  if (languageOf(path).syntax !== 'python') return () => false
   const lineOf = lineCounter(content)
   const found = Array.from(content.matchAll(DOCSTRING), ({ 0: all, 1: quote = '', index }) => ({
     start: lineOf(index + all.indexOf(quote)),

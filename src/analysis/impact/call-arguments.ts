@@ -1,4 +1,6 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
+import type { LanguageReader } from '../../packs/contract.ts'
+import { READERS } from '../../packs/registry.ts'
 import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
 
 /** The arguments of a call, as far as the call itself shows them. */
@@ -26,30 +28,28 @@ export function callArguments(
   name: string,
   language: LanguageId,
 ): CallArguments | undefined {
-  const code = codeOf(
-    lines.slice(line - 1, line - 1 + MOST_LINES).join('\n'),
-    language === 'python' ? 'python' : 'script',
-  )
+  const { syntax, passing } = READERS[language]
+  const code = codeOf(lines.slice(line - 1, line - 1 + MOST_LINES).join('\n'), syntax)
   const [first = ''] = code.bare.split('\n', 1)
   for (const { 0: word, index } of first.matchAll(/[\w$]+/g)) {
     if (word !== name) continue
     const after = index + name.length
     const [toBracket] = TO_BRACKET.exec(code.bare.slice(after)) ?? []
-    if (toBracket) return argumentsAt(code, after + toBracket.length - 1, language)
+    if (toBracket) return argumentsAt(code, after + toBracket.length - 1, passing)
     if (/<(?:[\w$]+\.)*$/.test(first.slice(0, index))) return attributesAt(code, after)
   }
   return undefined
 }
 
-function argumentsAt(code: Code, open: number, language: LanguageId): CallArguments {
+function argumentsAt(code: Code, open: number, passing: LanguageReader['passing']): CallArguments {
   const close = code.pair.get(open)
   if (close === undefined) return { order: [], named: [], isAll: false }
   const parts = partsBetween(code, open + 1, close)
-  const isMore = (part: string) => (language === 'python' ? part.startsWith('*') : /^\.\.\.|\.\.\.$/.test(part))
-  const named = language === 'python' ? parts.flatMap((part) => KEYWORD.exec(part)?.[1] ?? []) : []
-  const order = parts.filter((part) => !isMore(part) && !(language === 'python' && KEYWORD.test(part)))
+  const isMore = (part: string) => (passing === 'names' ? part.startsWith('*') : /^\.\.\.|\.\.\.$/.test(part))
+  const named = passing === 'names' ? parts.flatMap((part) => KEYWORD.exec(part)?.[1] ?? []) : []
+  const order = parts.filter((part) => !isMore(part) && !(passing === 'names' && KEYWORD.test(part)))
   return {
-    order: order.map((part) => (language === 'typescript' ? namesInObject(part) : undefined)),
+    order: order.map((part) => (passing === 'objects' ? namesInObject(part) : undefined)),
     named,
     isAll: !parts.some(isMore),
   }

@@ -1,5 +1,6 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { quoted } from '../../packs/contract.ts'
+import { READERS } from '../../packs/registry.ts'
 import { codeOf, partsBetween } from '../../packs/shared/code.ts'
 import type { CallArguments } from './call-arguments.ts'
 
@@ -64,8 +65,7 @@ export function incompatibilities(
     !isOption && ![...old.order, ...old.named].some((was) => was.name === name)
   for (const [at, is] of now.order.entries())
     if (at >= old.order.length && isNew(is)) found.push({ who: 'without', at, name: is.name })
-  if (language !== 'python') return found
-  // In Python, arguments can also be passed by name.
+  if (READERS[language].passing !== 'names') return found
   const [oldNames, nowNames] = [old, now].map(({ order, named }) => [...order, ...named].map(({ name }) => name))
   const takesAny = now.named.some(({ isRest }) => isRest)
   for (const name of takesAny ? [] : oldNames!) if (!nowNames!.includes(name)) found.push({ who: 'with', name })
@@ -137,11 +137,12 @@ function parametersIn(
   { list, text, isComponent }: ParameterList,
   language: LanguageId,
 ): { order: readonly Parameter[]; named: readonly Parameter[] } {
-  const code = codeOf(list.slice(1, -1), language === 'python' ? 'python' : 'script')
+  const { syntax, passing } = READERS[language]
+  const code = codeOf(list.slice(1, -1), syntax)
   const parts = partsBetween(code, 0, code.text.length)
-  if (language === 'go') return { order: goParameters(parts), named: [] }
+  if (passing === 'positions') return { order: goParameters(parts), named: [] }
   const all = parts.map((part) => parameterOf(part, text, isComponent))
-  if (language !== 'python') return { order: all, named: [] }
+  if (passing === 'objects') return { order: all, named: [] }
   const taken = all.filter(({ name }, at) => name !== '/' && (at > 0 || !/^(?:self|cls)$/.test(name)))
   const star = taken.findIndex(({ isRest }) => isRest)
   if (star === -1) return { order: taken, named: [] }

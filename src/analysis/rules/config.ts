@@ -9,7 +9,7 @@ import { listWorkingFiles } from '../../git/files/working-files.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { settingsOf } from '../../git/worktree/settings.ts'
 import type { ConcernVariant, OpRule } from '../../packs/contract.ts'
-import { CONCERNS, LANGUAGES, LAYERS, opsFor, type Tagged } from '../../packs/registry.ts'
+import { CONCERNS, LANGUAGES, LAYERS, opsFor, perLanguage, type Tagged } from '../../packs/registry.ts'
 import { sqlVerb } from '../../packs/shared/sql.ts'
 import { expression } from '../text/expression.ts'
 import { readSource } from '../text/source-text.ts'
@@ -90,7 +90,7 @@ export function compileConfig({ layers = [], sinks = [], concerns = [], ...rest 
   return {
     own,
     layers: [...own, ...LAYERS],
-    ops: Object.fromEntries(LANGUAGES.map(({ id }) => [id, [...ops, ...opsFor(id)]])) as unknown as ConfigOps,
+    ops: perLanguage((id) => [...ops, ...opsFor(id)]),
     concerns: [...CONCERNS.filter(({ id }) => !replaced.has(id)), ...concerns],
     agentCommand: rest.agentCommand ?? null,
     services: rest.services ?? null,

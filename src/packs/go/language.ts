@@ -79,6 +79,9 @@ function queryFiles(repo: string): string[] {
 export const goReader: LanguageReader = {
   id: 'go',
   name: 'Go',
+  syntax: 'script',
+  passing: 'positions',
+  sharesFolder: true,
   files: /\.go$/,
   globs: ['*.go'],
   comment: /^\s*\/\//,

@@ -156,6 +156,8 @@ const BUILT_IN =
 export const pythonReader: LanguageReader = {
   id: 'python',
   name: 'Python',
+  syntax: 'python',
+  passing: 'names',
   files: /\.py$/,
   globs: ['*.py'],
   comment: /^\s*#/,

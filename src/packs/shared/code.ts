@@ -1,3 +1,5 @@
+import type { Syntax } from '../contract.ts'
+
 /** Positions in `bare` are the same as in `text`. */
 export interface Code {
   text: string
@@ -11,7 +13,7 @@ const STRING = String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'`
 // The lookahead comes first, because looking back from every blank takes quadratic time.
 const REGEX = String.raw`(?=\/[^*/])(?<=[=(,:[!&|?{};]\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/`
 /** Comments, strings and regular expressions. */
-export const NO_CODE = {
+export const NO_CODE: Readonly<Record<Syntax, RegExp>> = {
   script: new RegExp(String.raw`\/\/.*|\/\*[\s\S]*?\*\/|${STRING}|${'`'}(?:\\[\s\S]|[^${'`'}\\])*${'`'}|${REGEX}`, 'g'),
   python: new RegExp(String.raw`#.*|"""[\s\S]*?"""|'''[\s\S]*?'''|${STRING}`, 'g'),
 }
@@ -28,12 +30,10 @@ export const TYPE_ARGUMENTS = '<(?:[^<>()]|<(?:[^<>()]|<[^<>()]{0,99}>){0,200}>)
 // Longer texts are bundles, and not read.
 const LONGEST = 500_000
 
-type Kind = keyof typeof NO_CODE
-
-let last: (Code & { kind: Kind }) | undefined
+let last: (Code & { kind: Syntax }) | undefined
 
 /** "script" is JavaScript. */
-export function codeOf(text: string, kind: Kind): Code {
+export function codeOf(text: string, kind: Syntax): Code {
   // Several packs read the same text one after the other.
   if (last?.text === text && last.kind === kind) return last
   if (text.length > LONGEST) return codeOf('', kind)

@@ -99,6 +99,8 @@ function importedFrom(path: string, text: string, name: string, files: FileList)
 export const typescriptReader: LanguageReader = {
   id: 'typescript',
   name: 'TypeScript / JavaScript',
+  syntax: 'script',
+  passing: 'objects',
   files: /\.[jt]sx?$/,
   globs: ['*.ts', '*.tsx', '*.js', '*.jsx'],
   comment: /^\s*(?:\/\/|\*)/,

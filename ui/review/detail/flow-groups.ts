@@ -1,3 +1,4 @@
+import type { FileStatus } from '../../../common/file-statuses.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { MapNode, SinkNode } from '../../../common/records/map.ts'
 import { shortPath, unique } from '../../core/change/change-words.ts'
@@ -23,11 +24,17 @@ export const flowFolds = {
   from: false,
 }
 
-export function statusWord({ status }: MapNode): string {
-  if (status === 'context') return ''
-  if (status === 'added') return 'new'
-  return status === 'deleted' ? 'removed' : 'changed'
+const FILE_WORDS: Record<FileStatus | 'context', string> = {
+  context: '',
+  added: 'new',
+  modified: 'changed',
+  renamed: 'changed',
+  deleted: 'removed',
 }
+
+/** Entry points also have other statuses. */
+export const statusWord = ({ status }: MapNode): string =>
+  Object.hasOwn(FILE_WORDS, status) ? FILE_WORDS[status as FileStatus] : 'changed'
 
 export function nodeName(node: MapNode): string {
   return node.type === 'file' ? shortPath(node.file) : node.label

@@ -1,3 +1,4 @@
+import type { ChangeKind } from '../../../common/file-statuses.ts'
 import type { WalkPart } from '../../../common/records/walkthrough.ts'
 import { redraw } from '../../core/state/redraw.ts'
 import { type Chapter, changedOnly, reviewState } from '../../core/state/review-state.ts'
@@ -6,7 +7,7 @@ import { readJson, writeJson } from '../../core/state/storage.ts'
 import { tourState, walkPlanCache } from '../../core/walk-model.ts'
 import { toggle } from '../../kit/toggle.ts'
 import { nodeById } from '../model/selection.ts'
-import { type ChangeKind, mapFilters } from '../model/state.ts'
+import { mapFilters } from '../model/state.ts'
 import { changeKind } from './layout/graph.ts'
 
 export const CHANGE_KINDS: readonly ChangeKind[] = ['added', 'modified', 'deleted']

@@ -1,9 +1,8 @@
+import type { ChangeKind } from '../../../common/file-statuses.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import { perChange } from '../../core/state/per-change.ts'
 import { flag } from '../../core/state/storage.ts'
 import type { Fold } from './map-records.ts'
-
-export type ChangeKind = 'added' | 'modified' | 'deleted'
 
 /** Nodes to highlight on the map while the pointer is over their group. */
 export const hoverState = perChange(() => ({ hoverIds: null as ReadonlySet<string> | null }))

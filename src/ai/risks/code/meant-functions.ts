@@ -24,21 +24,21 @@ export function meantFunctions(worktree: string, files: FileList, textOf: (path:
   }
   const functionsAt = (path: string): Declared[] => known(path, functionsOf)
 
-  const goFolders = groupBy(
-    [...files].filter((file) => file.endsWith('.go')),
+  const packages = groupBy(
+    [...files].filter((file) => languageOf(file).sharesFolder),
     dirname,
   )
   const modules = [...files].filter((file) => /(?:^|\/)go\.mod$/.test(file))
-  /** Returns only the Go files that a folder can refer to, since all listed files are read. */
+  /** Returns only the files of packages that a folder can refer to, since all listed files are read. */
   const near = keeping((folder): FileList => {
-    const own = goFolders.get(folder) ?? []
+    const own = packages.get(folder) ?? []
     const imports = new Set(own.flatMap((file) => languageOf(file).imports(textOf(file))))
-    const imported = [...goFolders].filter(([other]) => [...imports].some((path) => `/${path}`.endsWith(`/${other}`)))
+    const imported = [...packages].filter(([other]) => [...imports].some((path) => `/${path}`.endsWith(`/${other}`)))
     return new Set([...modules, ...own, ...imported.flatMap(([, found]) => found)])
   })
 
   const reachFrom = keeping((path) => {
-    const among = path.endsWith('.go') ? near(dirname(path)) : files
+    const among = languageOf(path).sharesFolder ? near(dirname(path)) : files
     const run = { known, textOf, workingFiles: among, reviewed: [], reviewedAt: new Map(), findings: new Findings() }
     const names = readNames({ ...run, see() {} })
     return reachOf(path, textOf(path), among, null, { ...names, isChanged: () => true })

@@ -1,10 +1,10 @@
 import { isKnownEffect, type KnownEffect } from '../../../../common/effect-kinds.ts'
+import { type ChangeKind, FILE_STATUSES } from '../../../../common/file-statuses.ts'
 import type { Analysis } from '../../../../common/records/analysis.ts'
 import type { MapEdge, MapNode } from '../../../../common/records/map.ts'
 import { nodesById } from '../../../core/change/change-index.ts'
 import { edgesIn, edgesOut } from '../../flow/analysis-index.ts'
 import type { ViewEdge, ViewGraph } from '../../model/map-records.ts'
-import type { ChangeKind } from '../../model/state.ts'
 
 export interface GraphFilters {
   changedOnly: boolean
@@ -21,7 +21,7 @@ export function isContextFile(node: MapNode): boolean {
 /** Undefined for everything except changed files. */
 export function changeKind(node: MapNode): ChangeKind | undefined {
   if (node.type !== 'file' || node.status === 'context') return undefined
-  return node.status === 'added' || node.status === 'deleted' ? node.status : 'modified'
+  return FILE_STATUSES[node.status].kind
 }
 
 /** Returns the node ids of changed files that only connect others. */

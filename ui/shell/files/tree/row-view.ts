@@ -1,3 +1,4 @@
+import { FILE_STATUSES } from '../../../../common/file-statuses.ts'
 import type { AnalysisFile } from '../../../../common/records/analysis.ts'
 import { viewedState } from '../../../core/viewed.ts'
 import { type Html, html } from '../../../kit/markup/html.ts'
@@ -35,9 +36,6 @@ function folderMark(folder: string, { broken, unread }: FileFacts): Html | false
   return unread.has(folder) && html`<span class="unread" title="Unread reply in this folder">↩</span>`
 }
 
-const STATES: Partial<Record<AnalysisFile['status'], string>> = { added: 'new', deleted: 'deleted', renamed: 'renamed' }
-const LETTERS: Partial<Record<AnalysisFile['status'], string>> = { added: 'A', deleted: 'D', renamed: 'R' }
-
 export function fileRowHtml({ file: path, depth, generated }: FileRow, context: RowContext): Html {
   const { facts, selected, lit } = context
   const file = context.changed.get(path)
@@ -56,7 +54,7 @@ export function fileRowHtml({ file: path, depth, generated }: FileRow, context: 
   ]
   const heard = [
     name,
-    file && STATES[file.status],
+    file && FILE_STATUSES[file.status].word,
     viewed === 'viewed' && 'viewed',
     issue && 'has issues',
     plural(facts.comments.get(path)?.length ?? 0, 'comment'),
@@ -89,7 +87,7 @@ function titleOf(path: string, file: AnalysisFile | undefined, viewed: string, e
 /** A checkbox while the pointer is over it, otherwise a symbol for the file's state. */
 function toggleHtml(name: string, file: AnalysisFile | undefined, viewed: string): Html {
   const on = viewed === 'viewed'
-  const letter = file ? (LETTERS[file.status] ?? 'M') : 'ctx'
+  const letter = file ? FILE_STATUSES[file.status].letter : 'ctx'
   return html`<button class="vt ${letter}" tabindex="-1" disabled="${!file && ''}" data-key="v" data-tip="${
     on ? 'Viewed' : 'Mark viewed'
   }" aria-label="${on ? 'Mark not viewed' : 'Mark viewed'}: ${name}">${signOf(letter, viewed)}<i class="box">${
