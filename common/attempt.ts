@@ -6,3 +6,10 @@ export function attempt<T>(run: () => T): T | undefined {
     return undefined
   }
 }
+
+/** Whether a promise is fulfilled. */
+export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  )

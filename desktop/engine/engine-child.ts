@@ -3,6 +3,7 @@ import { createServer } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { succeeds } from '../../common/attempt.ts'
 import { DEFAULT_PORT } from '../../common/engine-port.ts'
 import { findEngine, isAnswering } from '../../src/base/state/engine-client.ts'
 import { home, PKG_ROOT } from '../../src/base/state/home.ts'
@@ -98,11 +99,7 @@ export function createEngineChild(shell: Shell, quitting: () => boolean): Engine
 }
 
 /** Whether a server can listen on the port. */
-const free = (port: number): Promise<boolean> =>
-  listen(port).then(
-    () => true,
-    () => false,
-  )
+const free = (port: number): Promise<boolean> => succeeds(listen(port))
 
 const anyPort = (): Promise<number> => listen(0)
 

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { attempt } from '../../../common/attempt.ts'
+import { attempt, succeeds } from '../../../common/attempt.ts'
 import { SERVICE_LABEL } from '../../../common/build-settings.ts'
 import { isDesktopProgram, SELF_PATH } from '../../agents/connect/launcher.ts'
 import { writeWhole } from '../../base/files/whole-file.ts'
@@ -181,12 +181,6 @@ async function run(command: string, ...args: string[]): Promise<void> {
   const { ok, reason } = await runProgram(command, args)
   if (!ok) throw new Error(`${command} refused: ${reason}`)
 }
-
-const succeeds = (work: Promise<void>): Promise<boolean> =>
-  work.then(
-    () => true,
-    () => false,
-  )
 
 const domain = () => `gui/${process.getuid?.()}`
 const launchdService = () => `${domain()}/${SERVICE_LABEL}`

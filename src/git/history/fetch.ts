@@ -1,3 +1,4 @@
+import { succeeds } from '../../../common/attempt.ts'
 import { GitError, git } from '../run/run-git.ts'
 import { branchRef, originRef } from './refs.ts'
 
@@ -15,12 +16,6 @@ export function fetchBranch(repo: string, branch: string): Promise<boolean> {
 export function fastForward(repo: string, branch: string): Promise<boolean> {
   return succeeds(git(repo, ['fetch', '--quiet', 'origin', `${branchRef(branch)}:${branchRef(branch)}`]))
 }
-
-const succeeds = (asked: Promise<unknown>): Promise<boolean> =>
-  asked.then(
-    () => true,
-    () => false,
-  )
 
 /** Whether origin has a ref, such as `refs/heads/main`. Throws git's error if origin can't be reached. */
 export async function isOnOrigin(repo: string, ref: string): Promise<boolean> {
