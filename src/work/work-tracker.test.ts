@@ -337,6 +337,24 @@ test('finds an edit made before file events start, and keeps watching the worktr
   expect([tracker.list().length, [...watched]]).toEqual([1, [repo]])
 })
 
+test('keeps watching a worktree that is edited before the watch is ready', async () => {
+  const watched = new Set<string>()
+  const watchFolder: WatchFolder = (folder) => {
+    watched.add(folder)
+    return { isReady: false, close: () => watched.delete(folder) }
+  }
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const tracker = track({ repos: [repo], pollMs: 1e9, watchFolder })
+  tracker.start()
+  await expect.poll(() => tracker.get(changeIdOf(repo))?.checked).toBeDefined()
+  tracker.focus(changeIdOf(repo))
+  for (const [edits, path] of ['a.txt', 'b.txt'].entries()) {
+    writeFiles(repo, { [path]: 'b' })
+    await tracker.whenChecked()
+    expect([tracker.list()[0]?.changed, [...watched]]).toEqual([edits + 1, [repo]])
+  }
+})
+
 test('keeps the list while git is missing, and logs that once', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const tracker = track({ repos: [repo] })

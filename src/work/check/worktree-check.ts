@@ -65,7 +65,10 @@ export async function checkWorktree(
 
   const change = needs.changes.get(changeIdOf(path))
   const { checkRequests = 0 } = change ?? {}
-  const isFirstWatched = watch.watch(path)
+  const wasWatched = watch.isWatched(path)
+  watch.watch(path)
+  // If the watch isn't ready yet, an event follows as soon as it is.
+  const isFirstWatched = !wasWatched && watch.isWatched(path)
   // Include the targets: when they move, the base may change.
   const targets = choice.targets.map((target) => commitAt({ head, branches }, target))
   const sig = [watch.signature(worktree), ...targets].join('|')
@@ -100,7 +103,7 @@ export async function checkWorktree(
     throw error
   }
   // An edit without an event: this drive doesn't report changes made by other machines, so stop relying on events.
-  const isMissed = !isDue && !isFirstWatched && work.shown.workKey !== workKey && !watch.isDirty(path)
+  const isMissed = !isDue && wasWatched && work.shown.workKey !== workKey && !watch.isDirty(path)
   if (isMissed) watch.giveUp(path)
   const name = review?.label ?? branch ?? '(detached)'
   const basePicked = picked !== undefined && exists(picked)

@@ -35,20 +35,18 @@ export class WorktreeWatch {
     this.#onDirty = onDirty
   }
 
-  /** Starts watching a worktree. Returns false if it is already watched or can't be. */
-  watch(worktree: string): boolean {
+  /** Starts watching a worktree, unless it is already watched or can't be. */
+  watch(worktree: string): void {
     const isGivenUp = (this.#givenUp.get(worktree) ?? 0) > performance.now()
-    if (!this.isOn || this.#watches.has(worktree) || isGivenUp) return false
+    if (!this.isOn || this.#watches.has(worktree) || isGivenUp) return
     try {
       const onEvent = (path: string | null) => this.#note(worktree, path)
       this.#watches.set(
         worktree,
         this.#watchFolder(worktree, onEvent, () => this.giveUp(worktree)),
       )
-      return true
     } catch {
       this.giveUp(worktree)
-      return false
     }
   }
 
