@@ -51,6 +51,11 @@ export class LruCache<T> {
     LruCache.#makeRoom()
   }
 
+  /** The size of all caches of this thread, in characters. */
+  static get used(): number {
+    return taken
+  }
+
   static #makeRoom(): void {
     while (taken > mostInAll) longestUnused().#forgetOldest()
   }

@@ -28,11 +28,11 @@ parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
   LruCache.limitAll(cacheLimit)
   try {
     const onProgress = throttleProgress((progress) => reply({ id, progress }))
-    if (job.kind === 'scan') return reply({ id, result: scan(job.repo) })
+    if (job.kind === 'scan') return reply({ id, result: scan(job.repo), cached: LruCache.used })
     const result = writeAnalysis(analyzed(job, onProgress))
-    reply({ id, result }, [result.text.buffer])
+    reply({ id, result, cached: LruCache.used }, [result.text.buffer])
   } catch (error) {
-    reply({ id, error: messageOf(error) })
+    reply({ id, error: messageOf(error), cached: LruCache.used })
   } finally {
     rest = setTimeout(tidyUp, REST_MS)
   }

@@ -1,17 +1,20 @@
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
+import { CACHE_BUDGET } from '../../base/lru-cache.ts'
 import { Analyzer } from './analyzer.ts'
 
-/** A worker that does what the job's `repo` says, or returns the job. */
+/** A worker that does what the job's `repo` says, or returns it. */
 const PROGRAM = `
   import { parentPort } from 'node:worker_threads'
-  parentPort.on('message', ({ id, job }) => {
+  parentPort.on('message', ({ id, job, cacheLimit }) => {
     if (job.repo === 'crash') throw new Error('crashed')
     if (job.repo === 'exit') process.exit()
     while (job.repo === 'hang') {}
     for (const all = []; job.repo === 'eat'; ) all.push(Array(10_000).fill(job))
-    parentPort.postMessage(job.repo === 'fail' ? { id, error: 'failed' } : { id, result: job.repo })
+    const cached = job.repo === 'fill' ? cacheLimit : 0
+    const result = job.repo === 'limit' ? cacheLimit : job.repo
+    parentPort.postMessage(job.repo === 'fail' ? { id, error: 'failed', cached } : { id, result, cached })
   })`
 
 function start(limits: { limitMs?: number; memoryMb?: number } = {}) {
@@ -46,4 +49,13 @@ test('stops a job that exceeds its time or memory, and runs the others', async (
   const late = 'It took longer than 0.01 minutes, so it was stopped.'
   expect(await start({ limitMs: 600 }).scan('a', 'hang', 'b')).toEqual(['a', late, 'b'])
   expect(await start({ memoryMb: 32 }).scan('a', 'eat', 'b')).toEqual(['a', 'It needs more memory than there is.', 'b'])
+})
+
+test('lets a thread use the memory for caches that the others leave', async () => {
+  const [large, small] = [start(), start()]
+  await large.scan('fill')
+  const [share] = await small.scan('limit')
+  expect(share).toBeGreaterThan(0)
+  expect(share).toBeLessThanOrEqual(CACHE_BUDGET / 2)
+  expect(await large.scan('limit')).toEqual([CACHE_BUDGET])
 })

@@ -33,8 +33,14 @@ export class LimitExceeded extends Error {}
 export class Preempted extends Error {}
 
 const LIMIT_MS = 10 * 60_000
-/** The threads of all analyzers. They share the memory for caches. */
-const running = new Set<Worker>()
+/** The threads of all analyzers, with the size of their caches after the latest job. They share the memory for caches. */
+const running = new Map<Worker, number>()
+
+/** A thread gets the memory that the others don't use, but at least an equal share. */
+function cacheLimitOf(worker: Worker): number {
+  const others = [...running].reduce((sum, [other, cached]) => (other === worker ? sum : sum + cached), 0)
+  return Math.max(CACHE_BUDGET / running.size, CACHE_BUDGET - others)
+}
 
 /** Runs jobs in a worker thread, which starts with the first job and again after a crash. */
 export class Analyzer {
@@ -97,7 +103,7 @@ export class Analyzer {
     if (thread.waiting.size === 1) this.#limit(thread)
     // Keep the process alive while there are jobs, but let commands exit when the thread is idle.
     thread.worker.ref()
-    const cacheLimit = CACHE_BUDGET / running.size
+    const cacheLimit = cacheLimitOf(thread.worker)
     thread.worker.postMessage({ id, job: waiting.job, cacheLimit } satisfies WorkerJob)
   }
 
@@ -108,7 +114,7 @@ export class Analyzer {
       resourceLimits: { maxOldGenerationSizeMb },
       workerData: this.#workerData,
     })
-    running.add(worker)
+    running.set(worker, 0)
     const thread: Thread = { worker, waiting: new Map() }
     worker.on('message', (reply: WorkerReply) => this.#settle(thread, reply))
     worker.on('error', (error: NodeJS.ErrnoException) => {
@@ -132,6 +138,7 @@ export class Analyzer {
       return
     }
     waiting.delete(reply.id)
+    running.set(worker, reply.cached)
     this.#limit(thread)
     if (waiting.size === 0) worker.unref()
     if ('error' in reply) job.reject(new Error(reply.error))

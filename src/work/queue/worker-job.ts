@@ -30,9 +30,9 @@ export interface WorkerJob {
   cacheLimit: number
 }
 
-/** Replies to a job: any number of progress reports, then a result or an error. */
+/** Replies to a job: any number of progress reports, then a result or an error with the size of the thread's caches. */
 export type WorkerReply = { id: number } & (
   | { progress: AnalysisProgress }
-  | { result: WrittenAnalysis | Atlas }
-  | { error: string }
+  | { result: WrittenAnalysis | Atlas; cached: number }
+  | { error: string; cached: number }
 )
