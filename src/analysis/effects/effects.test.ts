@@ -127,6 +127,21 @@ test("doesn't attribute the effects of a statement to its comments or its condit
   expect(edited(3)).toEqual(['3 - SELECT payments', '3 + SELECT payments'])
 })
 
+test('takes the entries of an object for statements of their own', () => {
+  const content = [
+    'data = {',
+    '    "paid": Payment.objects.filter(',
+    '        paid=True',
+    '    ).count(),',
+    '    "sum": total,',
+    '}',
+  ]
+  const edited = (line: number) =>
+    effectsOf([changed('a.py', content, { hunks: [hunk(line, line, `-  old\n+${content[line - 1]}`)] })])
+  expect(edited(3)).toEqual(['3 - SELECT payments', '3 + SELECT payments'])
+  expect(edited(5)).toEqual([])
+})
+
 test('finds fields that are set on loaded rows and saved later', () => {
   const lines = [
     'def pay(session, invoice_id):',

@@ -30,11 +30,13 @@ const LONG_STRING = /`[^`]*`|"""[\s\S]*?"""|'''[\s\S]*?'''/g
 const OPENS_VALUE = /(?:[(=:[,?]\s*|\breturn\s*|[\w\]])\{\s*$/
 // `await Promise.all([`, `prisma.$transaction([`, `asyncio.gather(`: the calls in the list are statements of their own.
 const OPENS_CALLS = /\b(?:Promise\.\w+|transaction|batch)\(\s*\[\s*$|\bgather\(\s*$/
+// `context = {`, `return {`: so are the entries of an object, unless a call gets it.
+const OPENS_ENTRIES = /^[^(]*(?:=|\breturn)\s*\{\s*$/
 const TRAILING_COMMENT = /\s(?:#|\/\/)[^'"`]*$/
 
 function opensBlock(whole: string): boolean {
   const line = whole.replace(TRAILING_COMMENT, '')
-  return OPENS_CALLS.test(line) || (/[{:]\s*$|=>\s*$/.test(line) && !OPENS_VALUE.test(line))
+  return OPENS_CALLS.test(line) || OPENS_ENTRIES.test(line) || (/[{:]\s*$|=>\s*$/.test(line) && !OPENS_VALUE.test(line))
 }
 
 /** Returns each edited statement once, sorted by line. */

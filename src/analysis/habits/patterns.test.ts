@@ -131,6 +131,23 @@ test('reports new packages, new folders and file names, but no updated versions'
   ])
 })
 
+test('counts the habits in components, and knows files that belong together', () => {
+  const repo = scratchRepo({
+    'src/dates.ts': 'dayjs()\n',
+    'src/Page.vue': '<script>\ndayjs()\n</script>\n',
+    'db/1_orders.up.sql': 'CREATE TABLE orders (id int);\n',
+  })
+  writeFiles(repo, {
+    'src/Other.vue': '<script>\ndayjs()\n</script>\n',
+    'db/2_carts.up.sql': 'CREATE TABLE carts (id int);\n',
+    'db/2_carts.down.sql': 'DROP TABLE carts;\n',
+  })
+  expect(analyze(repo).patterns.map(({ verdict, note }) => `${verdict}: ${note}`)).toEqual([
+    'follows: Matches the existing dayjs pattern (2× in 2 files).',
+    'follows: Follows the *.up.sql naming in db/.',
+  ])
+})
+
 test.each([
   ['fetch()', '', 'fetch'],
   ['uuid / randomUUID', 'const id = randomUUID()', 'randomUUID'],

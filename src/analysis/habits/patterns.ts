@@ -15,7 +15,7 @@ import { asksIn, forbidsIn, matchRules, ruleScore, rulesFor } from './rule-match
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
 import { type PatternCount, variantCounts } from './variant-counts.ts'
-import { competes, idOfVariants, variantFinder } from './variant-finder.ts'
+import { competes, HOLDS_SCRIPT, idOfVariants, variantFinder } from './variant-finder.ts'
 
 type Variant = ConfigConcern['variants'][number]
 type Locations = PatternFinding['locations']
@@ -28,8 +28,6 @@ interface Use {
   count: PatternCount
 }
 
-// Other files with scripts. The JavaScript reader is also the default for schemas and styles, which don't count.
-const HOLDS_SCRIPT = /\.(?:[cm][jt]s|vue|svelte|astro)$/
 const RARE = 0.25
 const MOST_QUOTED = 140
 const MOST_RULES = 2

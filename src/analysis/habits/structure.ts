@@ -38,10 +38,11 @@ export function checkStructure(files: readonly ChangedFile[], baseFiles: readonl
     }
   const addedTo = new Set(added.map(({ path }) => dirname(path)))
   const habits = new Map(Array.from(addedTo, (folder) => [folder, habitOf(names.get(folder))]))
+  const paths = new Set([...baseFiles, ...added.map(({ path }) => path)])
   return [
     ...added.flatMap(barrel),
     ...added.flatMap(({ path }) =>
-      names.has(dirname(path)) ? naming(path, habits.get(dirname(path))) : newFolder(path, folders),
+      names.has(dirname(path)) ? naming(path, habits.get(dirname(path)), paths) : newFolder(path, folders),
     ),
   ]
 }
@@ -100,7 +101,7 @@ function habitOf(siblings: readonly string[] = []): Habit | undefined {
   return top && { suffix: top[0], count: top[1], siblings }
 }
 
-function naming(path: string, habit: Habit | undefined): UntitledFinding[] {
+function naming(path: string, habit: Habit | undefined, paths: ReadonlySet<string>): UntitledFinding[] {
   if (!habit) return []
   const { suffix, count, siblings } = habit
   const folder = dirname(path)
@@ -108,7 +109,10 @@ function naming(path: string, habit: Habit | undefined): UntitledFinding[] {
   const finding = { id: `naming:${path}`, concern: 'File naming', variant: name, locations: [nameOf(path)] }
   if (suffixOf(name) === suffix)
     return [{ ...finding, verdict: 'follows', note: `Follows the *${suffix} naming in ${folder}/.`, baseline: [] }]
-  if (count / siblings.length < HABIT) return []
+  // `1_orders.down.sql` belongs to `1_orders.up.sql`.
+  const own = suffixOf(name)
+  const isCompanion = own !== undefined && paths.has(path.slice(0, -own.length) + suffix)
+  if (isCompanion || count / siblings.length < HABIT) return []
   const note = `Siblings in ${folder}/ are named *${suffix} (${count}/${siblings.length}); ${name} isn't.`
   const examples = siblings.slice(0, 3).map((sibling) => join(folder, sibling))
   return [{ ...finding, verdict: 'new', note, baseline: [{ label: `*${suffix}`, count, examples }] }]

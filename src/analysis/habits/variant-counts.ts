@@ -5,7 +5,7 @@ import { EXPLAINS, IGNORE, VENDORED } from '../../packs/shared/project.ts'
 import { roleOf } from '../reading/roles.ts'
 import { pathsLike } from '../reading/search.ts'
 import { type ConfigConcern, globsOf } from '../rules/config.ts'
-import { competes, idOfVariants, variantFinder } from './variant-finder.ts'
+import { competes, idOfVariants, SCRIPT_GLOBS, variantFinder } from './variant-finder.ts'
 
 export interface PatternCount {
   /** The number of matching lines. */
@@ -27,7 +27,8 @@ export function variantCounts(repo: string, commit: string, concerns: readonly C
   return (concern) => {
     const alike = concerns.filter(({ language }) => language === concern.language)
     const all = alike.flatMap(({ variants }) => variants)
-    const counts = countEach(repo, commit, all, globsOf(concern) ?? CODE)
+    const globs = [...(globsOf(concern) ?? CODE), ...(concern.language === 'typescript' ? SCRIPT_GLOBS : [])]
+    const counts = countEach(repo, commit, all, globs)
     const before = alike.slice(0, alike.indexOf(concern)).reduce((sum, { variants }) => sum + variants.length, 0)
     return counts.slice(before, before + concern.variants.length)
   }

@@ -82,6 +82,8 @@ const concerns: Concern[] = [
         label: 'github.com/pkg/errors',
         kw: ['errors.Wrap'],
         ere: '\\berrors\\.(Wrap|Wrapf|WithStack)\\(',
+        // The standard library has replaced it.
+        isMakeshift: true,
       },
       {
         id: 'bare',
