@@ -100,12 +100,12 @@ export interface EngineApi {
 
   // The open change and its code.
   'GET /api/analysis': { query: OfChange & { page: string }; reply: Analysis }
-  /** Gives the change's analysis priority. */
+  /** Analyzes the change before others. */
   'POST /api/analysis': { query: OfChange & { page: string }; reply: Done }
   'POST /api/analysis/retry': { query: OfChange; reply: Done }
   'GET /api/base-options': { query: OfChange; reply: { options: BaseOption[]; picked: boolean } }
   'POST /api/base': { query: OfChange; body: { ref: string | null }; reply: Done }
-  /** What has changed in a file since the user viewed it; null if it wasn't viewed. */
+  /** A file's changes since the user viewed it; null if it wasn't viewed. */
   'GET /api/since': { query: OfChange & { path: string }; reply: { hunks: DiffHunk[] | null; at?: string } }
   'GET /api/definition': {
     query: OfChange & { path: string; text: string; name?: string; module?: string }

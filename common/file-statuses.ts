@@ -7,7 +7,7 @@ interface StatusFacts {
   word: string
 }
 
-/** What a change can do to a file. */
+/** The effects that a change can have on a file as a whole. */
 export const FILE_STATUSES = {
   modified: { kind: 'modified', letter: 'M', word: '' },
   added: { kind: 'added', letter: 'A', word: 'new' },

@@ -61,7 +61,7 @@ export interface GitOptions extends Pick<ProgramOptions, 'timeoutMs' | 'maxOutpu
   /** Default: "text", which isn't trimmed. */
   output?: 'text' | 'bytes'
   /**
-   * What to do if git fails. Default: throw a `GitError`. "output": return what git wrote until then. "empty": return
+   * Action if git fails. Default: throw a `GitError`. "output": return what git wrote until then. "empty": return
    * nothing. "no": return nothing if git exits with an error, which means no to many questions, but throw if it was
    * stopped or couldn't start.
    */
