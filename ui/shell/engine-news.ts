@@ -163,7 +163,9 @@ async function takeReview(event: ReviewEvent): Promise<void> {
   const changes = await fetchChanges()
   // Don't interrupt a user who is writing: offer a button instead.
   const isWriting = document.activeElement?.matches('textarea') === true
-  toast(`${label} is ready`, isWriting ? { label: 'Open', run: () => openChange(event.session) } : undefined)
+  // The user may have entered the number or URL of a pull request.
+  const name = changes.find(({ id }) => id === event.session)?.review?.label ?? label
+  toast(`${name} is ready`, isWriting ? { label: 'Open', run: () => openChange(event.session) } : undefined)
   // Only after loading the list: if the review were missing from it, the page would open another change.
   if (!isWriting) makeCurrent(event.session)
   await applyChanges(changes)

@@ -47,7 +47,7 @@ test('shows five changes, and folds the others unless one of them is open', asyn
 
 test('checks out a branch for review, shows the progress, opens the review and removes it after confirmation', async () => {
   const own = workItem('own')
-  const review: WorkItem = workItem('r1', { review: { input: 'login', label: 'login' } })
+  const review: WorkItem = workItem('r1', { review: { input: 'login', label: 'PR #12' } })
   const engine = await playEngine([own], {
     answers: { '/api/review': { ok: true }, '/api/review/cancel': { ok: true }, '/api/review/remove': { ok: true } },
   })
@@ -71,6 +71,7 @@ test('checks out a branch for review, shows the progress, opens the review and r
 
   answers['/api/sessions'] = listReply([own, review])
   await tell('review', { state: 'ready', label: 'login', session: 'r1' })
+  await page.getByText('PR #12 is ready').waitFor()
   await page.getByRole('row', { name: 'Change r1', selected: true }).hover()
   answers['/api/sessions'] = listReply([own])
   const questions: string[] = []
