@@ -12,18 +12,24 @@ const HOSTS = '(?:app|sails|strapi|fastify)'
 // `import { PORT } from '@environments'`
 const SETTINGS = `\\bimport\\s*\\{\\s*[A-Z][A-Z\\d_]+\\b.*from\\s*['"][.@~#/](?:[^'"]*/)?(?:config|env|environments?)['"]`
 
+// Patterns start with a literal where possible and look back from there, because few lines contain it.
 const concerns: Concern[] = [
   {
     id: 'http',
     label: 'Outbound HTTP',
     variants: [
-      { id: 'fetch', label: 'fetch()', kw: ['fetch'], ere: '(?<![\\w.$]|function )fetch\\((?!.*\\)\\s*(?::.*)?\\{$)' },
+      {
+        id: 'fetch',
+        label: 'fetch()',
+        kw: ['fetch'],
+        ere: 'fetch\\((?<!(?:[\\w.$]|function )fetch\\()(?!.*\\)\\s*(?::.*)?\\{$)',
+      },
       { id: 'axios', label: 'axios', kw: ['axios'], ere: '\\baxios[.(]' },
       {
         id: 'got',
         label: 'got',
         kw: ['got'],
-        ere: '(?<![\\w.$])got(?:\\.(?:get|post|put|patch|delete|stream|extend))?\\(',
+        ere: '\\bgot(?<![.$]got)(?:\\.(?:get|post|put|patch|delete|stream|extend))?\\(',
       },
       {
         id: 'httpClient',
@@ -36,7 +42,7 @@ const concerns: Concern[] = [
         id: 'ownClient',
         label: 'own API client',
         kw: [],
-        ere: '(?<![\\w.$])(?:api|http|request|\\w+Api|axios\\w+)\\.(?:get|post|put|patch|delete)(?:<.*>)?\\(',
+        ere: '\\.(?:get|post|put|patch|delete)(?<=(?<![\\w.$])(?:api|http|request|\\w+Api|axios\\w+)\\.\\w+)(?:<.*>)?\\(',
         texts:
           /\baxios\.create\(|\bimport\s+(?:\{[^}]{0,300}\b)?(?:api|http|request|\w+Api|axios\w+)\b[^;'"]{0,300}\bfrom\s*['"](?!(?:node:)?https?['"]|msw\b)/,
         isOnlyCounted: true,
@@ -153,7 +159,7 @@ const concerns: Concern[] = [
         id: 'configModule',
         label: 'config module',
         kw: ['config module', 'lib/config'],
-        ere: `(?<![\\w.$])(?:config|env|env\\(\\))\\.(?:(?:get|has)\\(|[A-Za-z]\\w*\\b(?!\\())|${SETTINGS}|\\b${HOSTS}\\.config\\.|\\b[cC]onfig(?:uration)?Service\\.get`,
+        ere: `\\b(?:config|env)(?<![.$]\\w+)(?:\\(\\))?\\.(?:(?:get|has)\\(|[A-Za-z]\\w*\\b(?!\\())|${SETTINGS}|\\b${HOSTS}\\.config\\.|\\b[cC]onfig(?:uration)?Service\\.get`,
         texts: new RegExp(
           [
             // Other modules with this name request the settings of users.
