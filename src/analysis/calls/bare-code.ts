@@ -1,8 +1,7 @@
 import { languageOf } from '../../packs/registry.ts'
-import { NO_CODE } from '../../packs/shared/code.ts'
+import { filled, NO_CODE } from '../../packs/shared/code.ts'
 
-/** Replaces everything except line breaks with spaces, so that positions stay the same. */
-export const blank = (text: string): string => text.replace(/[^\n]/g, ' ')
+export const blank = (text: string): string => filled(text, ' ')
 
 /** Blanks out comments and strings, but not the expressions inside template strings and f-strings. */
 export function bareCode(path: string, text: string): string {

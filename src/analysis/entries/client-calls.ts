@@ -1,4 +1,4 @@
-import { keeping, oncePer } from '../../../common/once.ts'
+import { keeping, once, oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { bareCode } from '../calls/bare-code.ts'
@@ -7,6 +7,7 @@ import { namesOf } from '../calls/names.ts'
 import { roleOf } from '../reading/roles.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
+import { wordsAmong } from '../reading/words.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { isScript, READER_GLOBS } from '../text/source-files.ts'
 
@@ -46,7 +47,17 @@ export function clientCalls(run: Run): ClientCalls {
     const code = withoutImports(lines).join('\n')
     // Templates have code in the attributes.
     const bare = TEMPLATE.test(path) ? code : bareCode(path, code)
-    return { bare, lines: bare.split('\n'), bodies: bodiesOf(lines, functionsAt(run, path)) }
+    // Lazy, because most files only need to be searched for names.
+    const [bareLines, bodies] = [once(() => bare.split('\n')), once(() => bodiesOf(lines, functionsAt(run, path)))]
+    return {
+      bare,
+      get lines() {
+        return bareLines()
+      },
+      get bodies() {
+        return bodies()
+      },
+    }
   })
 
   function functionsAround(path: string, line: number) {
@@ -80,14 +91,18 @@ export function clientCalls(run: Run): ClientCalls {
     const declaring = keeping(
       (name) => modules.filter((path) => functionsAt(run, path).some((each) => each.name === name)).length,
     )
+    const wanted = wordsAmong(run, 'functions of the client', new Set(functions.map(({ name }) => name)))
+    const namesIn = keeping((path) => new Set(wanted(path)))
     return functions.flatMap((fn) => {
       const { owner, name } = fn
       const isMeant = owner
         ? ownedCall({ ...fn, owner }, members.get(owner)!)
         : plainCall(fn, () => declaring(name) === 1)
-      return files.flatMap((path) =>
-        mentions(path, name).flatMap(({ line, owners }) => (isMeant(path, owners, line) ? { path, line, fn } : [])),
-      )
+      return files
+        .filter((path) => namesIn(path).has(name))
+        .flatMap((path) =>
+          mentions(path, name).flatMap(({ line, owners }) => (isMeant(path, owners, line) ? { path, line, fn } : [])),
+        )
     })
   }
 
@@ -106,17 +121,15 @@ export function clientCalls(run: Run): ClientCalls {
 
   /** Finds a name in the code of a file, with the names before it: `this` and `api` for `this.api.getOrders`. */
   function mentions(path: string, name: string): { line: number; owners: string[] }[] {
-    if (!run.textOf(path).includes(name)) return []
-    const { bare, bodies } = codeAt(path)
-    const declared = new Set(bodies.flatMap((body) => (body.name === name ? body.line : [])))
-    // `<login-form>` doesn't call `login`.
-    const word = new RegExp(`(?<![\\w$]|\\w-)${quoted(name)}(?![\\w$]|-\\w)(?!\\s*[:=](?!=))`, 'g')
+    const { bare } = codeAt(path)
+    const declared = new Set(functionsAt(run, path).flatMap((fn) => (fn.name === name ? fn.line : [])))
     const lineOf = lineCounter(bare)
-    return Array.from(bare.matchAll(word), ({ index }) => {
-      const line = lineOf(index)
-      const chain = CHAIN.exec(bare.slice(Math.max(0, index - LONGEST_CHAIN), index))?.[0] ?? ''
-      return declared.has(line) ? [] : { line, owners: chain.replace(/\([^()]*\)/g, '').match(/[\w$]+/g) ?? [] }
-    }).flat()
+    return positionsOf(name, bare).flatMap((at) => {
+      const line = lineOf(at)
+      if (declared.has(line)) return []
+      const chain = CHAIN.exec(bare.slice(Math.max(0, at - LONGEST_CHAIN), at))?.[0] ?? ''
+      return { line, owners: chain.replace(/\([^()]*\)/g, '').match(/[\w$]+/g) ?? [] }
+    })
   }
 
   /** `isOnly` returns whether no other file declares a function of this name. */
@@ -143,6 +156,20 @@ export function clientCalls(run: Run): ClientCalls {
     }
 
   return { functionsAround, callsOf }
+}
+
+// `<login-form>` doesn't call `login`, and `login: …` declares it.
+const CONTINUES = /[\w$]|-\w|\s*[:=](?!=)/y
+const LEADS = /[\w$]$|\w-$/
+
+/** Returns where a text uses a name. This is faster than a regular expression with the name. */
+function positionsOf(name: string, text: string): number[] {
+  const found: number[] = []
+  for (let at = text.indexOf(name); at !== -1; at = text.indexOf(name, at + name.length)) {
+    CONTINUES.lastIndex = at + name.length
+    if (!CONTINUES.test(text) && !LEADS.test(text.slice(Math.max(0, at - 2), at))) found.push(at)
+  }
+  return found
 }
 
 const CHAIN = /(?:[\w$]+(?:\([^()]*\))?\s*[?!]?\.\s*)+$/

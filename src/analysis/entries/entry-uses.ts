@@ -1,8 +1,9 @@
-import { oncePer } from '../../../common/once.ts'
+import { keeping, oncePer } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
 import { codeOf, partsBetween } from '../../packs/shared/code.ts'
 import { requestsRoute, withoutBase } from '../../packs/shared/http.ts'
+import { ofLastText } from '../../packs/shared/last-text.ts'
 import { withoutImports } from '../calls/import-lines.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 
@@ -50,8 +51,32 @@ export const constantName = (part: string): string => part.toUpperCase().replace
 /** Whether code requests a route. Routes with only parameters never count, because they would match every path. */
 export function requests(code: string, path: string): boolean {
   const parts = askedParts(path)
-  return parts.length > 0 && parts.every((part) => code.includes(part)) && requestsRoute(code, path)
+  if (parts.length === 0 || !parts.every((part) => code.includes(part))) return false
+  return linesAround(code)(parts[0]!).some((near) => requestsRoute(near, path))
 }
+
+/** Returns the lines with a part of a path, each with the one before it, where a call may begin, and the one after it. */
+function linesNear(text: string, part: string): string[] {
+  const found: string[] = []
+  for (let at = text.indexOf(part); at !== -1; ) {
+    if (!BEFORE_PART.has(text[at - 1] ?? '')) {
+      at = text.indexOf(part, at + 1)
+      continue
+    }
+    const above = text.lastIndexOf('\n', at)
+    const start = above > 0 ? text.lastIndexOf('\n', above - 1) + 1 : 0
+    const end = text.indexOf('\n', at)
+    const next = end === -1 ? -1 : text.indexOf('\n', end + 1)
+    found.push(text.slice(start, next === -1 ? text.length : next))
+    at = end === -1 ? -1 : text.indexOf(part, end)
+  }
+  return found
+}
+
+// Many routes begin with the same part.
+const linesAround = ofLastText((text) => keeping((part) => linesNear(text, part)))
+
+const BEFORE_PART = new Set(['/', '"', "'", '`', '}'])
 
 /** Returns the numbers of the first lines that refer to an entry point. */
 export function namingLines(client: Client, entry: EntryPoint): number[] {

@@ -18,10 +18,16 @@ export const NO_CODE: Readonly<Record<Syntax, RegExp>> = {
   python: new RegExp(String.raw`#.*|"""[\s\S]*?"""|'''[\s\S]*?'''|${STRING}`, 'g'),
 }
 
+/** Replaces everything except line breaks, so that positions stay the same. */
+export const filled = (text: string, character: string): string =>
+  text.includes('\n')
+    ? text.replace(/[^\n]+/g, ({ length }) => character.repeat(length))
+    : character.repeat(text.length)
+
 const blank = (part: string) => {
   const [quote = ''] = /^(?:"""|'''|["'`])/.exec(part) ?? []
-  if (!quote) return part.replace(/[^\n]/g, ' ')
-  return quote + part.slice(quote.length, part.length - quote.length).replace(/[^\n]/g, '~') + quote
+  if (!quote) return filled(part, ' ')
+  return quote + filled(part.slice(quote.length, part.length - quote.length), '~') + quote
 }
 
 /** The type arguments of a call: `<Order[]>`, `<Map<string, { id: string }>>`. */

@@ -1,3 +1,4 @@
+import { LruCache } from '../../base/lru-cache.ts'
 import { type EntryDefinition, quoted } from '../contract.ts'
 import { methodCalls, routerNames } from './method-calls.ts'
 
@@ -146,6 +147,15 @@ const BEFORE = String.raw`(?:\w+://[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|ba
 /** Whether code sends a request to a route of its own application. */
 export function requestsRoute(code: string, path: string): boolean {
   if (path.length < 2 || path === '/*') return false
+  const form = requestForms.get(path) ?? requestForms.keep(path, requestForm(path), LONGEST_FORM)
+  return form.test(code)
+}
+
+// By path. Each is compared with many files.
+const requestForms = new LruCache<RegExp>(1024 * 1024)
+const LONGEST_FORM = 1000
+
+function requestForm(path: string): RegExp {
   const segment = (name: string) => {
     if (name === '*') return '.+'
     return name.startsWith(':') ? '(?:\\$\\{[^}]*\\}|(?!\\$\\{)[^/\'"`?]+)' : quoted(name)
@@ -155,7 +165,7 @@ export function requestsRoute(code: string, path: string): boolean {
   const before = isShort ? BEFORE : String.raw`[^'"${'`'}\s]*`
   const below = withoutBase(path)
   const asked = [`['"\`]${before}/${routeOf(path)}`, ...(below === '/' ? [] : [`${ASKED}${routeOf(below)}`])]
-  return new RegExp(`(?:${asked.join('|')})(?:/?['"\`?#]|\\$\\{)`).test(code)
+  return new RegExp(`(?:${asked.join('|')})(?:/?['"\`?#]|\\$\\{)`)
 }
 
 const BASE_PART = 'api|rest|backend|v\\d+'
