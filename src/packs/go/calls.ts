@@ -1,3 +1,4 @@
+import { oncePer } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
 import { folderOf, type GoIndex, type GoPackage, importedPackage, isForeign, type Method } from './packages.ts'
@@ -62,10 +63,9 @@ const SHORTEST_ANYWHERE = 5
 const ANYBODYS = new Set('Error String Close Read Write Len Less Swap Unwrap'.split(' '))
 // Removed from the code, where `package main` would look like a use of `main()`.
 const PACKAGE = /^package \w+/m
-// `Service string` and `Service: "orders"` name a field, even if the package has such a type.
-const NO_FIELD = 'return|go|defer|case|var|const|type|func|if|else|for|switch|select|goto|break|continue|import'
-const FIELD = new RegExp(String.raw`^[ \t]+(?!(?:${NO_FIELD})\b)\w+(?:, *\w+)*[ \t]+(?=[\w*[])`, 'gm')
-const FIELD_KEY = /(?<=(?:^[ \t]*|[{,][ \t]*))(?<!\bcase\b.{0,200})[A-Z]\w*:(?!=)/gm
+const FIELD_DECLARED = /^[ \t]+(?:\w+, *)*$/
+const FIELD_TYPE = /^(?:, *\w+)*[ \t]+[\w*[]/
+const FIELD_SET = /^(?!.*\bcase\b)(?:.*[{,])?[ \t]*$/
 /** The keys of these literals are values. */
 const HAS_KEYS = /\bmap\[|\[\.{3}\]/
 
@@ -120,9 +120,11 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
 
   for (const [, alias = '', name = ''] of code.matchAll(QUALIFIED))
     add(reach.imported.get(alias)?.decls.get(name), name)
-  const used = code.replace(FIELD, '')
-  for (const [name] of (HAS_KEYS.test(used) ? used : used.replace(FIELD_KEY, '')).matchAll(WORD))
-    add(reach.own?.decls.get(name), name)
+  const hasKeys = HAS_KEYS.test(code)
+  for (const { 0: name, index } of code.matchAll(WORD)) {
+    const target = reach.own?.decls.get(name)
+    if (target !== undefined && !namesField(code, index, name, hasKeys)) add(target, name)
+  }
 
   const packageNames = new Set(file.imports.map(({ alias }) => alias))
   const held = piece === text ? file.held : heldTypes(piece)
@@ -150,6 +152,19 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
     if (method && others.length === 0) add(method.file, `${method.type}.${name}`)
   }
   return [...reached.values()]
+}
+
+// Lines may be very long.
+const MOST_CONTEXT = 200
+
+/** Whether a name is that of a field, even if the package has such a type: `Service string`, `{Service: "orders"}`. */
+function namesField(code: string, index: number, name: string, hasKeys: boolean): boolean {
+  const end = index + name.length
+  if (!/[:,\s]/.test(code[end] ?? '')) return false
+  const before = code.slice(Math.max(0, index - MOST_CONTEXT), index)
+  const line = before.slice(before.lastIndexOf('\n') + 1)
+  if (code[end] === ':') return !hasKeys && code[end + 1] !== '=' && FIELD_SET.test(line)
+  return FIELD_DECLARED.test(line) && FIELD_TYPE.test(code.slice(end, end + MOST_CONTEXT))
 }
 
 /**
@@ -202,9 +217,16 @@ function methodsMeant(
 const wordsOf = (name: string): string[] =>
   name.match(/[A-Z]*[a-z\d]+|[A-Z]+/g)?.map((word) => word.toLowerCase()) ?? []
 
+/** Returns the words for which a variable with the method's type may be named. */
+const namesFor = oncePer(({ type, file }: Method): readonly string[] => [
+  type.toLowerCase(),
+  ...wordsOf(type),
+  folderOf(file).split('/').at(-1)?.toLowerCase() ?? '',
+])
+
 /** Whether a variable is named after the method's type or package: `orders`, `svc` or `orderSvc` for `OrderService`. */
-function isNamedAfter(variable: string, { type, file }: Method): boolean {
-  const names = [type.toLowerCase(), ...wordsOf(type), folderOf(file).split('/').at(-1)?.toLowerCase() ?? '']
+function isNamedAfter(variable: string, method: Method): boolean {
+  const names = namesFor(method)
   const isAnyOf = (part: string) => {
     const word = part.replace(/s$/, '')
     return (
