@@ -42,6 +42,7 @@ export const codex: WakeableAgentAdapter = {
     return ['exec', 'resume', ...MODE, ...roots, sessionId, prompt]
   },
   start: (prompt) => ['exec', ...MODE, prompt],
+  sessionVariable: 'CODEX_THREAD_ID',
   showsRuns: true,
   heldByApp: /active writer/i,
   conversations: {

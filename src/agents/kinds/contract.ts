@@ -61,6 +61,8 @@ export interface WakeableAgentAdapter extends AgentAdapter {
   resume(target: AgentSession, prompt: string, worktree: string, isPlanning?: boolean): string[]
   /** Returns the arguments that start a conversation. */
   start(prompt: string): string[]
+  /** The environment variable in which the agent's commands find the id of the conversation. */
+  sessionVariable?: string
   /** Whether the agent's own terminal shows background runs, too. */
   showsRuns?: true
   /**

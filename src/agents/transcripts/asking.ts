@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { objectIn } from '../../../common/json-values.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { runProgram } from '../../base/programs/programs.ts'
-import { AGENTS } from '../kinds/agents.ts'
+import { wakeable } from '../kinds/agents.ts'
 import { timeOf } from '../kinds/lines.ts'
 import { callIn, lineFilter, turnIn } from './line-forms.ts'
 import { openPrograms } from './open-programs.ts'
@@ -24,8 +24,23 @@ export async function asksUser(agent: AgentSession): Promise<boolean> {
   const since = file ? pendingSince(latestLines(file, LAST_BYTES)) : undefined
   if (since === undefined || Date.now() - since < START_MS) return false
   // The transcript doesn't tell whether the user has allowed the command.
-  const { ok, stdout } = await runProgram('ps', ['-axo', 'pid=,ppid=,etime=,comm='], { timeoutMs: LIST_MS })
-  return ok && isWithoutCommand(AGENTS[agent.kind].program, (Date.now() - since) / 1000, stdout)
+  const listing = await listProcesses('-axo', 'pid=,ppid=,etime=,comm=')
+  const commands = commandsIn(listing, wakeable(agent).program, (Date.now() - since) / 1000)
+  return commands !== undefined && (commands.length === 0 || areOfOthers(agent, commands))
+}
+
+/** Whether the commands, given by their process ids, belong to other conversations of the same program. */
+async function areOfOthers(agent: AgentSession, commands: readonly string[]): Promise<boolean> {
+  const withEnvironment = process.platform === 'linux' ? 'eww' : '-Eww'
+  const listing = await listProcesses(withEnvironment, '-o', 'command=', '-p', commands.join())
+  const ids = [...listing.matchAll(/\b(\w+)=(\S+)/g)].filter(([, name]) => name === wakeable(agent).sessionVariable)
+  // The system may hide the environment.
+  return ids.length === commands.length && ids.every(([, , id]) => id !== agent.sessionId)
+}
+
+async function listProcesses(...args: string[]): Promise<string> {
+  const { ok, stdout } = await runProgram('ps', args, { timeoutMs: LIST_MS })
+  return ok ? stdout : ''
 }
 
 /**
@@ -46,18 +61,23 @@ export function pendingSince(lines: Iterable<string>): number | undefined {
 }
 
 /**
- * Whether a program runs, but none of the commands that it has started in the last `seconds`. `listing` is the output of
- * `ps`.
+ * Returns the process ids of the running commands that a program has started in the last `seconds`, or undefined if it
+ * doesn't run. `listing` is the output of `ps`.
  */
-export function isWithoutCommand(program: string, seconds: number, listing: string): boolean {
+export function commandsIn(listing: string, program: string, seconds: number): string[] | undefined {
   const processes = [...listing.matchAll(/^\s*(\d+)\s+(\d+)\s+([\d:-]+)\s+(.*?)\s*$/gm)].map(
-    ([, pid, parent, age = '', command = '']) => ({ pid, parent, age, isOwn: basename(command).startsWith(program) }),
+    ([, pid = '', parent = '', age = '', command = '']) => ({
+      pid,
+      parent,
+      age,
+      isOwn: basename(command).startsWith(program),
+    }),
   )
   const own = new Set(processes.filter(({ isOwn }) => isOwn).map(({ pid }) => pid))
   // The program also starts helpers, which have its name.
   const isCommand = ({ parent, isOwn, age }: (typeof processes)[number]) =>
     !isOwn && own.has(parent) && secondsOf(age) <= seconds + 1
-  return own.size > 0 && !processes.some(isCommand)
+  return own.size > 0 ? processes.filter(isCommand).map(({ pid }) => pid) : undefined
 }
 
 /** Parses "[[days-]hours:]minutes:seconds". */
