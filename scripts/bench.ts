@@ -26,7 +26,7 @@ import { nextOfWideChange } from './bench/analysis/wide-change.ts'
 import { appStart, updateDownload } from './bench/desktop.ts'
 import { editShown, idleMinute } from './bench/engine/at-rest.ts'
 import { commentsAtRest } from './bench/engine/comments-at-rest.ts'
-import { engineStart } from './bench/engine/engine-start.ts'
+import { engineStart, startLoad } from './bench/engine/engine-start.ts'
 import { riskSearches, risksAgain, waitDuringReview } from './bench/engine/risks.ts'
 import { idleRound, roundAfterEdit } from './bench/engine/rounds.ts'
 import { analysisAgain, notices, peakMemory } from './bench/engine/served.ts'
@@ -68,6 +68,7 @@ import {
 
 const ROWS = [
   engineStart,
+  startLoad,
   idleRound,
   roundAfterEdit,
   idleMinute,

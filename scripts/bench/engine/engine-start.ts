@@ -6,6 +6,7 @@ import type { ChangesReply } from '../../../common/records/work.ts'
 import { engineFile, findEngine } from '../../../src/base/state/engine-client.ts'
 import { PKG_ROOT } from '../../../src/base/state/home.ts'
 import { statusOf } from '../input/git-status.ts'
+import { startEngine } from '../input/own-process.ts'
 import type { Row } from '../input/row.ts'
 
 export const engineStart: Row = {
@@ -20,6 +21,23 @@ export const engineStart: Row = {
     rmSync(engineFile())
   },
   unavoidable: ({ large, worktrees }) => statusOf([large, ...worktrees]),
+}
+
+/** Long enough to find, analyze and watch all worktrees. */
+const START_MS = 8000
+let starts = 0
+
+export const startLoad: Row = {
+  name: 'the processor time of the first 8 seconds, with 40 worktrees',
+  async measure({ folder, busy }) {
+    const engine = startEngine(join(folder, `start-${++starts}`), [busy])
+    await wait(START_MS)
+    const used = engine.processorMs()
+    engine.stop()
+    return used
+  },
+  against: 'what it should stay below',
+  unavoidable: async () => 2000,
 }
 
 async function listed(): Promise<number> {

@@ -39,7 +39,7 @@ const requestBody = () => {
   return request
 }
 
-interface Engine extends Omit<EngineProcess, 'processorMs'> {
+interface Engine extends Pick<EngineProcess, 'ask' | 'memory'> {
   /** The memory before anything was shared, in megabytes. */
   idle: number
 }

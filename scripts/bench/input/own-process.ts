@@ -18,6 +18,7 @@ export interface EngineProcess {
   memory(): number
   /** Returns the processor time of the engine so far. On Linux, this includes the programs that it has run. */
   processorMs(): number
+  stop(): void
 }
 
 /** Starts an engine with its own state folder. It is killed when this process exits. */
@@ -38,6 +39,7 @@ export function startEngine(state: string, repos: readonly string[], env: NodeJS
       return fetch(`http://127.0.0.1:${port}${path}`, init)
     },
     processorMs: () => processorMsOf(engine.pid!),
+    stop: () => void engine.kill('SIGKILL'),
     memory: () => Number(execFileSync('ps', ['-o', 'rss=', '-p', `${engine.pid}`], { encoding: 'utf8' })) / 1024,
   }
 }
