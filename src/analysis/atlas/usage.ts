@@ -109,13 +109,19 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
   if (QUERIES.test(path) && SCHEMA.test(text)) return []
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
+  const known = new Map<string, string[]>()
+  const classesIn = (variable: string) => {
+    const classes = known.get(variable) ?? classesHeld(variable, text)
+    known.set(variable, classes)
+    return classes
+  }
   for (const [at, line] of continuedLines(text).entries()) {
     if (line === '' || line.length > LONGEST_LINE || !mayFit(line) || NO_CODE_LINE.test(line)) continue
     for (const { rule, match } of rulesOn(line, ops, id)) {
       const { kind, weak } = rule
       if (effectFacts(kind).reaches === 'setting') continue
       const target = rule.target(match)
-      const classes = weak && target.startsWith('table:') ? classesHeld(target.slice('table:'.length), text) : []
+      const classes = weak && target.startsWith('table:') ? classesIn(target.slice('table:'.length)) : []
       uses.push({ kind, target, verb: rule.verb(match), line: at + 1, weak, ...(classes.length > 0 && { classes }) })
     }
   }
