@@ -50,8 +50,8 @@ test("reads a page's document isolated from its scripts, even after going to ano
   await takeInput(watched, { type: 'nav', to: 'back' })
   await expect.poll(() => watched.state).toMatchObject({ url: page('one'), back: false, forward: true })
   watched.close()
-  expect(await watched.call('Page.reload')).toBeUndefined()
   await expect.poll(() => onClosed.mock.calls).toHaveLength(1)
+  expect(await watched.call('Page.reload')).toBeUndefined()
 })
 
 test('resizes a page only while the user controls it or selects a device, and reloads it for a new device', async () => {
