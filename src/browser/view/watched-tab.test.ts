@@ -134,6 +134,23 @@ test("shows a page's dialogs, which the user or an agent answers", async () => {
   expect(await next.evaluate('1')).toBe(1)
 })
 
+test.each([
+  ['stays on', false],
+  ['leaves', true],
+])('%s a page with unsaved texts if the user says so', async (_, accept) => {
+  const { url } = await serve('<title>Shop</title><input style="position: fixed; inset: 0">')
+  const { watched, evaluate } = await watch(await startHeadlessShell(), url)
+  await expect.poll(() => evaluate('performance.getEntriesByType("paint").length > 0')).toBe(true)
+  // Browsers only ask if the user has used the page.
+  await takeInput(watched, { type: 'mouse', x: 10, y: 10 })
+  await expect.poll(() => evaluate('navigator.userActivation.hasBeenActive')).toBe(true)
+  await evaluate('onbeforeunload = (event) => event.preventDefault()')
+  void takeInput(watched, { type: 'nav', to: `${url}?next` })
+  await expect.poll(() => watched.state.question).toEqual({ kind: 'beforeunload', text: '' })
+  await takeInput(watched, { type: 'answer', accept })
+  await expect.poll(() => watched.state).toMatchObject({ url: accept ? `${url}?next` : url, loading: false })
+})
+
 test('shows the open list of a field, and picks an option from it', async () => {
   const field = (id: string) =>
     `<select id="${id}" style="position:fixed;inset:0;width:100%;height:50px"><option>One<optgroup label="More"><option>Two<option disabled>Three`
