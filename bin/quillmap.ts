@@ -9,7 +9,7 @@ const args = readArgs(process.argv.slice(2), process.env)
 const command = findCommand(args.command)
 try {
   if (command) {
-    checkOptions(command, args.options)
+    checkOptions(command, args)
     await command.run(args)
   } else if (args.command === 'help') console.log(usageText())
   else throw new Refusal(`Quillo has no command "${args.command}". \`quillmap help\` lists them.`)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { readArgs } from './arguments/args.ts'
 import { checkOptions, findCommand, usageText } from './commands.ts'
 
 test('lists every command in lines that fit in a terminal', () => {
@@ -15,11 +16,14 @@ test('lists every command in lines that fit in a terminal', () => {
 `)
 })
 
-test('accepts the options in the usage text, and any option from hooks of other versions', () => {
+test('accepts the options in the usage text, those that agents add, and any option from hooks of other versions', () => {
+  const check = (word: string, ...words: string[]) => checkOptions(findCommand(word)!, readArgs([word, ...words], {}))
   for (const [, word, options] of usageText().matchAll(/^ {2}quillmap (\w+)(.*(?:\n {4}-.*)*)/gm)) {
     const named = options!.match(/--\w+/g) ?? []
-    expect(() => checkOptions(findCommand(word!)!, [...named, '--port'])).not.toThrow()
+    expect(() => check(word!, ...named.map((name) => `${name}=1`), '--port', '1')).not.toThrow()
   }
-  for (const word of ['hook', 'notify']) expect(() => checkOptions(findCommand(word)!, ['--later', '-x'])).not.toThrow()
-  expect(() => checkOptions(findCommand('scan')!, ['--json', '--later'])).toThrow('no option --later')
+  for (const word of ['resolve', 'reply']) expect(() => check(word, '1a', '--file', 'a.ts:1')).not.toThrow()
+  for (const word of ['hook', 'notify']) expect(() => check(word, '--later', '-x')).not.toThrow()
+  expect(() => check('scan', '--json', '--later')).toThrow('no option --later')
+  expect(() => check('resolve', '1a', '--note', '--force is gone')).toThrow('Write --note="…"')
 })

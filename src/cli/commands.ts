@@ -17,6 +17,9 @@ interface Command {
 /** Columns of a terminal. */
 const WIDTH = 80
 
+/** Some agents also name the file, as they do with `share`, although the comment has one. */
+const ANSWER_OPTIONS = ['note', 'image', 'file'] as const
+
 /** In the order of the usage text. */
 const COMMANDS: readonly Command[] = [
   {
@@ -113,14 +116,14 @@ const COMMANDS: readonly Command[] = [
     words: ['resolve'],
     synopsis: 'quillmap resolve <id> [repo] [--note "..."]',
     description: 'mark a comment handled (agents run this)',
-    options: ['note', 'image'],
+    options: ANSWER_OPTIONS,
     run: async (args) => (await import('./commands/comments.ts')).resolve(args),
   },
   {
     words: ['reply'],
     synopsis: 'quillmap reply <id> [repo] --note "..."',
     description: 'answer a comment and leave it open (agents run this)',
-    options: ['note', 'image'],
+    options: ANSWER_OPTIONS,
     run: async (args) => (await import('./commands/comments.ts')).reply(args),
   },
   {
@@ -164,9 +167,16 @@ export function findCommand(word: string): Command | undefined {
   return COMMANDS.find((command) => command.words.includes(word))
 }
 
-/** Throws `Refusal` if an option doesn't belong to the command, such as a misspelt one. */
-export function checkOptions({ words, synopsis, options = [] }: Command, given: Args['options']): void {
+/** Throws `Refusal` if an option doesn't belong to the command, such as a misspelt one, or if a note is missing. */
+export function checkOptions(
+  { words, synopsis, options = [] }: Command,
+  { options: given, flags }: Pick<Args, 'options' | 'flags'>,
+): void {
   if (options === 'any') return
+  // Check this first: the text of a note may look like an unknown option.
+  if (options.includes('note') && flags.get('note') === true) {
+    throw new Refusal('--note needs a text. Write --note="…" if it begins with "--".')
+  }
   const known = ['port', ...options].map((name) => `--${name}`)
   const odd = given.find((option) => !known.includes(option))
   if (odd) throw new Refusal(`\`quillmap ${words[0]}\` has no option ${odd}. Usage: ${synopsis}`)

@@ -25,7 +25,6 @@ test('stores the attachments of an answer once, and nothing if one of them is mi
   expect(log).toHaveBeenCalledWith(`replied to [${id}] Why?`)
   await expect(resolve(args('abcdef', repo))).rejects.toThrow('no comment abcdef')
   await expect(reply(args(id, repo))).rejects.toThrow('usage: quillmap reply')
-  await expect(resolve(args(id, repo, '--note', '--force is gone'))).rejects.toThrow('--note needs a text')
   expect(readComments(repo)).toMatchObject([{ status: 'open' }])
 })
 

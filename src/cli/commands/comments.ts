@@ -23,7 +23,7 @@ export async function resolve(args: Args): Promise<void> {
   const [id] = args.rest
   if (!id) throw new Refusal('usage: quillmap resolve <id> [repo] [--note "..."]')
   const worktree = await worktreeOf(id, args)
-  const note = noteOf(args)
+  const note = args.flag('note')
   const images = await attached(args, worktree)
   const { text } = await write(worktree, () =>
     store.update(worktree, id, { status: 'resolved', by: 'agent', note, images }),
@@ -33,7 +33,7 @@ export async function resolve(args: Args): Promise<void> {
 
 export async function reply(args: Args): Promise<void> {
   const [id] = args.rest
-  const note = noteOf(args)
+  const note = args.flag('note')
   if (!id || !note) throw new Refusal('usage: quillmap reply <id> [repo] --note "..."')
   const worktree = await worktreeOf(id, args)
   const images = await attached(args, worktree)
@@ -46,7 +46,7 @@ export async function share(args: Args): Promise<void> {
   const images = await attached(args, worktree)
   const [file, line] = args.flag('file')?.split(':') ?? []
   const target = file ? { file, ...(Number(line) > 0 && { line: Number(line) }) } : undefined
-  const { id } = await write(worktree, () => store.share(worktree, { text: noteOf(args) ?? '', images, target }))
+  const { id } = await write(worktree, () => store.share(worktree, { text: args.flag('note') ?? '', images, target }))
   console.log(`shared [${id}]${images.length > 0 ? ` with ${images.length} attachment(s)` : ''}`)
 }
 
@@ -83,12 +83,6 @@ function write<T>(worktree: string, change: () => T): Promise<T> {
       throw error
     }
   })
-}
-
-/** Returns the text of `--note`. */
-function noteOf({ flags, flag }: Args): string | undefined {
-  if (flags.get('note') === true) throw new Refusal('--note needs a text. Write --note="…" if it begins with "--".')
-  return flag('note')
 }
 
 /** Stores the files named by `--image`, and the recordings mentioned in the note. */
