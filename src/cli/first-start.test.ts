@@ -22,6 +22,7 @@ test('creates a sample repository only for users without one, and watches it unt
   mkdirSync(taken)
 
   expect(firstStart(['--open', '../shop', '--port', '0'], folder)).toEqual(['up', '../shop', '--port', '0', '--open'])
+  expect(firstStart(['--help'], folder)).toEqual(['--help'])
   expect(existsSync(demo)).toBe(false)
 
   expect(firstStart(['--port', '0'], folder)).toEqual(['up', demo, '--port', '0', '--open'])

@@ -10,9 +10,12 @@ import { createDemo } from './commands/demo.ts'
  */
 export function firstStart(args: readonly string[], folder: string, npmPort = process.env.npm_config_port): string[] {
   const own = withPort(args, npmPort).filter((arg) => arg !== '--open')
+  const { command, rest } = readArgs(['up', ...own], {})
+  // With --help or --version, nothing starts.
+  if (command !== 'up') return own
   const repos: string[] = []
   const sample = sampleFolder(join(folder, 'quillmap-demo'))
-  if (readArgs(['up', ...own], {}).rest.length > 0) {
+  if (rest.length > 0) {
     if (loadRepos().includes(sample)) changeRepos((saved) => saved.filter((repo) => repo !== sample))
   } else if (!loadRepos().some((repo) => existsSync(repo))) {
     if (!existsSync(sample)) {
