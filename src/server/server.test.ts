@@ -41,6 +41,13 @@ test('serves the page without a token, and requires its cookie for everything el
   expect((await engine.ask('/fonts/other.woff2')).status).toBe(404)
 })
 
+test('uses the first value of a repeated query parameter', async () => {
+  const engine = await startEngine()
+  const first = await engine.call('/api/hooks/preview?kind=claude')
+  expect(first[0]).toBe(200)
+  expect(await engine.call('/api/hooks/preview?kind=claude&kind=codex')).toEqual(first)
+})
+
 test('looks up the calling user once per connection of the page, and never for hooks', async () => {
   const engine = await startEngine()
   vi.mocked(callerUser).mockClear()

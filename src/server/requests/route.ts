@@ -92,7 +92,9 @@ export function createRouter<C extends Call>(routes: Routes<C>): (call: C) => Pr
     // A request that changes nothing may use any method.
     const route = find(request.method, url.pathname) ?? find('GET', url.pathname)
     if (!route) return false
-    const query = { ...Object.fromEntries(url.searchParams), ...route.path.exec(url.pathname)?.groups }
+    // Of a repeated parameter, the first value counts, as for `changeId`.
+    const sent = Object.fromEntries([...url.searchParams].reverse())
+    const query = { ...sent, ...route.path.exec(url.pathname)?.groups }
     const reply = await route.handler({
       ...call,
       query,
