@@ -239,7 +239,7 @@ export interface EngineApi {
     reply: { share: ShareLink; hidden: number }
   }
   'POST /api/account/unshare': { body: { walk: string }; reply: Done }
-  'POST /api/account/feedback': { body: FeedbackReport; reply: object }
+  'POST /api/account/feedback': { body: FeedbackReport; reply: Record<string, unknown> }
 }
 
 export type Address = keyof EngineApi

@@ -63,8 +63,8 @@ const ON_A_CHANGE = {
   ...reviewCheckoutRoutes,
 } satisfies Record<Exclude<Address, keyof typeof OPEN>, unknown>
 
-const answerOpen = createRouter<Call>(OPEN)
-const answerOnChange = createRouter<ChangeCall>(ON_A_CHANGE)
+const answerOpen = createRouter<Call, typeof OPEN>(OPEN)
+const answerOnChange = createRouter<ChangeCall, typeof ON_A_CHANGE>(ON_A_CHANGE)
 
 /** The port is in use, most likely by another engine. */
 export class PortTaken extends Error {

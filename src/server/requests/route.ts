@@ -42,6 +42,18 @@ export type Routes<C extends Call = Call> = {
   readonly [A in Address]?: (call: C & Sent<A>) => Answer<A> | Promise<Answer<A>>
 }
 
+/**
+ * Rejects handlers that return members which `EngineApi` doesn't have. Otherwise, the compiler would miss the engine's
+ * code if an optional member of a reply is renamed.
+ */
+type WithKnownMembers<R> = {
+  readonly [A in keyof R & Address]: R[A] extends (call: never) => infer Reply
+    ? Exclude<KeysOf<Awaited<Reply>>, KeysOf<Answer<A>>> extends never
+      ? unknown
+      : never
+    : never
+}
+
 /** Handlers that need an analyzed change. */
 export type ChangeRoutes = Routes<ChangeCall>
 
@@ -75,8 +87,10 @@ const LIMITS: { readonly [A in Address]?: number } = {
 }
 
 /** Returns a function that answers a request, or returns false if none of the routes is meant. */
-export function createRouter<C extends Call>(routes: Routes<C>): (call: C) => Promise<boolean> {
-  const known = Object.entries(routes).map(([address, handler]): Route<C> => {
+export function createRouter<C extends Call, R extends Routes<C>>(
+  routes: R & WithKnownMembers<R>,
+): (call: C) => Promise<boolean> {
+  const known = Object.entries<unknown>(routes).map(([address, handler]): Route<C> => {
     const [method = '', path = ''] = address.split(' ')
     // Names in addresses, such as `:id`, stand for a part of the path.
     const pattern = new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[\\w.]+)')}$`)

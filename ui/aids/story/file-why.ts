@@ -35,8 +35,7 @@ export async function askFileWhy(path: string, go: boolean): Promise<void> {
   const asked: FileWhy = { state: go ? 'loading' : 'none' }
   fileWhyCache.set(key, asked)
   if (go) redraw('strip')
-  const query = { ...openChange(), ...range, file: path, brief: true, go }
-  const reply = await readAiText(engineUrl('GET /api/why', query))
+  const reply = await readAiText(engineUrl('GET /api/why', { ...openChange(), ...range, file: path, brief: true, go }))
   // In the meantime, the user may have started a request with `go`, or the worktree may have got another change.
   if (fileWhyCache.get(key) !== asked) return
   if (reply.state === 'ready') fileWhyCache.set(key, { state: 'ready', text: reply.answer.text })
