@@ -24,8 +24,9 @@ export function createDetacher(): <T>(value: T) => T {
     if (Array.isArray(value)) return value.map(copyOf)
     if (value instanceof Map) return new Map(Array.from(value, ([key, item]) => [copyOf(key), copyOf(item)]))
     if (value instanceof Set) return new Set(Array.from(value, copyOf))
-    const copy: Record<string, unknown> = {}
-    for (const name in value) copy[name] = copyOf((value as Record<string, unknown>)[name])
+    // Assigning `__proto__` to an object without such a member would replace its prototype.
+    const copy: Record<string, unknown> = { ...value }
+    for (const name in copy) copy[name] = copyOf(copy[name])
     return copy
   }
   return <T>(value: T) => copyOf(value) as T

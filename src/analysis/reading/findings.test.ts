@@ -43,3 +43,9 @@ test('keeps names from a text in memory, but not the text', () => {
   }
   expect(heapMb() - before).toBeLessThan(30)
 })
+
+test('keeps members with any name', () => {
+  const callers = Object.fromEntries(['__proto__', 'constructor'].map((name) => [name, ['app.ts']]))
+  expect(new Findings().keep('callers', () => callers)).toEqual(callers)
+  expect(Object.keys(new Findings().keep('callers', () => ({})))).toEqual(['__proto__', 'constructor'])
+})
