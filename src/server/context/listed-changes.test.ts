@@ -47,7 +47,7 @@ test('lists a change with the state of its comments, story and agents', () => {
   const resolved = [answered('1', 'resolved', '2024-01-01'), answered('2', 'resolved', '2024-01-03')]
   saveComments(path, resolved)
   expect(list()).toMatchObject({ ...counts, newAnswers: 1, newAnswersResolved: true })
-  expect(list()).not.toHaveProperty('damagedComments')
+  expect(list()?.damagedComments).toBeUndefined()
   saveComments(path, [...resolved, answered('3', 'open', '2024-01-03')])
   expect(list()).toMatchObject({ ...counts, openComments: 1, newAnswers: 2, newAnswersResolved: false })
 })

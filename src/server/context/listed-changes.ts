@@ -18,9 +18,10 @@ export interface ListNeeds {
 /** Returns the changes as the pages see them, in the tracker's order. */
 export function listedChanges(tracked: readonly ChangeInfo[], { agents, texts, answersSince }: ListNeeds): WorkItem[] {
   const isAsking = ({ key, state }: AgentSession) => state === 'working' && agents.isAsking(key)
-  return tracked.map((change) => {
+  return tracked.map((change): WorkItem => {
     const comments = readComments(change.path)
     const damagedComments = comments.length === 0 ? damagedFile(change.path) : undefined
+    const isSendHeld = agents.isSendHeld(change.id)
     return {
       ...change,
       ...texts.riskCounts(change.id, comments),
@@ -28,9 +29,10 @@ export function listedChanges(tracked: readonly ChangeInfo[], { agents, texts, a
         .filter(agents.isListed)
         .map((agent) => (isAsking(agent) ? { ...agent, asks: true } : agent)),
       ...countsOf(comments, answersSince),
-      ...(damagedComments && { damagedComments }),
+      damagedComments,
       ...texts.storyProgress(change.id),
-      ...(agents.isSendHeld(change.id) && { sendHeld: true as const, sendFailure: agents.sendFailure(change.id) }),
+      sendHeld: isSendHeld || undefined,
+      sendFailure: isSendHeld ? agents.sendFailure(change.id) : undefined,
     }
   })
 }
