@@ -2,6 +2,12 @@ import { attempt } from './attempt.ts'
 
 export type JsonObject = { readonly [key: string]: unknown }
 
+/** The keys of all members of a union. */
+export type KeysOf<T> = T extends unknown ? keyof T : never
+
+/** A `T` from outside that hasn't been validated: any member may be missing, or have any type. */
+export type Unchecked<T> = { readonly [K in KeysOf<T>]?: unknown }
+
 /** Returns the value if it is an object other than an array. */
 export const objectOrNone = (value: unknown): JsonObject | undefined =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonObject) : undefined

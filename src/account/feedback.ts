@@ -1,5 +1,5 @@
 import { FEEDBACK_KINDS, MAX_FEEDBACK } from '../../common/feedback-kinds.ts'
-import { asObject, trimmed } from '../../common/json-values.ts'
+import { asObject, trimmed, type Unchecked } from '../../common/json-values.ts'
 import { isPublicModelName } from '../../common/model-names.ts'
 import type { FeedbackContext, FeedbackReport } from '../../common/records/feedback.ts'
 import { AccountError } from './sign-in/account-error.ts'
@@ -45,7 +45,7 @@ const CONTEXT: Record<keyof FeedbackContext, Test> = {
 /**
  * Returns the parts of a note that may be sent to Quillo's developers. Throws an `AccountError` if the note is invalid.
  */
-export function cleanFeedback(note: Record<string, unknown>): FeedbackReport {
+export function cleanFeedback(note: Unchecked<FeedbackReport>): FeedbackReport {
   const message = trimmed(note.message)
   if (!message) throw new AccountError('Write something first.')
   if (message.length > MAX_FEEDBACK) throw new AccountError('Keep it under 10,000 characters.')

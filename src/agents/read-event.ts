@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path'
 import { isAgentKind } from '../../common/agent-kinds.ts'
-import { asObject } from '../../common/json-values.ts'
+import { asObject, type Unchecked } from '../../common/json-values.ts'
 import type { AgentEvent } from '../../common/records/agent-events.ts'
 
 const EVENTS: readonly unknown[] = ['start', 'prompt', 'edit', 'stop', 'end'] satisfies AgentEvent['event'][]
@@ -9,7 +9,7 @@ const SESSION_ID = /^(?!-)[\w.:-]{1,128}$/
 const MAX_EARLIER = 6
 
 /** Validates the body of a request. Returns undefined if it isn't an agent's event. */
-export function readEvent(body: Record<string, unknown>): AgentEvent | undefined {
+export function readEvent(body: Unchecked<AgentEvent>): AgentEvent | undefined {
   const { kind, sessionId, cwd, home, earlier, event, deadline, reason, parent, about, answered, transcript } = body
   if (!isAgentKind(kind) || !EVENTS.includes(event)) return undefined
   if (typeof sessionId !== 'string' || !SESSION_ID.test(sessionId) || !isFolder(cwd)) return undefined

@@ -1,12 +1,12 @@
-import { asList, asObject, trimmed } from '../../../common/json-values.ts'
+import { asList, asObject, trimmed, type Unchecked } from '../../../common/json-values.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
-import type { WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
+import type { WalkEdit, WalkStep, Walkthrough } from '../../../common/records/walkthrough.ts'
 
 const TEXT_CHARS = 600
 
 /** Returns a function that applies a user's edit to a walkthrough. Invalid edits change nothing. */
 export function walkEdit(request: unknown, analysis: Analysis): (walk: Walkthrough) => Walkthrough {
-  const { op, index, step } = asObject(request)
+  const { op, index, step }: Unchecked<WalkEdit> = asObject(request)
   const at = Number.isInteger(index) ? (index as number) : -1
   const { file, hunks, text: said, lines } = asObject(step)
   const text = trimmed(said).slice(0, TEXT_CHARS)

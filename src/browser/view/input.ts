@@ -1,11 +1,10 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts'
-import { asList, asNumber, asText } from '../../../common/json-values.ts'
-import type { MouseButton } from '../../../common/records/browser.ts'
+import { asList, asNumber, asText, type Unchecked } from '../../../common/json-values.ts'
+import type { BrowserInput, MouseButton } from '../../../common/records/browser.ts'
 import { viewSize } from './view-size.ts'
 import type { WatchedTab } from './watched-tab.ts'
 
-/** An unchecked message from the page. */
-type Given = Readonly<Record<string, unknown>>
+type Given = Unchecked<BrowserInput>
 
 type InputCommand =
   | ['Input.dispatchMouseEvent', Protocol.Input.DispatchMouseEventRequest]

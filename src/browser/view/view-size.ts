@@ -1,3 +1,4 @@
+import type { Unchecked } from '../../../common/json-values.ts'
 import type { ViewDevice, ViewSize } from '../../../common/records/browser.ts'
 
 /** The user agent that each device sends to servers. */
@@ -10,7 +11,7 @@ export const DEVICE_UA: Readonly<Record<ViewDevice, string>> = {
 }
 
 /** Reads the requested size from a query or a body, and limits it to what can be shown. */
-export function viewSize({ w, h, dpr, device, control }: { [K in keyof ViewSize]?: unknown }): ViewSize {
+export function viewSize({ w, h, dpr, device, control }: Unchecked<ViewSize>): ViewSize {
   const known = (Object.keys(DEVICE_UA) as ViewDevice[]).find((name) => name === device)
   return {
     w: Math.round(within(w, 240, 3840) ?? 1280),

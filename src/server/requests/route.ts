@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Address, BodyOf, QueryOf, RawReply, ReplyOf } from '../../../common/engine-api.ts'
+import type { KeysOf, Unchecked } from '../../../common/json-values.ts'
 import type { AnalyzedSession, WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
 import { body, json, WITH_PICTURE } from './http.ts'
@@ -24,12 +25,10 @@ export interface ChangeCall extends Call {
   change: AnalyzedSession
 }
 
-type KeysOf<T> = T extends unknown ? keyof T : never
-
 /** The data sent to an address. It isn't validated: any member may be missing, and the body's may have any type. */
 export interface Sent<A extends Address> {
   query: { readonly [K in KeysOf<QueryOf<A>>]?: string }
-  body: { readonly [K in KeysOf<BodyOf<A>>]?: unknown }
+  body: Unchecked<BodyOf<A>>
 }
 
 type Answer<A extends Address> = ReplyOf<A> | RawReply

@@ -1,11 +1,11 @@
-import { type JsonObject, trimmed } from '../../../common/json-values.ts'
+import { trimmed } from '../../../common/json-values.ts'
 import { RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
 import { findLocalServers, testLocal, validBaseUrl } from '../../ai/models/local-models.ts'
 import { localChoice } from '../../ai/models/model-settings.ts'
 import { updateConfig } from '../../base/state/settings.ts'
 import { oneOf } from '../requests/http.ts'
-import { DONE, Refused, type Routes } from '../requests/route.ts'
+import { DONE, Refused, type Routes, type Sent } from '../requests/route.ts'
 
 const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
 
@@ -37,7 +37,7 @@ function savedServer(): string {
   return choice?.runner === 'custom' ? choice.baseUrl : ''
 }
 
-function localModel(input: JsonObject): LocalModel | undefined {
+function localModel(input: Sent<'POST /api/ai'>['body']): LocalModel | undefined {
   const runner = oneOf(RUNNERS, input.runner)
   const [baseUrl, model] = [trimmed(input.baseUrl), trimmed(input.model)]
   if (!runner || !validBaseUrl(baseUrl) || !model) return undefined

@@ -2,9 +2,9 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { attempt } from '../../../common/attempt.ts'
-import { asNumber, asObject, type JsonObject } from '../../../common/json-values.ts'
+import { asNumber, asObject, type Unchecked } from '../../../common/json-values.ts'
 import { cleanAnchor, cleanBox } from '../../../common/page-info.ts'
-import type { AnnotateReplies } from '../../../common/records/browser.ts'
+import type { AnnotateReplies, AnnotateRequest } from '../../../common/records/browser.ts'
 import { workingFiles } from '../../analysis/worktree-files.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
 import { type CaptureRequest, capture, elementAt, locate, textBetween } from '../../browser/pointing/annotate.ts'
@@ -15,7 +15,7 @@ import { watchedTab } from '../requests/watched-tab.ts'
 
 interface Asked {
   tab: WatchedTab
-  given: JsonObject
+  given: Unchecked<AnnotateRequest>
   sources: Sources
 }
 

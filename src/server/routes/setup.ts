@@ -2,7 +2,6 @@ import { homedir } from 'node:os'
 import { basename } from 'node:path'
 import { AGENT_KINDS } from '../../../common/agent-kinds.ts'
 import { OFFERED_EDITORS } from '../../../common/editors.ts'
-import type { JsonObject } from '../../../common/json-values.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { EngineConfig } from '../../../common/records/settings.ts'
 import type { SetupInfo } from '../../../common/records/setup.ts'
@@ -21,7 +20,9 @@ import { readConfig, updateConfig } from '../../base/state/settings.ts'
 import type { EngineContext } from '../context/context.ts'
 import { agentOf } from '../requests/agent-of.ts'
 import { oneOf } from '../requests/http.ts'
-import { DONE, type Routes } from '../requests/route.ts'
+import { DONE, type Routes, type Sent } from '../requests/route.ts'
+
+type SentPreferences = Sent<'POST /api/settings'>['body']
 
 const EDITOR_CHOICES = [...OFFERED_EDITORS.map(({ command }) => command), 'system'] as const
 
@@ -83,7 +84,7 @@ function setupInfo({ tracker }: EngineContext): SetupInfo {
   }
 }
 
-function savePreferences(engine: EngineContext, input: JsonObject): void {
+function savePreferences(engine: EngineContext, input: SentPreferences): void {
   const wasOff = aiIsOff()
   updateConfig((config) => withPreferences(config, input))
   const isOff = aiIsOff()
@@ -93,7 +94,7 @@ function savePreferences(engine: EngineContext, input: JsonObject): void {
 }
 
 /** Returns the settings with the page's changes. Values of a wrong type are ignored. */
-export function withPreferences(config: EngineConfig, input: JsonObject): EngineConfig {
+export function withPreferences(config: EngineConfig, input: SentPreferences): EngineConfig {
   const { notifications, badge, ai, usage, editor } = input
   return {
     ...config,

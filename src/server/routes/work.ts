@@ -17,7 +17,9 @@ import {
 import type { EngineContext } from '../context/context.ts'
 import { eventText } from '../context/events.ts'
 import { texts } from '../requests/http.ts'
-import { DONE, Refused, type Routes, SENT, unknownChange } from '../requests/route.ts'
+import { DONE, Refused, type Routes, SENT, type Sent, unknownChange } from '../requests/route.ts'
+
+type SentMarks = Sent<'POST /api/viewed'>['body']
 
 const CHECK_MS = 20_000
 
@@ -98,7 +100,7 @@ const expected = (format: string) => new Refused(`Expected ${format}.`)
  * Adds the marks that the user has changed on a page to the stored ones. The page sends all of its marks, but may not know
  * those of other pages yet. `page` is undefined if it has to load the result, too.
  */
-function mergeMarks<T>(stored: Readonly<Record<string, T>>, sent: Record<string, T>, { changed, page }: JsonObject) {
+function mergeMarks<T>(stored: Readonly<Record<string, T>>, sent: Record<string, T>, { changed, page }: SentMarks) {
   // Pages of earlier versions replace all marks.
   const names = Array.isArray(changed) ? new Set(changed) : undefined
   const others = Object.entries(stored).filter(([name]) => names && !names.has(name))
@@ -107,7 +109,7 @@ function mergeMarks<T>(stored: Readonly<Record<string, T>>, sent: Record<string,
   return { marks, page: isDeepStrictEqual(marks, sent) ? textOrNone(page) : undefined }
 }
 
-function markViewed({ tracker, send }: EngineContext, id: string, files: JsonObject, body: JsonObject): void {
+function markViewed({ tracker, send }: EngineContext, id: string, files: JsonObject, body: SentMarks): void {
   const sent = Object.entries(files)
     .filter((entry): entry is [string, string] => typeof entry[1] === 'string')
     .filter(([path, hash]) => path.length < 1000 && hash.length < 100)
@@ -137,7 +139,7 @@ function changesReply({ tracker, listed, reviews }: EngineContext): ChangesReply
     hooks: hooksInstalled(),
     profileSuggested: [...tracker.atlases.values()].some((atlas) => !atlas.profileSource && !!atlas.suggestedProfile),
     trouble: tracker.trouble,
-    ...(!tracker.isSorted && { looking: true }),
+    looking: !tracker.isSorted || undefined,
   }
 }
 
