@@ -4,13 +4,13 @@ import { playModelsOn } from '../test/support/services/models.ts'
 import { openServices } from '../test/support/services/services.ts'
 
 const { env, local, faults } = playModelsOn(await openServices(Number(process.argv[2] ?? 11_435)))
-console.log('Start Quillo with these, and the texts are written by way of a key:\n')
+console.log('To use the fake models like a service with a key, set these variables before you start Quillo:\n')
 console.log(
   `${Object.entries(env)
     .map(([name, value]) => `export ${name}=${value}`)
     .join('\n')}\n`,
 )
-console.log('Or choose a model server in `config.json`:\n')
+console.log('To use them like a local model, add this to `config.json` in the state folder instead:\n')
 console.log(`"ai": ${JSON.stringify({ provider: 'local', runner: 'ollama', baseUrl: local.ollama, model: 'qwen' })}\n`)
 faults.push = (...texts) => {
   console.error(texts.join('\n'))
