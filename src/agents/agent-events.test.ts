@@ -160,7 +160,7 @@ test('a conversation receives the comments on a worktree where its subagent has 
   const transcript = storeTranscript('claude', 'one', { worktree: repo })
   hear({ event: 'prompt', transcript })
   hear({ event: 'edit', transcript, byHelper: true, cwd: task })
-  expect(tracker.agentsIn(changeIdOf(task))).toMatchObject([{ key: 'claude:one', state: 'working', elsewhere: repo }])
+  expect(tracker.agents.in(changeIdOf(task))).toMatchObject([{ key: 'claude:one', state: 'working', elsewhere: repo }])
   restart()
   hear({ event: 'edit', transcript })
   const { id } = add(task, { text: 'Why?' })
@@ -184,7 +184,7 @@ test('gives a one-off conversation no comments until it edits a file', async () 
 test('an agent is working if comments make it continue, or if its subagents are running', async () => {
   const { repo, tracker, hear, endAnswer } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
-  const state = () => tracker.agentsIn(changeIdOf(repo))[0]?.state
+  const state = () => tracker.agents.in(changeIdOf(repo))[0]?.state
   hear({ event: 'stop' })
   expect(state()).toBe('idle')
   hear({ event: 'stop', goesOn: true })
@@ -202,7 +202,7 @@ test('an agent that works in its terminal stays working when a background run of
   storeTranscript('claude', 'one', { worktree: repo })
   const stateAfterRun = () => {
     hear({ event: 'stop', isOurs: true })
-    return tracker.agentsIn(changeIdOf(repo))[0]?.state
+    return tracker.agents.in(changeIdOf(repo))[0]?.state
   }
   openInClaude('one', 'busy')
   expect(stateAfterRun()).toBe('working')
@@ -230,10 +230,10 @@ test('gives nothing to a subagent, and leaves the state of its conversation unch
   const { repo, tracker, hear } = await setUp()
   storeTranscript('claude', 'one', { worktree: repo })
   hear({ event: 'stop' })
-  const known = tracker.agentsIn(changeIdOf(repo))
+  const known = tracker.agents.in(changeIdOf(repo))
   add(repo, { text: 'Fix it' })
   expect(hear({ event: 'edit', byHelper: true }).reply).toEqual({})
-  expect(tracker.agentsIn(changeIdOf(repo))).toEqual(known)
+  expect(tracker.agents.in(changeIdOf(repo))).toEqual(known)
 })
 
 test('gives a working agent as many comments as it can be shown, and the others later', async () => {
@@ -289,7 +289,7 @@ test('settles a question that was answered in the terminal before it delivers an
 
 test('forgets a helper that stores no conversation, and releases its comments', async () => {
   const { repo, tracker, readdressGone, hear } = await setUp()
-  const agents = () => tracker.agentsIn(changeIdOf(repo)).map(({ key }) => key)
+  const agents = () => tracker.agents.in(changeIdOf(repo)).map(({ key }) => key)
   hear({ kind: 'codex', event: 'edit' })
   expect(agents()).toEqual(['codex:one'])
   hear({ kind: 'codex', event: 'stop', transcript: null })

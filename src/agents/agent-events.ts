@@ -98,7 +98,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     if (!worktree) return
     const id = changeIdOf(worktree)
     tracker.noteHelper(id, `${kind}:${sessionId}`, edited !== undefined)
-    tracker.notify(worktree, tracker.agentsIn(id)[0]?.name)
+    tracker.notify(worktree, tracker.agents.in(id)[0]?.name)
   }
 
   /** Records where the agent works and what it does. Returns null if it can't receive comments there. */
@@ -132,7 +132,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
     const isByHelper = (agent: AgentSession) => agent.key === key && agent.byHelper
     return [...tracker.changes.values()]
       .filter(({ id, path }) => {
-        return awaitedConversations(readComments(path)).has(key) || tracker.agentsIn(id).some(isByHelper)
+        return awaitedConversations(readComments(path)).has(key) || tracker.agents.in(id).some(isByHelper)
       })
       .map(({ path }) => path)
   }
@@ -142,7 +142,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
    * comments.
    */
   function dropHelper(key: string): void {
-    if (!tracker.forgetAgent(key)) return
+    if (!tracker.agents.forget(key)) return
     for (const change of tracker.changes.values()) if (change.active) recipients.readdressGone(change)
   }
 
@@ -251,8 +251,9 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
 
   /** Marks an agent as idle if it never received the comments that would have made it continue. */
   function noteNotTaken(delivered: Delivery | undefined): void {
-    const isLast = delivered?.via === 'end of step' && tracker.lastReportAt(delivered.to) <= Date.parse(delivered.at)
-    if (isLast) tracker.setIdle(delivered.to)
+    const isLast =
+      delivered?.via === 'end of step' && tracker.agents.lastReportAt(delivered.to) <= Date.parse(delivered.at)
+    if (isLast) tracker.agents.setIdle(delivered.to)
   }
 
   return {
@@ -262,7 +263,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
         return NOTHING
       }
       const key = `${report.kind}:${report.sessionId}`
-      const before = tracker.agent(key)
+      const before = tracker.agents.find(key)
       if (report.event === 'prompt') turnsBegan.set(key, new Date().toISOString())
       const tracked = track(report)
       const via = viaOf(report)
@@ -275,7 +276,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
       const given = claimAll(report, tracked, via, texts)
       if (texts.length === 0) return { ...NOTHING, given }
       // The comments make the agent continue, but no hook reports that before its next tool call.
-      if (report.event === 'stop') tracker.setWorking(agent.key)
+      if (report.event === 'stop') tracker.agents.setWorking(agent.key)
       const count = given.reduce((sum, { comments }) => sum + comments.length, 0)
       return { reply: { prompt: texts.join(BETWEEN), count }, given }
     },

@@ -18,7 +18,7 @@ export function createAskingAgents({ tracker }: Pick<AgentsHost, 'tracker'>): As
     async checkAsking() {
       const found = new Set<string>()
       const working = [...tracker.changes.values()]
-        .flatMap(({ id, active }) => (active ? tracker.agentsIn(id) : []))
+        .flatMap(({ id, active }) => (active ? tracker.agents.in(id) : []))
         .filter(({ kind, state }) => state === 'working' && canBeWoken(kind))
       // An agent may be listed with several changes.
       for (const agent of new Map(working.map((each) => [each.key, each])).values()) {

@@ -77,7 +77,7 @@ export function createTranscriptImports(
   function follow(isWanted: (agent: AgentSession, change: WorktreeSession) => boolean): Followed[] {
     const found = new Map<string, Followed>()
     for (const change of listed()) {
-      for (const agent of tracker.agentsIn(change.id)) {
+      for (const agent of tracker.agents.in(change.id)) {
         const { kind } = agent
         if (!canBeWoken(kind) || !isWanted(agent, change)) continue
         const before = found.get(agent.key)?.changes

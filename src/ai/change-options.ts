@@ -40,7 +40,7 @@ export function createChangeOptions(tracker: WorkTracker): ChangeOptions {
     if (!change) return undefined
     const context = () => {
       const pr = tracker.list().find((listed) => listed.id === id)?.pr
-      return contextFor(path, base || 'HEAD', tracker.agentsIn(id), pr)
+      return contextFor(path, base || 'HEAD', tracker.agents.in(id), pr)
     }
     const signal = signalFor(id, change.change, settings)
     return { ...change, settings: { ...settings, signal }, context, complete: reuseAnswers(repo) }

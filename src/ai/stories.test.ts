@@ -15,7 +15,7 @@ test('drops a story if the folder contains another change by the time it is writ
     get: () => change,
     emit: vi.fn(),
     focus: vi.fn(),
-    agentsIn: () => [],
+    agents: { in: () => [] },
     older: new Set(),
     focused: 'a',
   }

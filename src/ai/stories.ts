@@ -102,7 +102,7 @@ export function createStories(
       older: tracker.older.has(id),
       // The last opened change stays focused after the page is closed.
       watched: look || (tracker.focused === id && hasPages()),
-      hasAgents: tracker.agentsIn(id).length > 0,
+      hasAgents: tracker.agents.in(id).length > 0,
       summaryWaits: timer?.summarize === true,
     })
     if (plan.write === 'nothing') return
@@ -200,7 +200,7 @@ export function createStories(
     if (reason === 'new work detected') usage.capture('change analyzed', { files })
     if (Date.now() - (lastStep.get(id) ?? 0) < LAST_EDITS_MS) {
       queueStory(id, { summarize: true, delayMs: AFTER_LAST_EDITS_MS })
-    } else if (tracker.agentsIn(id).length > 0) queueStory(id, { delayMs: settleMs })
+    } else if (tracker.agents.in(id).length > 0) queueStory(id, { delayMs: settleMs })
     else queueStory(id, { summarize: true, delayMs: quietMs })
     console.log(`[quillmap] ${change.repoName}@${change.branch} v${version}: ${reason}`)
   }

@@ -6,7 +6,7 @@ import { changeIdOf } from '../base/change-id.ts'
 import { contains } from '../base/files/paths.ts'
 import { messageOf } from '../base/message-of.ts'
 import { mainCheckout } from '../git/worktree/main-checkout.ts'
-import { type AgentReport, AgentSessions, type AgentWorktree, type Conversation } from './agent-sessions.ts'
+import { type AgentReport, AgentSessions, type AgentWorktree } from './agent-sessions.ts'
 import { Bases } from './bases/bases.ts'
 import { updateMain } from './bases/main-update.ts'
 import { PullRequests } from './bases/pull-requests.ts'
@@ -38,6 +38,9 @@ const PINGS_MS = 1000
 const SETTLE_MS = 20
 const SLOW_MS = 3000
 const FORGET_MS = 30 * 24 * 60 * 60 * 1000
+
+/** The agents' conversations, without the functions that need to know the worktrees. */
+type KnownAgents = Pick<AgentSessions, 'in' | 'find' | 'recall' | 'lastReportAt' | 'setIdle' | 'setWorking' | 'forget'>
 
 /** Finds the changes in all watched repositories, and keeps their analyses up to date. */
 export class WorkTracker extends EventEmitter<TrackerEvents> {
@@ -159,7 +162,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
         const pr = this.#prs.of(repo, branch)
         const older = this.older.has(id)
         const agentEditedAt = this.#agents.lastEditAt(id)
-        return changeInfo(change, { pr, agents: this.agentsIn(id), older, subject: subjects.get(id), agentEditedAt })
+        return changeInfo(change, { pr, agents: this.agents.in(id), older, subject: subjects.get(id), agentEditedAt })
       })
   }
 
@@ -217,13 +220,8 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     return holding.sort((a, b) => b.length - a.length)[0]
   }
 
-  /** Returns the conversations of the last 24 hours. The first one gets the comments. */
-  agentsIn(id: string): AgentSession[] {
-    return this.#agents.in(id)
-  }
-
-  agent(key: string): AgentSession | undefined {
-    return this.#agents.find(key)
+  get agents(): KnownAgents {
+    return this.#agents
   }
 
   /** Records the event of an agent's hook. Returns null if the agent doesn't work on a watched worktree. */
@@ -242,7 +240,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     if (event === 'edit' || event === 'stop') {
       const { worktree, worktreeId } = place ?? here
       // Name the change after the agent that has made it, not after one that only reads it.
-      this.notify(worktree, this.agentsIn(worktreeId)[0]?.name, event === 'stop')
+      this.notify(worktree, this.agents.in(worktreeId)[0]?.name, event === 'stop')
     }
     this.emit('sessions')
     return { worktrees, agent }
@@ -270,15 +268,10 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     return id
   }
 
-  /** Adds a conversation that was found on disk. */
-  recall(id: string, conversation: Conversation): AgentSession {
-    return this.#agents.recall(id, conversation)
-  }
-
   /** Lists a conversation on another change, too. Returns undefined if it isn't working on any. */
   lend(id: string, key: string): AgentSession | undefined {
     const isHere = (change: WorktreeSession) =>
-      this.agentsIn(change.id).some((agent) => agent.key === key && !agent.elsewhere)
+      this.agents.in(change.id).some((agent) => agent.key === key && !agent.elsewhere)
     const home = [...this.changes.values()].find(isHere)
     return home && this.#agents.lend(id, key, { worktree: home.path, worktreeId: home.id })
   }
@@ -288,24 +281,8 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
    * subagent has changed a file.
    */
   noteHelper(id: string, key: string, edited: boolean): void {
-    if (!this.agentsIn(id).some((agent) => agent.key === key)) this.lend(id, key)
+    if (!this.agents.in(id).some((agent) => agent.key === key)) this.lend(id, key)
     this.#agents.noteHelper(id, key, edited)
-  }
-
-  /**
-   * Returns the time of a conversation's latest report in milliseconds, or 0 if there was none since the engine
-   * started.
-   */
-  lastReportAt(key: string): number {
-    return this.#agents.lastReportAt(key)
-  }
-
-  setIdle(key: string): void {
-    this.#agents.setIdle(key)
-  }
-
-  setWorking(key: string): void {
-    this.#agents.setWorking(key)
   }
 
   /** Deletes old conversations, and the marks of worktrees that have been gone for a while. */
@@ -313,11 +290,6 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
     const isGone = (id: string) => !this.changes.has(id)
     forgetGone(isGone, Date.now() - FORGET_MS)
     this.#agents.prune(isGone)
-  }
-
-  /** Returns false if the conversation wasn't known. */
-  forgetAgent(key: string): boolean {
-    return this.#agents.forget(key)
   }
 
   async baseOptions(id: string): Promise<BaseOption[]> {
@@ -364,7 +336,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
 
   #sort(): void {
     const work = [...this.changes.values()].map(({ id, repo, active, review, touchedAt, workKey }) => {
-      return { id, repo, active, review, touchedAt, workKey, agents: active ? this.agentsIn(id) : [] }
+      return { id, repo, active, review, touchedAt, workKey, agents: active ? this.agents.in(id) : [] }
     })
     if (this.#loader.sort(work, this.#queue.onScreen)) this.emit('sessions')
   }

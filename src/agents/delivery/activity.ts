@@ -40,7 +40,7 @@ export function createAgentActivity({ tracker }: Pick<AgentsHost, 'tracker'>): A
 
   function noteEnd(agent: AgentSession, change: WorktreeSession): void {
     if (agent.state === 'idle' || agent.elsewhere || !hasEnded(agent)) return
-    tracker.setIdle(agent.key)
+    tracker.agents.setIdle(agent.key)
     tracker.emit('log', `${agent.name}'s turn on ${changeLabel(change)} was stopped; it's idle`)
   }
 
@@ -54,7 +54,7 @@ export function createAgentActivity({ tracker }: Pick<AgentsHost, 'tracker'>): A
   function hasResumed(agent: AgentSession, since = agent.lastSeen): boolean {
     const open = openPrograms(agent)
     const isAtWork = open.length > 0 ? open.some(({ isIdle }) => !isIdle) : hasSpoken(agent, since)
-    if (isAtWork) tracker.setWorking(agent.key)
+    if (isAtWork) tracker.agents.setWorking(agent.key)
     return isAtWork
   }
 
@@ -72,7 +72,7 @@ export function createAgentActivity({ tracker }: Pick<AgentsHost, 'tracker'>): A
   return {
     correctStates() {
       for (const change of tracker.changes.values()) {
-        for (const agent of change.active ? tracker.agentsIn(change.id) : []) {
+        for (const agent of change.active ? tracker.agents.in(change.id) : []) {
           noteStart(agent)
           noteEnd(agent, change)
         }

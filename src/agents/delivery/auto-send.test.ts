@@ -129,7 +129,7 @@ test('detects by the transcript that an agent was stopped, or that it exists wit
   const { key } = attach('codex', 1, 'edit')
   expect(later(14_000)).toEqual([])
   expect(later(1000)).toEqual([key])
-  expect(tracker.agentsIn(change.id)).toMatchObject([{ key, state: 'idle' }])
+  expect(tracker.agents.in(change.id)).toMatchObject([{ key, state: 'idle' }])
 })
 
 test('marks an agent as idle when its program is gone, even if no comments are waiting', async () => {
@@ -138,9 +138,9 @@ test('marks an agent as idle when its program is gone, even if no comments are w
   // No process has this id.
   for (let nth = 0; nth < 2; nth++) attach('claude', 1, 'edit', 2 ** 30)
   later(14_000)
-  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'working' }])
+  expect(tracker.agents.in(change.id)).toMatchObject([{ state: 'working' }])
   later(1000)
-  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'idle' }])
+  expect(tracker.agents.in(change.id)).toMatchObject([{ state: 'idle' }])
 })
 
 test('notices a turn that started while the engine was stopped', async () => {
@@ -150,7 +150,7 @@ test('notices a turn that started while the engine was stopped', async () => {
   openInClaude(id(4), 'waiting', { waitingFor: 'permission prompt' })
   vi.advanceTimersByTime(1000)
   createAgentActivity({ tracker }).correctStates()
-  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'working' }])
+  expect(tracker.agents.in(change.id)).toMatchObject([{ state: 'working' }])
 })
 
 test('uses the state that Claude Code reports', async () => {
@@ -189,12 +189,12 @@ test("doesn't start a second run if the agent has resumed by itself", async () =
   storeTranscript('claude', id(3), { worktree: path, lines: [{ ...went, timestamp: at(100) }] })
   add(path, { text: 'Fix it' })
   expect(later(1000)).toEqual([])
-  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'working' }])
+  expect(tracker.agents.in(change.id)).toMatchObject([{ state: 'working' }])
 
   // The same for an agent that started before its hooks were connected.
-  tracker.forgetAgent(`claude:${id(3)}`)
+  tracker.agents.forget(`claude:${id(3)}`)
   expect(later(10_000)).toEqual([])
-  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'working' }])
+  expect(tracker.agents.in(change.id)).toMatchObject([{ state: 'working' }])
 })
 
 test('sends a stopped agent the comments addressed to it, even if another one is working', async () => {

@@ -72,7 +72,7 @@ export function createAutoSend(needs: AutoSendNeeds): AutoSend {
 
   /** Releases comments addressed to a new conversation (`new:claude`) that has since started and ended. */
   function readdressBegun({ id, path }: WorktreeSession): void {
-    const begun = tracker.agentsIn(id).map(({ kind }) => `new:${kind}`)
+    const begun = tracker.agents.in(id).map(({ kind }) => `new:${kind}`)
     readdress(path, (address) => begun.includes(address))
   }
 

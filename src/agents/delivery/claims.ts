@@ -95,8 +95,8 @@ export function createClaims(host: AgentsHost, runs: WorktreeRuns): Claims {
     async unclaimRun(claimed, keys) {
       // A killed run fires no hook, and agents marked as working are never sent anything.
       for (const key of keys) {
-        const agent = tracker.agent(key)
-        if (agent && !worksForUser(agent)) tracker.setIdle(key)
+        const agent = tracker.agents.find(key)
+        if (agent && !worksForUser(agent)) tracker.agents.setIdle(key)
       }
       const since = claimed[0]?.delivered?.at ?? ''
       const all: Comment[] = []

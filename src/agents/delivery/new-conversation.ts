@@ -61,7 +61,7 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
     log: RunLog,
   ): Promise<RunOutcome> {
     const startedAt = Date.now()
-    const known = new Set(tracker.agentsIn(change.id).map(({ key }) => key))
+    const known = new Set(tracker.agents.in(change.id).map(({ key }) => key))
     const prompt = deliveryPrompt(claimed, { pickup: introOf(change), inBackground: true })
     const { program, args } = newConversationCommand(kind, prompt)
     log.add(`$ ${program} ${args[0]} … (new conversation)\n`)
@@ -70,7 +70,7 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
     const outcome = reason ? `failed: ${reason}` : 'done'
     tracker.emit('log', `new ${name} conversation for ${changeLabel(change)} ${outcome}`)
     if (reason) {
-      const own = tracker.agentsIn(change.id).filter((agent) => agent.kind === kind && !known.has(agent.key))
+      const own = tracker.agents.in(change.id).filter((agent) => agent.kind === kind && !known.has(agent.key))
       await claims.unclaimRun(claimed, [`new:${kind}`, ...own.map(({ key }) => key)])
       return { state: 'failed', code, error: reason }
     }
@@ -88,7 +88,7 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
   function attachConversation({ id, path }: WorktreeSession, kind: WakeableKind, startedAt: number): void {
     const made = latestConversation(path, (folder) => tracker.innermostWorktree(folder) === path)
     if (made?.kind !== kind || made.at < startedAt - CLOCK_MS) return
-    if (!tracker.agentsIn(id).some(({ key }) => key === `${kind}:${made.sessionId}`)) tracker.recall(id, made)
+    if (!tracker.agents.in(id).some(({ key }) => key === `${kind}:${made.sessionId}`)) tracker.agents.recall(id, made)
   }
 
   function introOf({ id, branch, target }: WorktreeSession): string {

@@ -65,12 +65,12 @@ export function createRecipients(host: AgentsHost): Recipients {
   }
 
   function resumableIn({ id }: WorktreeSession): AgentSession[] {
-    return tracker.agentsIn(id).filter((agent) => !lost.has(agent.key) && isResumable(agent))
+    return tracker.agents.in(id).filter((agent) => !lost.has(agent.key) && isResumable(agent))
   }
 
   /** Keeps agents registered that have moved to another worktree while comments are still waiting for them here. */
   function reattachAddressed({ id, path }: WorktreeSession): void {
-    const known = new Set(tracker.agentsIn(id).map(({ key }) => key))
+    const known = new Set(tracker.agents.in(id).map(({ key }) => key))
     for (const { to } of waitingComments(readComments(path))) {
       if (to && !known.has(to) && !to.startsWith('new:') && !lost.has(to)) tracker.lend(id, to)
     }
@@ -86,17 +86,17 @@ export function createRecipients(host: AgentsHost): Recipients {
       const canReceive = (agent: AgentSession) =>
         agent.key === key ||
         (canBeWoken(agent.kind) ? !lost.has(agent.key) && isResumable(agent) : agent.state === 'working')
-      return { candidates: tracker.agentsIn(id).filter(canReceive), since: change && commentsSince(change) }
+      return { candidates: tracker.agents.in(id).filter(canReceive), since: change && commentsSince(change) }
     },
     attachLatestStored({ id, path }) {
       const found = latestConversation(path, (folder) => tracker.innermostWorktree(folder) === path)
-      return found && !lost.has(`${found.kind}:${found.sessionId}`) ? tracker.recall(id, found) : undefined
+      return found && !lost.has(`${found.kind}:${found.sessionId}`) ? tracker.agents.recall(id, found) : undefined
     },
     readdressGone(change) {
       reattachAddressed(change)
       const offered = new Set(
-        tracker
-          .agentsIn(change.id)
+        tracker.agents
+          .in(change.id)
           .filter(isListed)
           .map(({ key }) => key),
       )

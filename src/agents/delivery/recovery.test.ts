@@ -75,10 +75,10 @@ test('releases comments that never reached the agent, or that it had claimed whe
 test('keeps a comment with the agent while it works, and if it ends its turn without an answer', async () => {
   const { id, tracker, agent, said, waits } = await setUp()
   said(works, told(id), works)
-  tracker.setWorking(agent.key)
+  tracker.agents.setWorking(agent.key)
   expect(await waits()).toBe(false)
   said(works, told(id), ends)
-  tracker.setIdle(agent.key)
+  tracker.agents.setIdle(agent.key)
   expect(await waits()).toBe(false)
 })
 

@@ -55,9 +55,9 @@ export function createRecovery({ host, runs, claims, activity }: RecoveryNeeds):
    * Returns the agents that may have received a comment. A `new:claude` address doesn't say which conversation it became.
    */
   function recipientsOf(id: string, { to, name }: ClaimedComment['delivered']): AgentSession[] {
-    const known = tracker.agent(to)
+    const known = tracker.agents.find(to)
     if (known) return [known]
-    if (to.startsWith('new:')) return tracker.agentsIn(id).filter(({ kind }) => to === `new:${kind}`)
+    if (to.startsWith('new:')) return tracker.agents.in(id).filter(({ kind }) => to === `new:${kind}`)
     const [kind, sessionId] = [to.slice(0, to.indexOf(':')), to.slice(to.indexOf(':') + 1)]
     return [{ key: to, kind: kind as AgentSession['kind'], name, sessionId, state: 'idle', lastSeen: 0 }]
   }

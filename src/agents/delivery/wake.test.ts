@@ -162,7 +162,7 @@ test('releases all comments of a failed run, and holds them', async () => {
   expect(sendFailure(change.id)).toBe('API Error: overloaded')
   expect(isBusy(change.id)).toBe(false)
   // Otherwise the user couldn't send them by hand either.
-  expect(tracker.agentsIn(change.id)).toMatchObject([{ state: 'idle' }])
+  expect(tracker.agents.in(change.id)).toMatchObject([{ state: 'idle' }])
 })
 
 test('ends a failed run even if the disk is full, and releases its comments later', async () => {
@@ -302,7 +302,7 @@ test("sends the comments of a conversation that isn't stored to the next one in 
   expect(readComments(path)[0]?.delivered).toMatchObject({ to: other.key, via: 'sent now' })
 
   // The next choice is the latest stored conversation, unless it is lost too.
-  tracker.forgetAgent(other.key)
+  tracker.agents.forget(other.key)
   onDisk.latest = { kind: 'claude', sessionId: 'gone', at: 0 }
   add(path, { text: 'Another' })
   await wake(change, attach('claude', 'third'), 'sent now')
@@ -324,7 +324,7 @@ test('starts a new conversation with the waiting comments, and then sends those 
   onDisk.latest = { kind: 'codex', sessionId: 'fresh', at: Date.now() }
   agents.interrupt()
   expect(await ended()).toMatchObject({ state: 'done', note: 'Codex answered in a new conversation' })
-  expect(tracker.agentsIn(change.id)).toMatchObject([{ key: 'codex:fresh', state: 'idle' }])
+  expect(tracker.agents.in(change.id)).toMatchObject([{ key: 'codex:fresh', state: 'idle' }])
   expect(readComments(path).map(({ to }) => to)).toEqual(['new:codex', undefined])
   expect(sendSoon).toHaveBeenCalledOnce()
   expect(startedIn(change.id)).toBeUndefined()

@@ -91,7 +91,7 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
     const { change, target, claimed } = job
     const { sessionId, name } = target
     // The user may have resumed the conversation in the meantime. A second process would edit the same files.
-    const known = tracker.agent(target.key) ?? target
+    const known = tracker.agents.find(target.key) ?? target
     if (known.state === 'working' || activity.hasResumed(known)) {
       await claims.unclaim(change.path, claimed)
       return { state: 'done', code: null, note: `${name} gets it at its next step` }
@@ -166,8 +166,8 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
   /** Checks whether Codex has started on a queued message. Only its hooks tell. */
   async function checkPickup(job: SendJob, queuedAt: number): Promise<void> {
     const { change, target, claimed } = job
-    const known = tracker.agentsIn(change.id).find(({ key }) => key === target.key)
-    if (known && tracker.lastReportAt(target.key) >= queuedAt) {
+    const known = tracker.agents.in(change.id).find(({ key }) => key === target.key)
+    if (known && tracker.agents.lastReportAt(target.key) >= queuedAt) {
       for (const { id } of claimed) missedPickup.delete(id)
       return
     }
@@ -204,7 +204,7 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
     tracker.emit('log', `${lost} has no conversation to resume; it's no longer offered`)
     recipients.markLost(target)
     await claims.unclaim(change.path, job.claimed)
-    tracker.forgetAgent(target.key)
+    tracker.agents.forget(target.key)
     readdress(change.path, (address) => address === target.key)
 
     const next = recipients.bestRecipient(change) ?? recipients.attachLatestStored(change)

@@ -199,7 +199,7 @@ async function sendNow(call: Asked<'POST /api/comments/send'>) {
 
 /** Returns the requested agent or, if it's no longer listed, the best one in the worktree. */
 function agentToWake({ engine, change }: ChangeCall, to: string | undefined): AgentSession | undefined {
-  const asked = engine.tracker.agentsIn(change.id).find(({ key }) => key === to)
+  const asked = engine.tracker.agents.in(change.id).find(({ key }) => key === to)
   if (asked && engine.agents.isListed(asked)) return asked
   engine.agents.readdressGone(change)
   return engine.agents.bestRecipient(change) ?? asked
