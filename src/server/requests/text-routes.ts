@@ -21,6 +21,8 @@ export interface TextRequest {
   force: boolean
 }
 
+type AskedText = Pick<Sent<'GET /api/walk-plan'>, 'query'>
+
 /** Like `ChangeRoutes`, but a handler is only called while AI is on. Writing a text may fail, which is a reply, too. */
 type TextRoutes<A extends Address> = {
   readonly [K in A]: (asked: TextRequest & Sent<K>) => ReplyOf<K> | Promise<ReplyOf<K>>
@@ -39,12 +41,12 @@ export function textRoutes<A extends Address>(routes: TextRoutes<A>): Required<P
 }
 
 /** Returns undefined while AI is off. */
-export function textRequest({ engine, change, url: { searchParams } }: ChangeCall): TextRequest | undefined {
+export function textRequest({ engine, change, query }: ChangeCall & AskedText): TextRequest | undefined {
   const settings = storySettings()
   const written = settings && engine.texts.writeOptions(change, settings)
   if (!settings || !written) return undefined
-  const [go, force] = ['go', 'force'].map((name) => searchParams.get(name) === '1') as [boolean, boolean]
-  return { engine, change, settings, written, changeKey: `${change.id}|${written.change}`, go, force }
+  const changeKey = `${change.id}|${written.change}`
+  return { engine, change, settings, written, changeKey, go: query.go === '1', force: query.force === '1' }
 }
 
 /** Returns a part of the change's walkthrough plan by its index, or undefined if there is no such part. */
