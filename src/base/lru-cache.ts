@@ -7,7 +7,10 @@ interface Kept<T> {
   placed: number
 }
 
-/** In characters, for the caches of all threads together: several large repositories would fill each of them. */
+/**
+ * In characters, for the caches of the main thread, and again for those of all analysis threads together: several large
+ * repositories would fill each of them.
+ */
 export const CACHE_BUDGET = 128 * 1024 * 1024
 let mostInAll = CACHE_BUDGET
 const all: LruCache<unknown>[] = []
