@@ -257,7 +257,7 @@ export function createAgentEvents(needs: EventNeeds): AgentEvents {
   }
 
   return {
-    takeEvent(report, isListening) {
+    takeEvent(report, isListening): Answer {
       if (report.byHelper) {
         noteHelper(report)
         return NOTHING
