@@ -41,6 +41,13 @@ test('serves the page without a token, and requires its cookie for everything el
   expect((await engine.ask('/fonts/other.woff2')).status).toBe(404)
 })
 
+test('reads with any method, unless the path can also be changed', async () => {
+  const { ask } = await startEngine()
+  const statusOf = async (method: string, path: string) => (await ask(path, { method })).status
+  expect(await statusOf('PUT', '/api/sessions')).toBe(200)
+  expect(await statusOf('PUT', '/api/notes')).toBe(404)
+})
+
 test('uses the first value of a repeated query parameter', async () => {
   const engine = await startEngine()
   const first = await engine.call('/api/hooks/preview?kind=claude')

@@ -97,13 +97,16 @@ export function createRouter<C extends Call, R extends Routes<C>>(
   })
   // Complete paths come before patterns, which would match them, too.
   known.sort((a, b) => Number(a.path.source.includes('(')) - Number(b.path.source.includes('(')))
-  const find = (method: string | undefined, path: string) =>
-    known.find((route) => route.method === method && route.path.test(path))
+  const find = (method: string | undefined, path: string) => {
+    const here = known.filter((route) => route.path.test(path))
+    // Any method reads a path that can only be read.
+    const isReadOnly = here.every((route) => route.method === 'GET')
+    return isReadOnly ? here[0] : here.find((route) => route.method === method)
+  }
 
   return async (call) => {
     const { request, response, url } = call
-    // A request that changes nothing may use any method.
-    const route = find(request.method, url.pathname) ?? find('GET', url.pathname)
+    const route = find(request.method, url.pathname)
     if (!route) return false
     // Of a repeated parameter, the first value counts, as for `changeId`.
     const sent = Object.fromEntries([...url.searchParams].reverse())
