@@ -23,6 +23,8 @@ test("saves the user's marks by change, and returns them with the list", async (
 
   await engine.call('/api/viewed', { session: 'a', files: {} })
   await engine.call('/api/dismissed', { session: 'a', keys: [] })
+  // An object has a member with this name, too.
+  expect(await engine.call('/api/dismissed', { session: 'constructor', keys: [] })).toEqual([200, { ok: true }])
   expect(await marks()).toEqual({ archived: { a: entry }, viewed: {}, dismissed: {} })
 })
 

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { type JsonObject, objectOrNone, textOrNone } from '../../../common/json-values.ts'
+import { asList, type JsonObject, objectOrNone, textOrNone } from '../../../common/json-values.ts'
 import type { ArchiveEntry, ChangesReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect/connect-hooks.ts'
 import { saveAdded } from '../../work/change/added-work.ts'
@@ -78,8 +78,8 @@ export const workRoutes = {
   'POST /api/dismissed'({ engine: { send }, body }) {
     const { session, keys } = body
     if (typeof session !== 'string' || !Array.isArray(keys)) throw expected('{ session, keys: string[] }')
-    const byKey = (all: readonly string[] = []) => Object.fromEntries(all.map((key) => [key, true]))
-    const { marks, page } = mergeMarks(byKey(loadDismissed()[session]), byKey(texts(keys, 2000, 500)), body)
+    const byKey = (all: unknown) => Object.fromEntries(texts(asList(all), 2000, 500).map((key) => [key, true]))
+    const { marks, page } = mergeMarks(byKey(loadDismissed()[session]), byKey(keys), body)
     const dismissed = Object.keys(marks)
     saveDismissed(session, dismissed)
     send('marks', { page, dismissed: { [session]: dismissed } })
