@@ -1,16 +1,16 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Address } from '../../common/engine-api.ts'
-import { AccountError } from '../account/sign-in/account-error.ts'
 import { keyNotice } from '../ai/models/model-settings.ts'
 import { messageOf } from '../base/message-of.ts'
 import { openWithSystem } from '../base/programs/opener.ts'
+import { Refused } from '../base/refused.ts'
 import { isAnalyzed } from '../work/change/worktree-session.ts'
 import { createContext, type EngineContext } from './context/context.ts'
 import type { EngineOptions, Host } from './context/host.ts'
 import { servePage } from './pages/pages.ts'
 import { json, TooLarge } from './requests/http.ts'
-import { type Call, type ChangeCall, createRouter, Refused, unknownChange } from './requests/route.ts'
+import { type Call, type ChangeCall, createRouter, unknownChange } from './requests/route.ts'
 import { accountRoutes } from './routes/account.ts'
 import { agentEventsRoutes } from './routes/agent-events.ts'
 import { aiSourceRoutes } from './routes/ai-source.ts'
@@ -158,7 +158,7 @@ async function handle(engine: EngineContext, request: IncomingMessage, response:
 
 function statusOf(error: unknown): number {
   if (error instanceof TooLarge) return 413
-  return error instanceof AccountError || error instanceof Refused ? error.status : 500
+  return error instanceof Refused ? error.status : 500
 }
 
 async function route(engine: EngineContext, request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -1,9 +1,4 @@
-/** A failure of the sign-in or of the account backend. `message` is for the user, `status` for the HTTP response. */
-export class AccountError extends Error {
-  readonly status: number
+import { Refused } from '../../base/refused.ts'
 
-  constructor(message: string, status = 400) {
-    super(message)
-    this.status = status
-  }
-}
+/** A failure of the sign-in or of the account backend. */
+export class AccountError extends Refused {}

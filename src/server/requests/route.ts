@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Address, BodyOf, QueryOf, RawReply, ReplyOf } from '../../../common/engine-api.ts'
 import type { KeysOf, Unchecked } from '../../../common/json-values.ts'
+import { Refused } from '../../base/refused.ts'
 import type { AnalyzedSession, WorktreeSession } from '../../work/change/worktree-session.ts'
 import type { EngineContext } from '../context/context.ts'
 import { body, json, WITH_PICTURE } from './http.ts'
@@ -55,16 +56,6 @@ type WithKnownMembers<R> = {
 
 /** Handlers that need an analyzed change. */
 export type ChangeRoutes = Routes<ChangeCall>
-
-/** A request that can't be granted. `message` is a sentence for the user. */
-export class Refused extends Error {
-  readonly status: number
-
-  constructor(message: string, status = 400) {
-    super(message)
-    this.status = status
-  }
-}
 
 export const unknownChange = () => new Refused('Unknown session. It may have finished.', 404)
 

@@ -1,6 +1,6 @@
+import { Refused } from '../../base/refused.ts'
 import type { WatchedTab } from '../../browser/view/watched-tab.ts'
 import type { EngineContext } from '../context/context.ts'
-import { Refused } from './route.ts'
 
 /** Returns a change's tab that a page is watching. Throws a `Refused` for any other. */
 export function watchedTab(

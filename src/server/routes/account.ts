@@ -11,8 +11,9 @@ import {
   shareUrl,
   validWalkKey,
 } from '../../account/share.ts'
+import { Refused } from '../../base/refused.ts'
 import type { EngineContext } from '../context/context.ts'
-import { DONE, Refused, type Routes } from '../requests/route.ts'
+import { DONE, type Routes } from '../requests/route.ts'
 
 /** Sign-in, share links, feedback and usage events. */
 export const accountRoutes = {

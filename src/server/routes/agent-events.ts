@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { readEvent } from '../../agents/read-event.ts'
-import { Refused, type Routes } from '../requests/route.ts'
+import { Refused } from '../../base/refused.ts'
+import type { Routes } from '../requests/route.ts'
 
 /** Events from the agents' hooks. */
 export const agentEventsRoutes = {

@@ -3,9 +3,10 @@ import { RUNNER_NAME } from '../../../common/model-servers.ts'
 import type { LocalModel } from '../../../common/records/settings.ts'
 import { findLocalServers, testLocal, validBaseUrl } from '../../ai/models/local-models.ts'
 import { localChoice } from '../../ai/models/model-settings.ts'
+import { Refused } from '../../base/refused.ts'
 import { updateConfig } from '../../base/state/settings.ts'
 import { oneOf } from '../requests/http.ts'
-import { DONE, Refused, type Routes, type Sent } from '../requests/route.ts'
+import { DONE, type Routes, type Sent } from '../requests/route.ts'
 
 const RUNNERS = Object.keys(RUNNER_NAME) as LocalModel['runner'][]
 

@@ -7,10 +7,11 @@ import { cleanAnchor, cleanBox } from '../../../common/page-info.ts'
 import type { AnnotateReplies, AnnotateRequest } from '../../../common/records/browser.ts'
 import { workingFiles } from '../../analysis/worktree-files.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
+import { Refused } from '../../base/refused.ts'
 import { type CaptureRequest, capture, elementAt, locate, textBetween } from '../../browser/pointing/annotate.ts'
 import type { Sources } from '../../browser/pointing/component.ts'
 import type { WatchedTab } from '../../browser/view/watched-tab.ts'
-import { Refused, type Routes } from '../requests/route.ts'
+import type { Routes } from '../requests/route.ts'
 import { watchedTab } from '../requests/watched-tab.ts'
 
 interface Asked {

@@ -5,11 +5,12 @@ import { pipeline } from 'node:stream/promises'
 import { asText } from '../../../common/json-values.ts'
 import { reallyContains } from '../../base/files/paths.ts'
 import { openWithSystem } from '../../base/programs/opener.ts'
+import { Refused } from '../../base/refused.ts'
 import { keepFile } from '../../base/state/hash-store.ts'
 import { home } from '../../base/state/home.ts'
 import { waitingAsset } from '../../comments/attachments.ts'
 import type { WorkTracker } from '../../work/work-tracker.ts'
-import { DONE, Refused, type Routes, SENT } from '../requests/route.ts'
+import { DONE, type Routes, SENT } from '../requests/route.ts'
 
 /** The content types of attachments by file extension. */
 const TYPES: Record<string, string> = {

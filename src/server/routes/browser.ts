@@ -10,11 +10,12 @@ import { browserPrompt } from '../../agents/connect/connect-prompts.ts'
 import { shareNpmSettings } from '../../agents/connect/npm-settings.ts'
 import { realPath } from '../../base/files/paths.ts'
 import { messageOf } from '../../base/message-of.ts'
+import { Refused } from '../../base/refused.ts'
 import { findNpx } from '../../browser/program/find-shell.ts'
 import type { EngineContext } from '../context/context.ts'
 import { logErrors } from '../context/log-errors.ts'
 import { agentOf } from '../requests/agent-of.ts'
-import { DONE, Refused, type Routes } from '../requests/route.ts'
+import { DONE, type Routes } from '../requests/route.ts'
 
 /** The agents' browser, its tabs, and the agents that are connected to it. */
 export const browserRoutes = {

@@ -10,11 +10,12 @@ import { workingFiles } from '../../analysis/worktree-files.ts'
 import { openInEditor } from '../../base/editor.ts'
 import { contains } from '../../base/files/paths.ts'
 import { repoFile } from '../../base/files/repo-file.ts'
+import { Refused } from '../../base/refused.ts'
 import { readWorking } from '../../git/files/working-files.ts'
 import { sinceViewed } from '../../work/change/viewed-files.ts'
 import type { AnalyzedSession, WorktreeSession } from '../../work/change/worktree-session.ts'
 import { texts } from '../requests/http.ts'
-import { type ChangeRoutes, DONE, Refused, SENT } from '../requests/route.ts'
+import { type ChangeRoutes, DONE, SENT } from '../requests/route.ts'
 
 /** In characters. */
 const MAX_SOURCE = 2_000_000

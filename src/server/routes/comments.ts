@@ -6,6 +6,7 @@ import type { AgentSession } from '../../../common/records/agents.ts'
 import type { AddedComment, Comment, CommentRequest, CommentTarget } from '../../../common/records/comments.ts'
 import { RISK_KINDS } from '../../../common/risk-kinds.ts'
 import { notifyComments } from '../../agents/runs/agents-host.ts'
+import { Refused } from '../../base/refused.ts'
 import { toPrompt } from '../../comments/agent-texts.ts'
 import { readComments, whenWritten } from '../../comments/comment-file.ts'
 import { targetKind } from '../../comments/comment-rules.ts'
@@ -14,7 +15,7 @@ import { withNamedVideos } from '../../comments/named-files.ts'
 import { answerText } from '../../comments/question-rules.ts'
 import type { AnalyzedSession } from '../../work/change/worktree-session.ts'
 import { oneOf } from '../requests/http.ts'
-import { type ChangeCall, type ChangeRoutes, DONE, Refused, SENT, type Sent } from '../requests/route.ts'
+import { type ChangeCall, type ChangeRoutes, DONE, SENT, type Sent } from '../requests/route.ts'
 
 const MAX_CHECKS = 20
 /** The agents that Quillo can start a conversation with. */

@@ -6,8 +6,9 @@ import { askModel } from '../../ai/models/model-client.ts'
 import { devSettings, hostedSettings, type ModelSettings, OPENROUTER_API } from '../../ai/models/model-settings.ts'
 import { writeStory } from '../../ai/story/story.ts'
 import { messageOf } from '../../base/message-of.ts'
+import { Refused } from '../../base/refused.ts'
 import { home } from '../../base/state/home.ts'
-import { type ChangeCall, Refused, type Sent } from '../requests/route.ts'
+import type { ChangeCall, Sent } from '../requests/route.ts'
 
 const MOST_MODELS = 6
 const MODEL_ID = /^[\w.-]+\/[\w.:-]+$/

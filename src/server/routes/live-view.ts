@@ -1,6 +1,7 @@
+import { Refused } from '../../base/refused.ts'
 import { takeInput } from '../../browser/view/input.ts'
 import { viewSize } from '../../browser/view/view-size.ts'
-import { DONE, Refused, type Routes, SENT } from '../requests/route.ts'
+import { DONE, type Routes, SENT } from '../requests/route.ts'
 import { watchedTab } from '../requests/watched-tab.ts'
 
 const STREAM = {

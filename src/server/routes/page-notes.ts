@@ -1,10 +1,11 @@
 import { asText, textOrNone, trimmed } from '../../../common/json-values.ts'
 import { cleanPage } from '../../../common/page-info.ts'
 import { notifyComments } from '../../agents/runs/agents-host.ts'
+import { Refused } from '../../base/refused.ts'
 import { whenWritten } from '../../comments/comment-file.ts'
 import { addNote, loadNotes, removeNote, sendNotes, updateNote } from '../../comments/page-notes.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
-import { DONE, Refused, type Routes } from '../requests/route.ts'
+import { DONE, type Routes } from '../requests/route.ts'
 
 /** Notes on pages that haven't been sent yet. */
 export const pageNotesRoutes = {

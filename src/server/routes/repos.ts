@@ -8,12 +8,13 @@ import { foundRepos } from '../../agents/connect/found-repos.ts'
 import { profileName } from '../../analysis/rules/config.ts'
 import { openInEditor } from '../../base/editor.ts'
 import { contains } from '../../base/files/paths.ts'
+import { Refused } from '../../base/refused.ts'
 import { home } from '../../base/state/home.ts'
 import { writeJson } from '../../base/state/json-file.ts'
 import { readWorking } from '../../git/files/working-files.ts'
 import type { WorkTracker } from '../../work/work-tracker.ts'
 import type { EngineContext } from '../context/context.ts'
-import { DONE, Refused, type Routes } from '../requests/route.ts'
+import { DONE, type Routes } from '../requests/route.ts'
 
 /** In bytes. */
 const MAX_SOURCE = 2_000_000

@@ -1,9 +1,10 @@
 import { textOrNone, trimmed } from '../../../common/json-values.ts'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
+import { Refused } from '../../base/refused.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import { repoForUrl } from '../../work/review/review.ts'
 import { prNumber } from '../../work/review/review-ref.ts'
-import { type ChangeRoutes, DONE, Refused, type Routes } from '../requests/route.ts'
+import { type ChangeRoutes, DONE, type Routes } from '../requests/route.ts'
 
 /** The HTTP status for work that continues after the reply. */
 const ACCEPTED = 202

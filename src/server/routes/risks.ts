@@ -1,7 +1,8 @@
 import type { RiskSet } from '../../../common/records/risks.ts'
 import { walkRisks } from '../../ai/risks/walk-risks.ts'
+import { Refused } from '../../base/refused.ts'
 import { oneOf } from '../requests/http.ts'
-import { type ChangeRoutes, DONE, Refused } from '../requests/route.ts'
+import { type ChangeRoutes, DONE } from '../requests/route.ts'
 import { partAt, textRoutes } from '../requests/text-routes.ts'
 
 const MARKS = ['checked', 'wrong'] as const

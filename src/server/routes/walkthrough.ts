@@ -6,8 +6,9 @@ import { walkEdit } from '../../ai/walks/walk-edit.ts'
 import { walkPlan } from '../../ai/walks/walk-plan.ts'
 import { walkthrough } from '../../ai/walks/walkthrough.ts'
 import type { WriteReply } from '../../ai/write-runs.ts'
+import { Refused } from '../../base/refused.ts'
 import { readComments } from '../../comments/comment-file.ts'
-import { type ChangeRoutes, Refused } from '../requests/route.ts'
+import type { ChangeRoutes } from '../requests/route.ts'
 import { partAt, textRoutes } from '../requests/text-routes.ts'
 
 /** Walkthroughs of a change and of an agent's answer to a comment. */

@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { asList, type JsonObject, objectOrNone, textOrNone } from '../../../common/json-values.ts'
 import type { ArchiveEntry, ChangesReply } from '../../../common/records/work.ts'
 import { hooksInstalled } from '../../agents/connect/connect-hooks.ts'
+import { Refused } from '../../base/refused.ts'
 import { saveAdded } from '../../work/change/added-work.ts'
 import { keepViewed } from '../../work/change/viewed-files.ts'
 import {
@@ -17,7 +18,7 @@ import {
 import type { EngineContext } from '../context/context.ts'
 import { eventText } from '../context/events.ts'
 import { texts } from '../requests/http.ts'
-import { DONE, Refused, type Routes, SENT, type Sent, unknownChange } from '../requests/route.ts'
+import { DONE, type Routes, SENT, type Sent, unknownChange } from '../requests/route.ts'
 
 type SentMarks = Sent<'POST /api/viewed'>['body']
 
