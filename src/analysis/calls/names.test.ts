@@ -9,6 +9,8 @@ const FILES: Record<string, string> = {
     "import { Base } from './base'\nexport class Orders extends Base {\n  place() {\n  }\n}\nexport default new Orders()\n",
   'src/orders/index.ts':
     "export { Orders as OrderService } from './service'\nexport { default as orders } from './service'\n",
+  'src/till.ts':
+    "import { Base } from './orders/base'\nclass Till extends Base {\n  refund() {\n  }\n}\nexport const till = new Till()\n",
   'src/index.ts': "export * from './orders'\nexport * from './index'\n",
   'src/handler.ts': `import { OrderService, orders } from '.'
 import * as all from './orders'
@@ -32,6 +34,7 @@ test.each([
   ['src/handler.ts', 'this.service.place', 'src/orders/service.ts place'],
   ['src/handler.ts', 'this.service.refund', 'src/orders/base.ts refund'],
   ['src/handler.ts', 'orders.place', 'src/orders/service.ts place'],
+  ['src/till.ts', 'till.refund', 'src/till.ts refund'],
   ['src/handler.ts', 'all.OrderService', 'src/orders/service.ts Orders'],
   ['src/handler.ts', 'map.place', undefined],
   ['lib/job.js', 'orders.place', 'lib/orders.js place'],

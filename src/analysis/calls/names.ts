@@ -223,10 +223,16 @@ export function readNames(
   const heldBy = (path: string, name: string, line?: number) =>
     firstFound(typesIn(path, name, line), (type) => (isNew('type', path, ...type) ? objectIn(path, type) : undefined))
 
+  /** Returns a class that the file doesn't export, if it extends another one. */
+  const heirIn = (path: string, name: string): FunctionRef | undefined =>
+    /^[A-Z]/.test(name) && fileAt(path).types().has(name) ? { file: path, fn: name } : undefined
+
   /** Returns the object that a chain of names refers to. */
   function objectIn(path: string, [start = '', ...rest]: readonly string[], line?: number): FunctionRef | undefined {
     const isOwn = OWN.has(start)
-    let at = isOwn ? heldBy(path, rest.shift() ?? '', line) : (seenIn(path, start) ?? heldBy(path, start, line))
+    let at = isOwn
+      ? heldBy(path, rest.shift() ?? '', line)
+      : (seenIn(path, start) ?? heirIn(path, start) ?? heldBy(path, start, line))
     for (const name of rest) at = at && (at.fn === ALL ? givenBy(at.file, name) : heldBy(at.file, name))
     return at
   }
