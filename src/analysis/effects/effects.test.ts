@@ -100,6 +100,7 @@ test.each([
   ['func Save(db *gorm.DB, p *Payment) {', 'p'],
   ['func Save(all []*models.Payment) { for _, paid := range all {', 'paid'],
   ['_row = await Payment.create({})', '_row'],
+  ['db.Model(&models.Payment{})', 'Payment'],
 ])('finds the table behind a variable: %s', (line, name) => {
   const profile = { sinks: [{ match: 'store\\((.+?)\\)', target: 'table:$1', verb: 'PUT' }] }
   expect(effectsOf([changed('src/a.ts', [line, `store(${name})`])], KNOWN, profile)).toContain('2 + PUT payments')

@@ -86,7 +86,9 @@ function tableOfVariable(name: string, text: string, tables: TableNames, levels 
   const variable = `(?<![\\w$])${quoted(name)}`
   const known = (model = '') =>
     [aliases.get(tableKey(model)) ?? [], keysOfModel(model)].flat().find((key) => spellings.has(key))
-  const models = classesHeld(name, text).map(known)
+  // `db.Model(&Order{})`
+  const struct = /^[A-Z]/.test(name) && new RegExp(`&(?:\\w+\\.)?${quoted(name)}\\{`).test(text) ? [name] : []
+  const models = [...struct, ...classesHeld(name, text)].map(known)
   const accessor = new RegExp(`${variable}(Writer|Reader)\\s*=\\s*new\\s+(\\w+)\\1\\b`).exec(text)?.[2]
   // `usersRepository: Repository<User>`, as injected by frameworks
   const typed = new RegExp(`${variable}(?:Repository|Repo|Model)\\s*[?!]?:\\s*[\\w.]+<\\s*(?:typeof\\s+)?(\\w+)`).exec(
