@@ -34,4 +34,11 @@ test('recognizes a request for a route', () => {
   expect(requestsRoute(code, '/api/orders')).toBe(false)
   expect(requestsRoute("get('/api/a.b?x=1')", '/api/a.b')).toBe(true)
   expect(requestsRoute(code, '/*')).toBe(false)
+  const asked = (text: string) =>
+    ['/orders', '/orders/:id', '/orders/:id/lines'].filter((path) => requestsRoute(text, path))
+  expect(asked("location = '/orders/' + order.id.toString()")).toEqual(['/orders/:id'])
+  expect(asked("post('/orders/' + id + '/lines')")).toEqual([])
+  expect(asked("get('/orders/', { page })")).toEqual(['/orders'])
+  expect(asked("get('https://shop.test/orders')")).toEqual(['/orders'])
+  expect(asked("placeholder: 'http://www.example.com/orders'")).toEqual([])
 })

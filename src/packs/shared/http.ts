@@ -142,7 +142,8 @@ export function pathFromSegments(segments: readonly string[]): string {
 }
 
 // The allowed start of a URL before a route with a single word: "/shops/callback" isn't "/callback".
-const BEFORE = String.raw`(?:\w+://[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|backend|v\d+|\$\{[^}]*\}))*`
+// The hosts `example.com`, `.org` and `.net` are reserved for explanations.
+const BEFORE = String.raw`(?:\w+://(?!(?:[\w-]+\.)*example\.(?:com|org|net)\b)[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|backend|v\d+|\$\{[^}]*\}))*`
 
 /** Whether code sends a request to a route of its own application. */
 export function requestsRoute(code: string, path: string): boolean {
@@ -160,13 +161,23 @@ function requestForm(path: string): RegExp {
     if (name === '*') return '.+'
     return name.startsWith(':') ? '(?:\\$\\{[^}]*\\}|(?!\\$\\{)[^/\'"`?]+)' : quoted(name)
   }
-  const routeOf = (whole: string) => whole.replace(/^\//, '').split('/').map(segment).join('/')
+  const routeOf = (whole: string) => {
+    const parts = whole.replace(/^\//, '').split('/')
+    const start = parts.slice(0, -1).map(segment).join('/')
+    const last = segment(parts.at(-1)!) + ENDS
+    if (!start) return last
+    return parts.at(-1)!.startsWith(':') ? `${start}/(?:${last}|${ADDS_LAST})` : `${start}/${last}`
+  }
   const isShort = path.split('/').filter((part) => /^\w/.test(part)).length === 1
   const before = isShort ? BEFORE : String.raw`[^'"${'`'}\s]*`
   const below = withoutBase(path)
   const asked = [`['"\`]${before}/${routeOf(path)}`, ...(below === '/' ? [] : [`${ASKED}${routeOf(below)}`])]
-  return new RegExp(`(?:${asked.join('|')})(?:/?['"\`?#]|\\$\\{)`)
+  return new RegExp(asked.join('|'))
 }
+
+// `'/orders/' + id` isn't a request for "/orders".
+const ENDS = String.raw`(?:/?[${'`'}?#]|['"]|/['"](?!\s*\+)|\$\{)`
+const ADDS_LAST = String.raw`['"]\s*\+\s*[\w$.]+(?:\(\))?(?![\w$.(]|\s*\+)`
 
 const BASE_PART = 'api|rest|backend|v\\d+'
 // `api.get('/orders')`, `api.get('orders/open')`: the client adds the base path. `form.get('orders')` isn't a request.
