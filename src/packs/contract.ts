@@ -106,8 +106,11 @@ export type LayerRule = { layer: Layer; match: RegExp; weak?: true }
 
 export type StackMarker = readonly [path: RegExp, name: string, kind: StackKind]
 
-/** `registers` matches declarations in a file, `imports` its imported libraries. */
-export type RoleRule = { layer: Layer; registers?: RegExp; imports?: RegExp }
+/**
+ * `registers` matches declarations in a file, `imports` its imported libraries. `uses` limits `imports` to files that
+ * match it, for libraries that also provide types.
+ */
+export type RoleRule = { layer: Layer; registers?: RegExp; imports?: RegExp; uses?: RegExp }
 
 export interface ClassSource {
   file: string

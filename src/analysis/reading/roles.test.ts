@@ -41,6 +41,8 @@ test.each([
   ['web/router/index.js', "import Vue from 'vue'\n", 'ui'],
   ['static/js/orders.js', 'function show() {}', 'ui'],
   ['src/util.ts', "import type { Pool } from 'pg'\n", 'other'],
+  ['src/orders.ts', "import { PrismaClient } from '@prisma/client'\n", 'data'],
+  ['src/order.interface.ts', "import { Order } from '@prisma/client'\n", 'other'],
 ])('finds the layer of %s by its path and text', (path, text, layer) => {
   expect(roleOf(path, { own: [] }, text)).toBe(layer)
 })

@@ -86,7 +86,10 @@ function roleInText(path: string, content: string, placed: Layer): Layer {
   if (placed === 'entry' && /\.[jt]sx$/.test(path)) return 'ui'
   if (placed !== 'other' && placed !== 'entry') return placed
   const imports = language.valueImports(content)
-  const byImport = roles.filter((role) => imports.some((specifier) => role.imports?.test(specifier)))
+  const byImport = roles.filter(
+    ({ imports: library, uses }) =>
+      imports.some((specifier) => library?.test(specifier)) && (!uses || uses.test(content)),
+  )
   // The router of a client is in a folder like `router`, too.
   if (placed === 'entry') return byImport.some(({ layer }) => layer === 'ui') ? 'ui' : placed
   return (byImport.find(({ layer }) => layer !== 'entry') ?? byImport[0])?.layer ?? 'other'

@@ -50,7 +50,7 @@ export const prisma: Pack = {
   name: 'Prisma',
   markers: [[/(?:^|\/)schema\.prisma$/, 'Prisma schema', 'orm']],
   libraries: { '@prisma/client': ['Prisma', 'orm'], prisma: ['Prisma', 'orm'] },
-  roles: [{ layer: 'data', imports: /^@prisma\/client$/ }],
+  roles: [{ layer: 'data', imports: /^@prisma\/client$/, uses: /\bPrismaClient\b/ }],
   ops,
   schema: { files: (path) => path.endsWith('.prisma'), tables },
   example: { data: [example] },
