@@ -24,6 +24,7 @@ test.each([
     ['1 ALL /orders OrderResource', '1 ALL /orders/:id OrderResource'],
   ],
   ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /x/y']],
+  ['def check():\n  pass\n\nrouter = APIRouter(\n  prefix="/x",\n)\n\n@router.get("/y")', ['8 GET /x/y']],
 ])('%s', (text, found) => {
   expect(routes(pythonRoutes, text)).toEqual(found)
 })

@@ -30,7 +30,7 @@ const FUNCTION = /^([ \t]*)(?:async[ \t]+)?def[ \t]+(\w+)/gm
  */
 function routerNames(text: string): (name: string, index: number) => string {
   const local = [...callsOf(text, ROUTER), ...callsOf(text, API)].flatMap(({ names: [name = ''], start }) => {
-    const indent = /[ \t]*/.exec(text.slice(text.lastIndexOf('\n', start) + 1))?.[0] ?? ''
+    const indent = /[ \t]*/.exec(text.slice(text.lastIndexOf('\n', start - 1) + 1))?.[0] ?? ''
     const around = indent ? [...text.slice(0, start).matchAll(FUNCTION)] : []
     const [, outer = '', fn] = around.findLast(([, outer = '']) => outer.length < indent.length) ?? []
     if (!fn) return []
