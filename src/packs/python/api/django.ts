@@ -101,6 +101,7 @@ function handlerMethods(decorators: readonly string[]): string[] {
   const text = decorators.join('\n')
   const list = /@(?:require_http_methods|api_view)\(\s*[[(]([^\])]*)/.exec(text)?.[1]
   if (list !== undefined) return list.toUpperCase().match(/\w+/g) ?? []
+  if (/@api_view\(\s*\)/.test(text)) return ['GET']
   const one = /@require_(GET|POST|safe)\b/.exec(text)?.[1]
   if (!one) return []
   return [one === 'POST' ? 'POST' : 'GET']

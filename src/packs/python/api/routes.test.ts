@@ -79,6 +79,7 @@ test.each([
   [["@api_view(['GET', 'put'])"], ['GET', 'PUT']],
   [['@login_required', '@require_POST'], ['POST']],
   [['@require_safe'], ['GET']],
+  [['@api_view()'], ['GET']],
   [['@cached'], []],
 ])('%j allows %j', (decorators, methods) => {
   expect(django.handlerMethods?.(decorators)).toEqual(methods)
@@ -104,6 +105,10 @@ class OrderView(RetrieveAPIView):
 
 class OpenOrderViewSet(OrderViewSet):
     def destroy(self, request, pk=None):
+        return None
+
+class OrderDeleteView(DeleteView):
+    def delete(self, request, pk=None):
         return None`
 
 /** The class and those that it extends. */
@@ -112,6 +117,7 @@ const family = (text: string, ...names: string[]) => names.map((name) => ({ file
 test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: string[]]>([
   ['OrderViewSet', 'on router', ['GET  8-11 2-4', 'DELETE :pk 8-11 11-13 2-4', 'POST :pk/refund 4-8 2-4']],
   ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
+  ['OrderDeleteView', 'itself', []],
   ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 2-4']],
   [
     'OpenOrderViewSet OrderViewSet',

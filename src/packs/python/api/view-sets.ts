@@ -44,6 +44,8 @@ const FOR_ALL =
 
 const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b/
 const VERBS = ['get', 'post', 'put', 'patch', 'delete']
+// These views of Django show a form and receive it, whichever of the two methods a class overrides.
+const EDITS = /\b(?:Create|Update|Delete|Form)View\b/
 
 const ACTION = /^[ \t]+@(?:\w+\.)*(action)\(/gm
 const LOOKUP = /^[ \t]+lookup_(?:url_kwarg|field)\s*=\s*['"](\w+)['"]/m
@@ -113,6 +115,7 @@ function answersOf(
       const action = ACTIONS.find((each) => each.name === name)
       return { root: verb.toUpperCase(), path: '', by: action ? methodsFor(action) : [name] }
     })
+  if (EDITS.test(bases)) return []
   return VERBS.flatMap((verb): Answer[] => {
     const root = verb.toUpperCase()
     const actions = ACTIONS.filter((action) => action.root === root)
