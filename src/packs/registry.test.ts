@@ -48,6 +48,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['python', 'queued.add(path)'],
   ['typescript', 'eventBus.publish(topic)', 'PUBLISH event:topic'],
   ['typescript', "redis.set('session:' + id, v)", 'SET cache:session:*'],
+  ['python', "cache.set(f'session:{id}', v)", 'SET cache:session:*'],
   ['typescript', "client.set('x', 1)"],
   ['typescript', "fetch('/api/orders')"],
   ['typescript', 'fetch (url)', 'CALL http:external'],

@@ -13,7 +13,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'cache',
-    re: /\.(set|setex|del|hset|incr|expire|invalidate)\((?<=\b(redis|cache|kv)\.\w+\()['"`]?([\w:.-]*)/i,
+    re: /\.(set|setex|del|hset|incr|expire|invalidate)\((?<=\b(redis|cache|kv)\.\w+\()(?:f(?=['"]))?['"`]?([\w:.-]*)/i,
     // The text after the colon is added at run time.
     target: (match) => `cache:${(match[3] || match[2] || '').replace(/:$/, ':*')}`,
     verb,
