@@ -6,12 +6,14 @@ test.each([
   ['server/api/util.ts', 'weak entry'],
   ['src/orders/orders.test.ts', 'test'],
   ['orders/test_views.py', 'test'],
+  ['orders/e2e_test_cart.py', 'test'],
   ['cypress/e2e/login.cy.ts', 'test'],
   ['prisma/seed/orders.ts', 'test'],
   ['src/schema.ts', 'schema'],
   ['db/0001_init.sql', 'migration'],
   ['shop/views/order.py', 'entry'],
   ['app/models.py', 'data'],
+  ['app/crud/orders.py', 'data'],
   ['src/lib/format.ts', 'service'],
   ['src/lib/utils/format.ts', undefined],
   ['src/routes/orders/+page.svelte', 'ui'],
@@ -35,12 +37,8 @@ test.each([
 test('distinguishes prose from the inputs of a build, and ignores images and generated files', () => {
   const paths = ['NOTES.TXT', 'docs/a.mdx', 'requirements-dev.txt', 'a/Constraints.txt', 'CMakeLists.txt', 'a.ts']
   expect(paths.filter(isProse)).toEqual(['NOTES.TXT', 'docs/a.mdx'])
-  expect(['web/dist/a.js', 'a.svg', 'poetry.lock', 'src/distance.ts'].map((path) => IGNORE.test(path))).toEqual([
-    true,
-    true,
-    true,
-    false,
-  ])
+  const files = ['web/dist/a.js', 'a.svg', 'poetry.lock', 'src/distance.ts']
+  expect(files.filter((path) => !IGNORE.test(path))).toEqual(['src/distance.ts'])
 })
 
 test('recognizes code in folders with the names of build output', () => {
