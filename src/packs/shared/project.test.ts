@@ -37,8 +37,8 @@ test.each([
 test('distinguishes prose from the inputs of a build, and ignores images and generated files', () => {
   const paths = ['NOTES.TXT', 'docs/a.mdx', 'requirements-dev.txt', 'a/Constraints.txt', 'CMakeLists.txt', 'a.ts']
   expect(paths.filter(isProse)).toEqual(['NOTES.TXT', 'docs/a.mdx'])
-  const files = ['web/dist/a.js', 'a.svg', 'poetry.lock', 'src/distance.ts']
-  expect(files.filter((path) => !IGNORE.test(path))).toEqual(['src/distance.ts'])
+  const files = ['web/dist/a.js', 'a.svg', 'poetry.lock', 'static/app.min.js', 'src/distance.ts', 'src/min.js']
+  expect(files.filter((path) => !IGNORE.test(path))).toEqual(['src/distance.ts', 'src/min.js'])
 })
 
 test('recognizes code in folders with the names of build output', () => {

@@ -73,7 +73,7 @@ export const IGNORE = new RegExp(
     '(^|/)dist/',
     // Some repositories keep the scripts of a build in folders with these names.
     `(^|/)(build|coverage)/(?!.*${COMPILED})`,
-    '(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map))$',
+    '(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map|min\\.(js|css)))$',
   ].join('|'),
 )
 
