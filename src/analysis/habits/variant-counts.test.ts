@@ -22,6 +22,7 @@ test('counts the lines of a commit, regardless of the worktree', () => {
     'moved.ts': 'send()\nsend()\nsend()\n',
     'data.ts': 'send()\0\n',
     'notes.md': 'send()\n',
+    'page.html': '<script>\n  send()\n</script>\n',
   })
   writeFiles(repo, { 'edited.ts': 'send()\nsend()\nsend()\nsend()\n', 'new.ts': 'send()\n' })
   rmSync(join(repo, 'gone.py'))
@@ -46,4 +47,6 @@ test('counts the lines of a commit, regardless of the worktree', () => {
     { total: 1, files: [{ path: 'edited.ts', count: 1 }] },
   ])
   expect(countsOf(concerns[1]!).map(({ total }) => total)).toEqual([1, 0])
+  const scripts = { ...concern('scripts', '\\bsend\\('), language: 'typescript' as const }
+  expect(variantCounts(repo, commitOf(repo, 'HEAD'), [scripts])(scripts)[0]?.files.at(-1)?.path).toBe('page.html')
 })

@@ -12,7 +12,8 @@ const NONE: number[] = []
 /** Extensions of other files with scripts. The JavaScript reader is also the default for schemas and styles. */
 const SCRIPTS = ['cjs', 'mjs', 'cts', 'mts', 'vue', 'svelte', 'astro']
 export const HOLDS_SCRIPT = new RegExp(`\\.(?:${SCRIPTS.join('|')})$`)
-export const SCRIPT_GLOBS: readonly string[] = SCRIPTS.map((extension) => `*.${extension}`)
+/** Includes pages, whose scripts show what is usual, but aren't compared with it themselves. */
+export const SCRIPT_GLOBS: readonly string[] = [...SCRIPTS, 'html'].map((extension) => `*.${extension}`)
 
 /** Tries a combined pattern first, because there are about sixty patterns, and few lines use any variant. */
 export function variantFinder(variants: readonly Variant[]): VariantFinder {
