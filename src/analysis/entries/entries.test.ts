@@ -136,6 +136,16 @@ test('lists a route under its new address if its file was renamed', () => {
   ])
 })
 
+test('lists a route as new if only the line with its address changed', () => {
+  const route = (path: string) => ({ 'app.py': `@app.get(\n    "${path}",\n)\ndef show(id):\n    return find(id)\n` })
+  expect(entriesOf(route('/orders/{id}/binary'), route('/orders/{id}/data'))).toEqual({
+    'GET /orders/:id/data': 'added',
+  })
+  expect(entriesOf(route('/orders/{id}'), route('/orders/{order}'))).toEqual({
+    'GET /orders/:order': 'handler changed',
+  })
+})
+
 test('finds the handlers of entry points that a schema or a route table only names', () => {
   const schema = 'type Mutation {\n  cancel: Order\n}\n'
   const view = [

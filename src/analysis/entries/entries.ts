@@ -217,12 +217,13 @@ function changeOf(
   const { status } = run.reviewedAt.get(path) ?? {}
   const isDeclared = status === 'added' || (!wholeFile && !!lines.get(path)?.has(line))
   const isClassTouched = !!parts?.some((part) => isTouched(change, part.file, part.start, part.end))
-  // A class may have a new method, and the path of a renamed file may be the address.
-  const mayBeNew = isDeclared || status === 'renamed' || (!!parts && !!handler && lines.has(handler.file))
+  const isBodyTouched = lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition))
+  // The address may be on a later line, a class may have a new method, and the path of a renamed file may be the address.
+  const mayBeNew =
+    isDeclared || isBodyTouched || status === 'renamed' || (!!parts && !!handler && lines.has(handler.file))
   if (mayBeNew && !change.wasThere(path, definition)) return 'added'
-  const isBodyTouched = () => lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition))
   const isHandlerTouched = () => !!handler && !!definition.handler && !parts && handlerTouched(run, handler, change)
-  if (isDeclared || isClassTouched || isBodyTouched() || isHandlerTouched())
+  if (isDeclared || isClassTouched || isBodyTouched || isHandlerTouched())
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
   const called = changedCall(change, path, definition, handler, calls)
   return called && `behaviour changed via ${called.fn}()`
