@@ -87,3 +87,14 @@ test('links a changed route to its changed and unchanged callers', () => {
   // A request to the application's own route isn't an external effect.
   expect(ops.filter(({ kind }) => kind === 'external').map(({ target }) => target)).toEqual(['http:pay.example.com'])
 })
+
+test("doesn't take a request to the application's own route for an external effect if its address is on another line", () => {
+  const routes = (limit: number) => ({ 'src/routes.js': `router.post('/api/orders', (req) => place(req, ${limit}))\n` })
+  const repo = scratchRepo({ ...routes(1), 'public/api.js': 'export const api = {}\n' })
+  const call = (url: string) => `axios({\n      method: 'POST',\n      url: '${url}'\n    })`
+  writeFiles(repo, {
+    ...routes(2),
+    'public/api.js': `export const api = {\n  order() {\n    return ${call('/api/orders')}\n  },\n  pay() {\n    return ${call('https://pay.example.com')}\n  }\n}\n`,
+  })
+  expect(analyze(repo, { atlas: null }).ops.map(({ fn }) => fn)).toEqual(['pay'])
+})

@@ -1,8 +1,8 @@
 import { groupBy } from '../../../common/group-by.ts'
-import type { EntryPoint } from '../../../common/records/findings.ts'
+import type { EffectOp, EntryPoint } from '../../../common/records/findings.ts'
 import { addNode, entryId, fileId, fileLabel, operationWord } from '../reading/map.ts'
 import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
-import type { ChangedFile, Run } from '../reading/run.ts'
+import type { Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { isScript, isSource } from '../text/source-files.ts'
 import { SCREEN_GLOBS } from './client-calls.ts'
@@ -48,8 +48,11 @@ export function addCallers(run: Run, entries: Entries, isGenerated: (path: strin
   const usesIn = entryUses(run, entries, procedures)
   for (const file of run.reviewed) {
     if (!file.content) continue
-    if (file.layer === 'ui') for (const { entry } of usesIn(file.path, 'screen')) link(run, file.path, entry)
-    else if (isSource(file.path)) addClient(run, file, usesIn(file.path, 'client'))
+    const isScreen = file.layer === 'ui'
+    if (!isScreen && !isSource(file.path)) continue
+    const uses = usesIn(file.path, isScreen ? 'screen' : 'client')
+    for (const { entry, lines } of uses) link(run, file.path, entry, isScreen ? undefined : lines)
+    file.ops = withoutOwnRequests(file.ops, uses)
   }
   const naming = namingFiles(run, entries.list, procedures)
   const kindOf = (path: string) => (layerOf(run, path) === 'ui' ? 'screen' : 'client')
@@ -60,11 +63,11 @@ export function addCallers(run: Run, entries: Entries, isGenerated: (path: strin
   addUnchangedScreens(run, screens, usesIn, indirect)
 }
 
-function addClient(run: Run, file: ChangedFile, uses: readonly EntryUse[]): void {
-  for (const { entry, lines } of uses) {
-    link(run, file.path, entry, lines)
-    file.ops = file.ops.filter(({ target, code }) => target !== 'http:external' || !requests(code, entry.field))
-  }
+/** The address may be on a later line than the call: `axios({`, `url: '/orders'`. */
+function withoutOwnRequests(ops: readonly EffectOp[], uses: readonly EntryUse[]): EffectOp[] {
+  const isOwn = ({ change, line, code }: EffectOp) =>
+    uses.some((use) => requests(code, use.entry.field) || (change === 'added' && use.lines.includes(line)))
+  return ops.filter((op) => op.target !== 'http:external' || !isOwn(op))
 }
 
 /** Adds the unchanged screens that call an entry point, those that request it themselves first. */
