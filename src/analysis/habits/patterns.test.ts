@@ -131,6 +131,24 @@ test('reports new packages, new folders and file names, but no updated versions'
   ])
 })
 
+test('recognizes folders and barrel files that the repository has many of', () => {
+  const judged = (...features: string[]) => {
+    const files = features.flatMap((name) => [`src/${name}/index.ts`, `src/${name}/types/${name}.ts`])
+    const repo = scratchRepo(Object.fromEntries(['src/returns/page.ts', ...files].map((path) => [path, ''])))
+    writeFiles(repo, { 'src/returns/index.ts': "export * from './page'\n", 'src/returns/types/item.ts': '' })
+    return analyze(repo).patterns.map(({ verdict, note }) => `${verdict}: ${note}`)
+  }
+  const barrel = 'src/returns/index.ts only re-exports other files (a barrel file).'
+  expect(judged('orders', 'carts', 'stock')).toEqual([
+    `follows: ${barrel}`,
+    'follows: New folder, like 3 others named types/.',
+  ])
+  expect(judged('orders')).toEqual([
+    `new: ${barrel}`,
+    'new: New directory src/returns/types/ (no existing files there).',
+  ])
+})
+
 test('counts the habits in components, and knows files that belong together', () => {
   const repo = scratchRepo({
     'src/dates.ts': 'dayjs()\n',

@@ -16,8 +16,11 @@ interface Habit {
   siblings: readonly string[]
 }
 
-// The share of files from which on a suffix is the convention of its folder.
+// The share of files from which on a suffix is the convention of its folder. The same goes for index files in the
+// folders next to each other.
 const HABIT = 0.6
+// The number of folders from which on their common name is a convention.
+const MANY_FOLDERS = 3
 
 /** Finds barrel files and new folders, and compares new file names with those next to them. */
 export function checkStructure(files: readonly ChangedFile[], baseFiles: readonly string[]): UntitledFinding[] {
@@ -40,25 +43,32 @@ export function checkStructure(files: readonly ChangedFile[], baseFiles: readonl
   const habits = new Map(Array.from(addedTo, (folder) => [folder, habitOf(names.get(folder))]))
   const paths = new Set([...baseFiles, ...added.map(({ path }) => path)])
   return [
-    ...added.flatMap(barrel),
+    ...added.flatMap((file) => barrel(file, names, folders)),
     ...added.flatMap(({ path }) =>
       names.has(dirname(path)) ? naming(path, habits.get(dirname(path)), paths) : newFolder(path, folders),
     ),
   ]
 }
 
-function barrel({ path, content }: ChangedFile): UntitledFinding[] {
+function barrel(
+  { path, content }: ChangedFile,
+  names: ReadonlyMap<string, readonly string[]>,
+  folders: ReadonlyMap<string, ReadonlySet<string>>,
+): UntitledFinding[] {
   if (!INDEX.test(path)) return []
   const lines = content.split('\n').filter((line) => line.trim() !== '' && !BARREL_COMMENT_LINE.test(line))
   const [first] = lines
   if (first === undefined || !lines.every((line) => PASSED_ON.test(line))) return []
+  const parent = dirname(dirname(path))
+  const beside = [...(folders.get(parent) ?? [])]
+  const alike = beside.filter((folder) => names.get(join(parent, folder))?.includes(basename(path)))
   return [
     {
       id: `barrel:${path}`,
       concern: 'Project structure',
       variant: 'barrel file',
       kw: ['barrel'],
-      verdict: 'new',
+      verdict: alike.length > 0 && alike.length / beside.length >= HABIT ? 'follows' : 'new',
       note: `${path} only re-exports other files (a barrel file).`,
       locations: [{ file: path, line: 1, code: first.trim() }],
       baseline: [],
@@ -72,16 +82,20 @@ function newFolder(path: string, folders: ReadonlyMap<string, ReadonlySet<string
   if (folder === '.') return []
   // Top-level folders have little in common, so a new one doesn't follow a habit.
   const beside = parent === '.' ? 0 : [...(folders.get(parent) ?? [])].filter((name) => !name.includes('.')).length
+  const name = basename(folder)
+  const alike = [...folders.values()].filter((inner) => inner.has(name)).length
+  const note = () => {
+    if (beside > 0) return `New folder next to ${beside} existing ${beside > 1 ? 'ones' : 'one'} in ${parent}/.`
+    if (alike >= MANY_FOLDERS) return `New folder, like ${alike} others named ${name}/.`
+    return `New directory ${folder}/ (no existing files there).`
+  }
   return [
     {
       id: `dir:${folder}`,
       concern: 'Project structure',
       variant: `${folder}/`,
-      verdict: beside > 0 ? 'follows' : 'new',
-      note:
-        beside > 0
-          ? `New folder next to ${beside} existing ${beside > 1 ? 'ones' : 'one'} in ${parent}/.`
-          : `New directory ${folder}/ (no existing files there).`,
+      verdict: beside > 0 || alike >= MANY_FOLDERS ? 'follows' : 'new',
+      note: note(),
       locations: [nameOf(path)],
       baseline: [],
     },
