@@ -11,11 +11,11 @@ export function stateIn({ ino, size, mtimeNs, ctimeNs }: BigIntStats): string | 
 }
 
 /**
- * Whether all later changes get another timestamp than `time`, in nanoseconds. The clocks of file systems tick every
+ * Whether all changes after `now`, in milliseconds, get another timestamp than `time`, in nanoseconds. The clocks of file systems tick every
  * few milliseconds, some only every two seconds.
  */
-export function isSettled(time: bigint): boolean {
-  return Date.now() - Number(time / 1_000_000n) > (time % SECOND === 0n ? 2100 : 100)
+export function isSettled(time: bigint, now = Date.now()): boolean {
+  return now - Number(time / 1_000_000n) > (time % SECOND === 0n ? 2100 : 100)
 }
 
 /** Like `lstat`, but returns undefined if the file can't be read. */

@@ -9,17 +9,34 @@ export interface StatusEntry {
   oldPath?: string
 }
 
+/** The files and folders that git ignored at a time, in milliseconds. Folders have no "/" at the end. */
+export interface Ignored {
+  paths: ReadonlySet<string>
+  readAt: number
+}
+
+const STATUS = ['status', '--porcelain', '-z', '--untracked-files=all']
+const WITH_IGNORED = [...STATUS, '--ignored=matching']
+
 /** Lists each untracked file. Rejects with git's error. */
 export async function readStatus(worktree: string): Promise<StatusEntry[]> {
-  return parseStatus(await git(worktree, ['status', '--porcelain', '-z', '--untracked-files=all'], IN_CHECKS))
+  return parseStatus(await git(worktree, STATUS, IN_CHECKS))
+}
+
+/** Also returns what git ignores, with the same command. Rejects with git's error. */
+export async function readStatusAndIgnored(worktree: string): Promise<{ entries: StatusEntry[]; ignored: Ignored }> {
+  const readAt = Date.now()
+  const listed = parseStatus(await git(worktree, WITH_IGNORED, IN_CHECKS))
+  return { entries: listed.filter(({ code }) => code !== '!!'), ignored: { paths: ignoredIn(listed), readAt } }
 }
 
 /** Returns files and folders, without a "/" at the end. Empty if git exits with an error. */
 export async function readIgnored(worktree: string): Promise<Set<string>> {
-  const args = ['status', '--porcelain', '-z', '--ignored=matching', '--untracked-files=all']
-  const entries = parseStatus(await git(worktree, args, { ...IN_CHECKS, onFailure: 'no' }))
-  return new Set(entries.flatMap(({ code, path }) => (code === '!!' ? path.replace(/\/$/, '') : [])))
+  return ignoredIn(parseStatus(await git(worktree, WITH_IGNORED, { ...IN_CHECKS, onFailure: 'no' })))
 }
+
+const ignoredIn = (entries: readonly StatusEntry[]) =>
+  new Set(entries.flatMap(({ code, path }) => (code === '!!' ? path.replace(/\/$/, '') : [])))
 
 /** Parses the output of `git status --porcelain -z`. */
 export function parseStatus(text: string): StatusEntry[] {

@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { once } from '../../../common/once.ts'
 import { readNumstat } from '../../git/changes/numstat.ts'
-import { readStatus, type StatusEntry } from '../../git/changes/status.ts'
+import { type Ignored, readStatus, readStatusAndIgnored, type StatusEntry } from '../../git/changes/status.ts'
 import { countCommits } from '../../git/history/ancestry.ts'
 import { readBranches } from '../../git/history/branches.ts'
 import { readLog } from '../../git/history/log.ts'
@@ -58,6 +58,7 @@ interface Edited {
   /** The unmerged branch that the change is stacked on. */
   parent?: string
   edits: Edit[]
+  ignored?: Ignored
 }
 
 type Known = Pick<WorktreeSession, 'stat' | 'statKey'>
@@ -79,27 +80,28 @@ export async function readRepo(repo: string): Promise<RepoFacts> {
 
 /** Whether a worktree at an unchanged commit has the same edits as before. Runs a single git command. */
 export async function isUnchanged({ path, head = '' }: Worktree, { base, statKey }: WorktreeSession): Promise<boolean> {
-  return statKey === statKeyOf(commitIn(head), base, await readEdits(path))
+  return statKey === statKeyOf(commitIn(head), base, (await readEdits(path)).edits)
 }
 
 /** Git lists a commit id of zeros for a repository without commits. */
 const commitIn = (listed: string) => (/^0*$/.test(listed) ? '' : listed)
 
-/** Finds the base of a change and its uncommitted files. */
+/** Finds the base of a change and its uncommitted files, and what git ignores if `withIgnored`. */
 export async function findEdits(
   { branches, stackable }: RepoFacts,
   { path, head = '', branch }: Worktree,
   choice: BaseChoice,
   bases: Bases,
+  withIgnored: boolean,
 ): Promise<Edited> {
   const position: Position = { head: commitIn(head), branch, branches }
-  const [{ base, stackedOn }, edits] = await Promise.all([
+  const [{ base, stackedOn }, found] = await Promise.all([
     choice.targets.length > 0
       ? bases.baseOf(path, choice.targets, choice.refine ? stackable : undefined, choice.refine, position)
       : { base: 'HEAD', stackedOn: undefined },
-    readEdits(path),
+    readEdits(path, withIgnored),
   ])
-  return { position, base, parent: stackedOn, edits }
+  return { position, base, parent: stackedOn, ...found }
 }
 
 /** Reads the commits of a change and counts its lines. `known` is the result of the previous check. */
@@ -137,10 +139,13 @@ export async function readWork(
   }
 }
 
-async function readEdits(worktree: string): Promise<Edit[]> {
+async function readEdits(worktree: string, withIgnored = false): Promise<Pick<Edited, 'edits' | 'ignored'>> {
+  const { entries, ignored } = withIgnored
+    ? await readStatusAndIgnored(worktree)
+    : { entries: await readStatus(worktree), ignored: undefined }
   // Git lists nested worktrees and repositories as folders. They have changes of their own.
-  const files = (await readStatus(worktree)).filter(({ path }) => !path.endsWith('/'))
-  return files.map((entry) => ({ ...entry, editedAt: editedAt(worktree, entry) }))
+  const files = entries.filter(({ path }) => !path.endsWith('/'))
+  return { edits: files.map((entry) => ({ ...entry, editedAt: editedAt(worktree, entry) })), ignored }
 }
 
 function editedAt(worktree: string, { path }: StatusEntry): number {

@@ -88,7 +88,8 @@ export async function checkWorktree(
   let work: WorkFacts
   let analyzedAt: number | undefined
   try {
-    const found = await findEdits(facts, worktree, choice, bases)
+    const found = await findEdits(facts, worktree, choice, bases, !change && watch.needsIgnored)
+    if (found.ignored) watch.noteIgnored(path, found.ignored)
     analyzedAt = change?.analyzedAt
     const isOnSame = change?.version && change.head === head && change.base === found.base
     if (isOnSame && change.fingerprint && isEditedSince(change.fingerprint, found.edits)) {

@@ -2,15 +2,17 @@ import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
+import type { Ignored } from '../../git/changes/status.ts'
 import { watchTree } from './folder-tree.ts'
 
 /** Watches a tree. Once the watch is ready, the returned set collects all reported paths. */
-async function watched(repo: string): Promise<Set<string | null>> {
+async function watched(repo: string, ignored?: Ignored): Promise<Set<string | null>> {
   const told = new Set<string | null>()
   const watch = watchTree(
     repo,
     (path) => told.add(path),
     () => told.add('failed'),
+    ignored,
   )
   onTestFinished(() => watch.close())
   await expect.poll(() => [watch.isReady, ...told]).toEqual([true, ''])
@@ -65,4 +67,16 @@ test.runIf(process.platform === 'linux')('ignores edits in other worktrees and i
   await expect.poll(() => [...told]).toContain('')
   writeFiles(repo, { 'dist/old.js': 'y' })
   await expect.poll(() => [...told]).toContain('dist/old.js')
+})
+
+test.runIf(process.platform === 'linux')('reads the ignored files again only if they may have changed', async () => {
+  const repo = scratchRepo({ '.gitignore': '', 'dist/a.js': '', 'src/a.txt': '' })
+  const reported = async (readAt: number) => {
+    const told = await watched(repo, { paths: new Set(['dist']), readAt })
+    writeFiles(repo, { 'dist/a.js': 'x' })
+    writeFiles(repo, { 'src/a.txt': 'x' })
+    await expect.poll(() => [...told]).toContain('src/a.txt')
+    return told.has('dist/a.js')
+  }
+  expect([await reported(Date.now() + 60_000), await reported(0)]).toEqual([false, true])
 })

@@ -1,9 +1,10 @@
 import { type FSWatcher, lstatSync, readFileSync, watch } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isSettled, statsOf } from '../../base/files/file-state.ts'
 import { entriesIn } from '../../base/files/folders.ts'
 import { serialize } from '../../base/serialize.ts'
-import { readIgnored } from '../../git/changes/status.ts'
+import { type Ignored, readIgnored } from '../../git/changes/status.ts'
 import { gitFolder } from '../../git/worktree/git-folder.ts'
 import { isLeftOut, type WatchFolder } from './watch-folder.ts'
 
@@ -30,13 +31,16 @@ class FolderTree {
   readonly #left: string[] = []
   /** Paths ignored by git, relative to the root. */
   #ignored: ReadonlySet<string> = new Set()
+  /** Read before this watch was created. Undefined once it has been used. */
+  #ignoredBefore: Ignored | undefined
   #isBusy = false
   #isClosed = false
 
-  constructor(...[root, onEvent, onError]: Parameters<WatchFolder>) {
+  constructor(...[root, onEvent, onError, ignored]: Parameters<WatchFolder>) {
     this.#root = root
     this.#onEvent = onEvent
     this.#onError = onError
+    this.#ignoredBefore = ignored
     this.#add(root)
   }
 
@@ -53,8 +57,10 @@ class FolderTree {
   async #goThrough(): Promise<void> {
     this.#isBusy = true
     try {
+      const before = this.#ignoredBefore
+      this.#ignoredBefore = undefined
       // One tree at a time: at startup there may be dozens, and the user is waiting for the list.
-      this.#ignored = await serialize('ignored', () => readIgnored(this.#root))
+      this.#ignored = await serialize('ignored', async () => before?.paths ?? readIgnored(this.#root))
       let began = performance.now()
       for (let folder = this.#left.pop(); folder !== undefined && !this.#isClosed; folder = this.#left.pop()) {
         this.#watch(folder)
@@ -63,6 +69,12 @@ class FolderTree {
         began = performance.now()
       }
       if (this.#isClosed) return
+      if (before && this.#isChangedSince(before.readAt)) {
+        // Git may ignore other files by now, so start again.
+        this.#drop(this.#root)
+        this.#left.push(this.#root)
+        return await this.#goThrough()
+      }
       this.isReady = true
       // Files in a new folder may have changed before it was watched.
       this.#onEvent('')
@@ -72,6 +84,12 @@ class FolderTree {
     } finally {
       this.#isBusy = false
     }
+  }
+
+  /** Whether files may have been added to watched folders or removed, or ignore rules changed. `time` in milliseconds. */
+  #isChangedSince(time: number): boolean {
+    const isChanged = (path: string) => !isSettled(statsOf(path)?.ctimeNs ?? 0n, time)
+    return [...this.#watchers.keys()].some((folder) => isChanged(folder) || isChanged(join(folder, '.gitignore')))
   }
 
   /** Throws if no more watches are available. */

@@ -1,6 +1,7 @@
 import { watch } from 'node:fs'
 import { join } from 'node:path'
 import { changedAt, contains } from '../../base/files/paths.ts'
+import type { Ignored } from '../../git/changes/status.ts'
 import { gitFolder } from '../../git/worktree/git-folder.ts'
 import type { Worktree } from '../../git/worktree/worktrees.ts'
 import { watchTree } from './folder-tree.ts'
@@ -27,6 +28,8 @@ export class WorktreeWatch {
   readonly #givenUp = new Map<string, number>()
   readonly #dirty = new Set<string>()
   readonly #gitFolders = new Map<string, string>()
+  /** For worktrees that aren't watched yet, by path. */
+  readonly #ignored = new Map<string, Ignored>()
   /** While false, no worktree is watched. */
   isOn = false
 
@@ -35,16 +38,25 @@ export class WorktreeWatch {
     this.#onDirty = onDirty
   }
 
+  /** Whether the first check of a worktree should call `noteIgnored`, which saves a git command when the watch starts. */
+  get needsIgnored(): boolean {
+    return !this.isOn && process.platform === 'linux'
+  }
+
+  noteIgnored(worktree: string, ignored: Ignored): void {
+    this.#ignored.set(worktree, ignored)
+  }
+
   /** Starts watching a worktree, unless it is already watched or can't be. */
   watch(worktree: string): void {
     const isGivenUp = (this.#givenUp.get(worktree) ?? 0) > performance.now()
     if (!this.isOn || this.#watches.has(worktree) || isGivenUp) return
+    const ignored = this.#ignored.get(worktree)
+    this.#ignored.delete(worktree)
     try {
       const onEvent = (path: string | null) => this.#note(worktree, path)
-      this.#watches.set(
-        worktree,
-        this.#watchFolder(worktree, onEvent, () => this.giveUp(worktree)),
-      )
+      const onError = () => this.giveUp(worktree)
+      this.#watches.set(worktree, this.#watchFolder(worktree, onEvent, onError, ignored))
     } catch {
       this.giveUp(worktree)
     }
@@ -83,7 +95,7 @@ export class WorktreeWatch {
   /** Forgets all other worktrees. */
   keepOnly(worktrees: ReadonlySet<string>): void {
     for (const [path, watch] of this.#watches) if (!worktrees.has(path)) watch.close()
-    for (const known of [this.#watches, this.#givenUp, this.#dirty, this.#gitFolders]) {
+    for (const known of [this.#watches, this.#givenUp, this.#dirty, this.#gitFolders, this.#ignored]) {
       for (const path of known.keys()) if (!worktrees.has(path)) known.delete(path)
     }
   }
@@ -105,7 +117,7 @@ export class WorktreeWatch {
 }
 
 /** On systems other than Linux, `fs.watch` can watch a folder recursively. */
-const watchWithSystem: WatchFolder = (folder, onEvent, onError) =>
+const watchWithSystem: WatchFolder = (folder, onEvent, onError, ignored) =>
   process.platform === 'linux'
-    ? watchTree(folder, onEvent, onError)
+    ? watchTree(folder, onEvent, onError, ignored)
     : watch(folder, { recursive: true, persistent: false }, (_event, path) => onEvent(path)).on('error', onError)
