@@ -46,6 +46,14 @@ test('compares the change with the habits of the repository', () => {
     ['http:got', 'ids:cuid', 'dates:moment'],
   ])
   expect(summary).toMatchObject({ newPatterns: 1, rarePatterns: 2 })
+
+  // The module that wraps `got` may use more of it.
+  writeFiles(repo, {
+    'src/a.ts': calls('fetch', 4),
+    'src/changed.ts': 'let a = 1\n',
+    'src/http.ts': `${calls('got', 2)}nanoid()\nnanoid()\n`,
+  })
+  expect(analyze(repo).patterns.map(({ verdict, variant }) => `${verdict} ${variant}`)).toEqual(['follows got'])
 })
 
 test('checks the habits of a language in components, but not in schemas', () => {

@@ -174,7 +174,11 @@ function judgedByHabit(
       verdict: 'new',
       note: `Repo uses ${usual.variant.label} (${usualCount}); this change introduces ${variant.label}.`,
     }
-  if (count.total / all < RARE)
+  // A module that wraps a library for all others may use more of it.
+  const isWrapped = locations.every(
+    ({ file }) => WRAPPER.test(basename(file)) && count.files.some(({ path }) => path === file),
+  )
+  if (count.total / all < RARE && !isWrapped)
     return {
       verdict: 'rare',
       note: `${variant.label} is uncommon here (${count.total}× vs ${usual.variant.label} ${usualCount}).`,
