@@ -98,3 +98,20 @@ test("doesn't take a request to the application's own route for an external effe
   })
   expect(analyze(repo, { atlas: null }).ops.map(({ fn }) => fn)).toEqual(['pay'])
 })
+
+test("doesn't take a value for a call of the function with its name", () => {
+  const route = (limit: number) => ({ 'src/routes.js': `router.put('/api/install', (req) => start(req, ${limit}))\n` })
+  const repo = scratchRepo({
+    ...route(1),
+    'public/install.js':
+      "window.Install = {\n  methods: {\n    setPassword() {\n      api.request('PUT', '/api/install')\n    }\n  }\n}\n",
+    'pages/install.vue': '<template><a @click="setPassword()" /></template>\n',
+    'pages/users.vue': '<template><input v-model="user.setPassword" /></template>\n',
+  })
+  writeFiles(repo, route(2))
+  const { edges } = analyze(repo, { atlas: null })
+  expect(edges.flatMap(({ from, to }) => (to === 'op:PUT /api/install' ? from : []))).toEqual([
+    'file:public/install.js',
+    'file:pages/install.vue',
+  ])
+})

@@ -26,6 +26,12 @@ interface ClientCall {
   fn: ClientFunction
 }
 
+interface Mention {
+  line: number
+  owners: readonly string[]
+  isCalled: boolean
+}
+
 export interface ClientCalls {
   /** Returns the functions by which other code reaches a line. */
   functionsAround(path: string, line: number): Omit<ClientFunction, 'file'>[]
@@ -101,7 +107,7 @@ export function clientCalls(run: Run): ClientCalls {
       return files
         .filter((path) => namesIn(path).has(name))
         .flatMap((path) =>
-          mentions(path, name).flatMap(({ line, owners }) => (isMeant(path, owners, line) ? { path, line, fn } : [])),
+          mentions(path, name).flatMap((mention) => (isMeant(path, mention) ? { path, line: mention.line, fn } : [])),
         )
     })
   }
@@ -120,7 +126,7 @@ export function clientCalls(run: Run): ClientCalls {
   }
 
   /** Finds a name in the code of a file, with the names before it: `this` and `api` for `this.api.getOrders`. */
-  function mentions(path: string, name: string): { line: number; owners: string[] }[] {
+  function mentions(path: string, name: string): Mention[] {
     const { bare } = codeAt(path)
     const declared = new Set(functionsAt(run, path).flatMap((fn) => (fn.name === name ? fn.line : [])))
     const lineOf = lineCounter(bare)
@@ -128,18 +134,21 @@ export function clientCalls(run: Run): ClientCalls {
       const line = lineOf(at)
       if (declared.has(line)) return []
       const chain = CHAIN.exec(bare.slice(Math.max(0, at - LONGEST_CHAIN), at))?.[0] ?? ''
-      return { line, owners: chain.replace(/\([^()]*\)/g, '').match(/[\w$]+/g) ?? [] }
+      const owners = chain.replace(/\([^()]*\)/g, '').match(/[\w$]+/g) ?? []
+      return { line, owners, isCalled: '(<'.includes(bare[at + name.length] ?? ' ') }
     })
   }
 
   /** `isOnly` returns whether no other file declares a function of this name. */
   const plainCall =
     ({ file, name }: ClientFunction, isOnly: () => boolean) =>
-    (path: string, owners: readonly string[], line: number): boolean => {
+    (path: string, { owners, line, isCalled }: Mention): boolean => {
       if (path === file) return owners.length === 0
       names.see(path)
       const meant = names.meant(path, [...owners, name], line)
-      return meant ? meant.file === file && meant.fn === name : isOnly()
+      if (meant) return meant.file === file && meant.fn === name
+      // `user.setPassword` may be a value.
+      return (isCalled || owners.length === 0) && isOnly()
     }
 
   const holdersIn = (path: string, owner: string) => holders(codeAt(path))(owner)
@@ -147,7 +156,7 @@ export function clientCalls(run: Run): ClientCalls {
   /** `members` are the names under which classes and objects of any file have the owner. */
   const ownedCall =
     ({ file, name, owner }: Required<ClientFunction>, members: ReadonlySet<string>) =>
-    (path: string, owners: readonly string[]): boolean => {
+    (path: string, { owners }: Mention): boolean => {
       const { variables } = holdersIn(path, owner)
       const last = owners.at(-1)
       if (last === undefined) return variables.has(name)
