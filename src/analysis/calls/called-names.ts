@@ -1,5 +1,6 @@
 import type { Declared } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { withoutImports } from './import-lines.ts'
 
 // No match starts inside a word, and chains are limited. Otherwise, very long words and chains take quadratic time.
@@ -50,14 +51,20 @@ export function functionCode(lines: readonly string[], { name, line, end }: Decl
   return [start, ...lines.slice(line, end - 1)].join('\n')
 }
 
-/** Splits a file into the code before its first function, without imports, and its functions. */
+/** Splits a file into its functions and the code around them, without imports. */
 export function piecesOf(content: string, fns: readonly Declared[]): Piece[] {
   const lines = content.split('\n')
   const start = fns[0]?.line ?? lines.length + 1
   const head = withoutImports(lines.slice(0, start - 1)).join('\n')
-  const bodies = fns.map(({ name, line }, at) => {
-    const end = Math.max(line + 1, fns[at + 1]?.line ?? lines.length + 1)
-    return { from: name, piece: functionCode(lines, { name, line, end }), end }
+  const bodies = bodiesOf(lines, fns)
+  const pieces = fns.flatMap(({ name, line }, at): Piece[] => {
+    const next = Math.max(line + 1, fns[at + 1]?.line ?? lines.length + 1)
+    const end = Math.min(next, Math.max(line + 1, bodies[at]?.end ?? next))
+    const own = { from: name, piece: functionCode(lines, { name, line, end }), end }
+    const after = lines.slice(end - 1, next - 1).join('\n')
+    if (!after.trim()) return [own]
+    const around = bodiesAround(bodies)(end).at(-1)
+    return [own, { from: around?.name ?? null, piece: after, end: next }]
   })
-  return [{ from: null, piece: head, end: start }, ...bodies]
+  return [{ from: null, piece: head, end: start }, ...pieces]
 }

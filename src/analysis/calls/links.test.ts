@@ -49,7 +49,10 @@ test('finds calls in Python modules', () => {
     '    httpx.get(order.url)',
     'def get(order):',
     '    place(order)',
+    '',
+    'class Orders:',
+    '    saves = save',
   ])
-  expect(pairs).toEqual(['place > app/b.py save'])
+  expect(pairs).toEqual(['place > app/b.py save', 'null > app/b.py save'])
   expect(local).toEqual({ get: ['place'] })
 })
