@@ -3,7 +3,7 @@ import { CONCERNS } from './registry.ts'
 
 /** Returns the variants that a file uses, in the order of its lines. */
 const waysIn = (path: string, text: string) => {
-  const language = { ts: 'typescript', py: 'python', go: 'go' }[path.split('.').at(-1) ?? '']
+  const language = { ts: 'typescript', js: 'typescript', py: 'python', go: 'go' }[path.split('.').at(-1) ?? '']
   const concerns = CONCERNS.filter((concern) => concern.language === language)
   return text.split('\n').flatMap((line) =>
     concerns.flatMap(({ id: concern, variants }) =>
@@ -19,6 +19,7 @@ test.each([
   ['a.ts', 'await fetch(url)\ngot.get(url)\nthis.http.get(url)', ['http:fetch', 'http:got', 'http:httpClient']],
   ['a.ts', "import api from '../api'\napi.get<Order>(url)\norders.get(id)", ['http:ownClient']],
   ['a.ts', "import http from 'http'\nhttp.get(url)", []],
+  ['a.js', '$.post(url, order)\nthis.$.get(id)', ['http:jquery']],
   ['a.ts', 'this.orders.fetch(id)\nasync fetch(id: string): Promise<Order> {\nrefetch()\nI got (1)', []],
   ['a.ts', 'prisma.order.findMany()\nthis.prismaService.order.count()', ['db:orm', 'db:orm']],
   ['a.ts', "knex('orders')\npool.query(' SELECT 1')\nOrder.findAll()", ['db:knex', 'db:raw', 'db:sequelize']],

@@ -37,6 +37,12 @@ const concerns: Concern[] = [
         kw: ['httpclient', 'http client'],
         ere: '\\bhttpClient\\.|\\bthis\\.http\\.(?:get|post|put|patch|delete|request)\\b',
       },
+      {
+        id: 'jquery',
+        label: '$.ajax()',
+        kw: ['$.ajax', 'jquery'],
+        ere: '(?<![\\w.])(?:\\$|jQuery)\\.(?:ajax|get|getJSON|post)\\(',
+      },
       // Browsers use it. Nothing else in the repository can, such as a server.
       {
         id: 'ownClient',
