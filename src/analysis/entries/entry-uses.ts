@@ -51,7 +51,7 @@ export const constantName = (part: string): string => part.toUpperCase().replace
 /** Whether code requests a route. Routes with only parameters never count, because they would match every path. */
 export function requests(code: string, path: string): boolean {
   const parts = askedParts(path)
-  if (parts.length === 0 || !parts.every((part) => code.includes(part))) return false
+  if (parts.length === 0 || !parts.every(partsIn(code))) return false
   return linesAround(code)(parts[0]!).some((near) => requestsRoute(near, path))
 }
 
@@ -73,7 +73,8 @@ function linesNear(text: string, part: string): string[] {
   return found
 }
 
-// Many routes begin with the same part.
+// Many routes have the same parts.
+const partsIn = ofLastText((text) => keeping((part) => text.includes(part)))
 const linesAround = ofLastText((text) => keeping((part) => linesNear(text, part)))
 
 const BEFORE_PART = new Set(['/', '"', "'", '`', '}'])

@@ -9,7 +9,7 @@ import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 import type { Run } from './run.ts'
-import { WORD, wordsIn } from './words.ts'
+import { longestWordOf, wordsIn } from './words.ts'
 
 export interface Search {
   /** Alternatives, of which one has to match. With `text` and `words`, names from a repository need no escaping. */
@@ -130,7 +130,7 @@ function mayName(code: CommittedCode, { find }: CommittedFiles, { patterns, as }
   if (as === 'extended' || code.searches++ < FEW_SEARCHES) return code.paths
   code.words ??= find(code.paths, 'words', wordsIn)
   const { paths, words } = code
-  const longest = patterns.map((name) => (name.match(WORD) ?? ['']).reduce((a, b) => (b.length > a.length ? b : a)))
+  const longest = patterns.map(longestWordOf)
   const any = new RegExp(longest.map(quoted).join('|'))
   return paths.filter((_, at) => any.test(words[at]!))
 }

@@ -1,10 +1,14 @@
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Run } from './run.ts'
 
-export const WORD = /[\w$]+/g
+const WORD = /[\w$]+/g
 
 /** Returns a string with the distinct words of a text, each between spaces. */
 export const wordsIn = (text: string): string => ` ${[...new Set(text.match(WORD))].join(' ')} `
+
+/** Returns the longest word of a name or path, which a text with the whole name must contain. */
+export const longestWordOf = (name: string): string =>
+  (name.match(WORD) ?? ['']).reduce((a, b) => (b.length > a.length ? b : a))
 
 interface Picked {
   words: string
