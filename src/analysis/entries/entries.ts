@@ -43,6 +43,8 @@ interface Change extends Touched {
   linesAt(path: string): readonly string[]
   /** Returns the classes of a changed method, if others in its file have one with the same name. */
   ownersOf(ref: FunctionRef): readonly string[]
+  /** Whether a file contains the name of a class. */
+  namesClass(path: string, name: string): boolean
   /** Whether a file contains the name of a changed function. Most don't, and can be skipped. */
   namesChanged(path: string): boolean
 }
@@ -58,6 +60,12 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const pathOf: RoutePath = (file, route) => paths()(file, route)
   const before = once(() => earlierEntries(run, pathOf))
   const lines = keeping((path) => run.findings.once(() => run.textOf(path).split('\n')))
+  const classes = keeping((path) =>
+    run.findings.once(() => {
+      const text = run.textOf(path)
+      return keeping((name) => new RegExp(`\\b${name}\\b`).test(text))
+    }),
+  )
   const owners = new Map(
     Array.from(touched.functions, ([key, ref]) => [key, once(() => changedOwners(touched, run, ref))]),
   )
@@ -69,6 +77,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     pathOf,
     linesAt: (path) => lines(path)(),
     wasThere: (file, definition) => before()(file, definition),
+    namesClass: (path, name) => classes(path)()(name),
     namesChanged: (path) => namesIn(path).length > 0,
   }
   const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map() }
@@ -231,7 +240,7 @@ function changeOf(
 
 /** Returns the first changed function that an entry point calls, directly or through functions of its own files. */
 function changedCall(
-  { functions, namesChanged, ownersOf, run, calls: functionCalls }: Change,
+  { functions, namesChanged, namesClass, ownersOf, calls: functionCalls }: Change,
   path: string,
   { parts }: WholeDefinition,
   handler: FunctionRef | undefined,
@@ -241,7 +250,7 @@ function changedCall(
   if (![...own, ...(handler ? [handler.file] : [])].some(namesChanged)) return undefined
   // A class that is never named here hardly has the method that is called.
   const isNamed = (owner: string) =>
-    [...own, ...(handler ? [handler.file] : [])].some((file) => new RegExp(`\\b${owner}\\b`).test(run.textOf(file)))
+    [...own, ...(handler ? [handler.file] : [])].some((file) => namesClass(file, owner))
   const isChanged = (ref: FunctionRef) => {
     if (!functions.has(functionKey(ref))) return false
     const owners = own.has(ref.file) ? [] : ownersOf(ref)
