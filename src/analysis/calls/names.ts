@@ -129,8 +129,8 @@ export function readNames(
     ),
   )
   const heirOf = findings.source('heir', (method) => {
-    const type = method.slice(0, method.indexOf('.'))
-    const hasIt = ({ path }: { path: string }) => functionsAt(run, path).some(({ name }) => name === memberName(method))
+    const [type, own] = [method.slice(0, method.indexOf('.')), memberName(method)]
+    const hasIt = ({ path }: { path: string }) => functionsAt(run, path).some(({ name }) => name === own)
     return heirs().get(type)?.find(hasIt)?.path
   })
   const leadsFrom = findings.source(`imports${gone ? ' with gone' : ''}`, (path) =>
@@ -161,6 +161,12 @@ export function readNames(
     return {
       given,
       types: once(() => groupBy(types, ([name]) => name)),
+      typesUpwards: once(() =>
+        groupBy(
+          [...types].sort((a, b) => b[2] - a[2]),
+          ([name]) => name,
+        ),
+      ),
       functions: new Set([...functionsAt(run, path).map(called), ...(gone?.names.get(path) ?? [])]),
       declared: new Set(declared),
       named: once(() => namesImported(path, text(), workingFiles)),
@@ -215,13 +221,18 @@ export function readNames(
 
   /** Returns the classes of a variable, or those that a class extends. The nearest one above `line` comes first. */
   const typesIn = (path: string, name: string, line = Number.POSITIVE_INFINITY) => {
-    const all = fileAt(path).types().get(name) ?? []
-    const above = all.filter((each) => each[2] <= line).sort((a, b) => b[2] - a[2])
-    return [...new Set([...above, ...all].map(([, type]) => type))].map((type) => type.split('.'))
+    const { types, typesUpwards } = fileAt(path)
+    // A Go file may have hundreds of variables with the same name.
+    const found = new Set<string>()
+    for (const [, type, at] of typesUpwards().get(name) ?? []) if (at <= line) found.add(type)
+    for (const [, type] of types().get(name) ?? []) found.add(type)
+    return [...found]
   }
 
   const heldBy = (path: string, name: string, line?: number) =>
-    firstFound(typesIn(path, name, line), (type) => (isNew('type', path, ...type) ? objectIn(path, type) : undefined))
+    firstFound(typesIn(path, name, line), (type) =>
+      isNew('type', path, type) ? objectIn(path, type.split('.')) : undefined,
+    )
 
   /** Returns a class that the file doesn't export, if it extends another one. */
   const heirIn = (path: string, name: string): FunctionRef | undefined =>
@@ -243,7 +254,7 @@ export function readNames(
     const own = () => (fileAt(file).functions.has(name) ? { file, fn: name } : undefined)
     const inherited = () =>
       firstFound(typesIn(file, fn), (type) => {
-        const held = isNew('method', file, ...type) ? objectIn(file, type) : undefined
+        const held = isNew('method', file, type) ? objectIn(file, type.split('.')) : undefined
         return held && methodOf(held, name)
       })
     // An interface has no code, so look for a changed class that implements it.
