@@ -168,9 +168,11 @@ export function routersOf(all: readonly string[]): Routers {
     else
       for (const call of givenIn(line, (name, chain = '') => pathAt(index, name, chained(chain))))
         (call.path.prefix !== '/' || call.path.given ? calls : others).push(call)
-    readMount(index, line)
-    readVariable(index, line)
-    readClosure(index, line)
+    // `includes` excludes most lines much faster than the patterns.
+    if (line.includes('.Mount(') || line.includes('.Handle(')) readMount(index, line)
+    if (line.includes('=') || line.includes('var')) readVariable(index, line)
+    if (line.includes('func')) readClosure(index, line)
+    if (!raw.includes('{') && !raw.includes('}')) continue
     const code = bare(raw)
     depth += count(code, '{') - count(code, '}')
     if (!code.includes('}')) continue
