@@ -51,13 +51,13 @@ function countEach(
   const texts = pathsLike(paths, globs).filter((path) => !isLink(path) && isOwnCode(path))
   const count = variantCounter(variants)
   const found = find(texts, `uses of ${id}`, (text, path) => (isText(text) ? count(text, path) : []))
-  const counts = variants.map((_, nth) => {
-    const files = found.flatMap((counts, at) =>
-      counts.flatMap(([variant, count]) => (variant === nth ? { path: texts[at]!, count } : [])),
-    )
-    const total = files.reduce((sum, { count }) => sum + count, 0)
-    return { total, files: files.sort((a, b) => b.count - a.count) }
-  })
+  const counts = variants.map((): PatternCount => ({ total: 0, files: [] }))
+  for (const [at, uses] of found.entries())
+    for (const [nth, count] of uses) {
+      counts[nth]!.total += count
+      counts[nth]!.files.push({ path: texts[at]!, count })
+    }
+  for (const { files } of counts) files.sort((a, b) => b.count - a.count)
   return known.keep(name, counts, JSON.stringify(counts).length)
 }
 
