@@ -91,8 +91,10 @@ function moduleImports(path: string, text: string, files: FileList): Map<string,
 function importedFrom(path: string, text: string, name: string, files: FileList): string | undefined {
   // Only local names count: the name before "as" or a colon is the one in the other file.
   const local = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$]|\\s+as\\s|\\s*:)`)
-  const imported = taken(text).find(({ keyword, names }) => keyword === 'import' && local.test(names))
-  const { specifier } = imported ?? required(text).find(({ names }) => local.test(names)) ?? {}
+  // `includes` quickly excludes most imports.
+  const isAmong = (names: string) => names.includes(name) && local.test(names)
+  const imported = taken(text).find(({ keyword, names }) => keyword === 'import' && isAmong(names))
+  const { specifier } = imported ?? required(text).find(({ names }) => isAmong(names)) ?? {}
   return specifier && resolve(path, specifier, files)
 }
 
