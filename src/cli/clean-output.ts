@@ -7,7 +7,11 @@ import { stripVTControlCharacters } from 'node:util'
 const CONTROLS = /[^\P{Cc}\t\n\r]|\r(?!\n)/gu
 
 /** Removes everything that a terminal would carry out instead of printing it. */
-export const cleanText = (text: string): string => stripVTControlCharacters(text).replace(CONTROLS, '')
+export function cleanText(text: string): string {
+  // Few texts have escape sequences, and an analysis may be very long.
+  const hasEscapes = text.includes('\u001B') || text.includes('\u009B')
+  return (hasEscapes ? stripVTControlCharacters(text) : text).replace(CONTROLS, '')
+}
 
 /** Cleans all text that this process prints from now on. */
 export function cleanOutput(): void {
