@@ -2,11 +2,9 @@ import { dirname } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
 import { keeping, once } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { detectOps } from '../effects/effects.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
-import { longestWordOf, wordsIn } from '../reading/words.ts'
 import { bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { type ClientMethod, type ResolvedRequest, requestsOf } from './client-requests.ts'
 import { entryDefsOf } from './definitions.ts'
@@ -46,11 +44,6 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
   const parts = new Map(list.map((entry) => [entry, entry.api === 'http' ? askedParts(entry.field) : []]))
   const matches = new Map(list.map((entry) => [entry, sentTo(entry.field)]))
   const constantOf = keeping(constantName)
-  const longestWord = keeping(longestWordOf)
-  const searched = [...new Set([...parts.values()].flat().flatMap((part) => [longestWord(part), constantOf(part)]))]
-  const anySearched = new RegExp(searched.map(quoted).join('|'))
-  // Cached, because files share most words. This is faster than to search each text for all parts.
-  const wordsWithin = keeping((word) => (anySearched.test(word) ? searched.filter((part) => word.includes(part)) : []))
   /** By path: the numbers of the entry points that the file declares or handles. */
   const own = new Map<string, Set<number>>()
   for (const [nth, { file, key }] of list.entries())
@@ -63,14 +56,10 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
   const callsTo = (entry: EntryPoint): ProcedureName[] => JSON.parse(proceduresAt(String(list.indexOf(entry))))
 
   /** Returns the entry points whose fixed parts a text contains. */
-  function mentioned(
-    entries: readonly EntryPoint[],
-    text: string,
-    includes = (part: string) => text.includes(part),
-  ): EntryPoint[] {
+  function mentioned(entries: readonly EntryPoint[], text: string): EntryPoint[] {
     const hasConstants = once(() => CONSTANTS.test(text))
     // Cached, because many routes have the same parts.
-    const holds = keeping((part) => includes(part) || (hasConstants() && includes(constantOf(part))))
+    const holds = keeping((part) => text.includes(part) || (hasConstants() && text.includes(constantOf(part))))
     return entries.filter((entry) => {
       const all = parts.get(entry)!
       const last = all.at(-1)
@@ -114,9 +103,8 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
   function readUses(path: string, kind: 'screen' | 'client'): EntryUse[] {
     const text = run.textOf(path)
     const others = list.filter((entry, nth) => entry.api !== 'http' || !own.get(path)?.has(nth))
-    // Exclude most files by their words, before their imports are removed.
-    const words = new Set(run.known(path, wordsIn).split(' ').flatMap(wordsWithin))
-    const likely = mentioned(others, text, (part) => words.has(longestWord(part)))
+    // Exclude most files before their imports are removed.
+    const likely = mentioned(others, text)
     if (likely.length === 0) return []
     const client = clientOf(text)
     const used = mentioned(likely, client.withoutImports)
