@@ -74,6 +74,7 @@ const LIMITS: { readonly [A in Address]?: number } = {
   'POST /api/account/share': 100 * 2 ** 20,
   'POST /api/account/feedback': WITH_PICTURE,
   'POST /api/notes': WITH_PICTURE,
+  'POST /api/notes/:id': WITH_PICTURE,
 }
 
 /** Returns a function that answers a request, or returns false if none of the routes is meant. */
