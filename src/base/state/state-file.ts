@@ -14,18 +14,21 @@ export interface StateFile<T> {
 /** Files that have been copied by this process. */
 const copied = new Set<string>()
 
-/** Keeps a copy next to the file. If the file is emptied or damaged, it is restored from there. */
+/**
+ * Keeps a copy next to the file. If the file is emptied or damaged, it is restored from there. `isSound` may compare a
+ * value with the copy, to notice missing parts.
+ */
 export function stateFile<T>(
   file: string,
   start: T,
-  isSound: (value: unknown) => unknown,
+  isSound: (value: unknown, readCopy: () => unknown) => unknown,
   options: JsonFileOptions = {},
 ): StateFile<T> {
   const copy = `${file}.copy`
 
   const soundIn = (path: string): T | undefined => {
     const value = readJson<unknown>(path, undefined)
-    return value !== undefined && isSound(value) ? (value as T) : undefined
+    return value !== undefined && isSound(value, () => readJson<unknown>(copy, undefined)) ? (value as T) : undefined
   }
 
   const keepCopy = () => {

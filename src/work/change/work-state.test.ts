@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { home } from '../../base/state/home.ts'
 import {
   changeRepos,
@@ -50,6 +50,20 @@ test('ignores invalid entries without losing the others', () => {
   expect(loadState()).toEqual(sound)
   saveDismissed('w', ['j'])
   expect(loadState()).toEqual({ ...sound, dismissed: { v: ['i'], w: ['j'] } })
+})
+
+test('restores the projects if the file has lost them, but accepts marks without any', () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  changeRepos(() => ['/r'])
+  const stored = loadState()
+  for (const damaged of ['{"dismissed":{}}', '{"repos":"/r"}']) {
+    writeFileSync(home('workspace.json'), damaged)
+    expect(changeRepos((repos) => [...repos])).toEqual(['/r'])
+    expect(loadState()).toEqual(stored)
+  }
+  expect(warn).toHaveBeenCalled()
+  for (const file of ['workspace.json', 'workspace.json.copy']) writeFileSync(home(file), '{"dismissed":{"v":["j"]}}')
+  expect(loadState()).toEqual({ dismissed: { v: ['j'] } })
 })
 
 test('keeps the last 20 headlines of risks that were no problem, each once', () => {

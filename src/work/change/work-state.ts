@@ -23,7 +23,13 @@ export interface WorkspaceState {
   missed?: Record<string, number>
 }
 
-const file = () => stateFile<WorkspaceState>(home('workspace.json'), {}, objectOrNone, { indent: 2 })
+const hasRepos = (stored: unknown) => Array.isArray(asObject(stored).repos)
+
+/** The list of repositories is always stored, even if it is empty. A file that has lost it is damaged. */
+const isWhole = (stored: unknown, readCopy: () => unknown) =>
+  objectOrNone(stored) && (hasRepos(stored) || !hasRepos(readCopy()))
+
+const file = () => stateFile<WorkspaceState>(home('workspace.json'), {}, isWhole, { indent: 2 })
 
 /** Marks that belong to the current change of a worktree, and are swapped with it. */
 const PER_CHANGE = ['viewed', 'snapshots', 'riskMarks', 'notAProblem', 'dismissed'] as const
