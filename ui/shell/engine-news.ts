@@ -10,7 +10,7 @@ import { forgetArchiveList } from '../core/archive-list.ts'
 import { changeOpen, changeTitle, currentChange, visibleChanges } from '../core/change/changes.ts'
 import { onConnection, onEngine } from '../core/engine/engine-events.ts'
 import { saveAgain } from '../core/engine/save-marks.ts'
-import { redraw } from '../core/state/redraw.ts'
+import { redraw, redrawPane } from '../core/state/redraw.ts'
 import { agentStates, listFlags, pageState } from '../core/state/state.ts'
 import { capitalize, plural } from '../kit/pieces/text.ts'
 import { toast } from '../kit/toast.ts'
@@ -25,6 +25,9 @@ import { forgetLoaded, loadCurrentView, missesAnalysis, refreshComments } from '
 export function startEngineNews(): void {
   onConnection((state) => {
     showConnection(state)
+    // Both say what the engine will do next.
+    redrawPane()
+    redraw('browser')
     if (state === 'open') catchUp()
     if (state !== 'again') return
     forgetLoaded()

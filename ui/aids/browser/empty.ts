@@ -1,5 +1,6 @@
 import { currentAgent } from '../../core/change/changes.ts'
 import { browserState } from '../../core/engine/browser-info.ts'
+import { engineIsLost } from '../../core/engine/engine-events.ts'
 import { type Html, html } from '../../kit/markup/html.ts'
 import { dashedRing } from '../../kit/pieces/icons.ts'
 import { activeTab, tabLabel } from './stream/tabs.ts'
@@ -12,7 +13,7 @@ export function emptyHtml(canAsk: boolean): Html | undefined {
   const agent = currentAgent()?.name ?? 'the agent'
   const say = (title: string | Html, line?: string, rest?: Html) =>
     html`<h2>${title}</h2>${line && html`<p>${line}</p>`}${rest}`
-  if (!info) return say('Starting the browser…')
+  if (!info) return say(engineIsLost() ? 'Quillo isn’t running' : 'Starting the browser…')
   const { status, elsewhere } = info
   if (status.state === 'missing') {
     const about = 'A one-time download of about 90 MB.'

@@ -14,6 +14,11 @@ const RETRY_AFTER = 1500
 const listeners = new Map<string, Listener[]>()
 const watchers: ((state: Connection) => void)[] = []
 
+let isLost = false
+
+/** Whether the engine has stopped or is restarting. A hidden page that has disconnected itself doesn't count. */
+export const engineIsLost = (): boolean => isLost
+
 /** Adds a listener for an event of the engine. */
 export function onEngine<K extends keyof EngineEvents>(name: K, run: (data: EngineEvents[K]) => void): void {
   listeners.set(name, [...(listeners.get(name) ?? []), run])
@@ -81,6 +86,7 @@ function listen(opened: () => void): Promise<'broken' | 'unneeded'> {
 }
 
 function tell(state: Connection): void {
+  isLost = state === 'lost'
   for (const run of watchers) guarded(() => run(state))
 }
 

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { playEngine } from '../../../test/support/page/page.ts'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
-import { listReply, workItem } from '../../../test/support/page/work-item.ts'
+import { codexSession, listReply, workItem } from '../../../test/support/page/work-item.ts'
 
 test('keeps marks and texts while the engine is stopped, and says how to start it', async () => {
-  const changes = [workItem('a'), workItem('b')]
+  const changes = [workItem('a', { agents: [codexSession()] }), workItem('b')]
   const { page, answers, tell } = await playEngine(changes, { clock: true })
   await page.getByRole('heading', { name: 'Change a', exact: true }).waitFor()
   const away = (route: { abort(): Promise<void> }) => route.abort()
@@ -27,6 +27,8 @@ test('keeps marks and texts while the engine is stopped, and says how to start i
 
   await page.locator('#openComposer').click()
   await page.locator('#ctext').fill('Why?')
+  const hint = page.locator('#composer .hint')
+  expect(await hint.textContent()).toBe('Quillo isn’t running · your text stays here')
   await page.locator('#csend').click()
   await page.getByText("Couldn't send it: Quillo isn't running").waitFor()
   expect(await page.locator('#ctext').inputValue()).toBe('Why?')
@@ -60,4 +62,5 @@ test('keeps marks and texts while the engine is stopped, and says how to start i
     })
   await expect.poll(() => counter.textContent()).toContain('1 of')
   expect(await page.locator('#conn').isHidden()).toBe(true)
+  expect(await hint.textContent()).toBe('Codex is idle · it gets this right away')
 })

@@ -15,7 +15,7 @@ import {
 const agent = (kind: AgentSession['kind'], state: AgentSession['state'], lastSeen = 0): AgentSession => {
   return { key: `${kind}:1`, kind, name: AGENT_NAMES[kind], sessionId: '1', state, lastSeen }
 }
-const NOBODY: Recipients = { saved: false, review: false, agents: [], connected: false, kinds: [] }
+const NOBODY: Recipients = { saved: false, stopped: false, review: false, agents: [], connected: false, kinds: [] }
 const CONNECTED: Recipients = { ...NOBODY, connected: true, kinds: ['codex', 'claude'], fresh: 'codex' }
 const REVIEW: Recipients = { ...CONNECTED, review: true }
 const withAgents = (...agents: AgentSession[]): Recipients => ({ ...CONNECTED, agents })

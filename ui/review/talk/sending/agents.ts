@@ -1,6 +1,7 @@
 import { AGENT_NAMES, canBeWoken, receivesWhileWorking, type WakeableKind } from '../../../../common/agent-kinds.ts'
 import type { AgentKind, AgentSession } from '../../../../common/records/agents.ts'
 import { agentStateText, currentChange, defaultAgent } from '../../../core/change/changes.ts'
+import { engineIsLost } from '../../../core/engine/engine-events.ts'
 import { exportedPage, marks, pageState } from '../../../core/state/state.ts'
 import { SAVED_HINT } from '../../model/thread-state.ts'
 
@@ -11,6 +12,8 @@ const STARTABLE = Object.keys({ codex: true, claude: true } satisfies Record<Wak
 export interface Recipients {
   /** Whether the page was exported, so it can't reach any agent. */
   saved: boolean
+  /** Whether the engine has stopped, so that nothing can be sent until it is back. */
+  stopped: boolean
   /** Whether it is someone else's change, checked out for a review. */
   review: boolean
   agents: readonly AgentSession[]
@@ -29,6 +32,7 @@ export function recipients(): Recipients {
   const kinds = exportedPage ? [] : STARTABLE.filter((kind) => hooks[kind])
   return {
     saved: exportedPage,
+    stopped: engineIsLost(),
     review: change?.review !== undefined,
     agents: exportedPage ? [] : (change?.agents ?? []),
     connected: Object.values(hooks).some(Boolean),
@@ -67,8 +71,11 @@ export function agentByKey(key: string | undefined, { agents }: Recipients): Age
   return agents.find((agent) => agent.key === key)
 }
 
+export const STOPPED_HINT = 'Quillo isn’t running · your text stays here'
+
 export function composerHint(to: string, who: Recipients): string {
   if (who.saved) return SAVED_HINT
+  if (who.stopped) return STOPPED_HINT
   if (newKind(to, who)) return 'Starts in this review’s checkout · it can edit files there'
   const agent = agentByKey(to, who) ?? defaultAgent(who)
   if (!agent) {

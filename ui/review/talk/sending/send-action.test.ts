@@ -6,7 +6,7 @@ import { agentSendAction } from './send-action.ts'
 const agent = (kind: AgentSession['kind'], state: AgentSession['state']): AgentSession => {
   return { key: `${kind}:1`, kind, name: kind, sessionId: '1', state, lastSeen: 0 }
 }
-const NOBODY: Recipients = { saved: false, review: false, agents: [], connected: false, kinds: [] }
+const NOBODY: Recipients = { saved: false, stopped: false, review: false, agents: [], connected: false, kinds: [] }
 const CONNECTED: Recipients = { ...NOBODY, connected: true, kinds: ['codex'], fresh: 'codex' }
 
 test.each<[label: string, hint: string, who: Recipients]>([

@@ -12,6 +12,7 @@ import {
   newKind,
   type Recipients,
   recipients,
+  STOPPED_HINT,
   sendToNow,
 } from './agents.ts'
 import { postAgentMessage } from './messages.ts'
@@ -45,12 +46,13 @@ export function addressee(who: Recipients): Addressee {
 export function agentSendAction(who = recipients()): AgentSendAction {
   const { agent, start } = addressee(who)
   const send = (to: { to?: string; start?: WakeableKind }) => (text: string) => postAgentMessage(text, to)
+  const hinted = (hint: string) => (who.stopped ? STOPPED_HINT : hint)
   if (start) {
     const name = AGENT_NAMES[start]
     const where = who.review ? 'this review’s checkout' : 'this worktree'
     return {
       label: 'Start',
-      hint: `Starts in ${where} · it can edit files there`,
+      hint: hinted(`Starts in ${where} · it can edit files there`),
       tip: `${name} starts on this, with anything else waiting`,
       run: send({ start }),
     }
@@ -60,18 +62,18 @@ export function agentSendAction(who = recipients()): AgentSendAction {
     const run = send({ to: key })
     if (state === 'idle' && canBeWoken(kind)) {
       const tip = `Wakes ${name} with this and anything else waiting`
-      return { label: 'Send', hint: `${name} is idle · it gets this right away`, tip, run }
+      return { label: 'Send', hint: hinted(`${name} is idle · it gets this right away`), tip, run }
     }
     const hint = asks
       ? answerFirst(agent)
       : state === 'working'
         ? `${name} is working · gets it at its next step`
         : `${name} gets it when it next finishes a step`
-    return { label: 'Send', hint, tip: `Delivered to ${name} at its next step`, run }
+    return { label: 'Send', hint: hinted(hint), tip: `Delivered to ${name} at its next step`, run }
   }
   if (who.connected) {
     const tip = 'Kept until an agent starts in this worktree'
-    return { label: 'Queue', hint: 'Delivered when an agent starts here', tip, run: send({}) }
+    return { label: 'Queue', hint: hinted('Delivered when an agent starts here'), tip, run: send({}) }
   }
   return {
     label: 'Copy',
