@@ -17,6 +17,7 @@ test.each([
   ['@app.route("/health")', ['1 GET /health']],
   ['@orders.route("/<id>")\nclass Order(Resource):\n  pass\n@app.get("/x")\ndef x():', ['4 GET /x']],
   ['@router.websocket("/ws")', ['1 WS /ws']],
+  ['@protected(router.post, "/orders", [Scope.WRITE])\ndef place():', ['1 POST /orders']],
   ['@app.api_route("/files/{path:path}", methods=["put"])', ['1 PUT /files/:path']],
   ['@app.route("/orders", methods=[\n  "POST",  # deprecated\n  "PATCH",\n])', ['1 POST /orders', '1 PATCH /orders']],
   [

@@ -7,11 +7,14 @@ const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*\w*(?:APIRouter|Blueprint)\(/gm
 // Flask-RESTful: `api = Api(blueprint, prefix='/v1')`
 const API = /^[ \t]*(\w+)\s*=\s*(?:\w+\.)*Api\(/gm
 const ROUTE = /^[ \t]*@(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(/gm
+// A decorator that gets the router's method: `@protected_route(router.get, '/orders', [Scope.READ])`
+const ROUTE_BY_METHOD =
+  /^[ \t]*@(?:\w+\.)*\w+\((?=\s*(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\s*,)/gm
 const ADDED_ROUTE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(api_route|url_rule)\(/gm
 // Flask-RESTful: `api.add_resource(Order, '/orders', '/orders/<id>')`, also `api.add_org_resource(…)`
 const RESOURCE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(?:\w+_)?resource\(/gm
 const MOUNT = /\b(\w+)\.(include_router|register_blueprint|mount)\(/g
-const DECLARES = /@(?:\w+\.)+\w+\(|\.add_(?:api_route|url_rule|\w*resource)\(/
+const DECLARES = /@[\w.]+\(|\.add_(?:api_route|url_rule|\w*resource)\(/
 
 const params = (path: string) => path.replace(/\{(\w+)(?::[^}]*)?\}/g, ':$1').replace(/<(?:[^<>:]+:)?(\w+)>/g, ':$1')
 
@@ -78,7 +81,10 @@ function entries(text: string): EntryDefinition[] {
   // Libraries with decorators for classes define paths differently.
   const nextDefinition = definitionFinder(text)
   const isOnClass = ({ end }: Call) => nextDefinition(end) === 'class'
-  const decorated = callsOf(text, ROUTE).flatMap((call) => (isOnClass(call) ? [] : routes(call, call.names[1] ?? '')))
+  const byMethod = callsOf(text, ROUTE_BY_METHOD).map((call) => ({ ...call, args: call.args.slice(1) }))
+  const decorated = [...callsOf(text, ROUTE), ...byMethod]
+    .sort((a, b) => a.start - b.start)
+    .flatMap((call) => (isOnClass(call) ? [] : routes(call, call.names[1] ?? '')))
   const added = callsOf(text, ADDED_ROUTE).flatMap((call) => {
     const handler = argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)
     return handler && /^[\w.]+(?:\(.*\))?$/s.test(handler) ? routes(call, 'route', { handler }) : []
