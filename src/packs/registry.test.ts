@@ -76,6 +76,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['python', "op.rename_table('orders', 'sales')", 'ALTER TABLE table:orders'],
   ['python', 'self.http.get(f"https://api.example.com/{id}")', 'GET http:api.example.com'],
   ['python', 'requests.request("GET", url)', 'CALL http:external'],
+  ['python', 'client = current_http_client.get()'],
   ['python', 'send_receipt.delay(order.id)', 'ENQUEUE event:send_receipt'],
   ['python', 'app.send_task("billing.charge")', 'ENQUEUE event:billing.charge'],
   ['python', 'open(report_path, "rb")'],

@@ -1,7 +1,5 @@
 import { once } from '../../../common/once.ts'
 import { type Declared, type FunctionRef, quoted } from '../../packs/contract.ts'
-import { languageOf } from '../../packs/registry.ts'
-import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
@@ -60,34 +58,18 @@ interface TouchedFile {
   goneWords: readonly string[]
 }
 
-// A string below a line that opens a block, or at the start of a file.
-const DOCSTRING = /(?:^|(?<!['"]\s*):[ \t]*(?:#.*)?\n)\s*[rRuU]?("""|''')[\s\S]*?\1/g
-
-/** Returns a function that checks whether a line is below the first one of a docstring. */
-function docstringsIn(path: string, content: string): (line: number) => boolean {
-  if (languageOf(path).syntax !== 'python') return () => false
-  const lineOf = lineCounter(content)
-  const found = Array.from(content.matchAll(DOCSTRING), ({ 0: all, 1: quote = '', index }) => ({
-    start: lineOf(index + all.indexOf(quote)),
-    end: lineOf(index + all.length),
-  }))
-  return (line) => found.some(({ start, end }) => start < line && line <= end)
-}
-
 function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
   const text = content.split('\n')
-  const isDocumentation = docstringsIn(path, content)
   const bodies = once(() => bodiesOf(text, fns))
   const [added, cut, names] = [new Set<number>(), new Set<number>(), new Set<string>()]
   const touch = (touched: readonly string[]) => {
     for (const name of touched) names.add(name)
   }
-  for (const hunk of withoutForm(hunks)) {
+  for (const hunk of withoutForm(path, content, hunks)) {
     let next = hunk.newStart
     for (const line of hunk.lines) {
       if (line.newNo) next = line.newNo + 1
       if (line.t === ' ' || !line.text.trim() || COMMENT_LINE.test(line.text)) continue
-      if (isDocumentation(line.newNo ?? next)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
       if (NO_CODE.test(line.text)) continue
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))

@@ -102,7 +102,7 @@ export function findEffects(run: Run, tables: TableNames): void {
 }
 
 function effectsOf(changed: ChangedFile, rules: ConfigOps, tables: TableNames): EffectOp[] {
-  const file = { ...changed, hunks: withoutForm(changed.hunks) }
+  const file = { ...changed, hunks: withoutForm(changed.path, changed.content, changed.hunks) }
   const fnAt = functionAround(file)
   const onLines = lineOps(file, rules, tables, fnAt)
   const onRows = [...onLines, ...rowOps({ ...file, ops: onLines }, tables)]

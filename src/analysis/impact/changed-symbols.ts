@@ -36,7 +36,7 @@ export function changedSymbols(
   const [old, now] = [spansOf(path, before), spansOf(path, after, fns)]
   const names = new Set([...now.all.map(({ name }) => name), ...(now.shared ?? [])])
   const found = new Map<string, ImpactUse['why']>()
-  for (const { t, text, oldNo = 0, newNo = 0 } of withoutForm(hunks).flatMap(({ lines }) => lines)) {
+  for (const { t, text, oldNo = 0, newNo = 0 } of withoutForm(path, after, hunks).flatMap(({ lines }) => lines)) {
     if (t === ' ' || !text.trim() || COMMENT_LINE.test(text)) continue
     for (const name of t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))
       if (names.has(name)) found.set(name, 'changed')

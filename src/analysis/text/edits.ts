@@ -1,5 +1,6 @@
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { COMMENT_LINE } from './comment-lines.ts'
+import { withoutDocstrings } from './docstrings.ts'
 
 // A leading `export`, whitespace, semicolons, quotes, and trailing commas.
 const FORM = /^[ \t]*export\s+(?:default\s+)?|[\s;'"`]+|,(?=\s*[)\]}])/gm
@@ -46,9 +47,9 @@ const DEFAULT = /=[^,()=>]*(?=[,)])/g
 const doesTheSame = ({ before, after }: Edit): boolean =>
   before === after || (DECLARES.test(after) && before === after.replace(DEFAULT, ''))
 
-/** Returns the diff with reformatted code as unchanged lines. */
-export function withoutForm(hunks: readonly DiffHunk[]): DiffHunk[] {
-  return hunks.map((hunk) => {
+/** Returns the diff of a file with the given text, with reformatted code and edited docstrings as unchanged lines. */
+export function withoutForm(path: string, text: string, hunks: readonly DiffHunk[]): DiffHunk[] {
+  return withoutDocstrings(path, text, hunks).map((hunk) => {
     const same = new Set(editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : [])))
     if (same.size === 0) return hunk
     const lines = hunk.lines.flatMap((line): DiffLine[] => {

@@ -9,8 +9,8 @@ function fileVerb(call: string): string {
 const ops: OpRule[] = [
   {
     kind: 'external',
-    // Only clients with a clear name count: database sessions have a `delete` method, too.
-    re: /\.(get|post|put|patch|delete|request)\((?<=(?:\brequests|[hH]ttp\w*)\.\w+\()(?:\s*f?['"]https?:\/\/(?:[^/'"\s{@]*@)?([^/'"\s{]+))?/,
+    // Only clients with a clear name count: database sessions have a `delete` method, too. A request needs an argument.
+    re: /\.(get|post|put|patch|delete|request)\((?<=(?:\brequests|[hH]ttp\w*)\.\w+\()(?!\s*\))(?:\s*f?['"]https?:\/\/(?:[^/'"\s{@]*@)?([^/'"\s{]+))?/,
     target: (match) => `http:${match[2] ?? 'external'}`,
     verb: (match) => (match[1] === 'request' ? 'CALL' : (match[1] ?? '').toUpperCase()),
   },

@@ -37,6 +37,8 @@ test.each([
   ['select a from b', 'read table:b SELECT?'],
   ['SELECT id FROM unnest(ids)', undefined],
   ['SELECT name FROM information_schema.tables', undefined],
+  ['SELECT name FROM sqlite_master', undefined],
+  ['isEdited = type == ScanType.UPDATE or (isOpen', undefined],
   ['CREATE TRIGGER touch AFTER UPDATE ON orders', undefined],
 ])('%s', (line, effect) => {
   expect(effects(line)).toEqual(effect ? [effect] : [])

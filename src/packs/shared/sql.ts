@@ -13,7 +13,7 @@ export function sqlVerb(method: string): string {
 // No table is called "the": "Select a plan from the list" is text for users.
 const ARTICLE = '(?:an|the|your|our|my|their|its|this|that|these|those)'
 // Words that can't be a table, and the database's own tables.
-const NO_TABLE = `(?:${ARTICLE}|dual|information_schema)`
+const NO_TABLE = `(?:${ARTICLE}|and|or|dual|information_schema|sqlite_\\w+|pg_catalog)`
 const TABLE = `(?!${NO_TABLE}\\b)(?:["\`]?\\w+["\`]?\\.)?["\`]?(\\w+)["\`]?`
 const table = (match: RegExpExecArray) => `table:${match[2]}`
 const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].toUpperCase() ?? ''
@@ -24,7 +24,8 @@ const ON_CONFLICT = '(?:\\s+(?:OR\\s+(?:REPLACE|IGNORE|ABORT|FAIL|ROLLBACK)|IGNO
 // UPDATE is also part of locks, upserts, foreign keys and triggers, where no table follows.
 const WRITE =
   `\\b((?:INSERT${ON_CONFLICT}|REPLACE)\\s+INTO|UPDATE${ON_CONFLICT}|DELETE\\s+FROM)` +
-  '(?<!\\b(?:FOR|KEY|ON)\\s+\\1)' +
+  // `ScanType.UPDATE` is code.
+  '(?<!\\b(?:FOR|KEY|ON)\\s+\\1|\\.\\1)' +
   `\\s+(?!(?:SET|ON|OR|IGNORE|ONLY)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(\\b(?:SET|VALUES|WHERE|SELECT)\\b|[(;]|$)`
 const WRITE_IN_ANY_CASE = new RegExp(WRITE, 'i')
 // "Update profile" may be the label of a button.
