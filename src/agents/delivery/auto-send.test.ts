@@ -1,3 +1,4 @@
+import { uptime } from 'node:os'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { Comment } from '../../../common/records/comments.ts'
@@ -167,6 +168,16 @@ test('uses the state that Claude Code reports', async () => {
   // A hook has reported a new turn, but the status is still that of the last one.
   attach('claude', 4, 'edit')
   expect(later(1000)).toEqual([])
+})
+
+test('ignores the state that Claude Code reported before the machine was restarted', async () => {
+  const { path, attach, later } = await setUp()
+  storeTranscript('claude', id(4), { worktree: path })
+  const { key } = attach('claude', 4)
+  // Another process has its id now.
+  openInClaude(id(4), 'busy', { statusUpdatedAt: Date.now() - uptime() * 1000 - MINUTE })
+  add(path, { text: 'Fix it' })
+  expect(later(1000)).toEqual([key])
 })
 
 test('after the user has stopped an agent, waits a moment for their new instructions', async () => {

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { canBeWoken } from '../../../common/agent-kinds.ts'
 import type { AgentSession } from '../../../common/records/agents.ts'
 import { namesIn } from '../../base/files/folders.ts'
-import { isRunning } from '../../base/programs/processes.ts'
+import { isRunning, isSinceBoot } from '../../base/programs/processes.ts'
 import { readJson } from '../../base/state/json-file.ts'
 import { AGENTS } from '../kinds/agents.ts'
 import type { OpenProgram } from '../kinds/contract.ts'
@@ -16,7 +16,8 @@ export function openPrograms({ kind, sessionId }: Pick<AgentSession, 'kind' | 's
     const pid = Number(/^(\d+)\.json$/.exec(name)?.[1])
     if (!pid || !isRunning(pid)) return []
     const program = programs.read(readJson(join(folder, name), {}))
-    return program?.sessionId === sessionId ? program : []
+    // The file remains if the machine is switched off, and another process may have the same id afterwards.
+    return program?.sessionId === sessionId && isSinceBoot(program.at) ? program : []
   })
 }
 

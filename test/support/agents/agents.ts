@@ -109,7 +109,7 @@ export function storeTranscript(
 export function openInClaude(
   sessionId: string,
   status: 'idle' | 'shell' | 'busy' | 'waiting',
-  more: { waitingFor?: 'permission prompt' | 'dialog open'; entrypoint?: 'sdk-cli' } = {},
+  more: { waitingFor?: 'permission prompt' | 'dialog open'; entrypoint?: 'sdk-cli'; statusUpdatedAt?: number } = {},
 ): void {
   const folder = join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'sessions')
   mkdirSync(folder, { recursive: true })
