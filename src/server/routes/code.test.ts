@@ -74,7 +74,12 @@ test('shows what has changed in a file since it was viewed', async () => {
   writeFiles(repo, { 'a.txt': 'two\nthree\n' })
   const added = { t: '+', text: 'three', newNo: 2 }
   expect(await since()).toMatchObject([200, { hunks: [{ lines: [{ text: 'two' }, added] }] }])
+  // The page doesn't show the new line yet, so the user hasn't seen it.
+  await view('1')
+  expect(await since()).toMatchObject([200, { hunks: [{ lines: [{ text: 'two' }, added] }] }])
+  await engine.tracker.whenAnalyzed(changeIdOf(repo))
   await view('2')
+  expect(await since()).toMatchObject([200, { hunks: [] }])
   rmSync(join(repo, 'a.txt'))
   expect(await since()).toMatchObject([200, { hunks: [{ lines: [{ t: '-' }, { t: '-' }] }] }])
 })
