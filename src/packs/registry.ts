@@ -12,6 +12,8 @@ import { goReader } from './go/language.ts'
 import { goStdlib } from './go/stdlib.ts'
 import { graphql } from './graphql.ts'
 import { django } from './python/api/django.ts'
+import { litestar } from './python/api/litestar.ts'
+import { pythonRouteTables } from './python/api/route-tables.ts'
 import { pythonRoutes } from './python/api/routes.ts'
 import { pythonConventions } from './python/conventions.ts'
 import { alembic } from './python/data/alembic.ts'
@@ -89,6 +91,8 @@ export const PACKS: readonly Pack[] = [
   typescriptQueues,
   fileRouters,
   pythonRoutes,
+  pythonRouteTables,
+  litestar,
   django,
   sqlalchemy,
   alembic,

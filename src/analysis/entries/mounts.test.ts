@@ -403,6 +403,30 @@ def feed(request):
     ['ALL /api/health', 'ALL /api/orders', 'ALL /api/users/:name/photos', 'ALL /items/:pk', 'POST /api/users/feed'],
   ],
   [
+    'Django, with nested routers, and functions that get a router',
+    `
+=== shop/urls.py
+from django.urls import include, path
+from rest_framework_nested import routers
+from orders.urls import add_order_routes
+
+api = routers.DefaultRouter()
+api.register('shops', ShopViewSet)
+items = routers.NestedSimpleRouter(api, r'shops', lookup='shop')
+items.register('items', ItemViewSet)
+add_order_routes(api)
+
+urlpatterns = [
+    path('{}api/'.format(settings.PREFIX), include(api.urls)),
+    path('api/', include(items.urls)),
+]
+=== orders/urls.py
+def add_order_routes(router):
+    router.register('orders', OrderViewSet)
+`,
+    ['ALL /api/orders', 'ALL /api/shops', 'ALL /api/shops/:shop_pk/items'],
+  ],
+  [
     'Go, with several functions in a file that take a router',
     `
 === go.mod

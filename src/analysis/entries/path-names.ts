@@ -69,14 +69,14 @@ function assignedIn(text: string, [...owners]: readonly string[]): string | unde
   return (found.find(({ index }) => index >= start) ?? found[0])?.value
 }
 
+// Not the name of an environment variable.
+const PATH = /['"`](?![A-Z][A-Z\d_]*['"`])(\/?[\w./-]+)['"`]/
+
 /** Returns the path that the repository assigns to a setting; undefined if there are several. */
 function onlyOneWritten(run: Run, setting: string): string | undefined {
   const search = { patterns: [setting], as: 'words', globs: READER_GLOBS } as const
   const values = mayHold(run, search, MOST_FILES).flatMap((path) =>
-    Array.from(
-      run.textOf(path).matchAll(writing(setting)),
-      ([, value = '']) => /['"`](\/?[\w./-]+)['"`]/.exec(value)?.[1] ?? [],
-    ).flat(),
+    Array.from(run.textOf(path).matchAll(writing(setting)), ([, value = '']) => PATH.exec(value)?.[1] ?? []).flat(),
   )
   const paths = new Set(values.filter((value) => value.startsWith('/')))
   const [only, ...others] = paths.size > 0 ? paths : new Set(values)

@@ -36,20 +36,40 @@ export function argumentOf({ args }: Pick<Call, 'args'>, names: string, place?: 
 }
 
 const TEXT = /^([frbFRB]*)(['"])((?:(?!\2).)*)\2$/
+const FORMATTED = /^(\w*(['"])(?:(?!\2).)*\2)\.format\((.*)\)$/s
 
 /** Evaluates a string that may contain constants. Names from other files are written between bars. */
 export function textIn(text: string, code = ''): string | undefined {
   const parts = code.split(/\s*\+\s*(?=[\w'"])/)
   const pieces = parts.map((part) => {
     if (/^[\w.]+$/.test(part)) return valueIn(text, part)
-    const [, kind = '', , written] = TEXT.exec(part) ?? []
-    if (written === undefined || !/f/i.test(kind)) return written
+    const [, format, , args = ''] = FORMATTED.exec(part) ?? []
+    const [, kind = '', , written] = TEXT.exec(format ?? part) ?? []
+    if (written === undefined) return undefined
+    if (format) return formatted(text, written, args)
+    if (!/f/i.test(kind)) return written
     // In an f-string, `{name}` is code, and two braces stand for one.
     return written
-      .replace(/(?<!\{)\{([\w.]+)\}/g, (_, name: string) => valueIn(text, name) ?? `|${name}|`)
+      .replace(/(?<!\{)\{([^{}]+)\}(?!\})/g, (_, value: string) => insertedIn(text, value))
       .replace(/\{\{|\}\}/g, ([brace = '']) => brace)
   })
   return pieces.includes(undefined) ? undefined : pieces.join('')
+}
+
+/** Evaluates `'{}/orders'.format(PREFIX)`. */
+function formatted(text: string, written: string, args: string): string {
+  const values = args.split(',').map((each) => each.trim())
+  return written.replace(/\{(\w*)\}/g, (_, name: string) => {
+    const named = values.find((each) => each.startsWith(`${name}=`))?.slice(name.length + 1)
+    return insertedIn(text, (name && named) || (values[Number(name)] ?? name))
+  })
+}
+
+/** Returns the value of a name in a string. Calls and other unknown values are written like names from other files. */
+function insertedIn(text: string, code: string): string {
+  // Without the method in `settings.MEDIA_URL.strip('/')`.
+  const [name = ''] = /^\w+(?:\.\w+)*?(?=\.\w+\(|[^\w.]|$)/.exec(code) ?? []
+  return (name === code ? valueIn(text, name) : undefined) ?? `|${name}|`
 }
 
 /** Values by name. */
@@ -60,7 +80,7 @@ function valueIn(text: string, name: string): string | undefined {
   if (known.has(name)) return known.get(name)
   // Prevents endless recursion if a constant refers to itself.
   known.set(name, undefined)
-  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2)[ \\t]*(?:#.*)?$`
+  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?)[ \\t]*(?:#.*)?$`
   const code = new RegExp(assigned, 'm').exec(text)?.[1]
   known.set(name, textIn(text, code) ?? (isFromElsewhere(text, name) ? `|${name}|` : undefined))
   return known.get(name)

@@ -2,26 +2,21 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { django as example } from '../examples/django.ts'
+import { patternPath } from './paths.ts'
+import { USES_TORNADO } from './route-tables.ts'
+import { routerNames, routersGiven } from './router-names.ts'
 import { viewRoutes } from './view-sets.ts'
 
 const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 const PATHS = /\b(?:(?:re_)?path|url)\(/g
-const VIEWSETS = /\b(\w*[rR]outer)\.register\(/g
+// `router = DefaultRouter()`, `items = NestedSimpleRouter(router, 'orders', lookup='order')`
+const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*[\w.]*?(Nested\w*)?Router\(/gm
+const VIEWSETS = /\b(\w+)\.register\(/g
 // `urlpatterns = [`, `urlpatterns += i18n_patterns(`
 const LISTS = /^[ \t]*(\w+)\s*(?::[^=\n]*)?\+?=\s*(?:\w+\(|\[)/gm
 
 const TABLE = /(?:^|\/)urls\.py$/
-const DECLARES = /\burlpatterns\b|[rR]outer\.register\(/
-
-/** Converts paths and regular expressions of Django to the form `orders/:id`. */
-const params = (path: string) =>
-  path
-    .replace(/\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)/g, ':$1')
-    .replace(/<(?:[^<>:]+:)?(\w+)>/g, ':$1')
-    .replace(/^\^+|\/?\??\$$/g, '')
-    .replace(/\.\*/g, '*')
-    .replace(/\((?:[^()]|\([^()]*\))*\)[*+?]?|\[[^\]]*\][*+?]?/g, '*')
-    .replace(/\\(?=\W)/g, '')
+const DECLARES = /\burlpatterns\b|[rR]outer\.register\(|\.register\([^,()]*,\s*[\w.]*View/
 
 /** An entry of a URL table. */
 interface Row extends Pick<Call, 'line'> {
@@ -52,7 +47,7 @@ function rowsOf(text: string): Row[] {
   })
   return [...calls, ...spread].map(({ line, start, end, path, target }) => {
     const isAround = (other: Pick<Call, 'start' | 'end'>) => other.start < start && end < other.end
-    const under = joinPath(...calls.filter(isAround).map((other) => params(other.path)))
+    const under = joinPath(...calls.filter(isAround).map((other) => patternPath(other.path)))
     return { line, path, under, on: lists.findLast(isAround)?.names[0], target }
   })
 }
@@ -76,23 +71,43 @@ const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
 const AS_VIEW = /(\.as_view\()\s*(?:\{([^}]*)\})?/
 const PAIR = /['"](\w+)['"]\s*:\s*['"](\w+)['"]/g
 
+/** Returns the paths that nested routers put before their routes, by router. */
+function nestedPaths(text: string, routers: readonly Call[]): Map<string, string> {
+  const paths = new Map<string, string>()
+  for (const call of routers) {
+    const [name = '', isNested] = call.names
+    const parent = textIn(text, argumentOf(call, 'parent_prefix', 1))
+    if (!isNested || parent === undefined) continue
+    const outer = paths.get(argumentOf(call, 'parent_router', 0) ?? '') ?? ''
+    const row = textIn(text, argumentOf(call, 'lookup')) ?? 'nested'
+    paths.set(name, joinPath(outer, patternPath(parent), `:${row}_pk`))
+  }
+  return paths
+}
+
 function entries(text: string, path: string): EntryDefinition[] {
-  if (!TABLE.test(path) && !DECLARES.test(text)) return []
+  if ((!TABLE.test(path) && !DECLARES.test(text)) || USES_TORNADO.test(text)) return []
   const views = rowsOf(text).flatMap(({ line, path: own, under, on, target }): EntryDefinition[] => {
     const handler = VIEW.exec(target)?.[1]
     if (!handler || target.startsWith('include(') || tableOf(target)) return []
     const [, isClass, methods = ''] = AS_VIEW.exec(target) ?? []
     const given = Array.from(methods.matchAll(PAIR), ([, verb = '', name = '']) => [verb, name] as const)
     const view = given.length > 0 ? given : 'itself'
-    const field = joinPath(under, params(own))
+    const field = joinPath(under, patternPath(own))
     return [{ api: 'http', root: 'ALL', field, line, handler, ...(isClass && { view }), ...(on && { on }) }]
   })
+  const routers = callsOf(text, ROUTER)
+  const nameAt = routerNames(text, routers)
+  const nested = nestedPaths(text, routers)
   const viewSets = callsOf(text, VIEWSETS).flatMap((call): EntryDefinition[] => {
+    const [router = ''] = call.names
     const own = textIn(text, argumentOf(call, 'prefix', 0))
     const handler = /^[\w.]+/.exec(argumentOf(call, 'viewset', 1) ?? '')?.[0]
-    if (own === undefined || !handler) return []
-    const field = joinPath(params(own))
-    return [{ api: 'http', root: 'ALL', field, line: call.line, handler, on: call.names[0], view: 'on router' }]
+    if (own === undefined || !handler || !(/router$/i.test(router) || /View/i.test(handler))) return []
+    const field = joinPath(nested.get(router) ?? '', patternPath(own))
+    return [
+      { api: 'http', root: 'ALL', field, line: call.line, handler, on: nameAt(router, call.start), view: 'on router' },
+    ]
   })
   return [...views, ...viewSets]
 }
@@ -107,12 +122,15 @@ function handlerMethods(decorators: readonly string[]): string[] {
   return [one === 'POST' ? 'POST' : 'GET']
 }
 
-const mounts = (text: string): MountPrefix[] =>
-  rowsOf(text).flatMap(({ path, under, on, target }): MountPrefix[] => {
+function mounts(text: string): MountPrefix[] {
+  const included = rowsOf(text).flatMap(({ path, under, on, target }): MountPrefix[] => {
     const table = IN_PLACE.test(target) ? undefined : tableOf(target)
-    const prefix = under === '/' ? params(path) : joinPath(under, params(path))
+    const prefix = under === '/' ? patternPath(path) : joinPath(under, patternPath(path))
     return table ? [{ prefix, ...table, ...(on && { on }) }] : []
   })
+  const routers = callsOf(text, ROUTER)
+  return [...included, ...routersGiven(text, routers, routerNames(text, routers))]
+}
 
 export const django: Pack = {
   id: 'python/api/django',

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { EntryDefinition, Pack } from '../../contract.ts'
 import { django } from './django.ts'
+import { litestar } from './litestar.ts'
+import { pythonRouteTables } from './route-tables.ts'
 import { pythonRoutes } from './routes.ts'
 
 const routes = (pack: Pack, text: string, path = 'app.py') =>
@@ -16,6 +18,8 @@ test.each([
   ],
   ['@app.route("/health")', ['1 GET /health']],
   ['@orders.route("/<id>")\nclass Order(Resource):\n  pass\n@app.get("/x")\ndef x():', ['4 GET /x']],
+  ['@bp.route("/<id>")\nclass Order(MethodView):\n  pass', ['1 ALL /:id Order']],
+  ['BASE = "/v1" + PREFIX\n@app.get("{}/orders".format(BASE))', ['2 GET /v1|PREFIX|/orders']],
   ['@router.websocket("/ws")', ['1 WS /ws']],
   ['@protected(router.post, "/orders", [Scope.WRITE])\ndef place():', ['1 POST /orders']],
   ['@app.api_route("/files/{path:path}", methods=["put"])', ['1 PUT /files/:path']],
@@ -30,6 +34,48 @@ test.each([
   expect(routes(pythonRoutes, text)).toEqual(found)
 })
 
+test.each<[Pack, string, string[]]>([
+  [
+    pythonRouteTables,
+    `from aiohttp import web
+app.add_routes([web.get("/orders", list_orders), web.view("/orders/{id:\\d{3}}", Order)])
+app.router.add_route("PUT", "/orders", api.place)
+session.get("/orders", timeout=3)`,
+    ['2 GET /orders list_orders', '2 ALL /orders/:id Order', '3 PUT /orders api.place'],
+  ],
+  [
+    pythonRouteTables,
+    `from starlette.routing import Mount, Route
+routes = [
+  Route("/", home, methods=["GET", "HEAD"]),
+  Mount("/api", routes=[Route("/orders/{id}", Order), WebSocketRoute("/feed", endpoint=feed)]),
+]`,
+    ['3 GET / home', '3 HEAD / home', '4 ALL /api/orders/:id Order', '4 WS /api/feed feed'],
+  ],
+  [
+    pythonRouteTables,
+    `from tornado.web import Application, url
+Application([(r"/orders/(\\d+)", OrderHandler), url(r"/users/(?P<name>[^/]+)?", users.UserHandler)], ("/a", 1))`,
+    ['2 ALL /orders/* OrderHandler', '2 ALL /users/:name users.UserHandler'],
+  ],
+  [pythonRouteTables, 'app.add_route(place_order, "/orders", methods=["POST"])', ['1 POST /orders place_order']],
+  [
+    litestar,
+    `from litestar import Controller, get, post
+class OrderController(Controller):
+    path = "/orders"
+
+    @get(path=["/", "/all"])
+    async def list_orders(self): ...
+
+@post("/users/{id:int}")
+async def add(id: int): ...`,
+    ['5 GET /orders', '5 GET /orders/all', '8 POST /users/:id'],
+  ],
+])('$id: %s', (pack, text, found) => {
+  expect(routes(pack, text)).toEqual(found)
+})
+
 test.each([
   [
     'app.include_router(orders.router, prefix="/api")',
@@ -37,6 +83,14 @@ test.each([
   ],
   ['app.register_blueprint(bp, url_prefix="/admin")', [{ prefix: '/admin', name: 'bp', on: 'app' }]],
   ['api.include_router(orders)\nother(prefix="/x")', [{ prefix: '', name: 'orders', on: 'api' }]],
+  [
+    'for bp in (orders.bp, users):\n  app.register_blueprint(bp, url_prefix="/v1")',
+    [
+      { prefix: '/v1', name: 'orders', member: 'bp', on: 'app' },
+      { prefix: '/v1', name: 'users', on: 'app' },
+    ],
+  ],
+  ['api.add_router("/v3/", "shop.api.router")', [{ prefix: '/v3/', module: 'shop.api', member: 'router', on: 'api' }]],
   ['app.mount("/v2", app=api)', [{ prefix: '/v2', name: 'api', on: 'app' }]],
   [
     'api.include_router(\n  orders,\n  dependencies=[Depends(user)],  # for all\n  prefix=f"{settings.API}/{{shop}}",\n)',

@@ -2,8 +2,10 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { fastapi, flask } from '../examples/routers.ts'
+import { templatePath } from './paths.ts'
+import { type RouterNames, routerNames, routersGiven } from './router-names.ts'
 
-const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*\w*(?:APIRouter|Blueprint)\(/gm
+const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*[\w.]*(?:APIRouter|Blueprint)\(/gm
 // Flask-RESTful: `api = Api(blueprint, prefix='/v1')`
 const API = /^[ \t]*(\w+)\s*=\s*(?:\w+\.)*Api\(/gm
 const ROUTE = /^[ \t]*@(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(/gm
@@ -13,10 +15,12 @@ const ROUTE_BY_METHOD =
 const ADDED_ROUTE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(api_route|url_rule)\(/gm
 // Flask-RESTful: `api.add_resource(Order, '/orders', '/orders/<id>')`, also `api.add_org_resource(…)`
 const RESOURCE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(?:\w+_)?resource\(/gm
-const MOUNT = /\b(\w+)\.(include_router|register_blueprint|mount)\(/g
+// `add_router` belongs to Django Ninja, `blueprint` to Sanic.
+const MOUNT = /\b(\w+)\.(include_router|register_blueprint|blueprint|mount|add_router)\(/g
+const PATH_FIRST = /^(?:mount|add_router)$/
+// Sanic: `api = Blueprint.group(orders, users, url_prefix='/api')`
+const GROUP = /^[ \t]*(\w+)\s*=\s*Blueprint\.group\(/gm
 const DECLARES = /@[\w.]+\(|\.add_(?:api_route|url_rule|\w*resource)\(/
-
-const params = (path: string) => path.replace(/\{(\w+)(?::[^}]*)?\}/g, ':$1').replace(/<(?:[^<>:]+:)?(\w+)>/g, ':$1')
 
 function methodsOf(decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']
@@ -25,49 +29,31 @@ function methodsOf(decorator: string, call: Call): string[] {
   return given?.toUpperCase().match(/\w+/g) ?? ['GET']
 }
 
-const FUNCTION = /^([ \t]*)(?:async[ \t]+)?def[ \t]+(\w+)/gm
-
-/**
- * Returns a function that identifies a router by its name at a position: "orders/router" for a variable of the function
- * `orders`, and otherwise the name itself. Several functions may use the same name.
- */
-function routerNames(text: string): (name: string, index: number) => string {
-  const local = [...callsOf(text, ROUTER), ...callsOf(text, API)].flatMap(({ names: [name = ''], start }) => {
-    const indent = /[ \t]*/.exec(text.slice(text.lastIndexOf('\n', start - 1) + 1))?.[0] ?? ''
-    const around = indent ? [...text.slice(0, start).matchAll(FUNCTION)] : []
-    const [, outer = '', fn] = around.findLast(([, outer = '']) => outer.length < indent.length) ?? []
-    if (!fn) return []
-    const next = new RegExp(`\\n(?!${outer}[ \\t])(?=[^\\s#)])`).exec(text.slice(start))
-    return { name, fn, start, end: next ? start + next.index : text.length }
-  })
-  return (name, index) => {
-    const found = local.findLast((each) => each.name === name && each.start <= index && index < each.end)
-    return found ? `${found.fn}/${name}` : name
-  }
-}
+const routersIn = (text: string) => [...callsOf(text, ROUTER), ...callsOf(text, API)]
 
 /** Returns the prefixes that are set when routers are created, by router. */
-function ownPaths(text: string, nameAt: ReturnType<typeof routerNames>): Map<string, string> {
-  const found = [...callsOf(text, ROUTER), ...callsOf(text, API)].flatMap((call): [string, string][] => {
+function ownPaths(text: string, nameAt: RouterNames): Map<string, string> {
+  const found = routersIn(text).flatMap((call): [string, string][] => {
     const path = textIn(text, argumentOf(call, '(?:url_)?prefix'))
-    return path === undefined ? [] : [[nameAt(call.names[0] ?? '', call.start), params(path)]]
+    return path === undefined ? [] : [[nameAt(call.names[0] ?? '', call.start), templatePath(path)]]
   })
   return new Map(found)
 }
 
-/** Returns a function that finds the first `def` or `class` after a position. Positions must be ascending. */
-function definitionFinder(text: string): (from: number) => string | undefined {
-  const definitions = text.matchAll(/^[ \t]*(?:async\s+)?(def|class)\s/gm)
+/** Returns a function that finds the first function or class after a position. Positions must be ascending. */
+function definitionFinder(text: string): (from: number) => { kind?: string; name?: string; bases?: string } {
+  const definitions = text.matchAll(/^[ \t]*(?:async\s+)?(def|class)\s+(\w+)(?:\(([^()]*)\))?/gm)
   let next = definitions.next()
   return (from) => {
     while (!next.done && next.value.index < from) next = definitions.next()
-    return next.value?.[1]
+    const [, kind, name, bases] = next.value ?? []
+    return { kind, name, bases }
   }
 }
 
 function entries(text: string): EntryDefinition[] {
   if (!DECLARES.test(text)) return []
-  const nameAt = routerNames(text)
+  const nameAt = routerNames(text, routersIn(text))
   const own = ownPaths(text, nameAt)
   const routes = (call: Call, kind: string, more: Partial<EntryDefinition> = {}): EntryDefinition[] => {
     const on = nameAt(call.names[0] ?? '', call.start)
@@ -75,16 +61,20 @@ function entries(text: string): EntryDefinition[] {
     const given = argumentOf(call, 'path|rule', 0)?.replace(/^[\w.]+\(\s*((['"])[^'"]*\2)\s*\)$/, '$1')
     const path = textIn(text, given)
     if (path === undefined) return []
-    const field = joinPath(own.get(on) ?? '', params(path))
+    const field = joinPath(own.get(on) ?? '', templatePath(path))
     return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
   }
-  // Libraries with decorators for classes define paths differently.
-  const nextDefinition = definitionFinder(text)
-  const isOnClass = ({ end }: Call) => nextDefinition(end) === 'class'
+  const definitionAfter = definitionFinder(text)
   const byMethod = callsOf(text, ROUTE_BY_METHOD).map((call) => ({ ...call, args: call.args.slice(1) }))
   const decorated = [...callsOf(text, ROUTE), ...byMethod]
     .sort((a, b) => a.start - b.start)
-    .flatMap((call) => (isOnClass(call) ? [] : routes(call, call.names[1] ?? '')))
+    .flatMap((call) => {
+      const { kind, name, bases = '' } = definitionAfter(call.end)
+      if (kind !== 'class') return routes(call, call.names[1] ?? '')
+      // Other libraries with decorators for classes define paths differently.
+      if (!/\bMethodView\b/.test(bases)) return []
+      return routes(call, 'all', { handler: name, view: 'itself' })
+    })
   const added = callsOf(text, ADDED_ROUTE).flatMap((call) => {
     const handler = argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)
     return handler && /^[\w.]+(?:\(.*\))?$/s.test(handler) ? routes(call, 'route', { handler }) : []
@@ -95,7 +85,7 @@ function entries(text: string): EntryDefinition[] {
         const on = nameAt(name, start)
         const path = /^\w+\s*=/.test(url) ? undefined : textIn(text, url)
         if (path === undefined || !/^[\w.]+$/.test(handler)) return []
-        const field = joinPath(own.get(on) ?? '', params(path))
+        const field = joinPath(own.get(on) ?? '', templatePath(path))
         return [{ api: 'http', root: 'ALL', field, line, on, handler, view: 'itself' }]
       }),
   )
@@ -112,10 +102,21 @@ function madeBy(text: string, router = ''): string {
   return made ? `${made[1]}()` : router
 }
 
+const LISTED = String.raw`[[(]([\w.,\s]*)[\])]`
+
+/** Returns the routers that a loop before this position registers: `for bp in (orders.bp, users.bp):` */
+function eachOf(text: string, router: string, index: number): string[] {
+  if (!/^\w+$/.test(router)) return [router]
+  const loops = text.slice(0, index).matchAll(new RegExp(`\\bfor\\s+${router}\\s+in\\s+(?:(\\w+)|${LISTED})\\s*:`, 'g'))
+  const [, list = '', written] = [...loops].at(-1) ?? []
+  const listed = written ?? (list && new RegExp(`^${list}\\s*=\\s*${LISTED}`, 'm').exec(text)?.[1])
+  return listed ? listed.split(',').flatMap((each) => each.trim() || []) : [router]
+}
+
 const GIVES_BACK = /^([ \t]+)return[ \t]+(\w+)[ \t]*$/gm
 
 /** Routers that a function returns are mounted where its caller mounts the result. */
-function givenBack(text: string, nameAt: ReturnType<typeof routerNames>): MountPrefix[] {
+function givenBack(text: string, nameAt: RouterNames): MountPrefix[] {
   const routers = new Set(callsOf(text, ROUTER).map(({ names: [name] }) => name))
   return Array.from(text.matchAll(GIVES_BACK), ({ 1: indent = '', 2: name = '', index }): MountPrefix[] => {
     if (!routers.has(name)) return []
@@ -126,20 +127,37 @@ function givenBack(text: string, nameAt: ReturnType<typeof routerNames>): MountP
 }
 
 function mounts(text: string): MountPrefix[] {
-  const nameAt = routerNames(text)
+  const nameAt = routerNames(text, routersIn(text))
   const own = Array.from(ownPaths(text, nameAt), ([on, prefix]): MountPrefix => ({ prefix, on }))
   const mounted = callsOf(text, MOUNT).flatMap((call): MountPrefix[] => {
     const { names, args, start } = call
-    const [on = '', kind] = names
-    const [, name, member] = MOUNTED.exec(madeBy(text, args[kind === 'mount' ? 1 : 0])) ?? []
-    const given = kind === 'mount' ? args[0] : argumentOf(call, '(?:url_)?prefix')
-    const prefix = params(textIn(text, given) ?? '')
-    return name ? [{ prefix, name: nameAt(name, start), ...(member && { member }), on: nameAt(on, start) }] : []
+    const [on = '', kind = ''] = names
+    const isPathFirst = PATH_FIRST.test(kind)
+    const prefix = templatePath(textIn(text, isPathFirst ? args[0] : argumentOf(call, '(?:url_)?prefix')) ?? '')
+    const router = args[isPathFirst ? 1 : 0] ?? ''
+    const [, module, last] = /^['"]([\w.]+)\.(\w+)['"]$/.exec(router) ?? []
+    if (module) return [{ prefix, module, member: last, on: nameAt(on, start) }]
+    return eachOf(text, router, start).flatMap((each) => {
+      const [, name, member] = MOUNTED.exec(madeBy(text, each)) ?? []
+      return name ? [{ prefix, name: nameAt(name, start), ...(member && { member }), on: nameAt(on, start) }] : []
+    })
+  })
+  const grouped = callsOf(text, GROUP).flatMap((call): MountPrefix[] => {
+    const prefix = templatePath(textIn(text, argumentOf(call, 'url_prefix')) ?? '')
+    return call.args.flatMap((each) => (/^\w+$/.test(each) ? { prefix, name: each, on: call.names[0] } : []))
   })
   const on = callsOf(text, API).flatMap(({ names: [name], args: [outer = ''], start }): MountPrefix[] =>
     name && /^\w+$/.test(outer) ? [{ prefix: '', name: nameAt(name, start), on: nameAt(outer, start) }] : [],
   )
-  return text.includes('\n') ? [...mounted, ...on, ...own, ...givenBack(text, nameAt)] : mounted
+  if (!text.includes('\n')) return mounted
+  return [
+    ...mounted,
+    ...grouped,
+    ...on,
+    ...own,
+    ...givenBack(text, nameAt),
+    ...routersGiven(text, routersIn(text), nameAt),
+  ]
 }
 
 export const pythonRoutes: Pack = {
@@ -160,6 +178,9 @@ export const pythonRoutes: Pack = {
     },
   ],
   entries,
-  mounts: { ere: '(include_router|register_blueprint|APIRouter|Blueprint|Api|\\.mount)\\(', find: mounts },
+  mounts: {
+    ere: '(include_router|register_blueprint|APIRouter|Blueprint|Blueprint\\.group|Api|add_router|\\.(mount|blueprint))\\(',
+    find: mounts,
+  },
   example: { api: [fastapi, flask] },
 }

@@ -1,0 +1,106 @@
+import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
+import { joinPath } from '../../shared/http.ts'
+import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
+import { patternPath, templatePath } from './paths.ts'
+
+// aiohttp: `web.get('/orders', list)`, `app.router.add_post('/orders', place)`; also `app.add_route(…)` of other libraries
+const ADDED = /\b(?:web\.|\w+\.add_)(get|post|put|patch|delete|head|options|view|route)\(/g
+// Starlette: `Route('/orders', list, methods=['GET'])`
+const ROUTE = /(?<![\w.])(WebSocketRoute|Route)\(/g
+const MOUNT = /(?<![\w.])Mount\(/g
+// Tornado: `(r'/orders/(\d+)', OrderHandler)` in a list, `url(r'/orders', OrdersHandler)`
+const ROW = /(?:(?<=[[,]\s*)|\b(?:url|URLSpec))\((?=\s*r?['"])/g
+
+const imports = (module: string) => new RegExp(`^[ \\t]*(?:from|import)[ \\t]+${module}\\b`, 'm')
+const USES_AIOHTTP = imports('aiohttp')
+const USES_STARLETTE = imports('(?:starlette|fastapi)')
+export const USES_TORNADO = imports('tornado')
+
+const CLASS = /^(?:\w+\.)*[A-Z]\w*$/
+
+type Route = Pick<EntryDefinition, 'root' | 'field' | 'view'>
+
+const entry = ({ line }: Call, handler: string, route: Route): EntryDefinition => ({
+  api: 'http',
+  line,
+  ...(/^[\w.]+$/.test(handler) && { handler }),
+  ...route,
+})
+
+const methodsOf = (call: Call) => argumentOf(call, 'methods')?.toUpperCase().match(/\w+/g)
+
+/** A class without given methods handles those that it defines. */
+function entriesFor(call: Call, handler: string, field: string, methods = methodsOf(call)): EntryDefinition[] {
+  if (!methods && CLASS.test(handler)) return [entry(call, handler, { root: 'ALL', field, view: 'itself' })]
+  return (methods ?? ['GET']).map((root) => entry(call, handler, { root, field }))
+}
+
+/** Path and handler come in either order, and aiohttp's method before them. */
+function addedRoutes(text: string): EntryDefinition[] {
+  return callsOf(text, ADDED).flatMap((call) => {
+    const [kind = ''] = call.names
+    const texts = call.args.map((arg) => (/['"]/.test(arg) ? textIn(text, arg) : undefined))
+    const at = texts.findIndex((each) => each?.startsWith('/'))
+    const handler = call.args.find((arg, index) => texts[index] === undefined && !/^\w+\s*=/.test(arg))
+    if (at === -1 || !handler) return []
+    const field = joinPath(templatePath(texts[at]!))
+    const method = kind === 'route' ? texts[at - 1] : kind
+    if (!method || method === 'view') return entriesFor(call, handler, field)
+    return entriesFor(call, handler, field, [method === '*' ? 'ALL' : method.toUpperCase()])
+  })
+}
+
+/** Returns the mounts of a text, with their whole path in it. */
+function mountsIn(text: string): (Call & { path: string })[] {
+  const calls = callsOf(text, MOUNT).map((call) => ({ call, own: textIn(text, argumentOf(call, 'path', 0)) ?? '' }))
+  return calls.map(({ call }) => {
+    const around = calls.filter((other) => other.call.start <= call.start && call.end <= other.call.end)
+    return { ...call, path: joinPath(...around.map(({ own }) => templatePath(own))) }
+  })
+}
+
+function starletteRoutes(text: string): EntryDefinition[] {
+  const mounts = mountsIn(text)
+  return callsOf(text, ROUTE).flatMap((call) => {
+    const own = textIn(text, argumentOf(call, 'path', 0))
+    const handler = argumentOf(call, 'endpoint', 1)
+    if (own === undefined || !handler) return []
+    const under = mounts.findLast(({ start, end }) => start < call.start && call.end < end)?.path ?? ''
+    const field = joinPath(under, templatePath(own))
+    return entriesFor(call, handler, field, call.names[0] === 'WebSocketRoute' ? ['WS'] : undefined)
+  })
+}
+
+function tornadoRoutes(text: string): EntryDefinition[] {
+  return callsOf(text, ROW).flatMap((call) => {
+    const [path, handler = ''] = call.args
+    const own = textIn(text, path)
+    return own?.startsWith('/') && CLASS.test(handler) ? entriesFor(call, handler, joinPath(patternPath(own))) : []
+  })
+}
+
+function entries(text: string): EntryDefinition[] {
+  return [
+    ...(USES_AIOHTTP.test(text) || /\.add_route\(/.test(text) ? addedRoutes(text) : []),
+    ...(USES_STARLETTE.test(text) ? starletteRoutes(text) : []),
+    ...(USES_TORNADO.test(text) ? tornadoRoutes(text) : []),
+  ]
+}
+
+/** `Mount('/orders', app=orders.app)`, `Mount('/orders', routes=order_routes)` */
+const mounts = (text: string): MountPrefix[] =>
+  mountsIn(text).flatMap((call) => {
+    const mounted = argumentOf(call, 'app|routes', 1)
+    const [, name, member] = /^(\w+)(?:\.(\w+))?$/.exec(mounted ?? '') ?? []
+    return name ? [{ prefix: call.path, name, ...(member && { member }) }] : []
+  })
+
+export const pythonRouteTables: Pack = {
+  id: 'python/api/route-tables',
+  name: 'aiohttp, Starlette and Tornado',
+  libraries: { tornado: ['Tornado', 'framework'] },
+  roles: [{ layer: 'entry', registers: /\.add_routes\(|\.router\.add_\w+\(|\btornado\.web\.Application\(/ }],
+  entries,
+  entriesEre: '\\.add_routes?\\(|\\.router\\.add_|WebSocketRoute\\(|[^[:alnum:]_.]Route\\(|^(from|import) tornado',
+  mounts: { ere: '[^[:alnum:]_.]Mount\\(', find: mounts },
+}
