@@ -41,6 +41,7 @@ test.each<[Pack, string, ...string[]]>([
   [typescriptQueues, "\nboss.work('invoice-send', handler)", '2 Job invoice-send'],
   [typescriptQueues, "inngest.createFunction({ name: 'Sync', id: 'sync-orders' }, x)", '1 Job sync-orders'],
   [typescriptQueues, "schedules.task({\n  id: 'nightly',", '1 Job nightly'],
+  [typescriptQueues, "const EXAMPLE = `task({ id: 'example' })` // new Worker('old', run)"],
   [typescriptQueues, "consumer.subscribe({ topics: ['orders'] })", '1 Job orders'],
   [
     typescriptQueues,

@@ -1,3 +1,4 @@
+import { once } from '../../../../common/once.ts'
 import { type EntryDefinition, lineAt, type OpRule, type Pack } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { bullmq } from '../examples/bullmq.ts'
@@ -48,6 +49,9 @@ function nestJobs(text: string): EntryDefinition[] {
 }
 
 function entries(text: string): EntryDefinition[] {
+  const code = once(() => codeOf(text, 'script').bare)
+  // Comments and strings may contain examples.
+  const isCode = ({ index }: RegExpExecArray) => code()[index] === text[index]
   const found = (root: string, match: RegExpExecArray): EntryDefinition => ({
     api: 'job',
     root,
@@ -59,9 +63,9 @@ function entries(text: string): EntryDefinition[] {
     : []
   const workflows = /\bfrom\s*['"]@temporalio\/workflow['"]/.test(text) ? [...text.matchAll(WORKFLOWS)] : []
   return [
-    ...JOBS.flatMap((form) => [...text.matchAll(form)].map((match) => found('Job', match))),
-    ...workers.map((match) => found('Job', match)),
-    ...workflows.map((match) => found('Workflow', match)),
+    ...JOBS.flatMap((form) => [...text.matchAll(form)].filter(isCode).map((match) => found('Job', match))),
+    ...workers.filter(isCode).map((match) => found('Job', match)),
+    ...workflows.filter(isCode).map((match) => found('Workflow', match)),
     ...nestJobs(text),
   ]
 }
