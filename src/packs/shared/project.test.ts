@@ -5,6 +5,7 @@ test.each([
   ['src/routes/config.ts', 'entry'],
   ['server/api/util.ts', 'weak entry'],
   ['src/orders/orders.test.ts', 'test'],
+  ['app/routes/orders.latest.ts', 'entry'],
   ['orders/test_views.py', 'test'],
   ['orders/e2e_test_cart.py', 'test'],
   ['cypress/e2e/login.cy.ts', 'test'],
