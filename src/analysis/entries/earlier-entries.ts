@@ -68,4 +68,4 @@ function versionBefore(run: Run, texts: () => ReadonlyMap<string, string>): Vers
 
 /** Identifies a route by its path, whatever its parameters are called, and any other entry point by its file and name. */
 const placeOf = (file: string, definition: EntryDefinition): string =>
-  definition.api === 'http' ? entryKey(definition).replace(/:\w+/g, ':') : `${file} ${entryKey(definition)}`
+  definition.api === 'http' ? entryKey(definition).replace(/:\w+\??/g, ':') : `${file} ${entryKey(definition)}`

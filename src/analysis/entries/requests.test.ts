@@ -31,6 +31,7 @@ test.each([
 test.each([
   ['GET /orders', '/api/v1/orders', true],
   ['GET {}/api/orders/{}', '/orders/:id', true],
+  ['GET /orders', '/orders/:id?', true],
   ['GET https://shop.example/orders?all=1', '/orders', true],
   ['GET /orders/export', '/orders/:id', false],
   ['GET /shops/orders', '/orders', false],

@@ -1,7 +1,7 @@
 import { keeping, oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { type Code, codeOf, partsBetween, TYPE_ARGUMENTS } from '../../packs/shared/code.ts'
-import { withoutBase } from '../../packs/shared/http.ts'
+import { pathsOf, withoutBase } from '../../packs/shared/http.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 
 /** A request that client code sends. */
@@ -222,6 +222,11 @@ function areApart(base: string, other: string): boolean {
  * another route than "/orders/:id".
  */
 export function sentTo(path: string): (request: ClientRequest) => boolean {
+  const paths = pathsOf(path).map(sentToOne)
+  return (request) => paths.some((isSent) => isSent(request))
+}
+
+function sentToOne(path: string): (request: ClientRequest) => boolean {
   const { base, parts } = addressParts(path)
   if (parts.every((part) => part === '{}' || part.startsWith('*'))) return () => false
   const isOpen = !!parts.at(-1)?.startsWith('*')

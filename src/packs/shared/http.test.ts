@@ -33,6 +33,7 @@ test('recognizes a request for a route', () => {
   expect(requestsRoute(code, '/api/orders/:id')).toBe(true)
   expect(requestsRoute(code, '/api/orders')).toBe(false)
   expect(requestsRoute("get('/api/a.b?x=1')", '/api/a.b')).toBe(true)
+  expect(requestsRoute(code, '/api/orders/:id?')).toBe(true)
   expect(requestsRoute(code, '/*')).toBe(false)
   const asked = (text: string) =>
     ['/orders', '/orders/:id', '/orders/:id/lines'].filter((path) => requestsRoute(text, path))

@@ -101,20 +101,21 @@ export function placesIn(text: string): (router: string, index: number) => { on:
   }
 }
 
-// `/orders/:id(\\d+)/:version?`
-const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)\??|\?)/g
+// `/orders/:id(\\d+)`
+const PATTERN = /(:\w+)\((?:[^()]|\([^()]*\))*\)/g
 
 /**
  * Finds calls like `router.get('/orders', …)`. `receiver` matches the names of routers, and is only called if needed.
+ * If the last argument matches `handler`, the name doesn't matter.
  */
-export function declaredRoutes(text: string, receiver: () => RegExp): EntryDefinition[] {
+export function declaredRoutes(text: string, receiver: () => RegExp, handler?: RegExp): EntryDefinition[] {
   if (!ROUTE_CALL.test(text)) return []
   const { source, flags } = receiver()
   const receives = new RegExp(`^(?:${source})$`, flags.replace(/[gy]/g, ''))
   const placeOf = placesIn(text)
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
-    if (!METHOD.test(method) || !receives.test(owner)) return []
+    if (!METHOD.test(method) || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
     // `app.get(OrderService, { strict: false })` returns an object.
     const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[0])
     // `app.get('env')` reads a setting of Express.
@@ -131,22 +132,30 @@ export function declaredRoutes(text: string, receiver: () => RegExp): EntryDefin
 
 const NOT_IN_PATH = /^(?:\(.*\)|[@_].*|index|route|)$/
 
-/** For frameworks with file-based routes. */
-export function pathFromSegments(segments: readonly string[]): string {
+/** For frameworks with file-based routes. `omitted` matches the folders that aren't part of the address. */
+export function pathFromSegments(segments: readonly string[], omitted = NOT_IN_PATH): string {
   const part = (segment: string) => {
     if (segment === '$' || /^\[{1,2}\.\.\..*\]{1,2}$/.test(segment)) return '*'
     const name = /^\[{1,2}([^\]=]+)(?:=[^\]]*)?\]{1,2}$/.exec(segment) ?? /^\$(.+)$/.exec(segment)
     return name ? `:${name[1]}` : segment
   }
-  return joinPath(...segments.filter((segment) => !NOT_IN_PATH.test(segment)).map(part))
+  return joinPath(...segments.filter((segment) => !omitted.test(segment)).map(part))
 }
 
 // The allowed start of a URL before a route with a single word: "/shops/callback" isn't "/callback".
 // The hosts `example.com`, `.org` and `.net` are reserved for explanations.
 const BEFORE = String.raw`(?:\w+://(?!(?:[\w-]+\.)*example\.(?:com|org|net)\b)[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|backend|v\d+|\$\{[^}]*\}))*`
 
+/** Returns "/orders/:id" and "/orders" for "/orders/:id?", and otherwise the path itself. */
+export function pathsOf(path: string): string[] {
+  const [optional] = /\/:\w+\?$/.exec(path) ?? []
+  return optional ? [path.slice(0, -1), path.slice(0, -optional.length)] : [path]
+}
+
 /** Whether code sends a request to a route of its own application. */
 export function requestsRoute(code: string, path: string): boolean {
+  const paths = path.endsWith('?') ? pathsOf(path) : []
+  if (paths.length > 1) return paths.some((each) => requestsRoute(code, each))
   if (path.length < 2 || path === '/*') return false
   const form = requestForms.get(path) ?? requestForms.keep(path, requestForm(path), LONGEST_FORM)
   return form.test(code)

@@ -8,6 +8,9 @@ import { prefixIn, requiredIn } from './routers.ts'
 
 const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*['"`]/
 const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)/
+// `(req, res) => …`. Mocks of requests have a third parameter: `rest.get('/orders', (req, res, ctx) => …)`.
+const REQUEST_HANDLER =
+  /^(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*re(?:s|sponse|ply)\b(?!\s*,\s*_*ctx\b)/
 const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa)'
 // `const orders = Router()`, `(api: Router) =>`: any name counts if the file shows that it is a router.
 const MADE = new RegExp(
@@ -124,7 +127,7 @@ export const express: Pack = {
       imports: /^(?:express|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
   ],
-  entries: (text) => [...declaredRoutes(text, () => receivers(text)), ...describedRoutes(text)],
+  entries: (text) => [...declaredRoutes(text, () => receivers(text), REQUEST_HANDLER), ...describedRoutes(text)],
   mounts: { ere: MOUNTS, find: mounts },
   example: { api: [example] },
 }

@@ -1,12 +1,10 @@
 import { type EntryDefinition, lineAt, type Pack } from '../../contract.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { sveltekit as example } from '../examples/file-routers.ts'
-import { matchingLines } from '../lines.ts'
-import { handlers } from './method-handlers.ts'
+import { exported, handlers } from './exported.ts'
 
 const SVELTE_FILE = /(?:^|\/)src\/routes\/(?:(.+)\/)?\+(server|(?:page|layout)\.server)\.[jt]s$/
-const LOAD = /^[ \t]*export\s+(?:(?:async\s+)?function|const)\s+load\b/
-const ACTIONS = /^[ \t]*export\s+const\s+actions\b/
+const GROUP = /^(?:\(.*\))?$/
 
 const NITRO_FILE = /(?:^|\/)server\/(api|routes)\/(.+?)(?:\.(get|post|put|patch|delete))?\.[jt]s$/
 const NITRO_HANDLER = /\bdefine(?:Event|Cached)Handler\(/
@@ -15,7 +13,7 @@ const FUNCTION_FILE = /^(api|netlify\/functions)\/(.+)\.[jt]s$/
 
 function entries(text: string, path: string): EntryDefinition[] {
   const svelte = SVELTE_FILE.exec(path)
-  if (svelte) return svelteRoutes(text, pathFromSegments((svelte[1] ?? '').split('/')), svelte[2] === 'server')
+  if (svelte) return svelteRoutes(text, pathFromSegments((svelte[1] ?? '').split('/'), GROUP), svelte[2] === 'server')
   const nitro = NITRO_FILE.exec(path)
   if (nitro) return nitroRoute(text, nitro)
   const serverless = FUNCTION_FILE.exec(path)
@@ -24,11 +22,11 @@ function entries(text: string, path: string): EntryDefinition[] {
 
 function svelteRoutes(text: string, field: string, endpoint: boolean): EntryDefinition[] {
   if (endpoint) return handlers(text, field)
-  const first = (pattern: RegExp, root: string): EntryDefinition[] =>
-    matchingLines(text, pattern)
+  const first = (name: string, root: string): EntryDefinition[] =>
+    exported(text, new Set([name]))
       .slice(0, 1)
-      .map(({ line }) => ({ api: 'http', root, field, line }))
-  return [...first(LOAD, 'GET'), ...first(ACTIONS, 'POST')]
+      .map(({ line, handler }) => ({ api: 'http', root, field, line, ...(handler && { handler }) }))
+  return [...first('load', 'GET'), ...first('actions', 'POST')]
 }
 
 function nitroRoute(text: string, [, folder, route = '', method = 'all']: RegExpExecArray): EntryDefinition[] {

@@ -8,7 +8,10 @@ import { matchingLines } from '../lines.ts'
 import { prefixIn } from './routers.ts'
 
 const DECORATOR = /^[ \t]*@(\w+)\(/gm
-const METHODS = new Set(['Get', 'Post', 'Put', 'Patch', 'Delete', 'All', 'Head', 'Options'])
+// Other frameworks have decorators of this shape, too: `@controller('/orders')` and `@httpGet('/')`, or `@Route('orders')`
+const CONTROLLER = /^(?:\w*Controller|Route)$/i
+const ROUTE = /^(?:http)?(get|post|put|patch|delete|all|head|options)$/i
+const CONTROLS = /@(?:\w*[cC]ontroller|Route)\(|\bclass\s+\w+Controller\b/
 const OPERATION = /^\s*@(Query|Mutation|Subscription)\(/
 const OPERATION_NAME = /\bname:\s*['"`](\w+)['"`]/
 const METHOD = /^\s*(?:(?:public|async)\s+)*([\w$]+)\s*\(/
@@ -16,7 +19,7 @@ const DECORATORS = 25
 
 function entries(text: string): EntryDefinition[] {
   const resolves = text.includes('@Resolver(')
-  if (!resolves && !text.includes('@Controller(')) return []
+  if (!resolves && !CONTROLS.test(text)) return []
   return [...routes(text), ...(resolves ? operations(text) : [])].sort((a, b) => a.line - b.line)
 }
 
@@ -43,12 +46,13 @@ function decoratorsIn(text: string): Decorator[] {
 function routes(text: string): EntryDefinition[] {
   const all = decoratorsIn(text)
   return all.flatMap(({ name, args: [path], line, group }) => {
-    if (!METHODS.has(name)) return []
-    const controller = all.findLast((each) => each.name === 'Controller' && each.line < line)
+    const [, method] = ROUTE.exec(name) ?? []
+    if (!method) return []
+    const controller = all.findLast((each) => CONTROLLER.test(each.name) && each.line < line)
     const { bases, version: common } = controllerOf(text, controller?.args[0])
     const own = all.find((each) => each.name === 'Version' && each.group === group)
     const version = own ? versionIn(own.args[0]) : common
-    const route = { api: 'http', root: name.toUpperCase(), line, ...(version !== undefined && { version }) } as const
+    const route = { api: 'http', root: method.toUpperCase(), line, ...(version !== undefined && { version }) } as const
     return bases.flatMap((base) => pathsIn(text, path).map((each) => ({ ...route, field: joinPath(base, each) })))
   })
 }
@@ -66,7 +70,7 @@ const versionIn = (given = '') => /['"`]([\w.]+)['"`]/.exec(given)?.[1] ?? ''
 /** Returns an empty path if there is none. */
 function pathsIn(text: string, given = ''): string[] {
   const list = given.startsWith('[') ? given.slice(1, -1).split(',') : [given]
-  return list.map((each) => pathIn(text, each.trim()) ?? '')
+  return list.map((each) => (pathIn(text, each.trim()) ?? '').replace(/\{(\w+)\}/g, ':$1'))
 }
 
 /** Only for resolvers: in a controller, `@Query()` decorates a parameter. */
@@ -105,7 +109,7 @@ export const nest: Pack = {
   name: 'NestJS',
   libraries: { '@nestjs/core': ['NestJS', 'framework'] },
   // Services and modules import the framework, too.
-  roles: [{ layer: 'entry', registers: /@(?:Controller|Resolver|WebSocketGateway)\(/ }],
+  roles: [{ layer: 'entry', registers: /@(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ }],
   entries,
   mounts: { ere: '(setGlobalPrefix|enableVersioning)\\(', find: mounts },
   example: { api: [example] },

@@ -2,7 +2,7 @@ import { type EntryDefinition, lineAt, type Pack } from '../../contract.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { nextjs as example } from '../examples/file-routers.ts'
 import { matchingLines } from '../lines.ts'
-import { handlers } from './method-handlers.ts'
+import { handlers } from './exported.ts'
 
 const REGISTERS = new RegExp(
   [

@@ -1,12 +1,13 @@
 import type { EntryDefinition, Pack } from '../../contract.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { remix as example } from '../examples/file-routers.ts'
-import { matchingLines } from '../lines.ts'
+import { exported } from './exported.ts'
 
-const REGISTERS = /export\s+(?:async\s+)?function\s+(?:loader|action)\b|export\s+const\s+(?:loader|action)\s*=/
+const REGISTERS =
+  /export\s+(?:async\s+)?function\s+(?:loader|action)\b|export\s+(?:const|let)\s+(?:loader|action)\s*[:=]/
 
 const ROUTE_FILE = /(?:^|\/)app\/routes\/(.+?)(?:\/route)?\.[jt]sx?$/
-const HANDLER = /^\s*export\s+(?:(?:async\s+)?function|const)\s+(loader|action)\b/
+const HANDLERS = new Set(['loader', 'action'])
 // Text in brackets belongs to the name: `sitemap[.]xml`, `[robots.txt]`.
 const BETWEEN_SEGMENTS = /[./](?![^[\]]*\])/
 
@@ -16,11 +17,11 @@ function entries(text: string, path: string): EntryDefinition[] {
   if (!route || /\.(?:server|client)$|(?:^|\/)\+/.test(route)) return []
   const segments = route.split(BETWEEN_SEGMENTS).map((segment) => segment.replace(/[_+]$/, '').replace(/[[\]]/g, ''))
   const field = pathFromSegments(segments)
-  return matchingLines(text, HANDLER).map(({ match, line }) => ({
+  return exported(text, HANDLERS).map(({ name, ...place }) => ({
     api: 'http',
-    root: match[1] === 'loader' ? 'GET' : 'POST',
+    root: name === 'loader' ? 'GET' : 'POST',
     field,
-    line,
+    ...place,
   }))
 }
 

@@ -20,6 +20,12 @@ class Orders {
   refund() {}
 }`
 
+const DECORATED = `@controller('/orders')
+class Orders {
+  @httpGet('/:id', isUser)
+  show() {}
+}`
+
 const RESOLVER = `@Resolver()
 class Orders {
   @Mutation(() => Order)
@@ -53,6 +59,12 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [express, 'a.ts', `router.post('/orders/:id/refund', refund)`, ['1 POST /orders/:id/refund']],
   [express, 'a.ts', `ordersRouter.get('/x', h)\nmyrouter.get('/y', h)`, ['1 GET /x']],
   [express, 'a.ts', `const orders: Router = express.Router()\norders.get('/x', h)\ncache.get('/y')`, ['2 GET /x']],
+  [
+    express,
+    'a.ts',
+    `web.handlers.get('/x/:id?', auth, async (req, res) => {})\ncache.get('/y', (value) => {})`,
+    ['1 GET /x/:id?'],
+  ],
   [express, 'a.ts', `router.get(['/orders', '/orders/:id'], show)`, ['1 GET /orders', '1 GET /orders/:id']],
   [
     express,
@@ -67,6 +79,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [fastify, 'a.ts', `any.route({ url: '/orders' })`, []],
   [nest, 'a.ts', CONTROLLER, ['3 GET /orders', '9 POST /orders/:id/refund']],
   [nest, 'a.ts', `@Controller()\n@Get('health')\n@Controller('late')`, ['2 GET /health']],
+  [nest, 'a.ts', DECORATED, ['3 GET /orders/:id']],
+  [nest, 'a.ts', `class OrdersController {\n  @get('/orders/{id}')\n  show() {}\n}`, ['2 GET /orders/:id']],
   [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '6 Query orders']],
   [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
   [nextjs, 'src/app/(shop)/cart/route.ts', METHODS, ['1 GET /cart', '2 DELETE /cart']],
@@ -83,13 +97,19 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     'export const loader = 1\nexport async function action() {}',
     ['1 GET /orders/:id', '2 POST /orders/:id'],
   ],
+  [
+    remix,
+    'app/routes/orders.tsx',
+    'const { action, loader } = createRoute()\n\nexport { action, loader }',
+    ['1 POST /orders', '1 GET /orders'],
+  ],
   [remix, 'app/routes/orders.$id/route.tsx', 'export const loader = 1', ['1 GET /orders/:id']],
   [remix, 'app/routes/_index.tsx', 'export const loader = 1', ['1 GET /']],
   [remix, 'app/routes/orders_.$id.edit.tsx', 'export const loader = 1', ['1 GET /orders/:id/edit']],
   [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
   [remix, 'app/routes/files.[robots.txt].tsx', 'export const loader = 1', ['1 GET /files/robots.txt']],
   [trpc, 'a.ts', PROCEDURES, ['2 Mutation createOrder', '5 Query orders', '9 Query findOrder']],
-  [fileRouters, 'src/routes/orders/[id]/+server.ts', 'export const POST = 1', ['1 POST /orders/:id']],
+  [fileRouters, 'src/routes/(shop)/_orders/[id]/+server.ts', 'export const POST = 1', ['1 POST /_orders/:id']],
   [
     fileRouters,
     'src/routes/+page.server.ts',
