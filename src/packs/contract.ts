@@ -198,6 +198,8 @@ export type OpRule = {
    * Set if the receiver could be anything. Only known tables count then; with a string, only those with this `source`.
    */
   weak?: true | string
+  /** Only files with such a text count. In others, the line means something else. */
+  texts?: RegExp
   /** For a rule that depends on the repository: changes whenever the rule may find something else. */
   goesBy?(): string
 }

@@ -1,5 +1,6 @@
 import { dirname } from 'node:path/posix'
 import { effectFacts } from '../../../common/effect-kinds.ts'
+import { once } from '../../../common/once.ts'
 import type { Atlas, AtlasTable, TableUse } from '../../../common/records/atlas.ts'
 import type { EffectKind, Layer } from '../../../common/records/profile.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
@@ -7,7 +8,7 @@ import type { OpRule } from '../../packs/contract.ts'
 import { LANGUAGES, languageOf, mayHaveEffect } from '../../packs/registry.ts'
 import { appliedPart } from '../../packs/shared/migrations.ts'
 import { VENDORED } from '../../packs/shared/project.ts'
-import { rulesOn } from '../effects/effects.ts'
+import { rulesFor, rulesOn } from '../effects/effects.ts'
 import { rowWrites } from '../effects/row-writes.ts'
 import { classesHeld, keysOfModel, tableKey } from '../effects/tables.ts'
 import { roleOf } from '../reading/roles.ts'
@@ -109,6 +110,7 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
   if (QUERIES.test(path) && SCHEMA.test(text)) return []
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
+  const rules = once(() => rulesFor(path, text, ops))
   const known = new Map<string, string[]>()
   const classesIn = (variable: string) => {
     const classes = known.get(variable) ?? classesHeld(variable, text)
@@ -117,7 +119,7 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
   }
   for (const [at, line] of continuedLines(text).entries()) {
     if (line === '' || line.length > LONGEST_LINE || !mayFit(line) || NO_CODE_LINE.test(line)) continue
-    for (const { rule, match } of rulesOn(line, ops, id)) {
+    for (const { rule, match } of rulesOn(line, rules())) {
       const { kind, weak } = rule
       if (effectFacts(kind).reaches === 'setting') continue
       const target = rule.target(match)

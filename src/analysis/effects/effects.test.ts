@@ -84,6 +84,19 @@ test('finds the effects of changed lines, with the function and the table as its
   ).toEqual(['2 + READ env:A'])
 })
 
+test('leaves out calls that the rest of the file or its kind shows to be something else', () => {
+  const fetches = ['const all = await fetch(url)']
+  expect(effectsOf([changed('src/a.ts', fetches)])).toEqual(['1 + CALL http:external'])
+  expect(effectsOf([changed('src/a.ts', [...fetches, 'window.open(all)'])])).toEqual([])
+  expect(effectsOf([changed('src/Page.tsx', fetches)])).toEqual([])
+  expect(effectsOf([changed('mails/welcome.mustache', fetches)])).toEqual([])
+  expect(effectsOf([changed('src/a.ts', ['rename(first, second)', 'cache.set(key, 1)'])])).toEqual([
+    '2 + SET cache:key',
+  ])
+  const imported = ["import { rename } from 'node:fs/promises'", 'rename(first, second)', 'const cache = new Map()']
+  expect(effectsOf([changed('src/a.ts', [...imported, 'cache.set(key, 1)'])])).toEqual(['2 + MOVE file:first'])
+})
+
 test('accepts loose matches for tables only if the table exists', () => {
   const save = changed('src/a.ts', ['refundRepository.save(x)', 'dataRepository.save(x)'])
   expect(effectsOf([save])).toEqual([])
@@ -108,7 +121,7 @@ test.each([
 
 test("prefers a repository's own rule to the built-in ones of its kind, and tries it on every line", () => {
   const { ops } = compileConfig({ sinks: [{ match: 'query|own', target: 'custom:own', kind: 'write' }] })
-  const targets = (line: string) => detectOps(line, ops, 'typescript').map(({ target }) => target)
+  const targets = (line: string) => detectOps(line, ops.typescript).map(({ target }) => target)
   expect(targets("query('DELETE FROM orders'); fetch('https://a.example')")).toEqual(['custom:own', 'http:a.example'])
   expect(targets('own')).toEqual(['custom:own'])
 })

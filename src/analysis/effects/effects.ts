@@ -13,6 +13,7 @@ import { endOfBody } from '../text/bodies.ts'
 import { NO_EFFECT_LINE } from '../text/comment-lines.ts'
 import { withoutForm } from '../text/edits.ts'
 import { LONGEST_LINE, quoteLine } from '../text/lines.ts'
+import { MARKUP } from '../text/source-files.ts'
 import { rowWrites } from './row-writes.ts'
 import { editedStatements } from './statements.ts'
 import { isKnownTable, isQuery, isTable, type TableNames, tableRef } from './tables.ts'
@@ -38,19 +39,24 @@ function isNoTable(target: string): boolean {
   return target.startsWith('table:') && (NO_TABLES.has(name) || BUILT_IN.has(name.toLowerCase()))
 }
 
+// Other files, such as templates of mails, are read as JavaScript, but only contain text and perhaps SQL.
+const CODE = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|py|go)$/
+
+/** Returns the op rules that apply to a file. */
+export const rulesFor = (path: string, text: string, ops: ConfigOps): readonly ConfigOp[] =>
+  ops[languageOf(path).id].filter(
+    ({ texts, language }) => (!texts || texts.test(text)) && (!language || CODE.test(path)),
+  )
+
 /**
  * Returns the op rules that match a line, in order. A repository's own rule replaces the built-in ones of its kind.
  * Nothing matches lines over `LONGEST_LINE`.
  */
-export function rulesOn(
-  text: string,
-  ops: ConfigOps,
-  language: LanguageId,
-): { rule: ConfigOp; match: RegExpExecArray }[] {
+export function rulesOn(text: string, rules: readonly ConfigOp[]): { rule: ConfigOp; match: RegExpExecArray }[] {
   const found: { rule: ConfigOp; match: RegExpExecArray }[] = []
   if (text.length > LONGEST_LINE) return found
   const isWorthTrying = mayHaveEffect(text)
-  for (const rule of ops[language]) {
+  for (const rule of rules) {
     // The repository's own rules come first. They may look for anything, so they are tried on every line.
     if (!rule.custom && !isWorthTrying) break
     if (!rule.custom && found.some((other) => other.rule.custom && other.rule.kind === rule.kind)) continue
@@ -61,9 +67,9 @@ export function rulesOn(
 }
 
 /** Returns the effects of a line. The first rule that finds a target wins. */
-export function detectOps(text: string, ops: ConfigOps, language: LanguageId): LineEffect[] {
+export function detectOps(text: string, rules: readonly ConfigOp[]): LineEffect[] {
   const effects = new Map<string, LineEffect>()
-  for (const { rule, match } of rulesOn(text, ops, language)) {
+  for (const { rule, match } of rulesOn(text, rules)) {
     const target = rule.target(match)
     if (effects.has(target) || (rule.weak && isNoTable(target))) continue
     const { kind, sql, weak } = rule
@@ -101,10 +107,14 @@ export function findEffects(run: Run, tables: TableNames): void {
   }
 }
 
-function effectsOf(changed: ChangedFile, rules: ConfigOps, tables: TableNames): EffectOp[] {
+function effectsOf(changed: ChangedFile, ops: ConfigOps, tables: TableNames): EffectOp[] {
   const file = { ...changed, hunks: withoutForm(changed.path, changed.content, changed.hunks) }
   const fnAt = functionAround(file)
-  const onLines = lineOps(file, rules, tables, fnAt)
+  // A removed line may use a variable or an import that was removed with it.
+  const removed = file.hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? text : [])))
+  const before = `${removed.join('\n')}\n${file.content}`
+  const rules = rulesFor(file.path, before, ops)
+  const onLines = lineOps(file, before, rules, tables, fnAt)
   const onRows = [...onLines, ...rowOps({ ...file, ops: onLines }, tables)]
   const all = [...onRows, ...statementOps({ ...file, ops: onRows }, rules, tables, fnAt)]
   const applied = appliedPart(file.content, file.path)
@@ -133,15 +143,13 @@ const reachesTable = ({ kind, target }: EffectOp): boolean =>
 
 function lineOps(
   { path, content, layer, hunks }: ChangedFile,
-  rules: ConfigOps,
+  before: string,
+  rules: readonly ConfigOp[],
   tables: TableNames,
   fnAt: FunctionAt,
 ): EffectOp[] {
-  const language = languageOf(path).id
   const refs = new Map<string, ReturnType<typeof tableRef>>()
-  // A removed line may use a variable that was removed with it.
-  const removed = hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? text : []))).join('\n')
-  const texts = { '+': content, '-': `${removed}\n${content}` }
+  const texts = { '+': content, '-': before }
   const refOf = (name: string, side: keyof typeof texts) => {
     const ref = refs.get(side + name) ?? tableRef(name, texts[side], tables)
     refs.set(side + name, ref)
@@ -152,9 +160,11 @@ function lineOps(
       const { t } = line
       if (t === ' ' || line.text.length > LONGEST_LINE) return []
       if (!path.endsWith('.sql') && NO_EFFECT_LINE.test(line.text)) return []
-      const effects = detectOps(withArguments(hunk, at), rules, language)
+      const effects = detectOps(withArguments(hunk, at), rules)
       return effects.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
         if (layer === 'schema' && effectFacts(kind).reaches !== 'setting') return []
+        // Screens mostly request their own server, at an address that only the running code knows.
+        if (target === 'http:external' && MARKUP.test(path)) return []
         const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
         const named = table === undefined ? { target } : refOf(table, t)
         if (table && !guessed && isQuery(table, texts[t], tables)) return []
@@ -186,14 +196,14 @@ const isRealTable = (target: string, tables: TableNames, weak?: OpRule['weak']):
 /** Returns the effects of edited multi-line statements on tables, unless a changed line already shows them. */
 function statementOps(
   { path, content, layer, hunks, ops }: ChangedFile,
-  rules: ConfigOps,
+  rules: readonly ConfigOp[],
   tables: TableNames,
   fnAt: FunctionAt,
 ): EffectOp[] {
   if (layer === 'schema' || !content || path.endsWith('.sql')) return []
   const found: EffectOp[] = []
   for (const { text, wasThere, line, oldLine, code, oldCode } of editedStatements(content, hunks)) {
-    for (const { kind, target, verb, guessed, weak } of detectOps(text, rules, languageOf(path).id)) {
+    for (const { kind, target, verb, guessed, weak } of detectOps(text, rules)) {
       const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
       if (table === undefined || (!guessed && isQuery(table, content, tables))) continue
       const op = {

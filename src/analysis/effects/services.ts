@@ -12,7 +12,7 @@ import { expression } from '../text/expression.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { enclosingFn, quoteLine } from '../text/lines.ts'
 import { readSource } from '../text/source-text.ts'
-import { detectOps } from './effects.ts'
+import { detectOps, rulesFor } from './effects.ts'
 import { rowWrites } from './row-writes.ts'
 import { sinkNode } from './sinks.ts'
 import { isKnownTable, isTable, type TableNames, tableRef } from './tables.ts'
@@ -91,12 +91,13 @@ export function followServices(run: Run, registry: ServiceRegistry | null, table
 function serviceOps(
   { file, fns: called }: Pick<ServiceCall, 'file' | 'fns'>,
   text: string,
-  { ops: rules }: Pick<AnalysisConfig, 'ops'>,
+  { ops: all }: Pick<AnalysisConfig, 'ops'>,
   tables: TableNames,
 ): ServiceOp[] {
   const language = languageOf(file)
   const fns = language.functions(text)
   const lines = text.split('\n')
+  const rules = rulesFor(file, text, all)
   const ops = new Map<string, ServiceOp>()
   const add = (op: Omit<ServiceOp, 'file' | 'code'>) => {
     const key = [op.target, op.verb, op.fn].join('\0')
@@ -105,7 +106,7 @@ function serviceOps(
   for (const [at, line] of lines.entries()) {
     const fn = enclosingFn(fns, at + 1)
     if (!fn || !called.includes(fn) || NO_CODE_LINE.test(line)) continue
-    for (const { kind, target: found, verb, guessed, weak } of detectOps(line, rules, language.id)) {
+    for (const { kind, target: found, verb, guessed, weak } of detectOps(line, rules)) {
       if (effectFacts(kind).does === 'reads') continue
       const name = found.slice(found.indexOf(':') + 1)
       const isTableTarget = found.startsWith('table:')

@@ -2,6 +2,7 @@ import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { layerOf, uiKind } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
+import { MARKUP } from '../text/source-files.ts'
 import { type ClientCalls, type ClientFunction, clientCalls } from './client-calls.ts'
 import type { EntryUse } from './file-uses.ts'
 
@@ -73,7 +74,5 @@ function followFunctions(
   }
   return [...found.filter(({ path }) => isLast(path)), ...found.filter(({ path }) => !isLast(path))]
 }
-
-const MARKUP = /\.(?:vue|svelte|[jt]sx|component\.[jt]s)$/
 
 const keyOf = ({ file, owner = '', name }: ClientFunction): string => [file, owner, name].join('\0')

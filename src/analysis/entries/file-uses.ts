@@ -160,8 +160,8 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
 
 /** Returns a function that checks whether a request is sent on a line, or anywhere in the function around it. */
 function sendingLines(run: Run, path: string, lines: readonly string[]): (line: number) => boolean {
-  const language = languageOf(path).id
-  const sends = (text: string) => detectOps(text, run.config.ops, language).some(({ kind }) => kind === 'external')
+  const rules = run.config.ops[languageOf(path).id]
+  const sends = (text: string) => detectOps(text, rules).some(({ kind }) => kind === 'external')
   const bodies = bodiesOf(lines, functionsAt(run, path))
   return (at) => {
     const { line, end } = bodiesAround(bodies)(at).at(-1) ?? { line: at, end: at + 1 }

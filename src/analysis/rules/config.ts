@@ -24,7 +24,7 @@ export interface PathRule {
 }
 
 /** An op rule of the packs or, with `custom`, of the repository. */
-export type ConfigOp = Omit<OpRule, 'kind'> & { kind: EffectKind; custom?: true }
+export type ConfigOp = Tagged<Omit<OpRule, 'kind'> & { kind: EffectKind; custom?: true }>
 
 /** By language, in order of precedence: the repository's own rules come first. */
 export type ConfigOps = Readonly<Record<LanguageId, readonly ConfigOp[]>>

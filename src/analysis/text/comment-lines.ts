@@ -4,7 +4,7 @@
 export const COMMENT_LINE = /^\s*(?:\/\/|#(?!\[)|\/\*|\*|"""|''')/
 
 /** Lines without side effects, except in SQL files. */
-export const NO_EFFECT_LINE = /^\s*(?:\/\/|#|\*|--)/
+export const NO_EFFECT_LINE = /^\s*(?:\/\/|#|\/?\*|--)/
 
 /** Lines that don't count for the repository's habits. */
 export const NO_CODE_LINE = /^\s*(?:\/\/|#|\*)/

@@ -11,3 +11,6 @@ export const isScript = (path: string): boolean => languageOf(path).id === 'type
 
 /** Globs for all files that have a language reader. */
 export const READER_GLOBS: readonly string[] = LANGUAGES.flatMap(({ globs }) => globs)
+
+/** Files with elements of a page. */
+export const MARKUP = /\.(?:vue|svelte|[jt]sx|component\.[jt]s)$/

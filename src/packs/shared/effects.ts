@@ -2,21 +2,37 @@ import type { OpRule, Pack } from '../contract.ts'
 
 const verb = (match: RegExpExecArray) => (match[1] ?? '').toUpperCase()
 
-// The patterns find the method first and then look back at its owner, because few lines call such a method. Go's `ctx`
-// doesn't name a message.
+const ARGUMENT = String.raw`((?:f(?=['"]))?['"\`]?)([\w.:-]*)(\$?\{|['"]\s*\+|[(=]|)`
+
+/** Returns the name of a message or a key, if the argument contains it, and otherwise that of the object. */
+function nameIn([, , owner = '', quote = '', name = '', rest = '']: RegExpExecArray): string {
+  const isOpen = /[{+]/.test(rest)
+  if (quote) return name ? name + (isOpen || name.endsWith(':') ? '*' : '') : owner
+  // `key(id)`, `Order{`, `retries=3`, `ctx`
+  return !name || rest || /(?:ctx|context|\.)$/i.test(name) ? owner : name
+}
+
+// The patterns find the method first and then look back at its owner, because few lines call such a method.
 const ops: OpRule[] = [
   {
     kind: 'event',
-    re: /\.(publish|emit|send|sendMessage|enqueue|produce)\((?<=\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.\w+\()['"`]?((?!ctx\b|context\b|\w+=|[\w.]+\{)[\w.:-]*)?/i,
-    target: (match) => `event:${match[3] || match[2]}`,
+    re: new RegExp(
+      String.raw`\.(publish|emit|send|sendMessage|enqueue|produce)\((?<=\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.\w+\()${ARGUMENT}`,
+      'i',
+    ),
+    target: (match) => `event:${nameIn(match)}`,
     verb,
   },
   {
     kind: 'cache',
-    re: /\.(set|setex|del|hset|incr|expire|invalidate)\((?<=\b(redis|cache|kv)\.\w+\()(?:f(?=['"]))?['"`]?([\w:.-]*)/i,
-    // The text after the colon is added at run time.
-    target: (match) => `cache:${(match[3] || match[2] || '').replace(/:$/, ':*')}`,
+    re: new RegExp(
+      String.raw`\.(set|setex|del|hset|incr|expire|invalidate)\((?<=\b(redis|cache|kv)\.\w+\()${ARGUMENT}`,
+      'i',
+    ),
+    target: (match) => `cache:${nameIn(match)}`,
     verb,
+    // A map only exists in memory.
+    texts: /^(?![\s\S]*\bcache\s*[?!]?\s*(?::[^=;\n]*)?(?:=\s*new\s+|:\s*)(?:Weak)?Map\b)/i,
   },
 ]
 

@@ -33,10 +33,14 @@ test.each([
   ['Select from templates', undefined],
   ['  Update profile', undefined],
   ['Update users set name = ?', 'write table:users UPDATE?'],
-  ['You select one of them from several lists', 'read table:several SELECT?'],
+  ['You select one of them from several lists', undefined],
+  ['Use it to insert metadata values', undefined],
+  ['with a as (select id from b)', 'read table:b SELECT?'],
   ['select a from b', 'read table:b SELECT?'],
   ['SELECT id FROM unnest(ids)', undefined],
-  ['SELECT name FROM information_schema.tables', undefined],
+  ['SELECT name FROM INFORMATION_SCHEMA.TABLES', undefined],
+  ['SELECT EXTRACT(YEAR FROM paid_at) FROM orders', 'read table:orders SELECT'],
+  ['SELECT 1 FROM pg_class', undefined],
   ['SELECT name FROM sqlite_master', undefined],
   ['isEdited = type == ScanType.UPDATE or (isOpen', undefined],
   ['CREATE TRIGGER touch AFTER UPDATE ON orders', undefined],
@@ -57,6 +61,9 @@ CREATE TABLE unfinished (id INT`
     { name: 'orders', source: 'SQL migration', line: 1, fields: ['id', 'total'] },
     { name: 'items', source: 'SQL migration', line: 7, fields: ['sku', 'qty'] },
   ])
+  const code = "await runner.query('CREATE TABLE `orders` (`id` int, `total` int)')"
+  expect(sql.schema?.files('src/migrations/1-orders.ts')).toBe(true)
+  expect(sql.schema?.tables(code, 'src/migrations/1-orders.ts')).toMatchObject([{ fields: ['id', 'total'] }])
 })
 
 test.each([

@@ -12,9 +12,12 @@ export function sqlVerb(method: string): string {
 
 // No table is called "the": "Select a plan from the list" is text for users.
 const ARTICLE = '(?:an|the|your|our|my|their|its|this|that|these|those)'
-// Words that can't be a table, and the database's own tables.
-const NO_TABLE = `(?:${ARTICLE}|and|or|dual|information_schema|sqlite_\\w+|pg_catalog)`
-const TABLE = `(?!${NO_TABLE}\\b)(?:["\`]?\\w+["\`]?\\.)?["\`]?(\\w+)["\`]?`
+const anyCase = (pattern: string) => pattern.replace(/[a-z]/g, (char) => `[${char}${char.toUpperCase()}]`)
+// Words that can't be a table, and the database's own tables and values.
+const NO_TABLE = `(?:${ARTICLE}|and|or|${anyCase('dual|information_schema')}|${anyCase('(?:pg|sqlite|current)_')}\\w+)`
+// Code may escape the backticks.
+const QUOTE = '(?:\\\\?["`])?'
+const TABLE = `(?!${QUOTE}${NO_TABLE}\\b)(?:${QUOTE}\\w+${QUOTE}\\.)?${QUOTE}(\\w+)${QUOTE}`
 const table = (match: RegExpExecArray) => `table:${match[2]}`
 const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].toUpperCase() ?? ''
 const writeVerb = (match: RegExpExecArray) => firstWord(match).replace('REPLACE', 'UPSERT')
@@ -27,7 +30,10 @@ const WRITE =
   // `ScanType.UPDATE` is code.
   '(?<!\\b(?:FOR|KEY|ON)\\s+\\1|\\.\\1)' +
   `\\s+(?!(?:SET|ON|OR|IGNORE|ONLY)\\b)${TABLE}(?:\\s+(?:AS\\s+)?\\w+)?\\s*(\\b(?:SET|VALUES|WHERE|SELECT)\\b|[(;]|$)`
-const WRITE_IN_ANY_CASE = new RegExp(WRITE, 'i')
+// "Use it to select a plan from" is a sentence. In a statement, only certain words come before the first one.
+const BEGINS =
+  '(?<!\\b(?!(?:all|analyze|and|any|as|begin|do|else|except|exists|explain|for|in|intersect|not|or|query|return|some|then|union|when)\\b)[a-z]+\\s+)'
+const WRITE_IN_ANY_CASE = new RegExp(BEGINS + WRITE, 'i')
 // "Update profile" may be the label of a button.
 const LABEL = /^(?:Update|Insert into|Delete from)\b/
 const write = {
@@ -36,11 +42,13 @@ const write = {
     return found && !found[3] && LABEL.test(found[0]) ? null : found
   },
 }
-const SHORT_WRITE = /\b(INSERT(?:\s+IGNORE)?|REPLACE\s+INTO)\s+(?:`?\w+`?\.)?`?(\w+)`?\s+(?:SET|VALUES)\b/i
+const SHORT_WRITE = /\b(INSERT(?:\s+IGNORE)?|REPLACE\s+INTO)\s+(?:`?\w+`?\.)?`?(\w+)`?\s+(?:SET|VALUES)\b/
+// `SELECT EXTRACT(YEAR FROM paid_at) FROM orders`
+const FROM = `\\bFROM(?<!\\b${anyCase('(?:extract|trim|substring|overlay)')}\\s*\\([^()]*)`
 // `import { select } from "d3"` isn't a query.
 const READ =
   '\\b(SELECT)\\b(?<!^\\s*(?:import\\b|export\\s*\\{).*)' +
-  `(?!\\s+(?:FROM|(?:a|${ARTICLE})\\s+(?!(?:FROM|AS)\\b)\\w))[^]*?\\bFROM\\s+${TABLE}(?!\\w|\\s*\\()`
+  `(?!\\s+(?:FROM|(?:a|${ARTICLE})\\s+(?!(?:FROM|AS)\\b)\\w))[^]*?${FROM}\\s+${TABLE}(?!\\w|\\s*\\()`
 const SCHEMA = new RegExp(
   `\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?(?:ONLY\\s+)?(?!IF\\b)${TABLE}`,
   'i',
@@ -59,7 +67,7 @@ const ops: OpRule[] = [
   { kind: 'schema', re: SCHEMA, target: table, verb: (match) => `${firstWord(match)} TABLE`, sql: true },
   // Other texts contain these words, too. In lower case, they only count for a known table.
   { kind: 'write', re: write, target: table, verb: writeVerb, sql: true, weak: true },
-  { kind: 'read', re: new RegExp(READ, 'i'), target: table, verb: firstWord, sql: true, weak: true },
+  { kind: 'read', re: new RegExp(BEGINS + READ, 'i'), target: table, verb: firstWord, sql: true, weak: true },
 ]
 
 const CREATE_TABLE = new RegExp(`\\bCREATE\\s+TABLE\\s+(?:IF\\s+NOT\\s+EXISTS\\s+)?${TABLE}\\s*\\(`, 'gi')
@@ -82,9 +90,13 @@ function listFrom(text: string, start: number, end: number): string[] | undefine
   return undefined
 }
 
-function tables(text: string): SchemaTable[] {
-  // Comments and strings may contain commas and parentheses.
-  const code = text.replace(/'[^'\n]*'|--.*|\/\*[\s\S]*?(?:\*\/|$)/g, (left) => left.replace(/.+/g, ''))
+const MIGRATION = /(?:^|\/)[\w-]*migrations?\/.+\.(?:[cm]?[jt]s|py|go)$/
+
+function tables(text: string, path: string): SchemaTable[] {
+  // Comments and strings may contain commas and parentheses. In other languages, strings contain the SQL.
+  const code = path.endsWith('.sql')
+    ? text.replace(/'[^'\n]*'|--.*|\/\*[\s\S]*?(?:\*\/|$)/g, (left) => left.replace(/.+/g, ''))
+    : text
   return [...code.matchAll(CREATE_TABLE)].flatMap((match, at, all): SchemaTable[] => {
     const columns = listFrom(code, match.index + match[0].length, all[at + 1]?.index ?? code.length)
     if (!columns) return []
@@ -105,5 +117,5 @@ export const sql: Pack = {
   name: 'SQL',
   markers: [[/(^|\/)flyway([^/]*\/|\.(conf|toml)$)/, 'Flyway', 'database']],
   ops,
-  schema: { files: (path) => path.endsWith('.sql'), tables, removed: removedTables },
+  schema: { files: (path) => path.endsWith('.sql') || MIGRATION.test(path), tables, removed: removedTables },
 }

@@ -16,20 +16,61 @@ function fileVerb(call: string): string {
   return call.startsWith('mkdir') ? 'MKDIR' : 'WRITE'
 }
 
+// `rename(path: string) {` declares a function.
+const CALL = String.raw`\s*\((?!\s*(?:@|[\w$]+\??:|\):|[^()]*\)\s*\{\s*$))`
+const FILE_CALL = String.raw`(writeFile|writeFileSync|appendFile|appendFileSync|createWriteStream|unlink|unlinkSync|rmSync|rename|renameSync|mkdir|mkdirSync|copyFile|copyFileSync)${CALL}([^,)]*)(?:,\s*([^,)]*))?`
+
+const fileOp = {
+  kind: 'file',
+  target: ([, method = '', first = '', second = '']: RegExpExecArray) => {
+    const written = method.startsWith('copy') && !first.includes('(') ? second : first
+    return `file:${fileName(written)}`
+  },
+  verb: (match: RegExpExecArray) => fileVerb(match[1] ?? ''),
+} as const
+
+const METHODS = 'get|post|put|patch|delete|head|options|request|stream'
+const FETCH = String.raw`(?<![\w$]|(?<!\b(?:window|globalThis|self))\.|\b(?:async|function)\s+)fetch`
+const CLIENT = String.raw`(?<!\.)\bhttps?\.request|\b(?:axios|got|ky|httpClient)\.(?:${METHODS})|(?<![.\w$])(?:axios|got|ky)`
+const SENDS = `(?:${FETCH}|${CLIENT})(?:<[^()]{0,200}>)?${CALL}`
+const URL = String.raw`\s*['"\`]?https?://(?:[^/'"\`\s$@]*@)?([^/'"\`\s$?#]+)(?=[/'"\`?#\s]|$)`
+
+const httpVerb = ([call]: RegExpExecArray) =>
+  /\.(get|post|put|patch|delete)\b/i.exec(call)?.[1]?.toUpperCase() ?? 'CALL'
+
+// Browsers mostly request their own server, at an address that only the running code knows.
+const NO_BROWSER =
+  /^(?![\s\S]*(?:(?<![.\w$])(?:window|navigator)\.|\blocalStorage\b|\bServiceWorker|\bimport\.meta\.env\b|\bdocument\.(?:body|cookie|createElement|getElementById|querySelector)\b|\bfrom\s*['"](?:react|vue|svelte|solid-js|@angular\/core)['"/]))/
+
 const ops: OpRule[] = [
+  // Caches and storage clients have methods with these names, too.
+  { ...fileOp, re: new RegExp(String.raw`\b(?:fs\w*|\w*F[sS]|promises|\w*[fF]ileSystem|Deno)\.${FILE_CALL}`) },
   {
-    kind: 'file',
-    // Caches and storage clients have methods with these names, too.
-    re: /\b(?<!(?:redis|cache|kv|client|storage|s3|bucket|pipeline|multi)\w*\.)(writeFile|writeFileSync|appendFile|appendFileSync|createWriteStream|unlink|unlinkSync|rmSync|rename|renameSync|mkdir|mkdirSync|copyFile)\s*\(([^,)]*)/,
-    target: (match) => `file:${fileName(match[2] ?? '')}`,
-    verb: (match) => fileVerb(match[1] ?? ''),
+    ...fileOp,
+    re: new RegExp(String.raw`(?<![.\w$]|\b(?:async|function)\s+)${FILE_CALL}`),
+    texts: /['"](?:[^'"\n]*[/:-])?fs(?:[/-][^'"\n]*)?['"]/,
   },
   {
     kind: 'external',
-    // A path without a host belongs to the application itself, and a `fetch` of another object may load anything.
-    re: /\b((?:fetch|request)(?<!(?<!\b(?:window|globalThis|https?))\.\w+)|(?:axios|got|ky)(?:\.\w+)?|httpClient\.\w+)\s*\((?!\s*['"`]\/)(?:\s*['"`]?https?:\/\/(?:[^/'"`\s$@]*@)?([^/'"`\s$]+))?/,
-    target: (match) => `http:${match[2] ?? (match[1]?.startsWith('httpClient') ? 'internal client' : 'external')}`,
-    verb: (match) => /\.(get|post|put|patch|delete)$/i.exec(match[1] ?? '')?.[1]?.toUpperCase() ?? 'CALL',
+    re: new RegExp(SENDS + URL),
+    target: (match) => `http:${match[1]}`,
+    verb: httpVerb,
+  },
+  {
+    kind: 'external',
+    // A path without a host belongs to the application itself.
+    re: new RegExp(String.raw`${SENDS}(?!${URL}|\s*['"\`]/)`),
+    target: ([call]) => `http:${call.startsWith('httpClient') ? 'internal client' : 'external'}`,
+    verb: httpVerb,
+    texts: NO_BROWSER,
+  },
+  {
+    kind: 'external',
+    re: new RegExp(String.raw`(?<![.\w$]|\b(?:async|function)\s+)request${CALL}(?!\s*['"\`]/)(?:${URL})?`),
+    target: (match) => `http:${match[1] ?? 'external'}`,
+    verb: () => 'CALL',
+    // Many applications have a function of this name.
+    texts: /['"](?:request(?:-promise(?:-native)?)?|undici)['"]/,
   },
 ]
 
