@@ -11,11 +11,6 @@ export function branchesWith(repo: string, commit: string): Promise<Map<string, 
   return list(repo, [`--contains=${commit}`])
 }
 
-/** Returns the branches that are merged into `head`, but not into `main`. */
-export function unmergedBranches(repo: string, head: string, main: string): Promise<Map<string, string>> {
-  return list(repo, [`--merged=${head}`, `--no-merged=${main}`])
-}
-
 async function list(repo: string, filters: string[]): Promise<Map<string, string>> {
   return parseBranches(
     await git(repo, ['for-each-ref', '--format=%(objectname) %(refname)', ...filters, ...BRANCHES], IN_CHECKS),

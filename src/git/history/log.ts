@@ -1,16 +1,4 @@
 import { git } from '../run/run-git.ts'
-import { gitCached } from './git-cached.ts'
-
-export interface LogEntry {
-  /** In milliseconds. */
-  committedAt: number
-  subject: string
-}
-
-/** `from` and `to` are full ids. Returns the latest commit first, and nothing if git can't tell. */
-export async function readLog(repo: string, from: string, to: string): Promise<LogEntry[]> {
-  return parseLog(await gitCached(repo, ['log', '--format=%ct %s', `${from}..${to}`]))
-}
 
 /** A line such as "Co-authored-by: Ada <ada@example.com>", which explains nothing about the commit. */
 const CREDIT = /^[A-Z][A-Za-z-]*-by: .*\n?/gm
@@ -37,14 +25,4 @@ export function parseTouched(text: string): Map<string, string[]> {
       return [id, files.filter((file) => file !== '')]
     }),
   )
-}
-
-function parseLog(text: string): LogEntry[] {
-  return text
-    .split('\n')
-    .filter(Boolean)
-    .map((line) => {
-      const [, seconds, subject = ''] = /^(\d+) ?(.*)$/s.exec(line) ?? []
-      return { committedAt: Number(seconds) * 1000, subject: subject.trim() }
-    })
 }

@@ -1,5 +1,5 @@
-import { countCommits, isAncestor, mergeBase } from '../../git/history/ancestry.ts'
-import { branchesWith, unmergedBranches } from '../../git/history/branches.ts'
+import { branchesWith } from '../../git/history/branches.ts'
+import type { History } from '../../git/history/history.ts'
 import { readCreation } from '../../git/history/reflog.ts'
 import { branchRef, fullRef, isCommitId, originRef, shortRef } from '../../git/history/refs.ts'
 
@@ -10,7 +10,7 @@ export interface Base {
   stackedOn?: string
 }
 
-/** The HEAD of a worktree and the branches of its repository. */
+/** The HEAD of a worktree, and the branches and commits of its repository. */
 export interface Position {
   /** Commit id; '' before the first commit. */
   head: string
@@ -18,6 +18,7 @@ export interface Position {
   branch?: string
   /** Commit ids by full ref, as returned by `readBranches`. */
   branches: ReadonlyMap<string, string>
+  history: History
 }
 
 interface Candidate {
@@ -27,7 +28,7 @@ interface Candidate {
 }
 
 /** Resolves "HEAD", a commit id or a ref to a commit id. Returns undefined if the ref doesn't exist. */
-export function commitAt({ head, branches }: Position, ref: string): string | undefined {
+export function commitAt({ head, branches }: Pick<Position, 'head' | 'branches'>, ref: string): string | undefined {
   if (ref === 'HEAD') return head || undefined
   return isCommitId(ref) ? ref : branches.get(fullRef(ref))
 }
@@ -45,13 +46,13 @@ export async function findBase(
 ): Promise<Base> {
   const commits = targets.flatMap((target) => commitAt(position, target) ?? [])
   // The local main may be behind origin/main. Use the closer one, or pulled commits would count as part of the change.
-  const bases = await Promise.all(commits.map((commit) => baseAgainst(worktree, position.head, commit)))
+  const bases = await Promise.all(commits.map((commit) => baseAgainst(position, commit)))
   const [main] = byDistance(bases.flat())
   if (!main || main.ahead === 0) return { base: main?.commit ?? 'HEAD' }
 
   const cut = cutPoint ? await cutFrom(worktree, position, targets) : null
   const own: Candidate = cut && cut.ahead < main.ahead ? cut : main
-  const others = own.ahead > 0 ? await parents(worktree, position, main.target, stackable) : []
+  const others = own.ahead > 0 ? await parents(position, main.target, stackable) : []
   const [{ commit, name } = own] = byDistance([own, ...others])
   return { base: commit, ...(name && { stackedOn: name }) }
 }
@@ -59,9 +60,9 @@ export async function findBase(
 /** Sorts by commits ahead, fewest first. Ties keep their order. */
 const byDistance = <T extends Candidate>(candidates: readonly T[]) => [...candidates].sort((a, b) => a.ahead - b.ahead)
 
-async function baseAgainst(worktree: string, head: string, target: string) {
-  const commit = head && (await mergeBase(worktree, head, target))
-  return commit ? [{ commit, ahead: await countCommits(worktree, commit, head), target }] : []
+async function baseAgainst({ head, history }: Position, target: string) {
+  const commit = head && (await history.mergeBase(head, target))
+  return commit ? [{ commit, ahead: await history.count(commit, head), target }] : []
 }
 
 /**
@@ -69,13 +70,13 @@ async function baseAgainst(worktree: string, head: string, target: string) {
  * but not after a rebase off it.
  */
 async function cutFrom(worktree: string, position: Position, targets: readonly string[]): Promise<Candidate | null> {
-  const { head, branch } = position
+  const { head, branch, history } = position
   const creation = branch ? await readCreation(worktree, branch) : null
-  if (!creation || !(await isAncestor(worktree, creation.commit, head))) return null
+  if (!creation || !(await history.isAncestor(creation.commit, head))) return null
   const { commit, source } = creation
   if (isSameBranch(source, position)) return null
   const commits = targets.flatMap((target) => commitAt(position, target) ?? [])
-  const merged = await Promise.all(commits.map((target) => isAncestor(worktree, commit, target)))
+  const merged = await Promise.all(commits.map((target) => history.isAncestor(commit, target)))
   if (merged.includes(true)) return null
 
   const parent = parentAt(commit, position) ?? firstOther([...(await branchesWith(worktree, commit)).keys()], branch)
@@ -85,7 +86,7 @@ async function cutFrom(worktree: string, position: Position, targets: readonly s
   if (!parent && (source === 'HEAD' || wasOnMain)) return null
   const named = source !== 'HEAD' && !/^[0-9a-f]{7,40}$/.test(source)
   const name = named ? branchName(source) : (parent ?? commit.slice(0, 8))
-  return { commit, ahead: await countCommits(worktree, commit, head), name }
+  return { commit, ahead: await history.count(commit, head), name }
 }
 
 /** Whether the branch was created from its own copy on a remote, as happens when it is fetched. */
@@ -106,8 +107,7 @@ function firstOther(refs: readonly string[], branch: string | undefined): string
 
 /** Returns the unmerged local branches that the change is stacked on, whose commits aren't part of it. */
 async function parents(
-  worktree: string,
-  { head, branch, branches }: Position,
+  { head, branch, branches, history }: Position,
   target: string,
   stackable: ReadonlySet<string>,
 ): Promise<Candidate[]> {
@@ -118,13 +118,14 @@ async function parents(
     // At the same commit, the other branch may just be a second name for this change.
     (commit !== head || (!!branch && !isPushed(branch) && isPushed(name)))
   const local = branchRef('')
-  const found = [...(await unmergedBranches(worktree, head, target))].filter(
-    ([ref, commit]) => ref.startsWith(local) && counts(ref.slice(local.length), commit),
+  const own = new Set((await history.between(target, head)).map(({ id }) => id))
+  const found = [...branches].filter(
+    ([ref, commit]) => ref.startsWith(local) && own.has(commit) && counts(ref.slice(local.length), commit),
   )
   return Promise.all(
     found.map(async ([ref, commit]) => ({
       commit,
-      ahead: await countCommits(worktree, commit, head),
+      ahead: await history.count(commit, head),
       name: ref.slice(local.length),
     })),
   )

@@ -6,9 +6,9 @@ import type { BaseOption } from '../../../common/records/work.ts'
 import { realPath } from '../../base/files/paths.ts'
 import { home } from '../../base/state/home.ts'
 import { stateFile } from '../../base/state/state-file.ts'
-import { countCommits, mergeBase } from '../../git/history/ancestry.ts'
-import { readBranches, unmergedBranches } from '../../git/history/branches.ts'
+import { readBranches } from '../../git/history/branches.ts'
 import { readHead } from '../../git/history/head.ts'
+import { History } from '../../git/history/history.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
 import { fullRef, shortRef } from '../../git/history/refs.ts'
 import type { WorktreeSession } from '../change/worktree-session.ts'
@@ -108,18 +108,20 @@ export class Bases {
     const position = await readPosition(path)
     const main = await mainBranch(repo, position.branches)
     const merged = commitAt(position, `origin/${main}`) ?? commitAt(position, main)
-    const others = merged ? [...(await unmergedBranches(path, position.head, merged)).keys()].map(shortRef) : []
+    const { head, branches, history } = position
+    const own = new Set((merged ? await history.between(merged, head) : []).map(({ id }) => id))
+    const others = [...branches].flatMap(([ref, commit]) => (own.has(commit) ? shortRef(ref) : []))
     const passedOver = [branch, `origin/${branch}`, 'origin/HEAD']
     const options = new Map<string, BaseOption>()
     for (const ref of [main, `origin/${main}`, ...others.filter((other) => !passedOver.includes(other))]) {
       const commit = commitAt(position, ref)
-      const base = commit && (await mergeBase(path, position.head, commit))
+      const base = commit && (await history.mergeBase(head, commit))
       if (!base) continue
       // Offer a branch and its pushed copy only once if they have the same merge base.
       const choice = `${plainName(ref)} ${base}`
       if (options.has(choice)) continue
       const label = ref === `origin/${main}` ? ref : plainName(ref)
-      options.set(choice, { ref, label, ahead: await countCommits(path, base, position.head) })
+      options.set(choice, { ref, label, ahead: await history.count(base, head) })
       if (options.size === MAX_OPTIONS) break
     }
     return [...options.values()].sort((a, b) => a.ahead - b.ahead)
@@ -128,7 +130,7 @@ export class Bases {
 
 async function readPosition(worktree: string): Promise<Position> {
   const [head, branches] = await Promise.all([readHead(worktree), readBranches(worktree)])
-  return { ...head, branches }
+  return { ...head, branches, history: new History(worktree) }
 }
 
 /** Memoized, since a check needs the same set for each worktree. */

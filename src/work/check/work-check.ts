@@ -121,7 +121,7 @@ export class WorkCheck {
     const now = performance.now()
     const isSame = known?.stamp === stamp && known.worktrees.length === watchedIn(known.facts).length
     if (isSame && now < known.until) return known
-    const facts = await readRepo(repo)
+    const facts = await readRepo(repo, known?.facts)
     const pause = isSame ? Math.min(LONGEST_PAUSE_MS, 2 * known.pause) : FIRST_PAUSE_MS
     const found = { facts, worktrees: watchedIn(facts), stamp, pause, until: now + pause }
     this.#known.set(repo, found)

@@ -3,12 +3,11 @@ import { join } from 'node:path'
 import { once } from '../../../common/once.ts'
 import { readNumstat } from '../../git/changes/numstat.ts'
 import { type Ignored, readStatus, readStatusAndIgnored, type StatusEntry } from '../../git/changes/status.ts'
-import { countCommits } from '../../git/history/ancestry.ts'
 import { readBranches } from '../../git/history/branches.ts'
-import { readLog } from '../../git/history/log.ts'
+import { History } from '../../git/history/history.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
 import { readRenames } from '../../git/history/reflog.ts'
-import { originRef } from '../../git/history/refs.ts'
+import { branchRef, originRef } from '../../git/history/refs.ts'
 import { listWorktrees, type Worktree } from '../../git/worktree/worktrees.ts'
 import { type BaseChoice, shownBranches } from '../bases/base-choice.ts'
 import { commitAt, type Position } from '../bases/base-finder.ts'
@@ -25,6 +24,7 @@ export interface RepoFacts {
   branches: ReadonlyMap<string, string>
   /** Unmerged branches that a change may be stacked on: checked out in a worktree, or pushed. */
   stackable: ReadonlySet<string>
+  history: History
   /** Returns the current names of renamed branches, by each earlier name. */
   renames(): Promise<ReadonlyMap<string, string>>
 }
@@ -67,7 +67,8 @@ const ORIGIN = originRef('')
 /** Enough to name a change. */
 const MOST_SUBJECTS = 100
 
-export async function readRepo(repo: string): Promise<RepoFacts> {
+/** `known` are the facts from an earlier call. */
+export async function readRepo(repo: string, known?: RepoFacts): Promise<RepoFacts> {
   const [worktrees, branches] = await Promise.all([listWorktrees(repo), readBranches(repo)])
   const named = await mainBranch(repo, branches)
   // In a repository without commits, the checked-out branch will be the main branch.
@@ -75,7 +76,25 @@ export async function readRepo(repo: string): Promise<RepoFacts> {
   const pushed = [...branches.keys()].flatMap((ref) => (ref.startsWith(ORIGIN) ? [ref.slice(ORIGIN.length)] : []))
   const stackable = new Set([...worktrees.flatMap(({ branch }) => branch ?? []), ...pushed])
   stackable.delete(main)
-  return { repo, main, worktrees, branches, stackable, renames: once(() => readRenames(repo, branches)) }
+  const history = historyOf({ repo, main, worktrees, branches }, known)
+  return { repo, main, worktrees, branches, stackable, history, renames: once(() => readRenames(repo, branches)) }
+}
+
+type Heads = Pick<RepoFacts, 'repo' | 'main' | 'worktrees' | 'branches'>
+
+/** `known` are the heads that have been compared already. */
+function historyOf(facts: Heads, known?: Heads): History {
+  const mainsIn = ({ main, branches }: Heads) =>
+    [branchRef(main), originRef(main)].flatMap((ref) => branches.get(ref) ?? [])
+  const headsIn = ({ worktrees }: Heads) => worktrees.flatMap(({ head = '' }) => commitIn(head) || [])
+  const mains = mainsIn(facts)
+  const isRead = known && mainsIn(known).join() === mains.join()
+  const read = new Set(isRead ? headsIn(known) : mains)
+  return new History(
+    facts.repo,
+    [...new Set(headsIn(facts))].filter((head) => !read.has(head)),
+    mains,
+  )
 }
 
 /** Whether a worktree at an unchanged commit has the same edits as before. Runs a single git command. */
@@ -88,13 +107,13 @@ const commitIn = (listed: string) => (/^0*$/.test(listed) ? '' : listed)
 
 /** Finds the base of a change and its uncommitted files, and what git ignores if `withIgnored`. */
 export async function findEdits(
-  { branches, stackable }: RepoFacts,
+  { branches, stackable, history }: RepoFacts,
   { path, head = '', branch }: Worktree,
   choice: BaseChoice,
   bases: Bases,
   withIgnored: boolean,
 ): Promise<Edited> {
-  const position: Position = { head: commitIn(head), branch, branches }
+  const position: Position = { head: commitIn(head), branch, branches, history }
   const [{ base, stackedOn }, found] = await Promise.all([
     choice.targets.length > 0
       ? bases.baseOf(path, choice.targets, choice.refine ? stackable : undefined, choice.refine, position)
@@ -114,7 +133,7 @@ export async function readWork(
 ): Promise<WorkFacts> {
   const { head } = position
   const [commits, counted] = await Promise.all([
-    readCommits(path, position, base, choice.named ?? parent ?? main),
+    readCommits(position, base, choice.named ?? parent ?? main),
     readStat(path, head, base, edits, known),
   ])
   const edited = editsOfWork(edits)
@@ -157,16 +176,16 @@ function editedAt(worktree: string, { path }: StatusEntry): number {
   }
 }
 
-async function readCommits(worktree: string, position: Position, base: string, target: string) {
+async function readCommits(position: Position, base: string, target: string) {
   if (base === 'HEAD') return { ahead: 0, behind: 0, committedAt: 0 }
-  const { head } = position
+  const { head, history } = position
   // The target may only exist on origin, although its name is shown without "origin/".
   const targetAt = commitAt(position, target) ?? commitAt(position, `origin/${target}`)
   const [ahead, behind] = await Promise.all([
-    countCommits(worktree, base, head),
-    targetAt && targetAt !== base ? countCommits(worktree, head, targetAt) : 0,
+    history.count(base, head),
+    targetAt && targetAt !== base ? history.count(head, targetAt) : 0,
   ])
-  const log = ahead > 0 ? await readLog(worktree, base, head) : []
+  const log = ahead > 0 ? await history.between(base, head) : []
   const subjects = log
     .toReversed()
     .flatMap(({ subject }) => subject || [])

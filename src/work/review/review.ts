@@ -8,7 +8,7 @@ import { reallyContains, realPath } from '../../base/files/paths.ts'
 import { serialize } from '../../base/serialize.ts'
 import { home } from '../../base/state/home.ts'
 import { stateFile } from '../../base/state/state-file.ts'
-import { isAncestor } from '../../git/history/ancestry.ts'
+import { History } from '../../git/history/history.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
 import { branchRef, originRef, refCommit } from '../../git/history/refs.ts'
 import { originUrl } from '../../git/history/remote.ts'
@@ -103,7 +103,8 @@ export async function hasCommits({ repo, sha, baseRef }: ReviewCheckout): Promis
   const main = baseRef ?? (await mainBranch(repo))
   const refs = baseRef ? [originRef(main)] : [branchRef(main), originRef(main)]
   const bases = (await Promise.all(refs.map((ref) => refCommit(repo, ref)))).filter(Boolean)
-  const merged = await Promise.all(bases.map((base) => isAncestor(repo, sha, base)))
+  const history = new History(repo)
+  const merged = await Promise.all(bases.map((base) => history.isAncestor(sha, base)))
   return !merged.includes(true)
 }
 
