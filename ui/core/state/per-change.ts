@@ -11,13 +11,21 @@ export function forgetOpenChange(): void {
   for (const renew of renewals) renew()
 }
 
-const replacements: ((id: string) => void)[] = []
+/** The names of the previous and the new change of a worktree. */
+export interface Replacement {
+  before: string
+  now: string
+}
+
+type ReplacedListener = (id: string, names: Replacement) => void
+
+const replacements: ReplacedListener[] = []
 
 /** Adds a listener for when a worktree contains a new change. Its id is the same as before. */
-export function onReplaced(forget: (id: string) => void): void {
+export function onReplaced(forget: ReplacedListener): void {
   replacements.push(forget)
 }
 
-export function changeReplaced(id: string): void {
-  for (const forget of replacements) forget(id)
+export const changeReplaced: ReplacedListener = (id, names) => {
+  for (const forget of replacements) forget(id, names)
 }

@@ -208,6 +208,33 @@ test('keeps the place in the list of messages or follows its end, and keeps the 
   await page.locator('.tline:focus').getByText('Late').waitFor()
 })
 
+test('keeps a text about one task from the agent of the next one in the same folder', async () => {
+  const { page, answers, tell } = await playComments([])
+  const begin = async (change: string) => {
+    const changes = [workItem('a', { agents: [codex], change, subject: `Task ${change}` })]
+    answers['/api/sessions'] = listReply(changes)
+    await tell('sessions', changes)
+    await page.getByRole('heading', { name: `Task ${change}` }).waitFor()
+  }
+  const box = page.locator('#ctext')
+  const write = async () => {
+    await page.locator('[data-ck="l:14"] .c').click()
+    await page.keyboard.press('c')
+  }
+  await begin('one')
+  await openFile(page, 'OrderService.ts')
+  await write()
+  await box.fill('Why not 0?')
+  await begin('two')
+  await toast(page, 'Task one has gone · Search has your unsent text')
+  expect(await box.count()).toBe(0)
+  await write()
+  expect(await box.inputValue()).toBe('')
+  await begin('one')
+  await write()
+  expect(await box.inputValue()).toBe('Why not 0?')
+})
+
 test('sends a reply, and keeps what the user has written since', async () => {
   const answer = { by: 'agent', name: 'Codex', text: 'It can’t be less.', at: later(-30), kind: 'reply' } as const
   const comment: Comment = {

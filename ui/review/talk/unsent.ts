@@ -1,6 +1,9 @@
+import { changeTitle, currentChange } from '../../core/change/changes.ts'
+import type { Replacement } from '../../core/state/per-change.ts'
 import { copyText, toast } from '../../kit/toast.ts'
-import { lastTyped, unsentDrafts } from './sending/drafts.ts'
-import { unsentAnswers } from './sending/state.ts'
+import { lastTyped, swapDrafts, unsentDrafts } from './sending/drafts.ts'
+import { closeComposer } from './sending/messages.ts'
+import { forgetChoice, inProgress, unsentAnswers } from './sending/state.ts'
 
 /** Returns the unsent texts of one change, or of all. */
 export const unsentTexts = (changeId?: string) => [...unsentDrafts(changeId), ...unsentAnswers(changeId)]
@@ -23,4 +26,14 @@ export function tellUnsent(gone: string, texts: readonly string[]): void {
 export function tellLateText(): void {
   const text = lastTyped()
   if (text.trim()) toast(`That box has gone · ${WHERE}`, { label: 'Copy', run: () => copyUnsent([text]) })
+}
+
+/** Keeps unsent texts from the agent of the next change in the same worktree. */
+export function leaveTexts(changeId: string, names: Replacement): void {
+  forgetChoice(changeId)
+  const texts = swapDrafts(changeId, names, inProgress.boxes)
+  const change = currentChange()
+  if (change?.id !== changeId) return
+  closeComposer()
+  if (texts.length > 0) tellUnsent(changeTitle(change), texts)
 }

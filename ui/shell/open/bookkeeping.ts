@@ -100,8 +100,9 @@ export async function applyChanges(changes?: WorkItem[]): Promise<void> {
     return
   }
   const open = currentChange()
+  const isAnyReplaced = forgetReplaced(list) || areOthers
   pageState.changes = list
-  if (forgetReplaced(list) || areOthers) {
+  if (isAnyReplaced) {
     redraw('tree')
     redraw('pane')
   }
@@ -152,11 +153,14 @@ const names = new Map<string, string>()
  * whether there were any.
  */
 function forgetReplaced(list: readonly WorkItem[]): boolean {
-  const replaced = list.filter(({ id, change }) => change && (names.get(id) ?? change) !== change)
+  const replaced = list.flatMap(({ id, change: now }) => {
+    const before = names.get(id)
+    return now && before && before !== now ? [{ id, before, now }] : []
+  })
   for (const { id, change } of list) if (change) names.set(id, change)
-  for (const { id } of replaced) {
+  for (const { id, ...change } of replaced) {
     analysisCache.delete(id)
-    changeReplaced(id)
+    changeReplaced(id, change)
   }
   return replaced.length > 0
 }

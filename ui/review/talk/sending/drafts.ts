@@ -1,10 +1,12 @@
 import type { CommentTarget } from '../../../../common/records/comments.ts'
 import type { Moves } from '../../../core/change/lines-now.ts'
+import type { Replacement } from '../../../core/state/per-change.ts'
 import { pageState } from '../../../core/state/state.ts'
 
 /**
  * Unsent texts, by the key of their text field. They are kept until the page is closed, so users can look elsewhere
- * without losing them. The key contains the change's id, so a text never gets to an agent of another change.
+ * without losing them. The key contains the change's id, so a text never gets to an agent of another change. The next
+ * change in the worktree has the same id; see `swapDrafts`.
  */
 const drafts = new Map<string, string>()
 
@@ -47,9 +49,23 @@ export function typeOn(key: string): void {
 
 /** Returns the unsent texts of one change, or of all. */
 export function unsentDrafts(changeId?: string): string[] {
-  return [...drafts].flatMap(([box, text]) =>
-    text.trim() && (!changeId || box.startsWith(`${changeId} `)) ? text : [],
-  )
+  const isOwn = (box: string) => !changeId || [' ', '|'].some((end) => box.startsWith(changeId + end))
+  return [...drafts].flatMap(([box, text]) => (text.trim() && isOwn(box) ? text : []))
+}
+
+/**
+ * Called when another change has started in a worktree. Removes the texts about the previous one from their fields, and
+ * restores those of a change that comes back. Returns the removed texts.
+ */
+export function swapDrafts(id: string, { before, now }: Replacement, but: ReadonlySet<string>): string[] {
+  const [own, aside, back] = [`${id} `, `${id}|${before} `, `${id}|${now} `]
+  const moved = (from: string, to: string) =>
+    [...drafts].flatMap(([box, text]) =>
+      box.startsWith(from) && !but.has(box) ? { box, text, now: to + box.slice(from.length) } : [],
+    )
+  const removed = moved(own, aside)
+  moveAll([...removed, ...moved(back, own)])
+  return removed.map(({ text }) => text).filter((text) => text.trim())
 }
 
 /**
@@ -67,9 +83,13 @@ export function moveDrafts(
     const isLine = file && !file.startsWith('node:')
     return isLine ? { box, text, now: box === from ? to : boxOf(`${path(file)}:${follow(file, Number(line))}`) } : []
   })
-  for (const { box } of found) drafts.delete(box)
-  for (const { now, text } of found) addRequest(now, text)
-  lastBox = found.find(({ box }) => box === lastBox)?.now ?? lastBox
+  moveAll(found)
+}
+
+function moveAll(moves: readonly { box: string; now: string; text: string }[]): void {
+  for (const { box } of moves) drafts.delete(box)
+  for (const { now, text } of moves) addRequest(now, text)
+  lastBox = moves.find(({ box }) => box === lastBox)?.now ?? lastBox
 }
 
 /** Deletes a text that was sent. Returns false, and keeps the text, if the user has changed it in the meantime. */

@@ -21,6 +21,9 @@ export function choice(): Choice {
   return own
 }
 
+/** Called when another change has started in the worktree, most likely by another agent. */
+export const forgetChoice = (changeId: string): void => void choices.delete(changeId)
+
 /** Comments are identified by their ids. */
 export const threadsState = perChange(() => ({
   /** The comment that the user is replying to. */
