@@ -55,6 +55,23 @@ test('ignores a statement that was commented out', () => {
   expect(effectsOf([file])).toEqual([])
 })
 
+test('takes only real strings for multi-line ones', () => {
+  const file = changed('jobs.py', [
+    '# the `total',
+    'log.debug(',
+    '    "no payments left",',
+    ')',
+    'Payment.objects.create(',
+    '    total=1,',
+    ')',
+    '# of `payments',
+  ])
+  const unedited = file.hunks[0]!.lines.map((line) =>
+    line.text.includes('left') ? line : { ...line, t: ' ' as const },
+  )
+  expect(effectsOf([{ ...file, hunks: [{ ...file.hunks[0]!, lines: unedited }] }])).toEqual([])
+})
+
 test('finds the effects of changed lines, with the function and the table as its schema spells it', () => {
   const file = changed('src/orders.ts', [
     'export async function place(id) {',

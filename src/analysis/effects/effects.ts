@@ -202,7 +202,11 @@ function statementOps(
 ): EffectOp[] {
   if (layer === 'schema' || !content || path.endsWith('.sql')) return []
   const found: EffectOp[] = []
-  for (const { text, wasThere, line, oldLine, code, oldCode } of editedStatements(content, hunks)) {
+  for (const { text, wasThere, line, oldLine, code, oldCode } of editedStatements(
+    content,
+    hunks,
+    languageOf(path).syntax,
+  )) {
     for (const { kind, target, verb, guessed, weak } of detectOps(text, rules)) {
       const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
       if (table === undefined || (!guessed && isQuery(table, content, tables))) continue

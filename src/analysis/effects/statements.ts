@@ -1,4 +1,6 @@
 import type { DiffHunk } from '../../../common/records/diff.ts'
+import type { Syntax } from '../../packs/contract.ts'
+import { NO_CODE } from '../../packs/shared/code.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { endOfBody } from '../text/bodies.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
@@ -25,7 +27,6 @@ interface Span {
 
 const MOST_LINES = 60
 const COMMENT = /^\s*(?:\/\/|#)/
-const LONG_STRING = /`[^`]*`|"""[\s\S]*?"""|'''[\s\S]*?'''/g
 // Matches a line that opens an object, which belongs to the statement, unlike a block.
 const OPENS_VALUE = /(?:[(=:[,?]\s*|\breturn\s*|[\w\]])\{\s*$/
 // `await Promise.all([`, `prisma.$transaction([`, `asyncio.gather(`: the calls in the list are statements of their own.
@@ -40,9 +41,9 @@ function opensBlock(whole: string): boolean {
 }
 
 /** Returns each edited statement once, sorted by line. */
-export function editedStatements(content: string, hunks: readonly DiffHunk[]): EditedStatement[] {
+export function editedStatements(content: string, hunks: readonly DiffHunk[], syntax: Syntax): EditedStatement[] {
   const lines = content.split('\n')
-  const statementAt = statementsIn(lines, content)
+  const statementAt = statementsIn(lines, longStrings(content, syntax))
   const added = new Set(
     hunks.flatMap((hunk) => hunk.lines.flatMap(({ t, newNo }) => (t === '+' && newNo ? newNo : []))),
   )
@@ -71,11 +72,11 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[]): E
 }
 
 /** Returns a function that finds the multi-line string around a line, or else its statement, by the indentation. */
-function statementsIn(lines: readonly string[], content: string): (line: number) => Span | undefined {
+function statementsIn(lines: readonly string[], strings: readonly Span[]): (line: number) => Span | undefined {
   const indents = lines.map((line) => line.search(/\S|$/))
   const indentOf = (line: number) => indents[line - 1] ?? 0
   const texts = new Map<number, Span>()
-  for (const text of longStrings(content)) for (let line = text.start; line < text.end; line++) texts.set(line, text)
+  for (const text of strings) for (let line = text.start; line < text.end; line++) texts.set(line, text)
 
   // Cached, because all lines of a statement without a block have the same result.
   let last: Span | undefined
@@ -103,12 +104,14 @@ function statementsIn(lines: readonly string[], content: string): (line: number)
   }
 }
 
-function longStrings(content: string): Span[] {
+/** Returns the strings that have several lines. */
+function longStrings(content: string, syntax: Syntax): Span[] {
   const lineOf = lineCounter(content)
-  return Array.from(content.matchAll(LONG_STRING), ({ 0: text, index }) => {
+  return Array.from(content.matchAll(NO_CODE[syntax]), ({ 0: text, index }): Span[] => {
+    if (!text.includes('\n') || !/^["'`]/.test(text)) return []
     const start = lineOf(index)
-    return { start, end: start + text.split('\n').length, text }
-  }).filter(({ start, end }) => end - start > 1)
+    return [{ start, end: start + text.split('\n').length, text }]
+  }).flat()
 }
 
 const joined = (text: string): string =>

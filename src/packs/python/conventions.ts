@@ -20,6 +20,8 @@ const concerns: Concern[] = [
       },
       { id: 'httpx', label: 'HTTPX', kw: ['httpx'], ere: '\\bhttpx\\.' },
       { id: 'aiohttp', label: 'aiohttp', kw: ['aiohttp'], ere: '\\baiohttp\\.' },
+      { id: 'urllib', label: 'urllib', kw: ['urllib'], ere: '\\burlopen\\(|\\burllib3\\.' },
+      { id: 'tornado', label: "Tornado's client", kw: ['asynchttpclient'], ere: '\\bAsyncHTTPClient\\(' },
     ],
   },
   {
