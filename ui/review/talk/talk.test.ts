@@ -226,7 +226,7 @@ test('keeps a text about one task from the agent of the next one in the same fol
   await write()
   await box.fill('Why not 0?')
   await begin('two')
-  await toast(page, 'Task one has gone · Search has your unsent text')
+  await toast(page, 'That change has gone · Search has your unsent text')
   expect(await box.count()).toBe(0)
   await write()
   expect(await box.inputValue()).toBe('')

@@ -1,5 +1,5 @@
-import { changeTitle, currentChange } from '../../core/change/changes.ts'
 import type { Replacement } from '../../core/state/per-change.ts'
+import { pageState } from '../../core/state/state.ts'
 import { copyText, toast } from '../../kit/toast.ts'
 import { lastTyped, swapDrafts, unsentDrafts } from './sending/drafts.ts'
 import { closeComposer } from './sending/messages.ts'
@@ -32,8 +32,8 @@ export function tellLateText(): void {
 export function leaveTexts(changeId: string, names: Replacement): void {
   forgetChoice(changeId)
   const texts = swapDrafts(changeId, names, inProgress.boxes)
-  const change = currentChange()
-  if (change?.id !== changeId) return
+  if (pageState.openId !== changeId) return
   closeComposer()
-  if (texts.length > 0) tellUnsent(changeTitle(change), texts)
+  // Its title may already be that of the next change.
+  if (texts.length > 0) tellUnsent('That change', texts)
 }

@@ -100,9 +100,8 @@ export async function applyChanges(changes?: WorkItem[]): Promise<void> {
     return
   }
   const open = currentChange()
-  const isAnyReplaced = forgetReplaced(list) || areOthers
   pageState.changes = list
-  if (isAnyReplaced) {
+  if (forgetReplaced(list) || areOthers) {
     redraw('tree')
     redraw('pane')
   }
