@@ -126,7 +126,7 @@ export async function close(services: Services) {
   const { nodes, entries, impacted, patterns, summary, storyline } = analyze(repo)
   expect(nodes.map(({ id, label, col }) => [id, label, col])).toEqual([
     ['file:src/names.ts', 'names.ts', 3],
-    ['file:src/close.ts', 'close.ts', 4],
+    ['file:src/close.ts', 'close.ts', 3],
     ['file:src/billing.ts', 'services.billing', 3],
     ['sink:group:billing', '4 tables', 5],
     ['file:src/menu.ts', 'menu.ts', 3],

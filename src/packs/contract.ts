@@ -101,8 +101,8 @@ export type LanguageReader = {
 
 export type Layer = 'test' | 'schema' | 'migration' | 'entry' | 'data' | 'service' | 'ui' | 'config'
 
-/** Weak rules don't determine the layer of a file. They only prevent proposing another rule for it. */
-export type LayerRule = { layer: Layer; match: RegExp; weak?: true }
+/** For files whose path determines the layer, whatever they contain. */
+export type LayerRule = { layer: Layer; match: RegExp }
 
 export type StackMarker = readonly [path: RegExp, name: string, kind: StackKind]
 

@@ -91,7 +91,13 @@ export const graphql: Pack = {
     '@nestjs/graphql': ['NestJS GraphQL', 'api'],
   },
   markers: [[/\.(graphql|gql)$/, 'GraphQL SDL', 'api']],
-  roles: [{ layer: 'entry', registers: new RegExp(`${BUILDER.source}|^[ \\t]*${ROOT}\\s*:\\s*\\{`, 'm') }],
+  roles: [
+    {
+      layer: 'entry',
+      registers: new RegExp(`${BUILDER.source}|^[ \\t]*${ROOT}\\s*:\\s*\\{(?:\\s|$)`, 'm'),
+      imports: /^(?:@nestjs\/|type-)?graphql$/,
+    },
+  ],
   entries,
   generated: {
     configs: /(^|\/)(codegen\.(ya?ml|ts|js|json)|\.graphqlrc(\.(ya?ml|ts|js|json))?)$/,

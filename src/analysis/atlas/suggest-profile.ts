@@ -7,7 +7,7 @@ import { commitOf } from '../../git/history/refs.ts'
 import { quoted } from '../../packs/contract.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { serviceRegistry } from '../effects/services.ts'
-import { classify } from '../reading/roles.ts'
+import { roleOf } from '../reading/roles.ts'
 import { type AnalysisConfig, analyzeConfig } from '../rules/config.ts'
 import { anyOf } from '../text/expression.ts'
 
@@ -137,7 +137,7 @@ function layersFor(
     ...new Set(lines.flatMap(({ path, text }) => (pattern.test(text) ? path : []))),
   ]
   const propose = (layer: Layer, files: readonly string[], what: string) => {
-    const missed = files.filter((path) => ![layer, 'test'].includes(classify(path, config.layers)))
+    const missed = files.filter((path) => ![layer, 'test'].includes(roleOf(path, config, '')))
     const folders = missed.length < 3 ? [] : anchors(missed, paths)
     return {
       rules: folders.map((folder) => ({ layer, match: `^${quoted(folder)}/` })),

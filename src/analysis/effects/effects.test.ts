@@ -88,7 +88,6 @@ test('finds the effects of changed lines, with the function and the table as its
     '5 + POST http:pay.example.com in place',
     '1 - DELETE sessions',
   ])
-  expect(file.layer).toBe('data')
   expect(effectsOf([changed('db/1.sql', ['  -- DELETE FROM order_items'])])).toEqual(['1 + DELETE order_items'])
   const recent = ['WITH recent AS (SELECT id FROM payments)', 'SELECT count(*) FROM recent']
   expect(effectsOf([changed('db/2.sql', recent)])).toEqual(['1 + SELECT payments'])

@@ -78,7 +78,7 @@ export function detectOps(text: string, rules: readonly ConfigOp[]): LineEffect[
   return [...effects.values()]
 }
 
-/** Sets the functions and effects of all reviewed files. Those without a layer that use tables get the layer "data". */
+/** Sets the functions and effects of all reviewed files. */
 export function findEffects(run: Run, tables: TableNames): void {
   const { findings, config } = run
   const seeTables = findings.source('tables', () =>
@@ -102,7 +102,6 @@ export function findEffects(run: Run, tables: TableNames): void {
         seeRules(languageOf(path).id)
         return effectsOf(file, config.ops, tables)
       })
-    if (file.layer === 'other' && file.ops.some(reachesTable)) file.layer = 'data'
     run.report({ step: 1, done: at + 1, total: run.reviewed.length })
   }
 }
@@ -137,9 +136,6 @@ function functionAround({ content, fns }: Pick<ChangedFile, 'content' | 'fns'>):
   }
   return (line) => fns.findLast((fn) => fn.line <= line && line < endOf(fn))?.name ?? null
 }
-
-const reachesTable = ({ kind, target }: EffectOp): boolean =>
-  (kind === 'read' || kind === 'write') && target.startsWith('table:')
 
 function lineOps(
   { path, content, layer, hunks }: ChangedFile,

@@ -9,18 +9,17 @@ import { listWorkingFiles } from '../../git/files/working-files.ts'
 import { mainCheckout } from '../../git/worktree/main-checkout.ts'
 import { settingsOf } from '../../git/worktree/settings.ts'
 import type { ConcernVariant, OpRule } from '../../packs/contract.ts'
-import { CONCERNS, LANGUAGES, LAYERS, opsFor, perLanguage, type Tagged } from '../../packs/registry.ts'
+import { CONCERNS, LANGUAGES, opsFor, perLanguage, type Tagged } from '../../packs/registry.ts'
 import { sqlVerb } from '../../packs/shared/sql.ts'
 import { expression } from '../text/expression.ts'
 import { readSource } from '../text/source-text.ts'
 import { profileOf } from './profile-shape.ts'
 import { rulesOf } from './rule-files.ts'
 
-/** Assigns a layer to matching paths. If the first match is a weak rule, all weak rules are ignored. */
+/** Assigns a layer to matching paths. */
 export interface PathRule {
   layer: Layer
   match: RegExp
-  weak?: true
 }
 
 /** An op rule of the packs or, with `custom`, of the repository. */
@@ -40,8 +39,6 @@ export type ConfigConcern = Tagged<{
 export interface AnalysisConfig {
   /** The repository's own rules for layers. */
   own: readonly PathRule[]
-  /** `own`, followed by the rules of the packs. */
-  layers: readonly PathRule[]
   ops: ConfigOps
   concerns: readonly ConfigConcern[]
   agentCommand: string | null
@@ -89,7 +86,6 @@ export function compileConfig({ layers = [], sinks = [], concerns = [], ...rest 
   const replaced = new Set(concerns.map(({ id }) => id))
   return {
     own,
-    layers: [...own, ...LAYERS],
     ops: perLanguage((id) => [...ops, ...opsFor(id)]),
     concerns: [...CONCERNS.filter(({ id }) => !replaced.has(id)), ...concerns],
     agentCommand: rest.agentCommand ?? null,

@@ -2,37 +2,28 @@ import { expect, test } from 'vitest'
 import { IGNORE, isBuildScript, isProse, isTranslation, project, VENDORED } from './project.ts'
 
 test.each([
-  ['src/routes/config.ts', 'entry'],
-  ['server/api/util.ts', 'weak entry'],
   ['src/orders/orders.test.ts', 'test'],
-  ['app/routes/orders.latest.ts', 'entry'],
+  ['app/routes/orders.latest.ts', undefined],
   ['orders/test_views.py', 'test'],
   ['orders/e2e_test_cart.py', 'test'],
   ['cypress/e2e/login.cy.ts', 'test'],
   ['prisma/seed/orders.ts', 'test'],
-  ['src/schema.ts', 'schema'],
-  ['db/0001_init.sql', 'migration'],
-  ['shop/views/order.py', 'entry'],
-  ['app/models.py', 'data'],
-  ['app/crud/orders.py', 'data'],
-  ['src/lib/format.ts', 'service'],
-  ['src/lib/utils/format.ts', undefined],
-  ['src/routes/orders/+page.svelte', 'ui'],
   ['src/test-utils/server.ts', 'test'],
   ['src/orders/place.servertest.ts', 'test'],
-  ['src/orders/OrderService.ts', 'service'],
-  ['src/orders/orderController.js', 'entry'],
-  ['src/orders/OrderHandler.tsx', 'ui'],
-  ['src/Button.tsx', 'ui'],
-  ['src/pages/settings/jobs.tsx', 'ui'],
-  ['libs/ui/src/lib/button.component.stories.ts', 'ui'],
   ['models/testdata/order.html', 'test'],
+  ['src/schema.ts', 'schema'],
+  ['db/0001_init.sql', 'migration'],
+  ['db/knex_migrations/0001_orders.js', 'migration'],
+  ['pages/api/orders/[id].ts', 'entry'],
+  ['src/routes/orders/+page.svelte', 'ui'],
+  ['src/orders/OrderHandler.tsx', 'ui'],
+  ['libs/ui/src/lib/button.component.stories.ts', 'ui'],
   ['config/app.yaml', 'config'],
+  ['config/webpack.base.js', 'config'],
   ['.env.local', 'config'],
   ['README.md', undefined],
 ])('%s is %s', (path, layer) => {
-  const rule = project.layers?.find(({ match }) => match.test(path))
-  expect(rule?.weak ? `weak ${rule.layer}` : rule?.layer).toBe(layer)
+  expect(project.layers?.find(({ match }) => match.test(path))?.layer).toBe(layer)
 })
 
 test('distinguishes prose from the inputs of a build, and ignores images and generated files', () => {

@@ -1,50 +1,29 @@
 import type { LayerRule, Pack, StackMarker } from '../contract.ts'
 
 const layers: LayerRule[] = [
-  // With file-based routes, "test" may be part of a path: `app/api/webhooks/[id]/test/route.ts`.
-  { layer: 'entry', match: /^(?:(?!tests?\/|e2e\/)[^/]+\/)*?app\/(?:.+\/)?(?:tests?|e2e)\/(?:.+\/)?route\.[jt]s$/ },
+  // The routes of Next.js. "test" may be part of their path: `app/api/webhooks/[id]/test/route.ts`.
+  { layer: 'entry', match: /^(?:(?!tests?\/|e2e\/)[^/]+\/)*?(?:app\/(?:.+\/)?route|pages\/api\/.+)\.[jt]s$/ },
   {
     layer: 'test',
     match:
-      /(^|\/)(__tests__|__mocks__|tests?|testdata|test-utils|spec|e2e|cypress|playwright)\/|\.(\w*(?<!la)test|spec|cy)\.\w+$|-(test|spec)\.\w+$|(^|\/)((e2e_)?test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
+      /(^|\/)(__tests__|__mocks__|tests?|testdata|test-?utils?|spec|e2e|cypress|playwright)\/|\.(\w*(?<!la)test|spec|cy)\.\w+$|-(test|spec)\.\w+$|(^|\/)((e2e_)?test_[^/]*|[^/]*_test|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
   },
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   // An application may have routes and screens for migrating data.
   {
     layer: 'migration',
-    match: /^(?!(.+\/)?(controllers?|pages|components)\/)(.+\/)?migrations?\/|\.sql$|(^|\/)alembic\/versions\//,
+    match:
+      /^(?!(.+\/)?(controllers?|pages|components)\/)(.+[/_-])?(migrations|(db|database|sql)\/migration|migration(?=\/[^/]*\d{4}))\/|\.sql$|(^|\/)alembic\/versions\//,
   },
-  // Must precede the next rules: SvelteKit keeps pages in `routes/` and components in `lib/`.
-  { layer: 'ui', match: /\.(vue|svelte)$|\.component\.[jt]s$|(^|\/)components?\/(.+\/)?[^/]+\.[jt]sx$/ },
-  // Templates, styles and scripts for the browser.
   {
     layer: 'ui',
     match:
-      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/.+\.js$/,
+      /\.(vue|svelte|[jt]sx)$|\.(component|stories)\.[jt]s$|^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/.+\.js$/,
   },
-  {
-    layer: 'entry',
-    match:
-      /resolver|controller|handler|route|(Resolver|Controller|Handler|Routes?)\.(?![jt]sx)\w+$|(^|\/)pages\/api\/|(^|\/)(views|urls|endpoints|routers?|viewsets)(\.py$|\/[^/]*\.py$)/,
-  },
-  { layer: 'entry', match: /(^|\/)api\//, weak: true },
-  {
-    layer: 'data',
-    match:
-      /repositor(y|ies)|Repository\.(?![jt]sx)\w+$|(^|\/)(dao|db|models?|crud)\/|prisma|\.repo\.\w+$|(^|\/)(models|crud|managers)\.py$/,
-  },
-  // Must precede the services: `pages/jobs.tsx` is a screen.
-  { layer: 'ui', match: /\.[jt]sx$|\.stories\.[jt]s$/ },
-  {
-    layer: 'service',
-    match:
-      /service|usecase|domain|(Service|UseCase|Job|Worker)\.\w+$|lib\/(?!(.*\/)?(types?|constants?|utils?|icons?)[/.])|job|worker/,
-  },
-  { layer: 'ui', match: /components?\/|(^|\/)pages\// },
   {
     layer: 'config',
     match:
-      /package\.json$|\.(ya?ml|toml|ini)$|(^|\/)\.env|config|(^|\/)settings(\.py$|\/[^/]*\.py$)|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$/,
+      /package\.json$|\.(ya?ml|toml|ini)$|(^|\/)\.(env|\w+rc\b)|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$|\.config\.[cm]?[jt]s$|(^|\/)(babel|esbuild|eslint|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack)([.-][^/]*)?\.[cm]?[jt]s$/,
   },
 ]
 

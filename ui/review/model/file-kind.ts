@@ -3,7 +3,7 @@ import { layerLabels } from '../../core/change/change-words.ts'
 import { capitalize } from '../../kit/pieces/text.ts'
 
 const TEST_FILE = /\.(test|spec)\.[cm]?[jt]sx?$|(^|\/)(__tests__|e2e)\//
-const COMPONENT = /\.(vue|svelte|[jt]sx)$|component/i
+const COMPONENT = /\.(vue|svelte|[jt]sx|component\.[jt]s)$/
 
 /** Returns the word for a file on the map, in the pane and in texts. The review order counts more files as tests. */
 export function fileKindWord({ file, layer, ui }: Pick<FileNode, 'file' | 'layer' | 'ui'>): string {

@@ -174,14 +174,19 @@ function mounts(text: string): MountPrefix[] {
 const REGISTERS = String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/`
 // `func (a *App) GetOrders(c echo.Context) error {`, but no helper that returns something else
 const HANDLES = String.raw`^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error|\w+\s+\*gin\.Context\)|\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\))\s*\{`
-// The start of a program sets up everything, but isn't a part of the database access.
-const STARTS = String.raw`^func\s+main\(\)`
 
 export const goRoutes: Pack = {
   id: 'go/api/routes',
   name: 'Go HTTP routers',
   libraries: LIBRARIES,
-  roles: [{ layer: 'entry', registers: new RegExp([REGISTERS, HANDLES, STARTS].join('|'), 'm') }],
+  roles: [
+    {
+      layer: 'entry',
+      registers: new RegExp([REGISTERS, HANDLES].join('|'), 'm'),
+      imports:
+        /^github\.com\/(?:beego\/beego|danielgtaylor\/huma|labstack\/echo|gin-gonic\/gin|gofiber\/fiber|go-chi\/chi|gorilla\/mux)(?:\/|$)/,
+    },
+  ],
   entries: routesIn,
   entriesEre: `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path)\\([[:space:]]*"`,
   mounts: { ere: '\\.(Group|PathPrefix|Mount|Route)\\(|(gin|echo|chi|fiber|mux)\\.Router|echo\\.Group', find: mounts },

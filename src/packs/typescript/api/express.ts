@@ -7,6 +7,9 @@ import { describedRoutes } from './hono.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
 const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*['"`]/
+// `(req, res) =>`, `list(req: Request, res: Response) {`, `ctx.body = orders`
+const HANDLES =
+  /\(\s*_?req(?:uest)?\b(?:\s*:[^,()]+)?,\s*_?res(?:ponse)?\b(?:\s*:[^,()]+)?(?:,[^()]*)?\)\s*(?::[^={]+)?(?:=>|\{)|\bctx\.(?:body|status)\s*=[^=]/
 const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)/
 // `(req, res) => …`. Mocks of requests have a third parameter: `rest.get('/orders', (req, res, ctx) => …)`.
 const REQUEST_HANDLER =
@@ -123,7 +126,7 @@ export const express: Pack = {
   roles: [
     {
       layer: 'entry',
-      registers: ROUTE,
+      registers: new RegExp(`${ROUTE.source}|${HANDLES.source}`),
       imports: /^(?:express|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
   ],

@@ -4,7 +4,7 @@ import { remix as example } from '../examples/file-routers.ts'
 import { exported } from './exported.ts'
 
 const REGISTERS =
-  /export\s+(?:async\s+)?function\s+(?:loader|action)\b|export\s+(?:const|let)\s+(?:loader|action)\s*[:=]/
+  /export\s+(?:async\s+)?function\s+(?:loader|action)\b|export\s+(?:const|let)\s+(?:loader|action)\s*(?::[^=\n]+)?=\s*(?:async\b|\(|create\w+\()/
 
 const ROUTE_FILE = /(?:^|\/)app\/routes\/(.+?)(?:\/route)?\.[jt]sx?$/
 const HANDLERS = new Set(['loader', 'action'])

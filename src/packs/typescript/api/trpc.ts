@@ -28,7 +28,7 @@ export const trpc: Pack = {
   id: 'typescript/api/trpc',
   name: 'tRPC',
   libraries: { '@trpc/server': ['tRPC', 'api'] },
-  roles: [{ layer: 'entry', registers: REGISTERS, imports: /^@trpc\/server/ }],
+  roles: [{ layer: 'entry', registers: REGISTERS }],
   entries,
   example: { api: [example] },
 }

@@ -96,7 +96,7 @@ export const typescriptQueues: Pack = {
     {
       layer: 'entry',
       registers:
-        /^[ \t]*@(?:Processor|Cron)\(|\bnew\s+Worker\(\s*['"`]|\.work\(\s*['"`]|\bcreateFunction\(|\btask\(\s*\{\s*id\s*:|\.subscribe\(\s*\{\s*topics?\s*:/m,
+        /^[ \t]*@Processor\(|\bnew\s+Worker\(\s*['"`]|\.work\(\s*['"`]|\bcreateFunction\(|\btask\(\s*\{\s*id\s*:|\.subscribe\(\s*\{\s*topics?\s*:/m,
     },
   ],
   entries,

@@ -8,8 +8,9 @@ export const react: Pack = {
   roles: [
     {
       layer: 'ui',
-      imports:
-        /^(react(-dom|-router|-router-dom)?|vue(-router)?|svelte(\/.*)?|@tanstack\/react-query|swr|@apollo\/client)$/,
+      imports: /^(?:(?:@tanstack\/)?(?:react|vue|svelte)[-/].+|vue|svelte|swr|@apollo\/client)$/,
     },
+    // Servers use its function `cache`.
+    { layer: 'ui', imports: /^react$/, uses: /\buse[A-Z]|\bcreate(?:Context|Element)\b|[cC]omponent|forwardRef/ },
   ],
 }

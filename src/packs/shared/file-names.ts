@@ -1,0 +1,65 @@
+import type { Layer } from '../../../common/records/profile.ts'
+
+export interface NamedLayer {
+  /** "other" for types, helpers and the like, which belong to any layer. */
+  layer: Layer
+  /** The word has other meanings, too: a `handler` may handle anything, and a `store` may sell books. */
+  isVague?: true
+}
+
+const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
+  [
+    /(?:^|[^a-z])(?:common|constant|const|decorator|dto|enum|error|exception|fixture|form|helper|interface|lib|mapper|mock|request|response|schema|serializer|shared|type|util|utility|validation|validator)$/,
+    { layer: 'other' },
+  ],
+  [/(?:service|use-?case)$/, { layer: 'service' }],
+  [/(?:crud|dao|repository)$/, { layer: 'data' }],
+  [/(?:component|page)$/, { layer: 'ui' }],
+  [/config(?:uration)?$/, { layer: 'config' }],
+  [/(?:controller|endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
+  [
+    /(?:database|db|drizzle|entity|knex|model|mongoose|postgres|prisma|repo|sql|store|supabase)$/,
+    { layer: 'data', isVague: true },
+  ],
+]
+// The names of these files in a Django project.
+const PYTHON = new Map<string, NamedLayer>([
+  ['views', { layer: 'entry', isVague: true }],
+  ['urls', { layer: 'entry', isVague: true }],
+  ['settings', { layer: 'config' }],
+])
+
+/** Folders above these contain whole programs: `services/billing/src/`. */
+const PROGRAM = /^(?:src|app|apps|packages|pkg|internal|cmd)$/
+const ONE_WORD = /^[A-Z]?[a-z]+$/
+
+/**
+ * Returns the layer that a path names. The last word of the nearest name counts, so `services/order-errors.ts` are
+ * errors, but clear names precede vague ones. A file's name of one word may be its subject: `services/store.ts`.
+ */
+export function layerByName(path: string): NamedLayer | undefined {
+  const [file = '', ...folders] = path
+    .replace(/\.\w+$/, '')
+    .split('/')
+    .reverse()
+  const top = folders.findIndex((folder) => PROGRAM.test(folder))
+  const above = top < 0 ? folders : folders.slice(0, top)
+  if (layerOfWord(file)?.layer === 'other') return { layer: 'other' }
+  let vague: NamedLayer | undefined
+  for (const name of ONE_WORD.test(file) ? [...above, file] : [file, ...above]) {
+    const found = (path.endsWith('.py') && PYTHON.get(name)) || layerOfWord(name)
+    if (found?.layer === 'other') return vague ?? found
+    if (found && !found.isVague) return found
+    vague ??= found
+  }
+  return vague
+}
+
+function layerOfWord(name: string): NamedLayer | undefined {
+  const words = name
+    .replace(/([a-z])([A-Z])/g, '$1-$2')
+    .toLowerCase()
+    .replace(/ies$/, 'y')
+    .replace(/s$/, '')
+  return LAYERS.find(([names]) => names.test(words))?.[1]
+}
