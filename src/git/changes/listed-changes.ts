@@ -113,9 +113,14 @@ function withRenames(changes: readonly Change[], moved: ReadonlyMap<string, stri
   })
 }
 
-/** Ignores blob ids that only `told` has: git also prints those of changed files that it had to read. */
+/**
+ * Ignores blob ids that only one list has. Git prints those of changed files that it had to read, but not those of
+ * files that were written again with the same content.
+ */
 const isSame = (found: readonly Change[], told: readonly Change[]): boolean =>
-  isDeepStrictEqual(
-    found,
-    told.map((change, n) => (found[n]?.after === '' ? { ...change, after: '' } : change)),
-  )
+  found.length === told.length &&
+  found.every((change, n) => {
+    const other = told[n]!
+    const after = change.after && other.after
+    return isDeepStrictEqual({ ...change, after }, { ...other, after })
+  })
