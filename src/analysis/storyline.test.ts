@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { DiffLine } from '../../common/records/diff.ts'
 import type { EffectOp, EntryPoint } from '../../common/records/findings.ts'
 import type { MapEdge } from '../../common/records/map.ts'
+import { isWiring } from './entries/wiring.ts'
 import type { ChangedFile } from './reading/run.ts'
 import { type StoryInput, storyline } from './storyline.ts'
 
@@ -34,7 +35,7 @@ const story = (input: Partial<StoryInput>) =>
     ops: [],
     files: [],
     isGenerated: (path) => path.startsWith('gen/'),
-    isWiring: (_path, line) => line.startsWith('import'),
+    isWiring,
     ...input,
   })
 

@@ -15,8 +15,8 @@ export interface StoryInput {
   ops: readonly EffectOp[]
   files: readonly ChangedFile[]
   isGenerated(path: string): boolean
-  /** Whether a changed line only connects code. */
-  isWiring(path: string, line: string): boolean
+  /** Whether all changed lines of a file only connect code. */
+  isWiring(file: ChangedFile): boolean
 }
 
 /** The weight of an effect that an entry point reaches. */
@@ -131,11 +131,8 @@ function tierOf(file: ChangedFile, input: StoryInput): Storyline['tiers'][string
   const { path, layer, ops } = file
   if (layer === 'test') return 'test'
   const isData = DATA.test(path) || isTranslation(path)
-  if (input.isGenerated(path) || layer === 'config' || isData || isAllWiring(file, input)) return 'plumbing'
+  if (input.isGenerated(path) || layer === 'config' || isData || input.isWiring(file)) return 'plumbing'
   const answers = input.entries.some((entry) => entry.file === path || entry.implFile === path)
   const acts = ops.some(({ kind }) => effectFacts(kind).reaches !== 'setting' && kind !== 'schema')
   return answers || acts || ['entry', 'service', 'ui'].includes(layer) ? 'core' : 'supporting'
 }
-
-const isAllWiring = ({ path, hunks }: ChangedFile, { isWiring }: StoryInput): boolean =>
-  hunks.every(({ lines }) => lines.every(({ t, text }) => t === ' ' || !text.trim() || isWiring(path, text)))

@@ -1,4 +1,5 @@
-import type { DiffLine } from '../../../common/records/diff.ts'
+import { oncePer } from '../../../common/once.ts'
+import type { DiffHunk } from '../../../common/records/diff.ts'
 import { type OpRule, quoted } from '../../packs/contract.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
 import { ofLastText } from '../../packs/shared/last-text.ts'
@@ -36,7 +37,7 @@ export function tableNames({ atlas, files, reviewed }: Pick<Run, 'atlas' | 'file
   const defined = files.flatMap(({ path, content }) =>
     content ? SCHEMAS.filter((schema) => schema.files(path)).flatMap((schema) => schema.tables(content, path)) : [],
   )
-  const created = reviewed.flatMap(({ hunks }) => hunks.flatMap(({ lines }) => lines.flatMap(createdIn)))
+  const created = reviewed.flatMap(({ hunks }) => createdIn(hunks))
   const spellings = new Map<string, string>()
   const sources = new Map<string, Set<string>>()
   const aliases = new Map<string, string>()
@@ -51,9 +52,11 @@ export function tableNames({ atlas, files, reviewed }: Pick<Run, 'atlas' | 'file
   return { spellings, sources, aliases, created: new Set(names.map(targetOf)) }
 }
 
-function createdIn({ t, text }: DiffLine): string[] {
-  return t === '+' ? CREATED.flatMap((created) => created.exec(text)?.[1] ?? []) : []
-}
+const createdIn = oncePer((hunks: readonly DiffHunk[]) =>
+  hunks.flatMap(({ lines }) =>
+    lines.flatMap(({ t, text }) => (t === '+' ? CREATED.flatMap((created) => created.exec(text)?.[1] ?? []) : [])),
+  ),
+)
 
 const targetOf = (name: string): string => `table:${tableKey(name)}`
 

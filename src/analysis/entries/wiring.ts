@@ -1,3 +1,5 @@
+import { keeping, oncePer } from '../../../common/once.ts'
+import type { DiffFile, DiffHunk } from '../../../common/records/diff.ts'
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { WIRING_COMMENT_LINE } from '../text/comment-lines.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
@@ -6,8 +8,17 @@ import { entryDefsOf } from './definitions.ts'
 const PASSED_ON = /^\s*(?:export\s*(?:\*|\{)|__all__\s*=|from\s+\S+\s+import\b|import\s)/
 const CLOSING = /^\s*[)}\]]+[;,)]*\s*$/
 
-/** Whether a line only connects code: an import, an export, a mount, or a route that names its handler. */
-export function isWiring(path: string, line: string): boolean {
+/** Whether all changed lines of a file only connect code. */
+export const isWiring = ({ path, hunks }: Pick<DiffFile, 'path' | 'hunks'>): boolean => areWiring(hunks)(path)
+
+const areWiring = oncePer((hunks: readonly DiffHunk[]) =>
+  keeping((path) =>
+    hunks.every(({ lines }) => lines.every(({ t, text }) => t === ' ' || !text.trim() || isWiringLine(path, text))),
+  ),
+)
+
+/** Whether a line is an import, an export, a mount, or a route that names its handler. */
+function isWiringLine(path: string, line: string): boolean {
   if (line.length > LONGEST_LINE) return false
   if (WIRING_COMMENT_LINE.test(line) || PASSED_ON.test(line) || CLOSING.test(line)) return true
   const language = languageOf(path)

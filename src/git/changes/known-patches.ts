@@ -6,6 +6,10 @@ import { type Patch, type PatchText, parsePatch } from './patches.ts'
 
 // By the key of the change and `asText`.
 const patches = new LruCache<PatchText>(64 * 1024 * 1024)
+// The latest ones also stay parsed, so that data derived from their hunks with `oncePer` lasts until the next edit.
+const parsed = new LruCache<Patch>(32 * 1024 * 1024)
+/** The estimated size of a parsed patch with derived data, in relation to its text. */
+const SIZE_OF_PARSED = 6
 // The keys in `patches`.
 const names = new WeakMap<readonly DiffHunk[], string>()
 // Blob ids, by the state of the file in the worktree.
@@ -32,8 +36,9 @@ export class KnownPatches {
     const content = this.#contents.get(change)
     const after = content && (change.after || blobs.get(content))
     const name = after && this.#nameOf(change, after) + asText
-    const source = name && patches.get(name)
-    return source ? named(name, parsePatch(source)) : undefined
+    if (!name) return undefined
+    const source = patches.get(name)
+    return parsed.get(name) ?? (source && named(name, parsePatch(source)))
   }
 
   keep(patch: Patch, asText = false): Patch {
@@ -53,5 +58,5 @@ export class KnownPatches {
 
 function named(name: string, patch: Patch): Patch {
   names.set(patch.file.hunks, name)
-  return patch
+  return parsed.keep(name, patch, SIZE_OF_PARSED * patch.source.text.length)
 }

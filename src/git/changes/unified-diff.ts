@@ -1,3 +1,4 @@
+import { oncePer } from '../../../common/once.ts'
 import type { DiffFile, DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 
 /** A memory limit for text. Many short lines take far more than their characters. */
@@ -57,14 +58,16 @@ export function parseUnifiedDiff(text: string, room: Room = { ...ROOM_FOR_ALL })
   return files
 }
 
-export function roomOf({ hunks }: DiffFile): Room {
+export const roomOf = ({ hunks }: DiffFile): Readonly<Room> => roomOfHunks(hunks)
+
+const roomOfHunks = oncePer((hunks: readonly DiffHunk[]): Room => {
   const room = { lines: 0, chars: 0 }
   for (const { lines } of hunks) {
     room.lines += lines.length
     for (const line of lines) room.chars += sizeOf(line)
   }
   return room
-}
+})
 
 /** Returns the text of an added or deleted file. */
 export const textOf = ({ hunks }: Pick<DiffFile, 'hunks'>): string =>

@@ -2,7 +2,9 @@ import { createHash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { attempt } from '../../../common/attempt.ts'
 import { asObject, asText, objectOrNone } from '../../../common/json-values.ts'
+import { oncePer } from '../../../common/once.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
+import type { DiffHunk } from '../../../common/records/diff.ts'
 import { home } from '../../base/state/home.ts'
 import { stateFile } from '../../base/state/state-file.ts'
 import { forgetRestored, MOST_CHANGES, swapComments } from '../../comments/past-comments.ts'
@@ -83,15 +85,14 @@ const areNamed = (stored: unknown) =>
 const hasLists = (value: unknown) => objectOrNone(value) && Object.values(asObject(value)).every(Array.isArray)
 
 /** Returns the lowest hashes of the new lines of each file. While most lines stay, so do most of these hashes. */
-export function signsOf(files: readonly AnalysisFile[]): ChangeSigns {
-  return Object.fromEntries(
-    files.map(({ path, hunks }) => {
-      const lines = hunks.flatMap((hunk) => hunk.lines.filter(({ t, text }) => t === '+' && /\w{3}/.test(text)))
-      const signs = new Set(lines.map(({ text }) => signOf(text.trim())))
-      return [path, [...signs].sort((a, b) => a - b).slice(0, MOST_SIGNS)]
-    }),
-  )
-}
+export const signsOf = (files: readonly AnalysisFile[]): ChangeSigns =>
+  Object.fromEntries(files.map(({ path, hunks }) => [path, signsIn(hunks)]))
+
+const signsIn = oncePer((hunks: readonly DiffHunk[]) => {
+  const lines = hunks.flatMap((hunk) => hunk.lines.filter(({ t, text }) => t === '+' && /\w{3}/.test(text)))
+  const signs = new Set(lines.map(({ text }) => signOf(text.trim())))
+  return [...signs].sort((a, b) => a - b).slice(0, MOST_SIGNS)
+})
 
 /** FNV-1a. */
 function signOf(text: string): number {

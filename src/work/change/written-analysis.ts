@@ -1,5 +1,6 @@
 import { oncePer } from '../../../common/once.ts'
-import type { Analysis, AnalysisSummary } from '../../../common/records/analysis.ts'
+import type { Analysis, AnalysisFile, AnalysisSummary } from '../../../common/records/analysis.ts'
+import type { DiffHunk } from '../../../common/records/diff.ts'
 import { type ChangeSigns, signsOf } from './change-names.ts'
 
 /**
@@ -17,10 +18,39 @@ export interface WrittenAnalysis {
   signs: ChangeSigns
 }
 
-export function writeAnalysis({ agentCommand, ...analysis }: Analysis): WrittenAnalysis {
-  const text = new TextEncoder().encode(JSON.stringify(analysis))
-  const { summary, generatedAt, files } = analysis
+export function writeAnalysis({ agentCommand, files, ...analysis }: Analysis): WrittenAnalysis {
+  const { summary, generatedAt } = analysis
+  const text = joined([
+    asJson(analysis).subarray(0, -1),
+    encoder.encode(',"files":['),
+    ...files.flatMap((file, at) => [...(at > 0 ? [COMMA] : []), ...fileAsJson(file)]),
+    encoder.encode(']}'),
+  ])
   return { text, summary, generatedAt, agentCommand, signs: signsOf(files) }
+}
+
+const encoder = new TextEncoder()
+const COMMA = encoder.encode(',')
+const BRACE = encoder.encode('}')
+const asJson = (value: unknown): Uint8Array => encoder.encode(JSON.stringify(value))
+
+/** Hunks are most of an analysis, and an edit changes few of them. */
+const hunksAsJson = oncePer((hunks: readonly DiffHunk[]) => asJson(hunks))
+
+const fileAsJson = ({ hunks, ...file }: AnalysisFile): Uint8Array[] => [
+  encoder.encode(`${JSON.stringify(file).slice(0, -1)},"hunks":`),
+  hunksAsJson(hunks),
+  BRACE,
+]
+
+function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const all = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0))
+  let at = 0
+  for (const part of parts) {
+    all.set(part, at)
+    at += part.length
+  }
+  return all
 }
 
 /** Parses the analysis when it is first needed. */
