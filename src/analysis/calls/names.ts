@@ -114,7 +114,7 @@ export function readNames(
         ),
       ),
   )
-  const isChanged = findings.source('changed name', (name) => changed().has(name))
+  const isChanged = findings.source('changed name', (name) => changed().has(name), changed)
   const indexFor = findings.source(`index${gone ? ' with gone' : ''}`, (id) =>
     LANGUAGES.find((reader) => reader.id === id)?.index?.(workingFiles),
   )
@@ -133,10 +133,17 @@ export function readNames(
     const hasIt = ({ path }: { path: string }) => functionsAt(run, path).some(({ name }) => name === own)
     return heirs().get(type)?.find(hasIt)?.path
   })
-  const leadsFrom = findings.source(`imports${gone ? ' with gone' : ''}`, (path) =>
-    whereImportsLead(path, run.known(path, importsOf), workingFiles),
+  const leadsFrom = findings.source(
+    `imports${gone ? ' with gone' : ''}`,
+    (path) => whereImportsLead(path, run.known(path, importsOf), workingFiles),
+    // The text of the file is a dependency of its own.
+    () => [workingFiles],
   )
-  const goneFrom = findings.source('gone from', (path) => [...(gone?.names.get(path) ?? [])].join())
+  const goneFrom = findings.source(
+    'gone from',
+    (path) => [...(gone?.names.get(path) ?? [])].join(),
+    () => Array.from(gone?.names ?? [], ([path, names]) => [path, ...names].join()),
+  )
   const see = (path: string) => {
     run.see(path)
     const { id, index } = languageOf(path)

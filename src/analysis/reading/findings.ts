@@ -1,16 +1,30 @@
+import { createHash } from 'node:crypto'
+import { once, oncePer } from '../../../common/once.ts'
 import { createDetacher } from '../../base/detached.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 
 /** A question about the worktree or the change, with its answer. Findings stay valid while their answers are the same. */
 interface Asked {
-  source: string
   question: string
   answer: unknown
 }
 
+interface Source {
+  ask(question: string): Asked
+  revision: () => string | undefined
+}
+
+/** The questions that a finding has asked a source. */
+interface AskedOfSource {
+  source: string
+  asked: readonly Asked[]
+  /** The revision in which the answers were last found to be the same. */
+  revision: string | undefined
+}
+
 /** The dependencies of a finding. */
 interface Grounds {
-  asked: readonly Asked[]
+  asked: readonly AskedOfSource[]
   /** The dependencies of other findings that it uses. */
   others: readonly Grounds[]
   /** The last run that validated the dependencies, and the result. */
@@ -20,7 +34,8 @@ interface Grounds {
 
 /** The dependencies of a finding that is being computed. */
 interface Open {
-  asked: Set<Asked>
+  /** By source. */
+  asked: Map<string, Set<Asked>>
   others: Set<Grounds>
 }
 
@@ -30,6 +45,16 @@ const SIZE = 600
 const SIZE_OF_ANSWER = 60
 
 let runs = 0
+let objects = 0
+const idOf = oncePer((_: object) => ++objects)
+
+/** Values that determine all answers of a source. Objects are compared by identity. */
+type Determining = Iterable<string | object>
+
+const revisionOf = (determining: Determining): string =>
+  createHash('sha1')
+    .update(JSON.stringify(Array.from(determining, (each) => (typeof each === 'string' ? each : idOf(each)))))
+    .digest('base64')
 
 /**
  * Caches the findings of this run and earlier ones. A finding is reused while all questions that it has asked have the
@@ -37,26 +62,30 @@ let runs = 0
  */
 export class Findings {
   readonly #run = ++runs
-  readonly #sources = new Map<string, (question: string) => Asked>()
+  readonly #sources = new Map<string, Source>()
   /** The findings that are being computed, innermost last. */
   readonly #open: Open[] = []
   readonly #detach = createDetacher()
 
-  /** Registers a function whose answers become dependencies of the findings that use it. */
-  source<T>(name: string, answer: (question: string) => T): (question: string) => T {
+  /**
+   * Registers a function whose answers become dependencies of the findings that use it. If `determining` returns the same
+   * as in an earlier run, no answer of that run has to be compared.
+   */
+  source<T>(name: string, answer: (question: string) => T, determining?: () => Determining): (question: string) => T {
     const known = new Map<string, Asked>()
     const ask = (question: string) => {
       let asked = known.get(question)
       if (!asked) {
-        asked = { source: name, question: this.#detach(question), answer: answer(question) }
+        asked = { question: this.#detach(question), answer: answer(question) }
         known.set(asked.question, asked)
       }
       return asked
     }
-    this.#sources.set(name, ask)
+    this.#sources.set(name, { ask, revision: once(() => determining && revisionOf(determining())) })
     return (question) => {
       const asked = ask(question)
-      this.#open.at(-1)?.asked.add(asked)
+      const open = this.#open.at(-1)?.asked
+      open?.set(name, (open.get(name) ?? new Set()).add(asked))
       return asked.answer as T
     }
   }
@@ -65,7 +94,7 @@ export class Findings {
   keep<T>(name: string, make: () => T): T {
     const before = kept.get(name)
     const found = before && this.#holds(before.grounds) ? before : this.#made(() => this.#detach(make()))
-    if (found !== before) kept.keep(this.#detach(name), found, SIZE + SIZE_OF_ANSWER * found.grounds.asked.length)
+    if (found !== before) kept.keep(this.#detach(name), found, sizeOf(found.grounds))
     this.#open.at(-1)?.others.add(found.grounds)
     return found.value as T
   }
@@ -81,11 +110,14 @@ export class Findings {
   }
 
   #made<T>(make: () => T): { value: T; grounds: Grounds } {
-    const open: Open = { asked: new Set(), others: new Set() }
+    const open: Open = { asked: new Map(), others: new Set() }
     this.#open.push(open)
     try {
       const value = make()
-      return { value, grounds: { asked: [...open.asked], others: [...open.others], seenBy: this.#run, hold: true } }
+      const asked = Array.from(open.asked, ([source, questions]) => {
+        return { source, asked: [...questions], revision: this.#sources.get(source)?.revision() }
+      })
+      return { value, grounds: { asked, others: [...open.others], seenBy: this.#run, hold: true } }
     } finally {
       this.#open.pop()
     }
@@ -94,15 +126,22 @@ export class Findings {
   #holds(grounds: Grounds): boolean {
     if (grounds.seenBy !== this.#run) {
       grounds.seenBy = this.#run
-      grounds.hold = this.#isSame(grounds.asked) && grounds.others.every((other) => this.#holds(other))
+      grounds.hold =
+        grounds.asked.every((asked) => this.#isSame(asked)) && grounds.others.every((other) => this.#holds(other))
     }
     return grounds.hold
   }
 
-  #isSame(before: readonly Asked[]): boolean {
-    return before.every(({ source, question, answer }) => {
-      const ask = this.#sources.get(source)
-      return ask !== undefined && ask(question).answer === answer
-    })
+  #isSame(before: AskedOfSource): boolean {
+    const source = this.#sources.get(before.source)
+    if (!source) return false
+    const revision = source.revision()
+    if (revision !== undefined && revision === before.revision) return true
+    if (!before.asked.every(({ question, answer }) => source.ask(question).answer === answer)) return false
+    before.revision = revision
+    return true
   }
 }
+
+const sizeOf = ({ asked }: Grounds): number =>
+  asked.reduce((sum, { asked: questions }) => sum + SIZE_OF_ANSWER * (1 + questions.length), SIZE)

@@ -22,7 +22,7 @@ import { buildOutput } from './build-output.ts'
 import { Findings } from './findings.ts'
 import { Edges } from './map.ts'
 import { layerOf } from './roles.ts'
-import type { ChangedFile, Run } from './run.ts'
+import { type ChangedFile, type Run, textIdentity } from './run.ts'
 
 // In characters.
 const MOST_KEPT = 64 * 1024 * 1024
@@ -37,9 +37,6 @@ interface ChangeOptions {
   atlas: Atlas | null
   onProgress?: (progress: AnalysisProgress) => void
 }
-
-/** Returns a new object each time a text is read, so an equal object means that the text hasn't changed. */
-const anything = () => ({})
 
 /** Reads the change of a worktree, and assigns a layer to each file. */
 export function readChange(repo: string, { base: wanted, atlas, onProgress }: ChangeOptions): Run {
@@ -84,8 +81,14 @@ export function readChange(repo: string, { base: wanted, atlas, onProgress }: Ch
     workingReader(repo),
   )
   const findings = new Findings()
-  // When a changed file is read again, `anything` returns a new object, which invalidates the dependent findings.
-  const see = findings.source('text', (path) => (workingFiles.has(path) ? read(path, anything) : undefined))
+  // When a changed file is read again, `textIdentity` returns a new object, which invalidates the dependent findings.
+  const seeText = findings.source('text', (path) => (workingFiles.has(path) ? read(path, textIdentity) : undefined))
+  // The texts of all other files can only change together with the base or the list of changed files.
+  const seeOther = findings.source('other text', blobAt, () => [
+    commit,
+    ...diff.flatMap(({ path, oldPath }) => [path, oldPath ?? path]),
+  ])
+  const see = (path: string) => void (blobAt(path) ? seeOther(path) : seeText(path))
   const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || identityOf(hunks)]))
   const change = findings.source('change', (path) => changes.get(path))
   return {

@@ -81,5 +81,8 @@ export const opsOf = (run: Pick<Run, 'reviewed'>): EffectOp[] => run.reviewed.fl
 /** Returns the functions of a file, sorted by line. */
 export const functionsAt = ({ known }: Pick<Run, 'known'>, path: string): Declared[] => known(path, functionsOf)
 
+/** A reading that returns a new object each time a text is read, so an equal object means that the text hasn't changed. */
+export const textIdentity = (): object => ({})
+
 /** A reading that returns whether a file is empty or missing. */
 export const isEmpty = (text: string): boolean => !text

@@ -6,7 +6,7 @@ import { readDiff } from '../../git/changes/diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
 import { listWorkingFiles, readWorking } from '../../git/files/working-files.ts'
 import { commitOf } from '../../git/history/refs.ts'
-import type { ChangedFile } from './run.ts'
+import type { ChangedFile, Run } from './run.ts'
 import { filesWith, linesWith, mayHold, type Search } from './search.ts'
 
 scratchHome()
@@ -80,7 +80,8 @@ test.each([
     for (const search of SEARCHES)
       for (const most of [2, 100]) {
         const expected = [...new Set([...filesWith(repo, search).slice(0, most), ...changed])]
-        expect(mayHold({ repo, commit, files: files as ChangedFile[] }, search, most)).toEqual(expected)
+        const known: Run['known'] = (path, reading) => reading(readWorking(repo, path), path)
+        expect(mayHold({ repo, commit, known, files: files as ChangedFile[] }, search, most)).toEqual(expected)
       }
   }
   expectSame()

@@ -1,4 +1,5 @@
 import { groupBy } from '../../../common/group-by.ts'
+import { oncePer } from '../../../common/once.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import { type CommittedFiles, committedFiles } from '../../git/files/committed-files.ts'
 import { isText, textFlag } from '../../git/files/hidden-text.ts'
@@ -8,7 +9,7 @@ import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
-import type { Run } from './run.ts'
+import { type Run, textIdentity } from './run.ts'
 import { longestWordOf, wordsIn } from './words.ts'
 
 export interface Search {
@@ -57,21 +58,43 @@ export function mayHold(run: SearchedRun, search: Search, most = Number.POSITIVE
   const changed = run.files.map(({ path }) => path)
   if (search.patterns.length === 0) return changed
   const holds = holder(search)
-  const isOther = changedPaths(run)
-  const searched = new Set(pathsLike(changed, search.globs))
-  const now = run.files.filter(
-    ({ path, untracked, content }) => searched.has(path) && !untracked && content && holds(content),
-  )
+  const isOther = changedPaths(run.files)
   const found = merged(
     holdingAtBase(run, search, holds).filter((path) => !isOther.has(path)),
-    now.map(({ path }) => path),
+    holdingNow(run, search, holds),
   )
   return [...new Set([...found.slice(0, most), ...changed])]
 }
 
-type SearchedRun = Pick<Run, 'repo' | 'commit' | 'files'>
+type SearchedRun = Pick<Run, 'repo' | 'commit' | 'files' | 'known'>
 
-const changedPaths = ({ files }: SearchedRun) => new Set(files.flatMap(({ path, oldPath }) => [path, oldPath ?? path]))
+const changedPaths = oncePer(
+  (files: Run['files']) => new Set(files.flatMap(({ path, oldPath }) => [path, oldPath ?? path])),
+)
+
+// By search, and then by `textIdentity`.
+const answersNow = new LruCache<WeakMap<object, boolean>>(4 * 1024 * 1024)
+const SIZE_OF_ANSWER = 50
+
+/** Searches the changed files, except for untracked ones. */
+function holdingNow({ files, known }: SearchedRun, search: Search, holds: (text: string) => boolean): string[] {
+  const key = JSON.stringify(search)
+  const answers = answersNow.get(key) ?? answersNow.keep(key, new WeakMap(), SIZE_OF_ANSWER * files.length)
+  const isFound = (path: string, text: string) => {
+    const id = known(path, textIdentity)
+    const answer = answers.get(id) ?? holds(text)
+    answers.set(id, answer)
+    return answer
+  }
+  const tracked = files.filter(({ untracked, content }) => !untracked && content)
+  const searched = new Set(
+    pathsLike(
+      tracked.map(({ path }) => path),
+      search.globs,
+    ),
+  )
+  return tracked.flatMap(({ path, content }) => (searched.has(path) && isFound(path, content) ? path : []))
+}
 
 /** Searches the files at the base, so that worktrees share the result. `mayHold` searches the changed files. */
 function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) => boolean): readonly string[] {
@@ -81,7 +104,7 @@ function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) =
   if (before) return before
   const files = committedFiles(repo, commit)
   const code = codeAt(commit, files, search.globs)
-  const isOther = changedPaths(run)
+  const isOther = changedPaths(run.files)
   const found =
     code.length <= MOST_SEARCHED
       ? files.filter(mayName(code, files, search), holds)
