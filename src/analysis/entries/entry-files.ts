@@ -1,7 +1,7 @@
 import type { FunctionRef } from '../../packs/contract.ts'
 import { ENTRY_GREPS } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
-import { IGNORE } from '../../packs/shared/project.ts'
+import { IGNORE, VENDORED } from '../../packs/shared/project.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
 import { mayFit, mayHold } from '../reading/search.ts'
@@ -27,7 +27,9 @@ interface Leads {
 /** Returns the files whose entry points may be affected by a change of these functions. */
 export function entryFiles(run: Run, { functions, names, mounting }: Leads): Set<string> {
   const layerByPath = (path: string) =>
-    isSource(path) && !TEST_FILE.test(path) && !IGNORE.test(path) ? roleOf(path, run.config, '') : 'test'
+    isSource(path) && !TEST_FILE.test(path) && !IGNORE.test(path) && !VENDORED.test(path)
+      ? roleOf(path, run.config, '')
+      : 'test'
   const mayDeclare = (path: string) => layerByPath(path) !== 'test'
   const changed = run.reviewed
     .filter(({ path, layer, status }) => layer !== 'schema' && status !== 'deleted' && mayDeclare(path))
