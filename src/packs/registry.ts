@@ -1,6 +1,7 @@
 // The only module that lists languages and frameworks. To support another one, write its pack and add it to `PACKS`.
 import type { LanguageId } from '../../common/records/profile.ts'
 import type { Concern, ConcernVariant, Declared, FileList, LanguageReader, Layer, OpRule, Pack } from './contract.ts'
+import { beego } from './go/api/beego.ts'
 import { goRoutes } from './go/api/routes.ts'
 import { goConventions } from './go/conventions.ts'
 import { gorm } from './go/data/gorm.ts'
@@ -101,6 +102,7 @@ export const PACKS: readonly Pack[] = [
   pythonConventions,
   celery,
   goRoutes,
+  beego,
   goSql,
   gorm,
   xorm,
