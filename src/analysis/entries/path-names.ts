@@ -15,11 +15,16 @@ const SETTING = /(?:prefix|path|base|root|ur[il]|version)$/i
  * path, where they are usually a setting of the running program.
  */
 export function explainPaths(run: Run, homeOf: (file: string, name: string) => string) {
-  const values = keeping((key) => {
+  const open = new Set<string>()
+  const values = keeping((key): string | undefined => {
     const [file = '', name = ''] = key.split('\0')
     const home = homeOf(file, name)
+    if (open.has(key)) return undefined
+    open.add(key)
     const own = home === file ? undefined : writtenIn(run.textOf(home), name.split('.'))
-    return own ?? (SETTING.test(name) ? onlyOneWritten(run, lastOf(name)) : undefined)
+    const value = own?.replace(NAME_IN_PATH, (_, other: string) => values(`${home}\0${other}`) ?? `:${lastOf(other)}`)
+    open.delete(key)
+    return value ?? (SETTING.test(name) ? onlyOneWritten(run, lastOf(name)) : undefined)
   })
   return (file: string, path: string, isPrefix = false): string => {
     if (!path.includes('|')) return path
@@ -47,23 +52,39 @@ const PART = /\$\{\s*([\w$.]+)\s*\}/g
 const MOST_LEVELS = 3
 const LONGEST_PATH = 200
 
-/** Returns the string that a file assigns to a name, with the values of other names in it. */
+// `"/orders/:" + OrderKey`, `base.Path + "/orders"`
+const SUM = /^\s*(?:"[^"\n]*"|[\w.]+)(?:\s*\+\s*(?:"[^"\n]*"|[\w.]+))+(?=\s*(?:$|\/\/|;))/
+const PIECES = /"[^"\n]*"|[\w.]+/g
+const partIn = (piece: string) => (piece.startsWith('"') ? piece.slice(1, -1) : `\${${piece}}`)
+
+/**
+ * Returns the string that a file assigns to a name, with the values of other names in it. Names from other files are
+ * written between bars.
+ */
 function writtenIn(text: string, names: readonly string[]): string | undefined {
   let value = assignedIn(text, names)
   for (let level = 0; level < MOST_LEVELS && value?.includes('${') && value.length <= LONGEST_PATH; level++)
-    value = value.replace(PART, (part, other: string) => assignedIn(text, other.split('.')) ?? part)
-  return value
+    value = value.replace(PART, (part, other: string) => {
+      const [first = '', ...members] = other.split('.')
+      const isHere = members.length === 0 || definitionAt(text, first) !== -1
+      return (isHere ? assignedIn(text, [first, ...members]) : undefined) ?? part
+    })
+  return value?.replace(PART, '|$1|')
 }
+
+const definitionAt = (text: string, name: string): number =>
+  text.search(new RegExp(`(?<![\\w$.])${quoted(name)}\\b\\s*[:={]`))
 
 /** Returns the string as it is written. For `orders.path`, the one in the object `orders` is preferred. */
 function assignedIn(text: string, [...owners]: readonly string[]): string | undefined {
   const name = owners.pop() ?? ''
   const found = Array.from(text.matchAll(writing(name)), ({ 1: code = '', index }) => {
-    const [, value] = TEXT.exec(code) ?? []
+    const sum = SUM.exec(code)?.[0].match(PIECES)
+    const value = sum ? sum.map(partIn).join('') : TEXT.exec(code)?.[1]
     return value === undefined || value.includes('://') ? [] : { value, index }
   }).flat()
   const start = owners.reduce((from, owner) => {
-    const at = text.slice(from).search(new RegExp(`(?<![\\w$.])${quoted(owner)}\\b\\s*[:={]`))
+    const at = definitionAt(text.slice(from), owner)
     return at === -1 ? from : from + at
   }, 0)
   return (found.find(({ index }) => index >= start) ?? found[0])?.value

@@ -17,7 +17,7 @@ const SHAPES = [
   new RegExp(String.raw`\bvar\s+(\w+)\s+${TYPE}`, 'g'),
   new RegExp(String.raw`${ASSIGNED}New([A-Z]\w*|)\(`, 'g'),
   new RegExp(String.raw`[(,]\s*(\w+)\s+${TYPE}(?=\s*[,)])`, 'g'),
-  new RegExp(String.raw`^[ \t]+(\w+)[ \t]+${TYPE}[ \t]*(?:${'`'}|$)`, 'gm'),
+  new RegExp(String.raw`^[ \t]+(\w+)[ \t]+${TYPE}[ \t]*(?:${'`'}|//|$)`, 'gm'),
 ]
 
 const heldTypes = (text: string): HeldTypes =>
@@ -294,9 +294,12 @@ export function definitionOf(index: GoIndex, path: string, text: string, handler
   }
   if (parts.length === 2 && imports.some(({ alias }) => alias === receiver))
     return declaredBy(reachOf(index, path, imports).imported.get(receiver))
+  // `orders.Controller.List`
+  const [method] = index.methods.get(name)?.filter(({ type, gone }) => type === receiver && !gone) ?? []
+  if (method && /^[A-Z]/.test(receiver)) return { file: method.file, fn: `${receiver}.${name}` }
   const implemented = implementedBy(index, path, text, name)
   if (implemented) return implemented
-  const called = callsIn(index, path, text, `${receiver}.${name}()`).find(({ fn }) => fn.endsWith(`.${name}`))
+  const called = callsIn(index, path, text, `${parts.join('.')}()`).find(({ fn }) => fn.endsWith(`.${name}`))
   if (called) return called
   const own = functions(text).find((each) => each.name === name || each.name.endsWith(`.${name}`))
   return own && { file: path, fn: own.name }

@@ -2,12 +2,13 @@ import { addTo, groupBy } from '../../../../common/group-by.ts'
 import { joinPath } from '../../shared/http.ts'
 import { memberName } from '../../shared/member-name.ts'
 
-const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
+export const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
 /** Chained calls, such as `.Use(auth)`. */
 export const CHAIN = String.raw`(?:\.\w+${ARGUMENTS})*`
 // The router may be a field: in `s.router.Group("/api")`, its name is `router`.
 const ROUTER = String.raw`(?:\w+\.)*(\w+)`
-export const GROUPS = 'Group|PathPrefix|Path|Route|Party'
+// `AttachGroup` is an application's own method.
+export const GROUPS = String.raw`\w*Group|PathPrefix|Path|Route|Party`
 const PATH = String.raw`\(\s*"([^"]*)"`
 
 const GROUP = new RegExp(String.raw`\b(\w+)\s*:?=\s*${ROUTER}(${CHAIN})\.(?:${GROUPS})${PATH}`)
@@ -15,6 +16,8 @@ const GROUP = new RegExp(String.raw`\b(\w+)\s*:?=\s*${ROUTER}(${CHAIN})\.(?:${GR
 const SAME = new RegExp(
   String.raw`\b(\w+)\s*:?=\s*${ROUTER}((?:\.(?:With|Use|NewRoute|Subrouter|Group|Host)${ARGUMENTS})+)()\s*$`,
 )
+// `handle := orders.Handle`
+const METHOD_VALUE = new RegExp(String.raw`\b(\w+)\s*:=\s*${ROUTER}(${CHAIN})()\.(?:Handle|HandleFunc|Add)\s*$`)
 const CLOSURE = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*func\s*\(\s*(\w+)`)
 const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
 const MOUNTED_VARIABLE = new RegExp(String.raw`${MOUNT}(\w+)\s*\)`)
@@ -22,13 +25,19 @@ const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))`, 'g')
-// `api`, `s.router.Group("/orders", auth)`
-const GIVEN = new RegExp(String.raw`^${ROUTER}(${CHAIN}\.(?:Group|PathPrefix)${ARGUMENTS})?$`)
+// `api`, `s.router.Group("/orders", auth)`, `orders.Handle`
+const GIVEN = new RegExp(
+  String.raw`^(?:\w+\.)*?(\w+)(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.(?:Handle|HandleFunc|Add))?$`,
+)
 const NO_FUNCTION = /^(?:func|if|for|switch|return|make|len|append|new|go|defer|panic|print|println)$/
 
 const FUNCTION = /^func\s+(?:\(\s*(?:\w+\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
-const ROUTER_TYPE =
-  /\b(\w+)\s+\*?(?:chi|mux|gin|echo|fiber|http|httprouter|iris)\.(?:I?Router|IRoutes|RouterGroup|Group|Engine|Echo|ServeMux|Mux|App|Party)\b/g
+// Types of libraries, and the application's own routers: `r server.Router`
+const ROUTER_TYPE = String.raw`\b(\w+)\s+\*?(?:(?:chi|mux|gin|echo|fiber|http|httprouter|iris)\.(?:IRoutes|Group|Engine|Echo|ServeMux|Mux|App|Party)|(?:\w+\.)?\w*Router(?:Group)?)\b`
+const ROUTER_TYPES = new RegExp(ROUTER_TYPE, 'g')
+/** Whether a function of the text gets a router as an argument. */
+export const takesRouter = (text: string): boolean => TAKES_ROUTER.test(text)
+const TAKES_ROUTER = new RegExp(String.raw`^func\b.*[(,]\s*${ROUTER_TYPE}`, 'm')
 const MOST_PARAMETER_LINES = 12
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
@@ -145,7 +154,8 @@ export function routersOf(all: readonly string[]): Routers {
     if (maker) calls.push({ fn: maker + method, mounted: true, path: pathAt(index, onto, callPath, strippedPath) })
   }
   const readVariable = (index: number, line: string) => {
-    const [, group, parent = '', chain = '', path = ''] = GROUP.exec(line) ?? SAME.exec(line) ?? []
+    const [, group, parent = '', chain = '', path = ''] =
+      GROUP.exec(line) ?? SAME.exec(line) ?? METHOD_VALUE.exec(line) ?? []
     const [, local = '', declared = local] = LOCAL.exec(line) ?? []
     // Other files of the package may use its variables, and set them.
     const isShared = !group && depth === 0 && routersGiven(lines, index).includes(declared)
@@ -183,15 +193,21 @@ export function routersOf(all: readonly string[]): Routers {
   calls.push(...others.filter(({ path }) => mounted.has(`${path.fn}#${path.name}`)))
 
   const callsByName = groupBy(calls, ({ fn }) => memberName(fn))
-  const imported = new Set(lines.flatMap((line) => IMPORT.exec(line)?.slice(1).find(Boolean) ?? []))
+  const imported = new Set(lines.flatMap((line) => IMPORT.exec(line)?.slice(1).find(Boolean)?.toLowerCase() ?? []))
+  // A method is called on a value, so what precedes the dot mustn't be a package. A field is named after its type.
+  const mayBeMethod = (called: string, method: string) => {
+    const [first = '', ...fields] = called.toLowerCase().split('.').slice(0, -1)
+    const type = method.replace(/\..*/, '').toLowerCase()
+    const field = fields.at(-1)?.replace(/s$/, '')
+    return first !== '' && !imported.has(first) && (!field || type.includes(field) || field.includes(type))
+  }
   const callOf = (within = '') =>
-    callsByName.get(memberName(within))?.find(({ fn: called, path }) => {
-      // A method is called on a value, so what precedes the dot mustn't be a package.
-      const isOwn = within.includes('.')
-        ? called.includes('.') && !imported.has(called.replace(/\..*/, ''))
-        : called === within
-      return path.fn !== within && isOwn
-    })?.path
+    callsByName
+      .get(memberName(within))
+      ?.find(
+        ({ fn: called, path }) =>
+          path.fn !== within && (within.includes('.') ? mayBeMethod(called, within) : called === within),
+      )?.path
 
   /** Follows the calls and mounts in the rest of the file. */
   function placeOf({ name, fn: within, prefix, free }: Path, levels = 6): Place {
@@ -212,7 +228,7 @@ function routersGiven(lines: readonly string[], index: number): string[] {
     .slice(index, index + MOST_PARAMETER_LINES)
     .join('\n')
     .split('{', 1)
-  return Array.from(parameters.matchAll(ROUTER_TYPE), ([, name = '']) => name)
+  return Array.from(parameters.matchAll(ROUTER_TYPES), ([, name = '']) => name)
 }
 
 /**

@@ -25,6 +25,12 @@ test.each([
   ['const admin = "/admin"\nr.Get(admin+"/login", h.Login)', 'GET /admin/login h.Login'],
   ['r.GET(c.Base+"/files/"+paths.Images+"/:id", h.File)', 'GET /files/*/:id h.File'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
+  [
+    'const (\n\tKey = "id"\n\tBase = "/shops/:" + Key\n\tPath = Base + "/orders" // all of them\n)\nr.Handle(http.MethodGet, Path, h.List)',
+    'GET /shops/:id/orders h.List',
+  ],
+  ['r.GET(fmt.Sprintf("/shops/%d/orders/%s", shop.ID, n+1), h.List)', 'GET /shops/:ID/orders/:n h.List'],
+  ['attachHandler(http.MethodGet, "/orders", h.List)', 'GET /orders h.List'],
   ['r.Get(\n\t"/orders", h.List)', 'GET /orders h.List'],
   ['r.Group(withBase("/v1")).GET("/orders", h.List)', 'GET /v1/orders h.List'],
   ['r.Group(os.Getenv("BASE_PATH")).GET("/orders", h.List)', 'GET /orders h.List'],
@@ -112,6 +118,24 @@ func (s shops) Routes() chi.Router {
   ])
 })
 
+test('reads tables of routes, with the router that gets them', () => {
+  const text = `
+func routes(r *mux.Router) {
+	api := r.PathPrefix("/api").Subrouter()
+	table := []route{
+		{"GET", "/orders/{id}", h.Show(db)},
+		{Name: "Create", Path: "/orders", Method: http.MethodPost, Handler: h.Create},
+	}
+	for _, each := range table {
+		api.Methods(each.Method).Path(each.Path).Handler(each.Handler)
+	}
+}
+
+var requests = []request{{"GET", "/orders", nil}}
+`
+  expect(routes(text)).toEqual(['GET /api/orders/:id h.Show', 'POST /api/orders h.Create'])
+})
+
 test('finds the end of a registration, and reads a changed line without its imports', () => {
   const text = `${GATE}r.Get("/a", func(w http.ResponseWriter) {\n\tw.Write("}")\n})\nr.Get("/b", h.B)\n`
   expect(goRoutes.entries?.(text, 'a.go').map(({ line, end }) => [line, end])).toEqual([
@@ -127,6 +151,13 @@ test.each([
   ['api := r.Group("/api/{shop}")', [{ prefix: '/api/:shop' }]],
   ['r.Route("/orders", func(r chi.Router) {', [{ prefix: '/orders' }]],
   ['register(r.Group("/"))', []],
+  [
+    'func (a *API) Route(r server.Router) {\n\tgroup := r.AttachGroup("/api")\n\ta.orders.Route(group.Handle)\n\ta.shops.Route(r)\n}',
+    [
+      { prefix: '/api', name: 'a.orders.Route', on: 'API.Route' },
+      { prefix: '/', name: 'a.shops.Route', on: 'API.Route' },
+    ],
+  ],
   [
     'api := r.Group("/api")\norders.Register(api.Group("/orders"))\nshops.Register(api)',
     [

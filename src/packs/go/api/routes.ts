@@ -3,7 +3,8 @@ import { joinPath } from '../../shared/http.ts'
 import { chi, echo, fiber, gin, gorilla, nethttp } from '../examples/api.ts'
 import { handlerRef } from '../handler-ref.ts'
 import { linesOf, METHOD, VERB } from './paths.ts'
-import { bare, CHAIN, count, type Routers, routersOf, withoutComment } from './routers.ts'
+import { bare, CHAIN, count, type Routers, routersOf, takesRouter, withoutComment } from './routers.ts'
+import { tableRows } from './tables.ts'
 
 const LIBRARIES = {
   'github.com/go-chi/chi': ['chi', 'framework'],
@@ -29,11 +30,14 @@ const CLIENT = /"github\.com\/(?:go-resty\/resty|imroc\/req)[/"]/
 const ANY_METHOD = /^(?:any|all|handle|handlefunc)$/i
 
 const ON = String.raw`\b(?<router>\w+)(?<chain>${CHAIN})`
+const REGISTER = String.raw`\w*(?:[hH]andle|[rR]oute|[rR]egister|[aA]ttach|[mM]ount)(?!\w*[rR]equest)\w*`
 const REGISTRATIONS = [
   // `r.Get("/orders", …)`, with or without middleware of its own; `g.GET("", …)`
   String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"[/|]))\(\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
   // `router.Handle("GET", "/orders", …)`
-  String.raw`${ON}\.(?:Handle|Add|Method)r?(?:Func)?\(\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})"?\s*,\s*"(?<path>/[^"]*)"\s*,`,
+  String.raw`${ON}\.(?:Handle|Add|Method)r?(?:Func)?\(\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})"?\s*,\s*"(?<path>[/|][^"]*|)"\s*,`,
+  // `attach(http.MethodGet, "/orders", …)`: the function registers routes, or is a method of a router.
+  String.raw`\b(?<router>${REGISTER})(?<chain>)\(\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})"?\s*,\s*"(?<path>[/|][^"]*|)"\s*,`,
   // `router.Match([]string{"GET", "HEAD"}, "/health", …)`
   String.raw`${ON}\.Match\(\s*\[\]string\{\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})[^{}]*\}\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `mux.HandleFunc("GET example.com/orders", …)`
@@ -68,16 +72,23 @@ const ADAPTED =
 const params = (path: string) =>
   path.replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '').replace(/\{(\w+)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
 
+const mayDeclare = (text: string): boolean =>
+  takesRouter(text) || (ROUTERS.test(text) && (!CLIENT.test(text) || OWN_ROUTER.test(text)))
+
 function routesIn(text: string): EntryDefinition[] {
   // A single changed line doesn't contain its imports.
-  if (text.includes('\n') && (!ROUTERS.test(text) || (CLIENT.test(text) && !OWN_ROUTER.test(text)))) return []
+  if (text.includes('\n') && !mayDeclare(text)) return []
   const lines = linesOf(text)
   const open = openAfter(lines)
   const routers = routersOf(lines)
-  return lines.flatMap((_, index) => {
-    const route = routeAt(lines, index, routers)
-    return route ? [{ ...route, end: statementEnd(open, index) }] : []
-  })
+  const routes = [
+    ...lines.flatMap((_, index) => routeAt(lines, index, routers) ?? []),
+    ...tableRows(lines, routers).map(({ route, rest }) => {
+      const handler = handlerOf(rest)
+      return { ...route, field: params(joinPath(route.field)), ...(handler && { handler }) }
+    }),
+  ]
+  return routes.map((route) => ({ ...route, end: statementEnd(open, route.line - 1) }))
 }
 
 function routeAt(lines: readonly string[], index: number, routers: Routers): EntryDefinition | undefined {
@@ -188,7 +199,13 @@ export const goRoutes: Pack = {
     },
   ],
   entries: routesIn,
-  entriesEre: `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path)\\([[:space:]]*"`,
-  mounts: { ere: '\\.(Group|PathPrefix|Mount|Route)\\(|(gin|echo|chi|fiber|mux)\\.Router|echo\\.Group', find: mounts },
+  entriesEre: [
+    `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path)\\([[:space:]]*"`,
+    `\\((http\\.Method|"(${METHOD})",)`,
+  ].join('|'),
+  mounts: {
+    ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group',
+    find: mounts,
+  },
   example: { api: [nethttp, chi, gin, echo, fiber, gorilla] },
 }

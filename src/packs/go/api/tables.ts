@@ -1,0 +1,52 @@
+import type { EntryDefinition } from '../../contract.ts'
+import { lineCounter } from '../../shared/line-counter.ts'
+import { METHOD, VERB } from './paths.ts'
+import { ARGUMENTS, type Routers } from './routers.ts'
+
+// In other tables, a method and a path belong to a request.
+const TABLE = /\b\w*(?:[rR]oute|[eE]ndpoint)\w*\{/
+const KEY = String.raw`(?:\w+:\s*)?`
+const NAME = String.raw`(?:${KEY}"[^"\n/]*"\s*,\s*)?`
+const method = (group: string) =>
+  String.raw`${KEY}(?:strings\.ToUpper\()?(?:"|http\.Method)(?<${group}>${METHOD}|${VERB})"?\)?\s*,\s*`
+const path = (group: string) => String.raw`${KEY}"(?<${group}>/[^"\s]*)"\s*,\s*`
+// `{"GET", "/orders", h.List}`, `{Name: "List", Path: "/orders", Method: "GET", Handler: h.List}`
+const ROW = new RegExp(
+  String.raw`\{\s*${NAME}(?:${method('first')}${path('after')}|${path('before')}${method('last')})${KEY}(?=[A-Za-z_])(?!nil\b|true\b|false\b)`,
+  'g',
+)
+// `api.Methods(route.Method).Path(route.Pattern).Handler(route.Handler)`
+const REGISTERS_ROW = new RegExp(
+  String.raw`^\s*(?:\w+\.)*(\w+)(?:\.\w+${ARGUMENTS})*\.\w+\([^\n]*\b\w+\.\w*(?:[pP]ath|[pP]attern|[rR]oute|URL)\b`,
+)
+
+/** A route of a table, which a loop registers. `rest` is the text after the path and the method. */
+export interface Row {
+  route: EntryDefinition
+  rest: string
+}
+
+export function tableRows(lines: readonly string[], routers: Routers): Row[] {
+  const text = lines.join('\n')
+  if (!TABLE.test(text)) return []
+  const lineOf = lineCounter(text)
+  return Array.from(text.matchAll(ROW), ({ 0: row, index, groups = {} }) => {
+    const line = lineOf(index)
+    const { first, last, after, before } = groups
+    const { prefix, on } = loopRouter(lines, line, routers) ?? { prefix: '' }
+    const root = (first ?? last ?? '').toUpperCase()
+    const rest = text.slice(index + row.length, index + row.length + LONGEST_REST)
+    return { route: { api: 'http', root, field: prefix + (after ?? before), line, ...(on && { on }) }, rest }
+  })
+}
+
+const LONGEST_REST = 500
+
+/** Returns the router to which the rest of the function adds the rows of a table. */
+function loopRouter(lines: readonly string[], line: number, routers: Routers) {
+  for (let index = line; index < lines.length && !lines[index]?.startsWith('}'); index++) {
+    const [, router] = REGISTERS_ROW.exec(lines[index] ?? '') ?? []
+    if (router) return routers.at(index, router)
+  }
+  return undefined
+}
