@@ -177,3 +177,24 @@ test.each([
   runGit(repo, 'commit', '--quiet', '--all', '--message', 'Next')
   expect(scan(repo).files.total).toBe(1)
 })
+
+test('links changed files by their code, not by their types', () => {
+  const repo = scratchRepo({ 'README.md': 'Shop\n' })
+  writeFiles(repo, {
+    'src/types.ts': 'export interface Order { id: string }\n',
+    'src/role.ts': "export const Role = z.enum(['admin'])\nexport type Role = z.infer<typeof Role>\n",
+    'src/total.ts': 'export type Total = number\nexport default (order) => order.total\n',
+    'src/index.ts': "export * from './types'\n",
+    'src/orders.ts': [
+      "import { Order } from './index'",
+      "import { Role } from './role'",
+      "import total, { type Total } from './total'",
+      'export const place = (order: Order, role: Role): Total => total(order)',
+    ].join('\n'),
+    'src/mail.ts': "import type { Order } from './types'\nexport const send = (order: Order) => {}\n",
+  })
+  const { edges } = analyze(repo, { atlas: null })
+  const from = (file: string) => edges.flatMap((edge) => (edge.from === `file:${file}` ? edge.to : []))
+  expect(from('src/orders.ts')).toEqual(['file:src/role.ts', 'file:src/total.ts'])
+  expect(from('src/mail.ts')).toEqual([])
+})

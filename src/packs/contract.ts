@@ -69,6 +69,8 @@ export type LanguageReader = {
   given?(text: string): Given[]
   provided?(text: string): Provided[]
   types?(text: string): TypedName[]
+  /** Returns the declared types without any code, such as interfaces. */
+  pureTypes?(text: string): string[]
   /**
    * `body` is a piece of the text. Returns the functions of other files that it uses, including the removed names in
    * `gone`, by file.

@@ -129,6 +129,7 @@ const dataReader: LanguageReader = {
   importedFrom: () => undefined,
   given: undefined,
   types: undefined,
+  pureTypes: undefined,
 }
 
 /** Files of other languages are read as JavaScript. */

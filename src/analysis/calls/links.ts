@@ -9,6 +9,7 @@ import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import { uiKind } from '../reading/roles.ts'
 import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
+import { importedNames } from '../text/imported-names.ts'
 import { type CalledName, calledNames, piecesOf, withoutStrings } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 import { type Gone, importsOf, type Names, namesImported, namesOf } from './names.ts'
@@ -208,12 +209,36 @@ function addFileNode(run: Run, { path, layer, status, added, removed, fns, callP
   })
 }
 
+const pureTypesIn = (text: string, path: string): string[] => languageOf(path).pureTypes?.(text) ?? []
+const valuesFrom = (text: string, path: string): string[] => languageOf(path).valueImports(text)
+
+/** Returns a function that checks whether a file only uses types of another one, so it calls none of its code. */
+function typesOnly(run: Run, path: string, { byFile }: CallPairs): (file: string) => boolean {
+  const names = namesOf(run)
+  const isType = (ref: FunctionRef) => {
+    const { file, fn } = names.origin(ref) ?? ref
+    return run.known(file, pureTypesIn).includes(fn)
+  }
+  const resolved = (specifier: string) => fileNamed(path, specifier, run.workingFiles)
+  const values = once(() => new Set(run.known(path, valuesFrom).map(resolved)))
+  const imported = once(() =>
+    importedNames(run.textOf(path)).map((each) => ({ ...each, file: resolved(each.specifier) })),
+  )
+  return (file) => {
+    if (byFile.get(file)?.some(({ to }) => !isType({ file, fn: to }))) return false
+    if (!values().has(file)) return true
+    const from = imported().filter((each) => each.file === file)
+    return from.length > 0 && from.every(({ name }) => name !== undefined && isType({ file, fn: name }))
+  }
+}
+
 function linkFile(run: Run, { path, content }: ChangedFile, calls: CallPairs, registry: ServiceRegistry | null): void {
   const edgeTo = (file: string) => run.edges.addEdge({ from: fileId(path), to: fileId(file), kind: 'call' })
   // Some files are only reached through re-exports.
   const further = [...calls.byFile.keys()].filter((file) => calls.named.has(file))
+  const usesOnlyTypes = languageOf(path).pureTypes ? typesOnly(run, path, calls) : () => false
   for (const file of new Set([...linkedFiles(run, path), ...further])) {
-    if (!run.reviewedAt.has(file)) continue
+    if (!run.reviewedAt.has(file) || usesOnlyTypes(file)) continue
     run.edges.addCalls(edgeTo(file), calls.named.has(file) ? (calls.byFile.get(file) ?? []) : undefined)
   }
   for (const { file, fn } of serviceCalls(content, registry)) {

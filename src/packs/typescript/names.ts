@@ -94,3 +94,14 @@ export function types(text: string): TypedName[] {
   })
   return [...typed, ...implementing.flat()]
 }
+
+const PURE_TYPE = /^[ \t]*(?:export\s+)?(?:declare\s+)?(?:type|interface)\s+([\w$]+)/gm
+const VALUE = /\b(?:const|let|var|class|enum|function)\s+([\w$]+)/g
+
+export function pureTypes(text: string): string[] {
+  const types = Array.from(text.matchAll(PURE_TYPE), ([, name = '']) => name)
+  if (types.length === 0) return []
+  // `const Role = z.enum(…)` and `type Role = …` share their name.
+  const values = new Set(Array.from(text.matchAll(VALUE), ([, name = '']) => name))
+  return types.filter((name) => !values.has(name))
+}

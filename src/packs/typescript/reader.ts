@@ -6,7 +6,7 @@ import { typescriptApp } from './examples/app.ts'
 import { allFunctions, functions } from './functions.ts'
 import { createInheritedAliases } from './inherited-aliases.ts'
 import { matchingLines } from './lines.ts'
-import { given, sharedNames, types } from './names.ts'
+import { given, pureTypes, sharedNames, types } from './names.ts'
 import { createResolver } from './resolve.ts'
 
 const DECLARATION =
@@ -119,6 +119,7 @@ export const typescriptReader: LanguageReader = {
   resolveInherited: (path, specifier, files) => resolversFor(files).inherited(path, specifier),
   given,
   types,
+  pureTypes,
   prepare: (root) => {
     repository = root
   },
