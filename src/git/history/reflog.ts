@@ -1,5 +1,12 @@
+import { join } from 'node:path'
+import { attempt } from '../../../common/attempt.ts'
+import { readPart } from '../../base/files/file-part.ts'
 import { git, IN_CHECKS } from '../run/run-git.ts'
+import { gitFolder, sharedFolder } from '../worktree/git-folder.ts'
 import { branchRef } from './refs.ts'
+
+/** In bytes. */
+const LONGEST_ENTRY = 4096
 
 /** Where a branch was created, and the name that it was created from, as the user typed it. */
 export interface Creation {
@@ -9,14 +16,17 @@ export interface Creation {
 
 /** Returns null if the reflog entry has expired. */
 export async function readCreation(repo: string, branch: string): Promise<Creation | null> {
-  return parseCreation(
-    await git(repo, ['reflog', 'show', '--format=%H %gs', branchRef(branch)], { ...IN_CHECKS, onFailure: 'no' }),
-  )
+  const log = join(sharedFolder(gitFolder(repo)), 'logs', branchRef(branch))
+  const text = attempt(() => readPart(log, 0, LONGEST_ENTRY).toString())
+  if (text !== undefined) return parseCreation(text.replace(/^\S+ (\S+) [^\t\n]*\t/, '$1 '))
+  // The repository may use reftables.
+  const args = ['reflog', 'show', '--format=%H %gs', branchRef(branch)]
+  return parseCreation((await git(repo, args, { ...IN_CHECKS, onFailure: 'no' })).trim().split('\n').at(-1)!)
 }
 
-/** Parses a reflog, latest entry first. Only the last line can describe the creation. */
-export function parseCreation(text: string): Creation | null {
-  const [, commit, source] = /^([0-9a-f]+) branch: Created from (.*)$/.exec(text.trim().split('\n').at(-1)!) ?? []
+/** Parses the first entry of a reflog. */
+function parseCreation(text: string): Creation | null {
+  const [, commit, source] = /^([0-9a-f]+) branch: Created from (.*)/.exec(text) ?? []
   return commit && source !== undefined ? { commit, source } : null
 }
 
