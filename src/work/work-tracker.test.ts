@@ -1,7 +1,8 @@
 import { once } from 'node:events'
-import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { runGit, scratchFolder, scratchRepo, writeFiles } from '../../test/support/scratch.ts'
 import { changeIdOf } from '../base/change-id.ts'
@@ -335,6 +336,38 @@ test('finds an edit made before file events start, and keeps watching the worktr
   writeFiles(repo, { 'a.txt': 'b' })
   await tracker.whenChecked()
   expect([tracker.list().length, [...watched]]).toEqual([1, [repo]])
+})
+
+test('finds every edit that is made while file events start, without reading the other worktrees again', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a', 'src/b.txt': 'b', '.gitignore': 'dist' })
+  const edits: Record<string, (worktree: string) => void> = {
+    none: () => {},
+    inPlace: (worktree) => writeFiles(worktree, { 'src/b.txt': 'c' }),
+    removed: (worktree) => rmSync(join(worktree, 'src/b.txt')),
+    added: (worktree) => writeFiles(worktree, { 'src/new/c.txt': 'c' }),
+    unignored: (worktree) => writeFiles(worktree, { '.gitignore': '' }),
+    late: () => {},
+    later: () => {},
+  }
+  const worktrees = new Map(Object.keys(edits).map((name) => [name, addWorktree(repo, `.wt/${name}`, name)]))
+  // Files that were just created could have been edited at the same time.
+  await wait(150)
+  const tracker = track({ repos: [repo], pollMs: 1e9 })
+  tracker.start()
+  await expect.poll(() => tracker.isSorted).toBe(true)
+  const readAt = tracker.get(changeIdOf(worktrees.get('none')!))?.checked?.at
+  for (const [name, worktree] of worktrees) edits[name]!(worktree)
+  const started = tracker.whenChecked()
+  writeFiles(worktrees.get('late')!, { 'a.txt': 'b' })
+  await started
+  writeFiles(worktrees.get('later')!, { 'a.txt': 'b' })
+  const edited = async () => {
+    await tracker.whenChecked()
+    return tracker.list().map(({ branch }) => branch)
+  }
+  await expect.poll(edited).toHaveLength(Object.keys(edits).length - 1)
+  expect(await edited()).not.toContain('none')
+  expect(tracker.get(changeIdOf(worktrees.get('none')!))?.checked?.at).toBe(readAt)
 })
 
 test('keeps watching a worktree that is edited before the watch is ready', async () => {

@@ -117,8 +117,8 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
 
   /** Checks all worktrees now and then regularly. */
   start(): void {
-    // Start file events only after the first check, because walking through all folders would delay the list. Newly
-    // watched worktrees are checked again, so no edit is missed.
+    // On Linux, start file events only after the first check: walking through all folders would delay the list.
+    this.#watch.isOn = !this.#watch.needsIgnored
     void this.tick().then(() => {
       this.#watch.isOn = !this.#stopped
     })

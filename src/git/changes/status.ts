@@ -1,3 +1,4 @@
+import { changedSinceNow } from '../../base/files/changed-since.ts'
 import { git, IN_CHECKS } from '../run/run-git.ts'
 
 export interface StatusEntry {
@@ -9,10 +10,11 @@ export interface StatusEntry {
   oldPath?: string
 }
 
-/** The files and folders that git ignored at a time, in milliseconds. Folders have no "/" at the end. */
+/** The files and folders that git ignores, without a "/" at the end. */
 export interface Ignored {
   paths: ReadonlySet<string>
-  readAt: number
+  /** Whether a file or folder may have changed since they were read, together with the status. */
+  isChanged(path: string): boolean
 }
 
 const STATUS = ['status', '--porcelain', '-z', '--untracked-files=all']
@@ -25,9 +27,9 @@ export async function readStatus(worktree: string): Promise<StatusEntry[]> {
 
 /** Also returns what git ignores, with the same command. Rejects with git's error. */
 export async function readStatusAndIgnored(worktree: string): Promise<{ entries: StatusEntry[]; ignored: Ignored }> {
-  const readAt = Date.now()
+  const isChanged = changedSinceNow(worktree)
   const listed = parseStatus(await git(worktree, WITH_IGNORED, IN_CHECKS))
-  return { entries: listed.filter(({ code }) => code !== '!!'), ignored: { paths: ignoredIn(listed), readAt } }
+  return { entries: listed.filter(({ code }) => code !== '!!'), ignored: { paths: ignoredIn(listed), isChanged } }
 }
 
 /** Returns files and folders, without a "/" at the end. Empty if git exits with an error. */

@@ -66,7 +66,8 @@ export async function checkWorktree(
   const change = needs.changes.get(changeIdOf(path))
   const { checkRequests = 0 } = change ?? {}
   const wasWatched = watch.isWatched(path)
-  watch.watch(path)
+  const isReadFirst = !change && watch.needsIgnored
+  if (!isReadFirst) watch.watch(path)
   // If the watch isn't ready yet, an event follows as soon as it is.
   const isFirstWatched = !wasWatched && watch.isWatched(path)
   // Include the targets: when they move, the base may change.
@@ -88,7 +89,7 @@ export async function checkWorktree(
   let work: WorkFacts
   let analyzedAt: number | undefined
   try {
-    const found = await findEdits(facts, worktree, choice, bases, !change && watch.needsIgnored)
+    const found = await findEdits(facts, worktree, choice, bases, isReadFirst)
     if (found.ignored) watch.noteIgnored(path, found.ignored)
     analyzedAt = change?.analyzedAt
     const isOnSame = change?.version && change.head === head && change.base === found.base

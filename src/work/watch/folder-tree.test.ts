@@ -71,12 +71,16 @@ test.runIf(process.platform === 'linux')('ignores edits in other worktrees and i
 
 test.runIf(process.platform === 'linux')('reads the ignored files again only if they may have changed', async () => {
   const repo = scratchRepo({ '.gitignore': '', 'dist/a.js': '', 'src/a.txt': '' })
-  const reported = async (readAt: number) => {
-    const told = await watched(repo, { paths: new Set(['dist']), readAt })
+  const reported = async (changed: string) => {
+    const told = await watched(repo, { paths: new Set(['dist']), isChanged: (path) => path === join(repo, changed) })
     writeFiles(repo, { 'dist/a.js': 'x' })
     writeFiles(repo, { 'src/a.txt': 'x' })
     await expect.poll(() => [...told]).toContain('src/a.txt')
     return told.has('dist/a.js')
   }
-  expect([await reported(Date.now() + 60_000), await reported(0)]).toEqual([false, true])
+  expect([await reported('src/a.txt'), await reported('src'), await reported('.gitignore')]).toEqual([
+    false,
+    true,
+    true,
+  ])
 })

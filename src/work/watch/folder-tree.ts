@@ -1,7 +1,6 @@
 import { type FSWatcher, lstatSync, readFileSync, watch } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { isSettled, statsOf } from '../../base/files/file-state.ts'
 import { entriesIn } from '../../base/files/folders.ts'
 import { serialize } from '../../base/serialize.ts'
 import { type Ignored, readIgnored } from '../../git/changes/status.ts'
@@ -13,6 +12,8 @@ import { isLeftOut, type WatchFolder } from './watch-folder.ts'
 
 /** How long to block the event loop while walking through folders. */
 const SLICE_MS = 10
+/** Up to this number of files, looking at their times is faster than another `git status`. */
+const MOST_FILES = 2000
 
 /** The number of watches of all trees, and their limit. */
 let taken = 0
@@ -31,8 +32,12 @@ class FolderTree {
   readonly #left: string[] = []
   /** Paths ignored by git, relative to the root. */
   #ignored: ReadonlySet<string> = new Set()
-  /** Read before this watch was created. Undefined once it has been used. */
-  #ignoredBefore: Ignored | undefined
+  /** Read before this watch was created. Undefined once it is ready. */
+  #before: Ignored | undefined
+  /** Whether files may have changed before their folder was watched. */
+  #mayBeEdited: boolean
+  /** How many files have been compared. */
+  #compared = 0
   #isBusy = false
   #isClosed = false
 
@@ -40,7 +45,8 @@ class FolderTree {
     this.#root = root
     this.#onEvent = onEvent
     this.#onError = onError
-    this.#ignoredBefore = ignored
+    this.#before = ignored
+    this.#mayBeEdited = !ignored
     this.#add(root)
   }
 
@@ -57,27 +63,22 @@ class FolderTree {
   async #goThrough(): Promise<void> {
     this.#isBusy = true
     try {
-      const before = this.#ignoredBefore
-      this.#ignoredBefore = undefined
       // One tree at a time: at startup there may be dozens, and the user is waiting for the list.
-      this.#ignored = await serialize('ignored', async () => before?.paths ?? readIgnored(this.#root))
-      let began = performance.now()
-      for (let folder = this.#left.pop(); folder !== undefined && !this.#isClosed; folder = this.#left.pop()) {
-        this.#watch(folder)
-        if (performance.now() - began < SLICE_MS) continue
-        await nextTurn()
-        began = performance.now()
-      }
+      await serialize('trees', () => this.#watchAll())
       if (this.#isClosed) return
-      if (before && this.#isChangedSince(before.readAt)) {
+      const [before, mayBeEdited] = [this.#before, this.#mayBeEdited]
+      // This only applies to the first time.
+      this.#before = undefined
+      this.#mayBeEdited = true
+      const isChanged = (folder: string) => before?.isChanged(folder) || before?.isChanged(join(folder, '.gitignore'))
+      if ([...this.#watchers.keys()].some(isChanged)) {
         // Git may ignore other files by now, so start again.
         this.#drop(this.#root)
         this.#left.push(this.#root)
         return await this.#goThrough()
       }
       this.isReady = true
-      // Files in a new folder may have changed before it was watched.
-      this.#onEvent('')
+      if (mayBeEdited) this.#onEvent('')
     } catch {
       this.close()
       this.#onError()
@@ -86,10 +87,15 @@ class FolderTree {
     }
   }
 
-  /** Whether files may have been added to watched folders or removed, or ignore rules changed. `time` in milliseconds. */
-  #isChangedSince(time: number): boolean {
-    const isChanged = (path: string) => !isSettled(statsOf(path)?.ctimeNs ?? 0n, time)
-    return [...this.#watchers.keys()].some((folder) => isChanged(folder) || isChanged(join(folder, '.gitignore')))
+  async #watchAll(): Promise<void> {
+    this.#ignored = this.#before?.paths ?? (await readIgnored(this.#root))
+    let began = performance.now()
+    for (let folder = this.#left.pop(); folder !== undefined && !this.#isClosed; folder = this.#left.pop()) {
+      this.#watch(folder)
+      if (performance.now() - began < SLICE_MS) continue
+      await nextTurn()
+      began = performance.now()
+    }
   }
 
   /** Throws if no more watches are available. */
@@ -112,7 +118,13 @@ class FolderTree {
     // A submodule is part of the worktree that contains it, but a nested worktree isn't.
     const hasGit = folder !== this.#root && entries.some((entry) => entry.name === '.git' && entry.isFile())
     if (hasGit && dirname(gitFolder(folder)).endsWith('worktrees')) this.#drop(folder)
-    else for (const entry of entries) if (entry.isDirectory()) this.#left.push(join(folder, entry.name))
+    else for (const entry of entries) this.#visit(join(folder, entry.name), entry.isDirectory())
+  }
+
+  #visit(path: string, isFolder: boolean): void {
+    if (isFolder) this.#left.push(path)
+    else if (!this.#mayBeEdited && !this.#isIgnored(path))
+      this.#mayBeEdited = ++this.#compared > MOST_FILES || this.#before?.isChanged(path) !== false
   }
 
   #hear(event: string, path: string): void {

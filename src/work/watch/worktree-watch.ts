@@ -38,10 +38,8 @@ export class WorktreeWatch {
     this.#onDirty = onDirty
   }
 
-  /** Whether the first check of a worktree should call `noteIgnored`, which saves a git command when the watch starts. */
-  get needsIgnored(): boolean {
-    return !this.isOn && process.platform === 'linux'
-  }
+  /** Whether to read a new worktree and call `noteIgnored` before `watch`, which saves two git commands. */
+  readonly needsIgnored = process.platform === 'linux'
 
   noteIgnored(worktree: string, ignored: Ignored): void {
     this.#ignored.set(worktree, ignored)
