@@ -1,8 +1,13 @@
+import { once } from '../../../common/once.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import { type EntryDefinition, quoted } from '../contract.ts'
+import { codeOf } from './code.ts'
 import { methodCalls, routerNames } from './method-calls.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
+
+// `/orders/:id(\\d+)`
+const PATTERN = /(:\w+)\((?:[^()]|\([^()]*\))*\)/g
 
 /** Interpolated names become parameters. */
 export function joinPath(...parts: readonly string[]): string {
@@ -10,6 +15,7 @@ export function joinPath(...parts: readonly string[]): string {
     part
       .replace(/\$\{\s*(\w+)\s*\}/g, ':$1')
       .replace(/\$\{[^}]*\}/g, '*')
+      .replace(PATTERN, '$1')
       .replace(/^\/+|\/+$/g, ''),
   )
   return `/${clean.filter(Boolean).join('/')}`
@@ -101,8 +107,12 @@ export function placesIn(text: string): (router: string, index: number) => { on:
   }
 }
 
-// `/orders/:id(\\d+)`
-const PATTERN = /(:\w+)\((?:[^()]|\([^()]*\))*\)/g
+// Clients send requests with similar calls: `await server.post('/orders', { total })`, `api.get('/orders')`.
+const QUERY = /\?\w+=/
+const AWAITED = /\bawait\s+[\w$.]+\s*(?:<[^()]*>)?\($/
+// Some frameworks name the handler in a string: `router.get('/orders', 'OrdersController.list')`.
+const isData = (arg: string): boolean =>
+  /^(?:['"`\d]|\{)/.test(arg) && !/^['"][\w/]+[.@]\w+['"]$/.test(arg) && !/^\{[\s\S]*\bhandler\b/.test(arg)
 
 /**
  * Finds calls like `router.get('/orders', …)`. `receiver` matches the names of routers, and is only called if needed.
@@ -113,18 +123,19 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
   const { source, flags } = receiver()
   const receives = new RegExp(`^(?:${source})$`, flags.replace(/[gy]/g, ''))
   const placeOf = placesIn(text)
+  const code = once(() => codeOf(text, 'script'))
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
     if (!METHOD.test(method) || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
     // `app.get(OrderService, { strict: false })` returns an object.
     const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[0])
-    // `app.get('env')` reads a setting of Express.
-    const isPath = own.length > 0 && (args.length > 1 || own.some((path) => path.includes('/')))
+    const isPath = own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
+    if (isPath && (isData(args.at(-1)!) || AWAITED.test(code().bare.slice(0, call.start).slice(-200)))) return []
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
     const { line } = isPath ? call : (chain ?? call)
     const { on, under } = placeOf(owner, call.start)
     return (isPath ? own : pathsIn(text, chain?.args[0])).map((path) => {
-      const field = joinPath(under, path.replace(PATTERN, '$1'))
+      const field = joinPath(under, path)
       return { api: 'http', root: method.toUpperCase(), field, line, on }
     })
   })

@@ -4,6 +4,7 @@ import { declaredRoutes, ownPaths } from '../../shared/http.ts'
 import { functionsIn, type MethodCall, methodCalls, type RouterNames, routerNames } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes } from './hono.ts'
+import { tabledRoutes } from './route-tables.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
 const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*['"`]/
@@ -130,7 +131,11 @@ export const express: Pack = {
       imports: /^(?:express|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
   ],
-  entries: (text) => [...declaredRoutes(text, () => receivers(text), REQUEST_HANDLER), ...describedRoutes(text)],
+  entries: (text) => [
+    ...declaredRoutes(text, () => receivers(text), REQUEST_HANDLER),
+    ...describedRoutes(text),
+    ...tabledRoutes(text, () => receivers(text), REQUEST_HANDLER),
+  ],
   mounts: { ere: MOUNTS, find: mounts },
   example: { api: [example] },
 }

@@ -47,6 +47,24 @@ export const findOrder = ownProcedure
   .input(z.object({ id: z.string() }))
   .query(({ ctx }) => ctx.db.query(find))`
 
+const TABLE = `const orders = [
+  { method: 'get', path: '/orders', handler: list },
+  {
+    method: 'POST',
+    path: '/orders',
+    async handler(req, res) {},
+  },
+]
+const request = { method: 'GET', path: '/sent', data }`
+
+const HELPER = `const PST = 'post'
+function route(method, path, handler) {
+  app[method](path, isUser, handler)
+}
+route(PST, '/orders', orders.add)
+fetchJson('GET', '/sent')
+add(router, 'put', '/orders/:id', (req, res) => {})`
+
 const ACTIONS = `'use server'
 export async function placeOrder() {}
 export function format() {}`
@@ -72,6 +90,9 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     `import { paths } from './paths'\napp.get(paths.orders + '/:id', h)\nall.forEach(({ path }) => app.get(path, h))`,
     ['2 GET /|paths.orders|/:id'],
   ],
+  [express, 'a.ts', TABLE, ['2 GET /orders', '3 POST /orders']],
+  [express, 'a.ts', HELPER, ['5 POST /orders', '7 PUT /orders/:id']],
+  [express, 'a.ts', `server.put('/orders', { total })\nserver.get('/orders')\nawait server.post('/orders', order)`, []],
   [fastify, 'a.ts', `app.get('/health', h)`, ['1 GET /health']],
   [fastify, 'a.ts', `import axios from 'axios'\ninstance.put('/orders', order)`, []],
   [fastify, 'a.ts', `type Api = FastifyInstance\ninstance.put('/orders', order)`, ['2 PUT /orders']],
