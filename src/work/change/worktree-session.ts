@@ -42,7 +42,7 @@ interface SeenWork {
   fingerprint?: string
   /** The number of requested checks; see `WorkTracker.requestCheck`. */
   checkRequests: number
-  /** The line counts of each changed file, by path. */
+  /** The line counts of each changed file, by path. Undefined before the first analysis. */
   stat?: Map<string, string>
   /** Identifies the state for which `stat` was read. The counts are valid while it stays the same. */
   statKey?: string

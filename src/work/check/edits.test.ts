@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Edit, filesEditedSince, fingerprintOf, isEditedSince, workKeyOf } from './edits.ts'
+import { type Edit, filesEditedSince, fingerprintOf, workKeyOf } from './edits.ts'
 
 const edit = (path: string, editedAt = 0, code = ' M'): Edit => ({ path, code, editedAt })
 
@@ -31,22 +31,8 @@ test('lists files that were edited or have other line counts since the last anal
   ])
 })
 
-test('the fingerprint changes when a file is edited again or a new one is renamed', () => {
-  // Neither edit changes the line counts, and renaming keeps the modification time.
-  const marks = [edit('a.ts', 5), edit('a.ts', 6), edit('b.ts', 5)].map((file) =>
-    fingerprintOf('h', 'b', new Map(), [file]),
-  )
-  expect(new Set(marks).size).toBe(3)
-})
-
-test.each([
-  ['the same files', ['a', 5], ['b', 5], false],
-  ['one edited again', ['a', 5], ['b', 6], true],
-  ['another one', ['a', 5], ['b', 5], ['c', 1], true],
-  ['no files, which only the line counts can confirm', false],
-])('detects edits before the lines are counted: %s', (_, ...files) => {
-  const isEdited = files.pop()
-  const edits = (files as [string, number][]).map(([path, at]) => edit(path, at))
-  const before = fingerprintOf('h', 'b', new Map([['x', '1\t0\tx']]), [edit('a', 5), edit('b', 5)])
-  expect(isEditedSince(before, edits)).toBe(isEdited)
+test('the fingerprint changes when a file is edited again or added to git, or a new one is renamed', () => {
+  // Renaming a file or adding it keeps its modification time.
+  const edits = [edit('a.ts', 5, '??'), edit('a.ts', 6, '??'), edit('a.ts', 5, 'A '), edit('b.ts', 5, '??')]
+  expect(new Set(edits.map((file) => fingerprintOf('h', 'b', [file]))).size).toBe(edits.length)
 })

@@ -24,27 +24,23 @@ export function workKeyOf(head: string, edits: readonly Edit[]): string {
  * Returns a text that changes whenever the analysis could. Modification times reveal repeated edits of a file, paths reveal
  * renamed new files.
  */
-export function fingerprintOf(head: string, base: string, stat: ReadonlyMap<string, string>, edits: readonly Edit[]) {
-  return [head, base, ...stat.values(), ...marksOf(edits)].join('\n')
+export function fingerprintOf(head: string, base: string, edits: readonly Edit[]): string {
+  const marks = edits.map(({ path, code, editedAt }) => `${editedAt} ${code === '??' ? code : ''} ${path}`)
+  return [head, base, ...marks].join('\n')
 }
 
-const marksOf = (edits: readonly Edit[]) => edits.map(({ path, editedAt }) => `${editedAt} ${path}`)
-
-/** Whether the edits alone show that a fingerprint is outdated. Cheaper than `fingerprintOf`, which needs line counts. */
-export const isEditedSince = (fingerprint: string, edits: readonly Edit[]): boolean =>
-  edits.length > 0 && !fingerprint.endsWith(['', ...marksOf(edits)].join('\n'))
-
 /**
- * Returns the sorted paths of files whose line counts or modification times have changed since the last analysis started.
+ * Returns the sorted paths of files whose line counts (if known) or modification times have changed since the last analysis
+ * started.
  */
 export function filesEditedSince(
   last: { stat?: ReadonlyMap<string, string>; at?: number },
-  stat: ReadonlyMap<string, string>,
+  stat: ReadonlyMap<string, string> | undefined,
   edits: readonly Edit[],
 ): string[] {
-  const before = last.stat ?? new Map<string, string>()
-  const counted = [...before.keys(), ...stat.keys()].filter((path) => !isOurFile(path, true))
-  const recounted = counted.filter((path) => before.get(path) !== stat.get(path))
+  const [before, now] = last.stat && stat ? [last.stat, stat] : [new Map<string, string>(), new Map<string, string>()]
+  const counted = [...before.keys(), ...now.keys()].filter((path) => !isOurFile(path, true))
+  const recounted = counted.filter((path) => before.get(path) !== now.get(path))
   const retimed = editsOfWork(edits).filter((edit) => edit.editedAt > (last.at ?? 0))
   return [...new Set([...recounted, ...retimed.map(({ path }) => path)])].sort()
 }

@@ -193,7 +193,7 @@ export class WorkCheck {
     if (active && !isOutdated && change.fingerprint !== check.fingerprint) {
       change.fingerprint = check.fingerprint
       // An analysis that started during the check already contains these edits.
-      if (isRead) change.analyzedStat = check.stat
+      if (isRead) change.analyzedStat = check.stat ?? change.analyzedStat
       else this.#load(change, check.stat, check.edits)
     }
     // Forget the fingerprint, so that the change is analyzed again if the same edits come back.
@@ -209,7 +209,7 @@ export class WorkCheck {
     if (persist) storeStart(id, active ? change.begunAt : undefined)
   }
 
-  #load(change: WorktreeSession, stat: WorktreeCheck['stat'] = new Map(), edits: readonly Edit[]): void {
+  #load(change: WorktreeSession, stat: WorktreeCheck['stat'], edits: readonly Edit[]): void {
     const { loader, emit } = this.#needs
     const { version, analyzedStat, analyzedAt, pending } = change
     const files = version > 0 ? filesEditedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []

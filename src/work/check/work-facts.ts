@@ -13,7 +13,7 @@ import { type BaseChoice, shownBranches } from '../bases/base-choice.ts'
 import { commitAt, type Position } from '../bases/base-finder.ts'
 import type { Bases } from '../bases/bases.ts'
 import type { WorktreeSession } from '../change/worktree-session.ts'
-import { type Edit, editsOfWork, fingerprintOf, workKeyOf } from './edits.ts'
+import { type Edit, editsOfWork, workKeyOf } from './edits.ts'
 
 /** Shared by all worktrees of a repository. */
 export interface RepoFacts {
@@ -47,9 +47,9 @@ export interface WorkFacts {
     | 'workKey'
   >
   edits: Edit[]
-  stat: Map<string, string>
+  /** Undefined before the first analysis, which doesn't need it. */
+  stat?: Map<string, string>
   statKey: string
-  fingerprint: string
 }
 
 interface Edited {
@@ -61,7 +61,7 @@ interface Edited {
   ignored?: Ignored
 }
 
-type Known = Pick<WorktreeSession, 'stat' | 'statKey'>
+type Known = Pick<WorktreeSession, 'version' | 'stat' | 'statKey'>
 
 const ORIGIN = originRef('')
 /** Enough to name a change. */
@@ -129,12 +129,13 @@ export async function readWork(
   { path, head: listed = '' }: Worktree,
   choice: BaseChoice,
   { position, base, parent, edits }: Edited,
-  known: Known = {},
+  known?: Known,
 ): Promise<WorkFacts> {
   const { head } = position
-  const [commits, counted] = await Promise.all([
+  const statKey = statKeyOf(head, base, edits)
+  const [commits, stat] = await Promise.all([
     readCommits(position, base, choice.named ?? parent ?? main),
-    readStat(path, head, base, edits, known),
+    known?.version ? readStat(path, head, base, statKey, known) : undefined,
   ])
   const edited = editsOfWork(edits)
   const touchedAt = edited.reduce((latest, edit) => Math.max(latest, edit.editedAt), commits.committedAt)
@@ -153,8 +154,8 @@ export async function readWork(
       workKey: workKeyOf(listed, edits),
     },
     edits,
-    ...counted,
-    fingerprint: fingerprintOf(listed, base, counted.stat, edits),
+    stat,
+    statKey,
   }
 }
 
@@ -197,9 +198,8 @@ const statKeyOf = (head: string, base: string, edits: readonly Edit[]) =>
   [head, base, ...edits.map(({ code, path, editedAt }) => `${code} ${editedAt} ${path}`)].join('\0')
 
 /** Counting lines is as slow as a diff, so reuse the counts while nothing has changed. */
-async function readStat(worktree: string, head: string, base: string, edits: readonly Edit[], known: Known) {
-  const statKey = statKeyOf(head, base, edits)
-  if (known.stat && known.statKey === statKey) return { stat: known.stat, statKey }
+async function readStat(worktree: string, head: string, base: string, statKey: string, known: Known) {
+  if (known.stat && known.statKey === statKey) return known.stat
   // Without a commit there is nothing to compare with.
-  return { stat: head ? await readNumstat(worktree, base) : new Map<string, string>(), statKey }
+  return head ? readNumstat(worktree, base) : new Map<string, string>()
 }

@@ -10,7 +10,7 @@ import type { WorktreeSession } from '../change/worktree-session.ts'
 import type { Priorities } from '../queue/queue-rules.ts'
 import { readReview } from '../review/review.ts'
 import type { WorktreeWatch } from '../watch/worktree-watch.ts'
-import { type Edit, isEditedSince } from './edits.ts'
+import { type Edit, fingerprintOf } from './edits.ts'
 import { findEdits, isUnchanged, type RepoFacts, readWork, type WorkFacts } from './work-facts.ts'
 
 export interface WorktreeCheckNeeds {
@@ -23,6 +23,8 @@ export interface WorktreeCheckNeeds {
 
 /** The result of checking a worktree, with the state it was based on. */
 export interface WorktreeCheck extends WorkFacts {
+  /** Changes whenever the analysis could. */
+  fingerprint: string
   identity: Pick<WorktreeSession, 'branch' | 'onMain' | 'basePicked' | 'review'>
   /** The base that the user has picked. */
   picked?: string
@@ -87,13 +89,16 @@ export async function checkWorktree(
   watch.markClean(path)
 
   let work: WorkFacts
+  let fingerprint: string
   let analyzedAt: number | undefined
   try {
     const found = await findEdits(facts, worktree, choice, bases, isReadFirst)
     if (found.ignored) watch.noteIgnored(path, found.ignored)
     analyzedAt = change?.analyzedAt
     const isOnSame = change?.version && change.head === head && change.base === found.base
-    if (isOnSame && change.fingerprint && isEditedSince(change.fingerprint, found.edits)) {
+    // A requested check always leads to a new analysis, even without edits.
+    fingerprint = `${checkRequests}\n${fingerprintOf(head, found.base, found.edits)}`
+    if (isOnSame && change.fingerprint && change.fingerprint !== fingerprint && found.edits.length > 0) {
       onEdited(change, found.edits)
       // Let the analysis start before the next git commands.
       await nextTurn()
@@ -110,8 +115,6 @@ export async function checkWorktree(
   const name = review?.label ?? branch ?? '(detached)'
   const basePicked = picked !== undefined && exists(picked)
   const identity = { branch: name, onMain, basePicked, review }
-  // A requested check always leads to a new analysis, even without edits.
-  const fingerprint = `${checkRequests}\n${work.fingerprint}`
   return { ...work, fingerprint, identity, picked, sig, at, checkRequests, analyzedAt }
 }
 

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { loadPerProcessor } from '../../base/programs/load.ts'
+import { readNumstat } from '../../git/changes/numstat.ts'
 import { branchInHead } from '../../git/worktree/git-folder.ts'
 import { identityOf } from '../../git/worktree/repo-root.ts'
 import { ChangeNames } from '../change/change-names.ts'
@@ -315,6 +316,7 @@ export class AnalysisQueue {
     this.stepDone.delete(id)
     // Later edits belong to the next analysis.
     Object.assign(change, { analyzedStat: change.stat, analyzedAt: started })
+    if (!change.stat) void countLines(change)
     if (change.pending) {
       change.pending = { ...change.pending, state: 'running', startedAt: started }
       this.#host.emit('sessions')
@@ -410,5 +412,13 @@ export class AnalysisQueue {
  */
 const placeOf = ({ branch, base, head, path }: WorktreeSession) =>
   [branchInHead(path) ?? branch, base === 'HEAD' ? head : base, identityOf(path)].join('|')
+
+/** Checks don't count the lines of a change before its first analysis, since most changes are never analyzed. */
+async function countLines(change: WorktreeSession): Promise<void> {
+  const { path, base, analyzedAt } = change
+  // Without the counts, only the times of files show which ones are edited later.
+  const stat = await readNumstat(path, base).catch(() => undefined)
+  if (change.analyzedAt === analyzedAt) change.analyzedStat ??= stat
+}
 
 const seconds = (ms: number) => `${(ms / 1000).toFixed(1)}s`
