@@ -15,12 +15,19 @@ export function storedStart(id: string): number | undefined {
   return typeof at === 'number' ? at : undefined
 }
 
-/** Stores when the work in a worktree began; undefined if it has ended. */
-export function storeStart(id: string, at: number | undefined): void {
-  if (storedStart(id) === at) return
-  const change = ({ [id]: _, ...others }: Times): Times => {
-    const times = Object.entries(at === undefined ? others : { ...others, [id]: at })
-    return Object.fromEntries(times.slice(-MOST_TIMES))
+/** Stores when the work in some worktrees began; undefined where it has ended. */
+export function storeStarts(starts: ReadonlyMap<string, number | undefined>): void {
+  const known = readJson<Times>(file(), {})
+  const moved = [...starts].filter(([id, at]) => known[id] !== at)
+  if (moved.length === 0) return
+  const change = (before: Times): Times => {
+    const times = { ...before }
+    for (const [id, at] of moved) {
+      // The latest ones are at the end.
+      delete times[id]
+      if (at !== undefined) times[id] = at
+    }
+    return Object.fromEntries(Object.entries(times).slice(-MOST_TIMES))
   }
   // Not fatal: the list only has another order after a restart.
   attempt(() => changeJson<Times>(file(), {}, change))

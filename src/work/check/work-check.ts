@@ -9,7 +9,7 @@ import { refsStamp } from '../../git/history/refs-stamp.ts'
 import { stashedAt } from '../../git/history/stash.ts'
 import type { Worktree } from '../../git/worktree/worktrees.ts'
 import { guessAgent } from '../change/agent-labels.ts'
-import { storedStart, storeStart } from '../change/start-times.ts'
+import { storedStart, storeStarts } from '../change/start-times.ts'
 import { newSession, type WorktreeSession } from '../change/worktree-session.ts'
 import type { AnalysisHost } from '../queue/analysis-queue.ts'
 import { Backoff } from './backoff.ts'
@@ -65,6 +65,8 @@ export class WorkCheck {
   readonly #looks: Backoff
   /** Repositories with a check in progress. */
   readonly #running = new Set<string>()
+  /** When the work in worktrees began, by change id, until it is stored. */
+  readonly #starts = new Map<string, number | undefined>()
   #stopped = false
 
   constructor(needs: WorkCheckNeeds) {
@@ -109,6 +111,8 @@ export class WorkCheck {
       if (!known || this.#isAtRest(known)) return
       await this.#checkAll(known)
       known.seenAt = performance.now()
+      if (this.#needs.persist && this.#starts.size > 0) storeStarts(this.#starts)
+      this.#starts.clear()
     } finally {
       this.#running.delete(repo)
     }
@@ -206,7 +210,7 @@ export class WorkCheck {
     const { id, active, startedAt, touchedAt = startedAt } = change
     const { persist } = this.#needs
     if (active) change.begunAt = isFound ? (persist && storedStart(id)) || touchedAt : startedAt
-    if (persist) storeStart(id, active ? change.begunAt : undefined)
+    this.#starts.set(id, active ? change.begunAt : undefined)
   }
 
   #load(change: WorktreeSession, stat: WorktreeCheck['stat'], edits: readonly Edit[]): void {
