@@ -34,7 +34,7 @@ const FILES: Record<string, string> = {
   'internal/orders/pg.go': type('PgRepository', 'Store2', 'Create'),
   'internal/billing/service.go': type('Service', 'Place', 'Create', 'Archive'),
   'internal/billing/mocks/service.go': type('Mock', 'Mocked'),
-  'internal/a/a.go': type('A', 'Archive', 'Spread'),
+  'internal/a/a.go': type('A', 'Archive', 'Spread', 'ModTime'),
   'internal/b/b.go': type('B', 'Archive', 'Spread') + type('C', 'Spread') + type('D', 'Spread'),
 }
 const files = new Set(Object.keys(FILES))
@@ -85,6 +85,7 @@ describe('finds in a piece of code', () => {
       ['internal/billing/service.go Service.Archive'],
     ],
     ['no method that too many types have', 'x.Spread()', []],
+    ['no method that the standard library has', 'file.ModTime(); var err A\nerr.Archive()', []],
     ['nothing that only mocks and tests declare', 'x.Mocked(); x.Reset2()', []],
   ])('%s', (_, piece, reached) => {
     expect(found(piece)).toEqual(reached)

@@ -1,7 +1,15 @@
 import { oncePer } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
-import { folderOf, type GoIndex, type GoPackage, importedPackage, isForeign, type Method } from './packages.ts'
+import {
+  folderOf,
+  type GoIndex,
+  type GoPackage,
+  importedPackage,
+  isForeign,
+  isPackageFile,
+  type Method,
+} from './packages.ts'
 import { functions, type GoImport, importsOf, onlyCode } from './reader.ts'
 
 /** The type is empty for the result of `orders.New()`, which has any type of that package. */
@@ -58,9 +66,13 @@ const MOST_FOLLOWED = 6
 const MOST_ANYWHERE = 3
 const SHORTEST_ANYWHERE = 5
 
-// Errors, readers and lists of all kinds have these methods, so a call is only followed if the receiver's type is
-// known.
-const ANYBODYS = new Set('Error String Close Read Write Len Less Swap Unwrap'.split(' '))
+// Errors, files, responses, times and lists of the standard library have these methods, so a call is only followed if
+// the receiver's type is known.
+const ANYBODYS = new Set(
+  `Error Is As Unwrap String Len Less Swap Close Read ReadAt ReadFrom Seek Write WriteAt WriteTo WriteString IsDir Mode
+  ModTime Sys WriteHeader Hijack RoundTrip Deadline After Before Equal IsZero Sub Unix UTC MarshalJSON UnmarshalJSON
+  MarshalText UnmarshalText`.split(/\s+/),
+)
 // Removed from the code, where `package main` would look like a use of `main()`.
 const PACKAGE = /^package \w+/m
 const FIELD_DECLARED = /^[ \t]+(?:\w+, *)*$/
@@ -110,6 +122,7 @@ function reachedFrom(index: GoIndex, path: string, text: string, piece: string):
 }
 
 function findReached(index: GoIndex, path: string, text: string, piece: string): FunctionRef[] {
+  if (!isPackageFile(path)) return []
   const file = fileOf(text)
   const code = onlyCode(piece).replace(PACKAGE, '')
   const reach = reachOf(index, path, file.imports)
@@ -134,16 +147,15 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
     return reach.foreign.has(type ? (type.pkg ?? '') : name)
   }
   for (const [, dot, chain = '', receiver = '', name = ''] of calls.values()) {
-    if (!dot && !chain && packageNames.has(receiver)) continue
+    if (!dot && !chain && (packageNames.has(receiver) || receiver === 'err')) continue
     const type = typeOf(receiver, held, file.held)
     // Members of foreign objects are foreign, too: `request.Header.Get()`.
     const owner = type ? receiver : chain.split('.')[0] || receiver
     // A field rarely has the type that contains it: in a method `App.Place`, `app.core.Place()` calls another `Place`.
     const holder = typeOf(chain.split('.')[0] ?? '', held, file.held)?.type
     const outer = holder === type?.type ? undefined : holder
-    const methods = holdsForeign(owner)
-      ? implementing(index, name, type)
-      : calledLike(receiver, methodsMeant(index, reach, receiver, name, type, outer))
+    if (holdsForeign(owner)) continue
+    const methods = calledLike(receiver, methodsMeant(index, reach, receiver, name, type, outer))
     for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
   }
   for (const [, first = '', receiver = '', name = ''] of code.matchAll(ON_RESULT)) {

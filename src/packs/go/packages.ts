@@ -32,7 +32,8 @@ const MOCK = /(?:^|\/)(?:(?:mocks?|fakes?|mock_[^/]*)\/|mock_[^/]*\.go$)|_mock\.
 
 const GO_MOD = /(?:^|\/)go\.mod$/
 
-const isPackageFile = (path: string) => path.endsWith('.go') && !ELSEWHERE.test(path)
+/** Whether a file is the repository's own code. */
+export const isPackageFile = (path: string) => path.endsWith('.go') && !ELSEWHERE.test(path)
 /** Whether other files can use the declarations of this one. */
 export const isShared = (path: string) => isPackageFile(path) && !TEST.test(path) && !MOCK.test(path)
 
