@@ -32,7 +32,7 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
       const isStart = at <= 1 && (isPrefix || at + all.length < path.length)
       return values(`${file}\0${name}`)?.replace(PARAMETER, ':$1$2$3') || (isStart ? '' : `:${lastOf(name)}`)
     })
-    return joinPath(explained.replace(/\/{2,}/g, '/'))
+    return joinPath(explained.replace(/([/:])\1+/g, '$1'))
   }
 }
 

@@ -140,6 +140,7 @@ test('resolves removed names to their former files, unless their package still h
 
 test.each([
   ['listOrders', 'internal/api/list.go', 'listOrders'],
+  ['orders.Refund', 'internal/orders/service.go', 'Service.Refund'],
   ['gen.Run', 'tools/gen/gen.go', 'Run'],
   ['api.Show', 'internal/api/handler.go', 'Handler.Show'],
   ['svc.Place', 'internal/orders/service.go', 'Service.Place'],

@@ -304,8 +304,13 @@ export function definitionOf(index: GoIndex, path: string, text: string, handler
     if (functions(text).some((each) => each.name === name)) return { file: path, fn: name }
     return declaredBy(index.pkgs.get(folderOf(path)))
   }
-  if (parts.length === 2 && imports.some(({ alias }) => alias === receiver))
-    return declaredBy(reachOf(index, path, imports).imported.get(receiver))
+  if (parts.length === 2 && imports.some(({ alias }) => alias === receiver)) {
+    const imported = reachOf(index, path, imports).imported.get(receiver)
+    // In `api api.Server`, the variable hides the package.
+    const [method, ...others] = imported?.methods.get(name) ?? []
+    const isOnly = method && others.length === 0
+    return declaredBy(imported) ?? (isOnly ? { file: method.file, fn: `${method.type}.${name}` } : undefined)
+  }
   // `orders.Controller.List`
   const [method] = index.methods.get(name)?.filter(({ type, gone }) => type === receiver && !gone) ?? []
   if (method && /^[A-Z]/.test(receiver)) return { file: method.file, fn: `${receiver}.${name}` }

@@ -56,8 +56,10 @@ export const linesOf = ofLastText((text): readonly string[] => {
     const values = list.split(',').map((value) => value.trim())
     const valueAt = (_verb: string, at: number) => {
       const value = values.shift() ?? ''
-      const [name = ''] = /\w+(?!.*\.)/.exec(value) ?? []
-      return /^[\w.]+$/.test(value) && (at === 0 || constantFor(value)) ? pathOf(value, at === 0) : `:${name}`
+      const isParameter = /[{:]$/.test(format.slice(0, at))
+      if (/^[\w.]+$/.test(value) && (at === 0 || constantFor(value) || isFromElsewhere(text, value)))
+        return pathOf(value, at === 0)
+      return (isParameter ? '' : ':') + (/\w+(?!.*\.)/.exec(value)?.[0] ?? '')
     }
     return `${call}"${format.replace(VERBS, valueAt)}"`
   }

@@ -176,7 +176,7 @@ export function routersOf(all: readonly string[]): Routers {
     const header = FUNCTION.exec(line)
     if (header) readFunction(index, header)
     else
-      for (const call of givenIn(line, (name, chain = '') => pathAt(index, name, chained(chain))))
+      for (const call of givenIn(wholeCall(lines, index), (name, chain = '') => pathAt(index, name, chained(chain))))
         (call.path.prefix !== '/' || call.path.given ? calls : others).push(call)
     // `includes` excludes most lines much faster than the patterns.
     if (line.includes('.Mount(') || line.includes('.Handle(')) readMount(index, line)
@@ -220,6 +220,17 @@ export function routersOf(all: readonly string[]): Routers {
     at: (index, name, chain = '') => placeOf(pathAt(index, name, chained(chain))),
     calls: calls.map(({ path, ...call }) => ({ ...call, ...placeOf(path) })),
   }
+}
+
+/** Adds the lines on which a call continues. */
+function wholeCall(lines: readonly string[], index: number): string {
+  let call = withoutComment(lines[index] ?? '')
+  if (!/[(,]\s*$/.test(call)) return call
+  for (let next = index + 1; next < index + MOST_PARAMETER_LINES; next++) {
+    if (count(call, '(') <= count(call, ')') || call.includes('{')) break
+    call += ` ${withoutComment(lines[next] ?? '').trim()}`
+  }
+  return call
 }
 
 /** Returns the parameters that are routers, of the function that begins on a line. */

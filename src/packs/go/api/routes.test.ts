@@ -29,6 +29,7 @@ test.each([
     'const (\n\tKey = "id"\n\tBase = "/shops/:" + Key\n\tPath = Base + "/orders" // all of them\n)\nr.Handle(http.MethodGet, Path, h.List)',
     'GET /shops/:id/orders h.List',
   ],
+  ['import "shop/paths"\nr.Get(fmt.Sprintf("/shops/{%s}", paths.ShopID), h.Shop)', 'GET /shops/:|paths.ShopID| h.Shop'],
   ['r.GET(fmt.Sprintf("/shops/%d/orders/%s", shop.ID, n+1), h.List)', 'GET /shops/:ID/orders/:n h.List'],
   ['attachHandler(http.MethodGet, "/orders", h.List)', 'GET /orders h.List'],
   ['r.Get(\n\t"/orders", h.List)', 'GET /orders h.List'],
@@ -53,7 +54,8 @@ func main() {
 		r.Get("/{id}", h.Shop)
 	})
 	r.Get("/after", h.After)
-	registerOrders(api)
+	registerOrders(api,
+		db)
 }
 
 func registerOrders(r chi.Router) {

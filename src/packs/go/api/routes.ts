@@ -33,7 +33,7 @@ const ON = String.raw`\b(?<router>\w+)(?<chain>${CHAIN})`
 const REGISTER = String.raw`\w*(?:[hH]andle|[rR]oute|[rR]egister|[aA]ttach|[mM]ount)(?!\w*[rR]equest)\w*`
 const REGISTRATIONS = [
   // `r.Get("/orders", …)`, with or without middleware of its own; `g.GET("", …)`
-  String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"[/|]))\(\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
+  String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"(?:[/|]|"\s*,)))\(\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
   // `router.Handle("GET", "/orders", …)`
   String.raw`${ON}\.(?:Handle|Add|Method)r?(?:Func)?\(\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})"?\s*,\s*"(?<path>[/|][^"]*|)"\s*,`,
   // `attach(http.MethodGet, "/orders", …)`: the function registers routes, or is a method of a router.
@@ -68,9 +68,12 @@ const CLOSURES_IN_PLACE = /\.Route\(\s*"([^"]*)"\s*,\s*func\s*\(/g
 const ADAPTED =
   /^(?:http\.HandlerFunc|http\.Handler|echo\.WrapHandler|gin\.Wrap[FH]|adaptor\.HTTPHandlerFunc)\(([\s\S]*)\)$/
 
-/** Converts `{id:[0-9]{2}}` and `{rest...}` to `:id` and `:rest`. `{$}` only marks the end of a path. */
+/**
+ * Converts `{id:[0-9]{2}}` and `{rest...}` to `:id` and `:rest`, also if the name is from another file. `{$}` only marks
+ * the end of a path.
+ */
 const params = (path: string) =>
-  path.replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '').replace(/\{(\w+)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
+  path.replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '').replace(/\{(\w+|\|[\w.]+\|)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
 
 const mayDeclare = (text: string): boolean =>
   takesRouter(text) || (ROUTERS.test(text) && (!CLIENT.test(text) || OWN_ROUTER.test(text)))
