@@ -244,6 +244,60 @@ export default async (api: FastifyInstance) => {
     ['GET /shops/:id', 'GET /v1/health', 'GET /v1/orders'],
   ],
   [
+    'Fastify, with plugins from a module of modules, and one that is written where it is used',
+    `
+=== src/app.ts
+import { routes } from './http'
+const app = Fastify()
+app.register(routes.orders, { prefix: 'orders' })
+=== src/http/index.ts
+export * as routes from './routes'
+=== src/http/routes/index.ts
+export { default as orders } from './orders'
+=== src/http/routes/orders.ts
+import show from './show'
+export default async function routes(fastify: FastifyInstance) {
+  fastify.register(async function authenticated(fastify) {
+    fastify.register(show)
+  })
+  fastify.get('/', list)
+}
+=== src/http/routes/show.ts
+export default async function routes(fastify: FastifyInstance) {
+  fastify.get('/:id', show)
+}
+`,
+    ['GET /orders', 'GET /orders/:id'],
+  ],
+  [
+    'Express, with a class for each router',
+    `
+=== src/app.ts
+import { Api } from './api'
+app.use(basePath, new Api(config).router)
+=== src/api.ts
+import { Orders } from './orders'
+const PATH = '/features'
+const PATH_ONE = \`\${PATH}/:id\`
+export class Api extends Controller {
+  constructor(config) {
+    this.use('/orders', new Orders(config)
+      .router)
+    this.get(PATH_ONE, this.show)
+  }
+}
+=== src/orders.ts
+export class Orders extends Controller {
+  constructor() {
+    this.route({ method: 'get', path: '', handler: this.list })
+  }
+}
+=== web/src/Screen.tsx
+const basePath = '/screens'
+`,
+    ['GET /features/:id', 'GET /orders'],
+  ],
+  [
     'NestJS, with a prefix and versions for the whole application',
     `
 === api/src/main.ts

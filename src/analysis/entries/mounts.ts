@@ -139,6 +139,9 @@ function routerNames(run: Run): RouterNames {
     // A fast check: most routers are created in the file that uses them.
     if (!run.known(path, wordsImported).includes(name)) return { file: path, name }
     const found = namedAt(path).get(name)
+    // `export * as routes from './routes'`, then `app.register(routes.orders)`
+    const inModule = found && member !== undefined ? namesOf(run).meant(path, [name, member]) : undefined
+    if (inModule) return { file: inModule.file, name: inModule.fn }
     // `Orders.router` may be in a Python module that is only named like a class.
     if (found && (member === undefined || namesOf(run).origin(found))) return givenBy(run, found.file, found.fn)
     const file = importedFrom(path, run.textOf(path), name, run.workingFiles)

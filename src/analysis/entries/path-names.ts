@@ -1,6 +1,7 @@
 import { keeping } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { joinPath, NAME_IN_PATH } from '../../packs/shared/http.ts'
+import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
@@ -93,10 +94,13 @@ function assignedIn(text: string, [...owners]: readonly string[]): string | unde
 // Not the name of an environment variable.
 const PATH = /['"`](?![A-Z][A-Z\d_]*['"`])(\/?[\w./-]+)['"`]/
 
-/** Returns the path that the repository assigns to a setting; undefined if there are several. */
+const ELSEWHERE = new Set(['ui', 'test'])
+
+/** Returns the path that the programs of a repository assign to a setting; undefined if there are several. */
 function onlyOneWritten(run: Run, setting: string): string | undefined {
   const search = { patterns: [setting], as: 'words', globs: READER_GLOBS } as const
-  const values = mayHold(run, search, MOST_FILES).flatMap((path) =>
+  const files = mayHold(run, search, MOST_FILES).filter((path) => !ELSEWHERE.has(roleOf(path, run.config, '')))
+  const values = files.flatMap((path) =>
     Array.from(run.textOf(path).matchAll(writing(setting)), ([, value = '']) => PATH.exec(value)?.[1] ?? []).flat(),
   )
   const paths = new Set(values.filter((value) => value.startsWith('/')))

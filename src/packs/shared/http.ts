@@ -24,10 +24,16 @@ export function joinPath(...parts: readonly string[]): string {
 const METHOD = new RegExp(`^(?:${METHODS.join('|')})$`)
 const ROUTE_CALL = new RegExp(`\\.\\s*(?:${METHODS.join('|')})\\b`)
 
-const constantIn = (text: string, name: string) =>
-  new RegExp(
-    `(?<![\\w$])${quoted(name.replace(/^.*\./, ''))}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])(/[^'"\`\\n]*)\\1`,
-  ).exec(text)?.[2]
+const MOST_LEVELS = 6
+
+/** Returns the path that a text assigns to a name, with the values of other names in it. */
+function constantIn(text: string, name: string, levels = MOST_LEVELS): string | undefined {
+  const assigned = `(?<![\\w$])${quoted(name.replace(/^.*\./, ''))}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])((?:/|\\$\\{)[^'"\`\\n]*)\\1`
+  const value = new RegExp(assigned).exec(text)?.[2]
+  return value?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, other: string) =>
+    levels > 0 ? (constantIn(text, other, levels - 1) ?? part) : part,
+  )
+}
 
 /** A name from another file: `|routes.orders|`. */
 export const NAME_IN_PATH = /\|([\w$.]+)\|/g

@@ -86,8 +86,14 @@ interface RouterBinding {
 const DECLARES = /\b(?:const|let|var)\s+$/
 
 export const routerNames = ofLastText((text): RouterNames => {
-  const { bare } = codeOf(text, 'script')
+  const { bare, pair } = codeOf(text, 'script')
   const functionAt = functionsIn(text)
+  // Returns the end of the function whose parameters begin at a position.
+  const endOfFunction = (parameters: number) => {
+    const after = (pair.get(parameters) ?? parameters) + 1
+    const open = bare.indexOf('{', after)
+    return /^[\s\w:=>.<|[\]]*$/.test(bare.slice(after, open)) ? pair.get(open) : undefined
+  }
   const bindingsOf = keeping((router) => {
     const name = quoted(router)
     const given = `(?:\\bfunction\\s+([\\w$]+)|([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*(?:<[^()]{0,500}>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
@@ -95,11 +101,19 @@ export const routerNames = ofLastText((text): RouterNames => {
       `${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])(\\s*(?:await\\s+import|require)\\()?`,
       'g',
     )
-    return Array.from(bare.matchAll(binds), ({ 1: declared, 2: assigned, 3: isLoaded, index }): RouterBinding => {
-      const isNew = !declared && !assigned && !isLoaded && DECLARES.test(bare.slice(Math.max(0, index - 10), index))
-      const fn = isNew ? functionAt(index) : undefined
-      return { given: declared ?? assigned, within: fn?.name, start: index, end: fn?.end ?? Number.POSITIVE_INFINITY }
-    })
+    return Array.from(
+      bare.matchAll(binds),
+      ({ 0: all, 1: declared, 2: assigned, 3: isLoaded, index }): RouterBinding => {
+        const given = declared ?? assigned
+        if (given) {
+          const end = endOfFunction(index + all.length - 1) ?? Number.POSITIVE_INFINITY
+          return { given, start: index, end }
+        }
+        const isNew = !isLoaded && DECLARES.test(bare.slice(Math.max(0, index - 10), index))
+        const fn = isNew ? functionAt(index) : undefined
+        return { within: fn?.name, start: index, end: fn?.end ?? Number.POSITIVE_INFINITY }
+      },
+    )
   })
   const find = (router: string, index: number) =>
     bindingsOf(router).findLast(({ start, end }) => start < index && index < end)

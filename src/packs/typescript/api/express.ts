@@ -4,10 +4,10 @@ import { declaredRoutes, ownPaths } from '../../shared/http.ts'
 import { functionsIn, type MethodCall, methodCalls, type RouterNames, routerNames } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes } from './hono.ts'
-import { tabledRoutes } from './route-tables.ts'
+import { routesByFunction } from './route-tables.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
-const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*['"`]/
+const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*\[?\s*['"`]/
 // `(req, res) =>`, `list(req: Request, res: Response) {`, `ctx.body = orders`
 const HANDLES =
   /\(\s*_?req(?:uest)?\b(?:\s*:[^,()]+)?,\s*_?res(?:ponse)?\b(?:\s*:[^,()]+)?(?:,[^()]*)?\)\s*(?::[^={]+)?(?:=>|\{)|\bctx\.(?:body|status)\s*=[^=]/
@@ -22,12 +22,17 @@ const MADE = new RegExp(
   'g',
 )
 
-const receivers = (text: string): RegExp =>
-  new RegExp([RECEIVER.source, ...Array.from(text.matchAll(MADE), ([, name]) => name)].join('|'))
+// `class Orders extends Controller { constructor() { this.get('/orders', this.list) } }`
+const IS_ROUTER = /\bclass\s+\w+\s+extends\s+\w*(?:Controller|Router|Routes)\b/
+
+function receivers(text: string): RegExp {
+  const made = Array.from(text.matchAll(MADE), ([, name]) => name)
+  return new RegExp([RECEIVER.source, ...made, ...(IS_ROUTER.test(text) ? ['this'] : [])].join('|'))
+}
 
 const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 // `routes.orders`, `orders(db)`, `routes.orders(db)`, `new Orders(db).router`
-const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\.\w+)?)?$/s
+const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\s*\.\w+)?)?$/s
 const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*|\.{3}args)\s*[,)]/g
 const HELD = /^((?:this\.)?[\w$]+)(?:\.[\w$]+)?(?:\(\))?$/
 // Not functions of other files: a required module is found by its own name, and a new router belongs to this file.
@@ -134,7 +139,7 @@ export const express: Pack = {
   entries: (text) => [
     ...declaredRoutes(text, () => receivers(text), REQUEST_HANDLER),
     ...describedRoutes(text),
-    ...tabledRoutes(text, () => receivers(text), REQUEST_HANDLER),
+    ...routesByFunction(text, () => receivers(text), REQUEST_HANDLER),
   ],
   mounts: { ere: MOUNTS, find: mounts },
   example: { api: [example] },

@@ -1,7 +1,8 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
-import { declaredRoutes, joinPath, pathIn, placesIn, pluginsAround, prefixOption } from '../../shared/http.ts'
+import { declaredRoutes, joinPath, pluginsAround, prefixOption } from '../../shared/http.ts'
 import { methodCalls, routerNames } from '../../shared/method-calls.ts'
 import { fastify as example } from '../examples/servers.ts'
+import { routeObjects } from './route-tables.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
 const CALL = String.raw`\.(?:get|post|put|patch|delete|all|route)\(\s*['"\`{]`
@@ -11,32 +12,23 @@ const RECEIVER = /fastify|server|app/
 // `const api = Fastify()`, `(api: FastifyInstance) =>`
 const MADE = /\b(\w+)\s*(?:=\s*(?:await\s+)?[fF]astify\(|:\s*FastifyInstance\b)/g
 
-const METHOD = /\bmethod:\s*\[?\s*['"`](\w+)['"`]/
-const URL = /\burl:\s*([^\n,}]+)/
 // `register(autoload, { dir: join(__dirname, 'routes') })`
 const FOLDER = /\bdir:\s*[\w$.]+\([^()]*?['"]([^'"\n]+)['"]\s*\)/
+
+// `orders`, `routes.orders`
+const PLUGIN = /^([\w$]+)(?:\.([\w$]+))?$/
+// `register(async function orders(api) { … })`
+const WRITTEN_HERE = /^(?:async\s+)?function\s+([\w$]+)/
 
 function receivers(text: string): RegExp {
   const made = Array.from(text.matchAll(MADE), ([, name]) => name)
   return new RegExp([RECEIVER.source, ...(/fastify/i.test(text) ? ['instance'] : []), ...made].join('|'))
 }
 
-function entries(text: string): EntryDefinition[] {
-  const routes = declaredRoutes(text, () => receivers(text))
-  return text.includes('.route(') ? [...routes, ...routeObjects(text)] : routes
-}
-
-function routeObjects(text: string): EntryDefinition[] {
-  const placeOf = placesIn(text)
-  return methodCalls(text).flatMap(({ method: name, args: [options = ''], line, owner, start }): EntryDefinition[] => {
-    if (name !== 'route' || !options.startsWith('{')) return []
-    const [, method] = METHOD.exec(options) ?? []
-    const url = pathIn(text, URL.exec(options)?.[1]?.trim())
-    if (!method || url === undefined) return []
-    const { on, under } = placeOf(owner, start)
-    return [{ api: 'http', root: method.toUpperCase(), field: joinPath(under, url), line, on }]
-  })
-}
+const entries = (text: string): EntryDefinition[] => [
+  ...declaredRoutes(text, () => receivers(text)),
+  ...routeObjects(text),
+]
 
 function mounts(text: string): MountPrefix[] {
   if (!text.includes('register')) return []
@@ -46,10 +38,15 @@ function mounts(text: string): MountPrefix[] {
     if (method !== 'register') return []
     const folder = FOLDER.exec(options)?.[1]
     if (folder) return [{ prefix: '', folder }]
-    const router = requiredIn(plugin) ?? (/^[\w$]+$/.test(plugin) && { name: plugin })
+    const on = names.on(owner, start)
+    const [, own] = WRITTEN_HERE.exec(plugin) ?? []
+    // `around` already contains its prefix.
+    if (own) return [{ prefix: '', name: own, on }]
+    const [, name, member] = PLUGIN.exec(plugin) ?? []
+    const router = requiredIn(plugin) ?? (name && { name, ...(member && { member }) })
     const given = prefixIn(text, prefixOption(options))
     if (!router || !(given !== undefined || text.includes('\n'))) return []
-    return [{ prefix: joinPath(around(start), given ?? ''), ...router, on: names.on(owner, start) }]
+    return [{ prefix: joinPath(around(start), given ?? ''), ...router, on }]
   })
 }
 

@@ -7,7 +7,7 @@ import { handlers } from './exported.ts'
 const REGISTERS = new RegExp(
   [
     'export\\s+(?:async\\s+)?function\\s+(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)\\b',
-    'export\\s+const\\s+(?:GET|POST|PUT|PATCH|DELETE)\\s*=',
+    'export\\s+const\\s+(?:GET|POST|PUT|PATCH|DELETE)\\s*[:=]',
     `^[ \\t]*['"]use server['"]`,
   ].join('|'),
   'm',

@@ -1,81 +1,76 @@
 import { type EntryDefinition, lineAt } from '../../contract.ts'
 import { type Code, codeOf, partsBetween } from '../../shared/code.ts'
 import { joinPath, METHODS, pathIn, placesIn } from '../../shared/http.ts'
+import { methodCalls } from '../../shared/method-calls.ts'
 
 const ANY_METHOD = METHODS.join('|')
-// `app[route.method](route.path, route.handler)`
-const BY_NAME = /([\w$]+)(?:\s+as\s+\w+\s*\))?\s*\[[^[\]\n]*(?:method|verb)[^[\]\n]*\]\s*\(/gi
+const IS_METHOD = new RegExp(`^(?:${ANY_METHOD})$`, 'i')
+const NAMED = /^[\w$]+(?:\.[\w$]+)*$/
+
+// `app[route.method](route.path, route.handler)`, `(app as any)[method](path, handler)`
+const BY_NAME =
+  /(\w*(?:app|router|routes|server|fastify))(?:\s+as\s+\w+\s*\))?\s*\[[^[\]\n]*(?:method|verb)[^[\]\n]*\]\s*\(/i
+
+interface Route {
+  root: string
+  path: string
+  /** Position of the call or object. */
+  index: number
+  handler?: string
+  /** The router and the position at which it gets the route. */
+  on?: { router: string; index: number }
+}
+
+const definitionsIn = (text: string) => {
+  const placeOf = placesIn(text)
+  return ({ root, path, index, handler = '', on: given }: Route): EntryDefinition => {
+    const { on, under = '' } = given ? placeOf(given.router, given.index) : {}
+    return {
+      api: 'http',
+      root: root.toUpperCase(),
+      field: joinPath(under, path.replace(/\{(\w+)[^{}]*\}/g, ':$1')),
+      line: lineAt(text, index),
+      ...(on && { on }),
+      ...(NAMED.test(handler) && { handler }),
+    }
+  }
+}
 
 /** Returns the router on which a text registers routes whose methods are data. */
-const routerByName = (code: Code, receiver: () => RegExp): { router: string; index: number } | undefined => {
-  const [found] = Array.from(code.bare.matchAll(BY_NAME), ({ 1: router = '', index }) => ({ router, index }))
-  return found && new RegExp(`^(?:${receiver().source})$`).test(found.router) ? found : undefined
+function routerByName({ bare }: Code): Route['on'] {
+  const found = BY_NAME.exec(bare)
+  return found ? { router: found[1] ?? '', index: found.index } : undefined
 }
 
 // `method: 'GET'`, `method: ['GET', 'HEAD']`
 const METHOD_KEY = new RegExp(`(?<![\\w$.])(?:method|verb)\\s*:\\s*\\[?\\s*['"\`](${ANY_METHOD})['"\`]`, 'gi')
 const PATH_KEY = /^(?:path|url|route)\s*:\s*(.+)$/s
 const HANDLER_KEY = /^handler\s*:\s*(.+)$/s
-const NAMED = /^[\w$]+(?:\.[\w$]+)*$/
-
-// The Fastify pack reads these, with any receiver: `server.route({ … })`
-const IS_ROUTE_CALL = /\.route\s*\(\s*$/
-
-// `route('get', '/orders', list)`, `addRoute(router, GET, '/orders', list)`
-const HELPER =
-  /(?<![\w$.])(?:[\w$]+\.)?([\w$]+)\(\s*(?:([\w$]+)\s*,\s*)?(?:['"`](\w+)['"`]|([A-Z]+))\s*,\s*(?=['"`]\/)/g
-const IS_METHOD = new RegExp(`^(?:${ANY_METHOD})$`, 'i')
 
 /**
- * Finds routes that are data, `{ method: 'GET', path: '/orders', handler }`, and those that a function of the program
- * registers: `route('get', '/orders', list)`. Requests look the same, but nothing handles them there.
+ * Finds routes that are objects: `{ method: 'GET', path: '/orders', handler }`. A request looks the same, but has no
+ * handler, unless the text registers all its routes in a loop.
  */
-export function tabledRoutes(text: string, receiver: () => RegExp, handler: RegExp): EntryDefinition[] {
-  if (text.search(METHOD_KEY) === -1 && text.search(HELPER) === -1) return []
+export function routeObjects(text: string): EntryDefinition[] {
+  if (text.search(METHOD_KEY) === -1) return []
   const code = codeOf(text, 'script')
-  const placeOf = placesIn(text)
-  const byName = routerByName(code, receiver)
-  const route = (
-    root: string,
-    path: string,
-    index: number,
-    handledBy = '',
-    router = byName?.router,
-  ): EntryDefinition => {
-    const { on, under = '' } = router ? placeOf(router, byName?.index ?? index) : {}
-    const [named] = NAMED.exec(handledBy) ?? []
-    return {
-      api: 'http',
-      root: root.toUpperCase(),
-      field: joinPath(under, path),
-      line: lineAt(text, index),
-      ...(on && { on }),
-      ...(named && { handler: named }),
-    }
-  }
-  const isCode = ({ index }: RegExpExecArray) => code.bare[index] === text[index]
-
-  const rows = [...text.matchAll(METHOD_KEY)].filter(isCode).flatMap(({ 1: root = '', index }): EntryDefinition[] => {
+  const { bare, pair } = code
+  const byName = routerByName(code)
+  const define = definitionsIn(text)
+  const calls = methodCalls(text).filter(({ method }) => method === 'route')
+  return Array.from(text.matchAll(METHOD_KEY), ({ 1: root = '', index }): EntryDefinition[] => {
+    if (bare[index] !== text[index]) return []
     const open = objectAround(code, index)
-    const end = code.pair.get(open) ?? open
-    if (IS_ROUTE_CALL.test(code.bare.slice(Math.max(0, open - 20), open))) return []
+    const end = pair.get(open) ?? open
+    const call = calls.find(({ start }) => start <= open && !bare.slice(start, open).trim())
     const parts = partsBetween(code, open + 1, end)
-    const given = (key: RegExp) => parts.flatMap((part) => key.exec(part)?.[1] ?? [])[0]
-    const path = pathIn(text, given(PATH_KEY))
-    const isHandled = byName || /\bhandler\b/.test(code.bare.slice(open, end))
-    return path?.startsWith('/') && isHandled ? [route(root, path, open, given(HANDLER_KEY))] : []
-  })
-  const calls = [...text.matchAll(HELPER)].filter(isCode).flatMap((match): EntryDefinition[] => {
-    const { 0: call, 1: name = '', 2: router, 3: written, 4: constant = '', index } = match
-    const root = written ?? new RegExp(`\\b${constant}\\s*=\\s*['"\`](\\w+)`).exec(text)?.[1] ?? constant
-    if (!IS_METHOD.test(root)) return []
-    const open = index + call.indexOf('(')
-    const args = partsBetween(code, open + 1, code.pair.get(open) ?? open)
-    const path = pathIn(text, args[router ? 2 : 1])
-    const isHelper = byName && new RegExp(`\\bfunction\\s+${name}\\b|\\b${name}\\s*=`).test(code.bare)
-    return path && (isHelper || handler.test(args.at(-1) ?? '')) ? [route(root, path, index, args.at(-1), router)] : []
-  })
-  return [...rows, ...calls]
+    const value = (key: RegExp) => parts.flatMap((part) => key.exec(part)?.[1] ?? [])[0]
+    const path = pathIn(text, value(PATH_KEY))
+    if (path === undefined || !(call || byName || /\bhandler\b/.test(bare.slice(open, end)))) return []
+    const on = call ? { router: call.owner, index: call.start } : byName
+    const found = define({ root, path, index: open, handler: value(HANDLER_KEY), ...(on && { on }) })
+    return [call ? { ...found, line: call.line } : found]
+  }).flat()
 }
 
 /** Returns the position of the brace that opens the innermost object around a position. */
@@ -84,4 +79,33 @@ function objectAround({ bare, pair }: Code, index: number): number {
   do open = bare.lastIndexOf('{', open - 1)
   while (open > 0 && (pair.get(open) ?? 0) < index)
   return open
+}
+
+const REGISTERED =
+  /(?<![\w$.])(?:[\w$]+\.)?([\w$]+)\(\s*(?:([\w$]+)\s*,\s*)?(?:['"`](\w+)['"`]|([A-Z]+))\s*,\s*(?=['"`]\/)/g
+
+/**
+ * Finds routes that a function of the program registers: `route('get', '/orders', list)`, which is defined in the same
+ * text, `addRoute(router, 'get', '/orders', list)`, or one that is called with a function that matches `handler`.
+ */
+export function routesByFunction(text: string, receiver: () => RegExp, handler: RegExp): EntryDefinition[] {
+  if (text.search(REGISTERED) === -1) return []
+  const code = codeOf(text, 'script')
+  const { bare, pair } = code
+  const byName = routerByName(code)
+  const isRouter = new RegExp(`^(?:${receiver().source})$`)
+  const define = definitionsIn(text)
+  return Array.from(text.matchAll(REGISTERED), (match): EntryDefinition[] => {
+    const { 0: call, 1: name = '', 2: first = '', 3: written, 4: constant = '', index } = match
+    if (bare[index] !== text[index]) return []
+    const root = written ?? new RegExp(`\\b${constant}\\s*=\\s*['"\`](\\w+)`).exec(text)?.[1] ?? constant
+    const open = index + call.indexOf('(')
+    const args = partsBetween(code, open + 1, pair.get(open) ?? open)
+    const path = pathIn(text, args[first ? 2 : 1])
+    const last = args.at(-1) ?? ''
+    const isOwn = () => byName && new RegExp(`\\bfunction\\s+${name}\\b|\\b${name}\\s*=`).test(bare)
+    if (!IS_METHOD.test(root) || !path || !(isRouter.test(first) || handler.test(last) || isOwn())) return []
+    const on = first ? { router: first, index } : byName
+    return [define({ root, path, index, handler: last, ...(on && { on }) })]
+  }).flat()
 }

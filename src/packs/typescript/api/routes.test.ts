@@ -63,7 +63,7 @@ function route(method, path, handler) {
 }
 route(PST, '/orders', orders.add)
 fetchJson('GET', '/sent')
-add(router, 'put', '/orders/:id', (req, res) => {})`
+add(router, 'put', '/orders/:id', [isUser], orders.change)`
 
 const ACTIONS = `'use server'
 export async function placeOrder() {}
@@ -90,7 +90,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     `import { paths } from './paths'\napp.get(paths.orders + '/:id', h)\nall.forEach(({ path }) => app.get(path, h))`,
     ['2 GET /|paths.orders|/:id'],
   ],
-  [express, 'a.ts', TABLE, ['2 GET /orders', '3 POST /orders']],
+  [fastify, 'a.ts', TABLE, ['2 GET /orders', '3 POST /orders']],
   [express, 'a.ts', HELPER, ['5 POST /orders', '7 PUT /orders/:id']],
   [express, 'a.ts', `server.put('/orders', { total })\nserver.get('/orders')\nawait server.post('/orders', order)`, []],
   [fastify, 'a.ts', `app.get('/health', h)`, ['1 GET /health']],
