@@ -1,10 +1,11 @@
 import { once } from '../../../common/once.ts'
-import { type Declared, type FunctionRef, quoted } from '../../packs/contract.ts'
+import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 import { codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
+import { classAround, classesOf, methodsIn } from './classes.ts'
 import { functionKey } from './links.ts'
 
 export interface Touched {
@@ -96,28 +97,17 @@ function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
   }
 }
 
-const CLASS = /^[ \t]*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+([\w$]+)/
-
-/**
- * Returns the classes whose methods of this name were changed, if several classes of the file have one. Otherwise, the name
- * is sufficient to identify the function.
- */
+/** Returns the classes whose methods of this name were changed; empty if it isn't a method. */
 export function changedOwners(touched: Touched, run: Run, { file, fn }: FunctionRef): string[] {
-  const same = functionsAt(run, file).filter(({ name }) => name === fn)
-  if (same.length < 2) return []
+  if (!run.known(file, methodsIn).some(([name]) => name === fn)) return []
   const lines = run.textOf(file).split('\n')
-  const classes = lines.flatMap((text, at) => {
-    const [, name] = CLASS.exec(text) ?? []
-    return name ? { name, line: at + 1 } : []
-  })
-  const owners = bodiesOf(lines, classes)
-  const others = [...touched.functions.values()].flatMap((ref) => (ref.file === file && ref.fn !== fn ? ref.fn : []))
-  const calls = new RegExp(`\\b(?:${others.map((name) => quoted(memberName(name))).join('|')})\\(`)
-  const callsChanged = (start: number, end: number) =>
-    others.length > 0 && lines.slice(start, end - 1).some((text) => calls.test(text))
-  return bodiesOf(lines, same)
-    .filter(({ line, end }) => isTouched(touched, file, line, end) || callsChanged(line, end))
-    .flatMap(({ line }) => owners.findLast((owner) => owner.line < line && line < owner.end)?.name ?? [])
+  const classes = classesOf(lines)
+  const same = functionsAt(run, file).filter(({ name }) => name === fn)
+  const changed = bodiesOf(lines, same)
+    .filter(({ line, end }) => isTouched(touched, file, line, end))
+    .map(({ line }) => classAround(classes, line))
+  // A function outside of classes may have the same name.
+  return changed.includes(undefined) ? [] : changed.flatMap((owner) => owner ?? [])
 }
 
 /** Whether the change adds or removes code between two lines. `end` is exclusive. */

@@ -12,7 +12,7 @@ import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { type CalledName, calledNames, piecesOf, withoutStrings } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
-import { type Gone, importsOf, type Names, namesImported, namesOf } from './names.ts'
+import { type Gone, importsOf, type MethodRef, type Names, namesImported, namesOf } from './names.ts'
 
 /** Returns the files that a file imports or, in Go, calls. `gone` adds removed ones to which it still refers. */
 export function linkedFiles(run: Pick<Run, 'known' | 'textOf' | 'workingFiles'>, path: string, gone?: Gone): string[] {
@@ -34,7 +34,7 @@ export interface Reach {
   /** The files that it imports, as a whole or in part. */
   imported: ReadonlySet<string>
   /** Returns the function of another file that a call means. If several match, the last one above `line` wins. */
-  called(call: CalledName, line?: number): FunctionRef | undefined
+  called(call: CalledName, line?: number): MethodRef | undefined
   /** Returns the functions that a framework calls to provide the parameters in a piece of code. */
   provided(piece: string): FunctionRef[]
   /** Returns the methods that a piece of code calls through the service registry. */
@@ -105,7 +105,7 @@ export function reachOf(
 }
 
 /** Returns the functions of other files that a piece of code calls, each once. `line` is the line after the piece. */
-export function callsIn(reach: Reach, piece: string, line?: number): FunctionRef[] {
+export function callsIn(reach: Reach, piece: string, line?: number): MethodRef[] {
   const calls = calledNames(piece).flatMap((call) => reach.called(call, line) ?? [])
   return eachOnce([...calls, ...reach.provided(piece), ...reach.services(piece), ...reach.seen(piece)])
 }
@@ -133,8 +133,8 @@ export function localCalls(
 
 export const functionKey = ({ file, fn }: FunctionRef): string => `${file}#${fn}`
 
-export const eachOnce = (refs: readonly FunctionRef[]): FunctionRef[] => [
-  ...new Map(refs.map((ref) => [functionKey(ref), ref])).values(),
+export const eachOnce = (refs: readonly MethodRef[]): MethodRef[] => [
+  ...new Map(refs.map((ref) => [`${functionKey(ref)} ${ref.owner ?? ''}`, ref])).values(),
 ]
 
 /** Returns which function calls which, within the file and in others. */

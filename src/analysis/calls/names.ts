@@ -6,6 +6,7 @@ import { fileNamed, LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { importedNames } from '../text/imported-names.ts'
+import { methodsIn } from './classes.ts'
 import { importedWords } from './import-lines.ts'
 
 /** Removed files and names, for finding the code that still uses them. */
@@ -14,6 +15,11 @@ export interface Gone {
   filesWithGone: FileList
   /** By path: the names that the file declared at the base, but no longer does. */
   names: ReadonlyMap<string, ReadonlySet<string>>
+}
+
+/** A function, and its class if that is known. */
+export interface MethodRef extends FunctionRef {
+  owner?: string
 }
 
 /** Resolves names through re-exports, and methods through the classes of their objects. */
@@ -31,7 +37,7 @@ export interface Names {
    * Returns the function that a name or a chain like `this.orders.place` refers to in a file. If several objects have
    * the same name, the last one above `line` counts.
    */
-  meant(path: string, chain: readonly string[], line?: number): FunctionRef | undefined
+  meant(path: string, chain: readonly string[], line?: number): MethodRef | undefined
   /** Returns the function that a framework calls to provide a value of this type. */
   providerOf(path: string, type: string): FunctionRef | undefined
 }
@@ -123,15 +129,17 @@ export function readNames(
       run.reviewed.flatMap(({ path }) =>
         run
           .known(path, namesIn)
-          .types.flatMap(([name, type]) => (/^[A-Z]/.test(name) ? { path, type: memberName(type) } : [])),
+          .types.flatMap(([name, type]) => (/^[A-Z]/.test(name) ? { path, name, type: memberName(type) } : [])),
       ),
       ({ type }) => type,
     ),
   )
   const heirOf = findings.source('heir', (method) => {
     const [type, own] = [method.slice(0, method.indexOf('.')), memberName(method)]
-    const hasIt = ({ path }: { path: string }) => functionsAt(run, path).some(({ name }) => name === own)
-    return heirs().get(type)?.find(hasIt)?.path
+    const heir = heirs()
+      .get(type)
+      ?.find(({ path, name }) => run.known(path, methodsIn).some(([method, owner]) => method === own && owner === name))
+    return heir && `${heir.path}#${heir.name}`
   })
   const leadsFrom = findings.source(
     `imports${gone ? ' with gone' : ''}`,
@@ -176,6 +184,8 @@ export function readNames(
       ),
       functions: new Set([...functionsAt(run, path).map(called), ...(gone?.names.get(path) ?? [])]),
       declared: new Set(declared),
+      classesWith: (method: string) =>
+        run.known(path, methodsIn).flatMap(([name, owner]) => (name === method ? owner : [])),
       named: once(() => namesImported(path, text(), workingFiles)),
       modules: once(() => moduleImports(path, text(), workingFiles)),
       isImported: (name: string) => words().has(name),
@@ -256,18 +266,26 @@ export function readNames(
   }
 
   /** Returns a method of an object, which may be inherited. */
-  function methodOf({ file, fn }: FunctionRef, name: string): FunctionRef | undefined {
+  function methodOf({ file, fn }: FunctionRef, name: string, isBase = false): MethodRef | undefined {
     if (fn === ALL) return givenBy(file, name)
-    const own = () => (fileAt(file).functions.has(name) ? { file, fn: name } : undefined)
+    const own = () => {
+      const { functions, classesWith } = fileAt(file)
+      if (!functions.has(name)) return undefined
+      const owners = classesWith(name)
+      if (owners.includes(fn)) return { file, fn: name, owner: fn }
+      // It belongs to another class of the file. If there are several, the type of a variable would have to be known.
+      if (owners.length > 0 && (/^[A-Z]/.test(fn) || owners.length > 1)) return undefined
+      return { file, fn: name }
+    }
     const inherited = () =>
       firstFound(typesIn(file, fn), (type) => {
         const held = isNew('method', file, type) ? objectIn(file, type.split('.')) : undefined
-        return held && methodOf(held, name)
+        return held && methodOf(held, name, /^[A-Z]/.test(fn))
       })
     // An interface has no code, so look for a changed class that implements it.
     const heir = () => {
-      const file = heirOf(`${fn}.${name}`)
-      return file === undefined ? undefined : { file, fn: name }
+      const [file, owner] = (!isBase && heirOf(`${fn}.${name}`)?.split('#')) || []
+      return file ? { file, fn: name, owner } : undefined
     }
     return /^[A-Z]/.test(fn) ? (own() ?? inherited() ?? heir()) : (inherited() ?? own())
   }

@@ -111,6 +111,48 @@ test('distinguishes methods with the same name by their classes', () => {
   })
 })
 
+test('attributes an inherited method to the class that declares it, also in the file of the changed one', () => {
+  const models = (extra: string) => `from .db import Base
+
+class Row:
+    @classmethod
+    def create(cls):
+        return cls()
+
+class Order(Base, Row):
+    @classmethod
+    def create(cls):
+        ${extra}return super().create()
+
+    @classmethod
+    def again(cls):
+        return cls.create()
+
+class Code(Base, Row):
+    @classmethod
+    def make(cls):
+        return cls.create()
+`
+  const view = (name: string, call: string) =>
+    `from .models import Code, Order\n\n@bp.route("/${name}")\ndef ${name}():\n    return ${call}()\n`
+  const before = {
+    'shop/models.py': models(''),
+    'shop/orders.py': view('orders', 'Order.create') + view('again', 'Order.again'),
+    'shop/codes.py': view('codes', 'Code.create') + view('made', 'Code.make'),
+  }
+  const after = { 'shop/models.py': models('log(cls)\n        ') }
+  expect(entriesOf(before, after)).toEqual({
+    'GET /orders': 'behaviour changed via create()',
+    'GET /again': 'behaviour changed via again()',
+  })
+  const repo = scratchRepo(before)
+  writeFiles(repo, after)
+  expect(analyze(repo, { atlas: null }).impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([
+    ['shop/orders.py', 'affected'],
+    ['shop/codes.py', 'unaffected'],
+  ])
+})
+
 test('finds the route among hundreds of files that name a changed function', () => {
   const use = (text: string) => `import { audit } from '../service'\n${text}`
   const callers = Array.from({ length: 350 }, (_, n) => [`src/a${n}/use.ts`, use('export const use = () => audit()\n')])

@@ -6,8 +6,9 @@ import type { Declared, Part } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { changedOwners, isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
+import { methodsIn } from '../calls/classes.ts'
 import { callsIn, eachOnce, functionKey, localCalls } from '../calls/links.ts'
-import { namesOf, providedIn } from '../calls/names.ts'
+import { type MethodRef, namesOf, providedIn } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
@@ -41,7 +42,7 @@ interface Change extends Touched {
   pathOf: RoutePath
   wasThere: WasThere
   linesAt(path: string): readonly string[]
-  /** Returns the classes of a changed method, if others in its file have one with the same name. */
+  /** Returns the classes of a changed method; empty for other functions. */
   ownersOf(ref: FunctionRef): readonly string[]
   /** Whether a file contains the name of a class. */
   namesClass(path: string, name: string): boolean
@@ -52,7 +53,7 @@ interface Change extends Touched {
 /** Finds the entry points that the change adds or affects. Reviewed files that handle one get the layer "entry". */
 export function findEntries(run: Run, registry: ServiceRegistry | null): Entries {
   const calls = functionCalls(run, registry)
-  const touched = withCallers(touchedBy(run), calls)
+  const { touched, ownersOf } = withCallers(run, touchedBy(run), calls)
   const names = new Set(Array.from(touched.functions.values(), (ref) => namesFor(run, ref)).flat())
   const namesIn = wordsAmong(run, 'changed functions', names)
   const mounting = once(() => mountingFiles(run))
@@ -66,13 +67,10 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
       return keeping((name) => new RegExp(`\\b${name}\\b`).test(text))
     }),
   )
-  const owners = new Map(
-    Array.from(touched.functions, ([key, ref]) => [key, once(() => changedOwners(touched, run, ref))]),
-  )
   const change: Change = {
     ...touched,
     run,
-    ownersOf: (ref) => owners.get(functionKey(ref))?.() ?? [],
+    ownersOf,
     calls,
     pathOf,
     linesAt: (path) => lines(path)(),
@@ -102,11 +100,21 @@ function namesFor({ known }: Run, { file, fn }: FunctionRef): string[] {
 }
 
 /** Adds the functions that call a changed one in their own file, because other files may use only these. */
-function withCallers(touched: Touched, { callersOf }: FunctionCalls): Touched {
+function withCallers(
+  run: Run,
+  touched: Touched,
+  { callersOf }: FunctionCalls,
+): Pick<Change, 'ownersOf'> & { touched: Touched } {
   const functions = new Map(touched.functions)
-  for (const ref of touched.functions.values())
-    for (const caller of callersOf(ref)) functions.set(functionKey(caller), caller)
-  return { ...touched, functions }
+  const owners = new Map(Array.from(functions, ([key, ref]) => [key, changedOwners(touched, run, ref)]))
+  for (const [key, ref] of touched.functions)
+    for (const { owner, ...caller } of callersOf(ref, owners.get(key)!)) {
+      const known = owners.get(functionKey(caller))
+      functions.set(functionKey(caller), caller)
+      // Without a class, any function with this name may be affected.
+      owners.set(functionKey(caller), owner && known?.length !== 0 ? [...(known ?? []), owner] : [])
+    }
+  return { touched: { ...touched, functions }, ownersOf: (ref) => owners.get(functionKey(ref)) ?? [] }
 }
 
 const KEEP_LAYER = new Set(['entry', 'ui', 'test', 'schema', 'migration'])
@@ -240,7 +248,7 @@ function changeOf(
 
 /** Returns the first changed function that an entry point calls, directly or through functions of its own files. */
 function changedCall(
-  { functions, namesChanged, namesClass, ownersOf, calls: functionCalls }: Change,
+  { run, functions, namesChanged, namesClass, ownersOf, calls: functionCalls }: Change,
   path: string,
   { parts }: WholeDefinition,
   handler: FunctionRef | undefined,
@@ -251,10 +259,12 @@ function changedCall(
   // A class that is never named here hardly has the method that is called.
   const isNamed = (owner: string) =>
     [...own, ...(handler ? [handler.file] : [])].some((file) => namesClass(file, owner))
-  const isChanged = (ref: FunctionRef) => {
+  const isChanged = (ref: MethodRef) => {
     if (!functions.has(functionKey(ref))) return false
-    const owners = own.has(ref.file) ? [] : ownersOf(ref)
-    return owners.length === 0 || owners.some(isNamed)
+    const owners = ownersOf(ref)
+    if (ref.owner && owners.length > 0) return owners.includes(ref.owner)
+    const others = run.known(ref.file, methodsIn).filter(([name, owner]) => name === ref.fn && !owners.includes(owner))
+    return owners.length === 0 || others.length === 0 || own.has(ref.file) || owners.some(isNamed)
   }
   const near = () => [...calls().filter(({ file }) => own.has(file)), ...(handler && !parts ? [handler] : [])]
   return calls().find(isChanged) ?? functionCalls.behind(near(), isChanged)

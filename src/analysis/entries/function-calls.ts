@@ -2,10 +2,11 @@ import { keeping } from '../../../common/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode } from '../calls/bare-code.ts'
-import { functionCode } from '../calls/called-names.ts'
+import { type CalledName, calledNames, functionCode } from '../calls/called-names.ts'
 import { isDecorator } from '../calls/changed-functions.ts'
+import { classAround, classesOf, methodsIn } from '../calls/classes.ts'
 import { callsIn, functionKey, localCalls, type Reach, reachOf } from '../calls/links.ts'
-import { namesOf } from '../calls/names.ts'
+import { type MethodRef, namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesOf } from '../text/bodies.ts'
@@ -15,12 +16,17 @@ import { definitionIn } from './handlers.ts'
 export interface FunctionCalls {
   reachAt(path: string): Reach
   /** Returns the functions of other files that a function calls. */
-  of(ref: FunctionRef): readonly FunctionRef[]
-  /** Returns the functions of the same file that call a function, directly or indirectly. */
-  callersOf(ref: FunctionRef): FunctionRef[]
+  of(ref: FunctionRef): readonly MethodRef[]
+  /**
+   * Returns the functions of the same file that call a function, directly or indirectly. For a method, `owners` are the
+   * classes that it may belong to.
+   */
+  callersOf(ref: FunctionRef, owners: readonly string[]): MethodRef[]
   /** Returns the first wanted function that `refs` call, directly or through other functions of their own files. */
-  behind(refs: readonly FunctionRef[], isWanted: (ref: FunctionRef) => boolean): FunctionRef | undefined
+  behind(refs: readonly FunctionRef[], isWanted: (ref: MethodRef) => boolean): MethodRef | undefined
 }
+
+const OWN = /^(?:self|cls|this)$/
 
 export function functionCalls(run: Run, registry: ServiceRegistry | null): FunctionCalls {
   const { findings } = run
@@ -42,7 +48,7 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
     }),
   )
   const bodiesAt = (path: string) => bodies(path)()
-  const calls = new Map<string, { own: () => FunctionRef[]; others: () => FunctionRef[] }>()
+  const calls = new Map<string, { own: () => FunctionRef[]; others: () => MethodRef[] }>()
 
   function callsOf(ref: FunctionRef) {
     const { file, fn } = ref
@@ -80,22 +86,54 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
     }),
   )
 
-  function findCallers({ file, fn: changed }: FunctionRef): FunctionRef[] {
+  const classesAt = keeping((path) => findings.once(() => classesOf(run.textOf(path).split('\n'))))
+
+  function findCallers({ file, fn: changed }: FunctionRef, owners: readonly string[]): MethodRef[] {
     const mentioning = mentions(file)()
-    const found = new Set([changed])
-    for (const fn of found)
+    const found = new Map<string, { fn: string; owners: readonly string[] }>([[changed, { fn: changed, owners }]])
+    for (const { fn, owners } of found.values())
       for (const name of mentioning.get(memberName(fn)) ?? []) {
-        const calls = () => callsOf({ file, fn: name }).own()
-        if (!found.has(name) && calls().some((called) => called.fn === fn)) found.add(name)
+        if (found.has(name)) continue
+        const calls = callsOf({ file, fn: name }).own()
+        if (owners.length === 0 && calls.some((called) => called.fn === fn)) found.set(name, { fn: name, owners: [] })
+        const callers = owners.length > 0 ? callingMethod(file, name, fn, owners) : []
+        if (callers.length > 0) found.set(name, { fn: name, owners: callers.flatMap((owner) => owner ?? []) })
       }
     found.delete(changed)
-    return Array.from(found, (fn) => ({ file, fn }))
+    return Array.from(found.values(), ({ fn, owners }) =>
+      owners.length > 0 ? owners.map((owner) => ({ file, fn, owner })) : { file, fn },
+    ).flat()
   }
+
+  /** Returns the classes of the functions called `name` that call a method of one of `owners`; undefined without one. */
+  function callingMethod(file: string, name: string, method: string, owners: readonly string[]) {
+    const { lines, bodies } = bodiesAt(file)
+    const classes = classesAt(file)()
+    return bodies.flatMap((body) => {
+      if (body.name !== name) return []
+      const own = classAround(classes, body.line)
+      const isMeant = (call: CalledName) => {
+        if (call.name !== method || call.owners.length === 0) return false
+        const [first = '', ...rest] = call.owners
+        const chain = rest.length === 0 && OWN.test(first) && own ? [own] : call.owners
+        const meant = names.meant(file, [...chain, method], body.end)
+        // The class of a variable is often unknown. Then only a method whose name is unique can be meant.
+        return meant?.owner ? owners.includes(meant.owner) : owners.length === methodsCalled(file, method).length
+      }
+      return calledNames(functionCode(lines, body)).some(isMeant) ? [own] : []
+    })
+  }
+
+  const methodsCalled = (file: string, method: string) => run.known(file, methodsIn).filter(([name]) => name === method)
 
   return {
     reachAt,
     of: (ref) => callsOf(ref).others(),
-    callersOf: (ref) => findings.keep(`callers ${functionKey(ref)}`, () => findCallers(ref)),
+    callersOf: (ref, owners) =>
+      findings.keep(`callers ${functionKey(ref)} ${owners}`, () => {
+        names.see(ref.file)
+        return findCallers(ref, owners)
+      }),
     behind(refs, isWanted) {
       const queue = new Map(refs.map((ref) => [functionKey(ref), ref]))
       for (const ref of queue.values()) {

@@ -1,9 +1,11 @@
+import { once } from '../../../common/once.ts'
 import type { ImpactUse } from '../../../common/records/findings.ts'
 import { type Declared, quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import { ownersOf } from '../calls/changed-functions.ts'
+import { classAround, classesOf } from '../calls/classes.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
@@ -18,6 +20,8 @@ export interface ChangedSymbol {
    * and a new one, and a call breaks only if all lists apply.
    */
   misfits?: readonly (readonly Incompatibility[])[]
+  /** The classes whose methods of this name changed, if only methods did. */
+  owners?: readonly string[]
 }
 
 /** By name; methods don't include their type. */
@@ -36,10 +40,15 @@ export function changedSymbols(
   const [old, now] = [spansOf(path, before), spansOf(path, after, fns)]
   const names = new Set([...now.all.map(({ name }) => name), ...(now.shared ?? [])])
   const found = new Map<string, ImpactUse['why']>()
+  const owners = new Map<string, Set<string | undefined>>()
   for (const { t, text, oldNo = 0, newNo = 0 } of withoutForm(path, after, hunks).flatMap(({ lines }) => lines)) {
     if (t === ' ' || !text.trim() || COMMENT_LINE.test(text)) continue
-    for (const name of t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))
-      if (names.has(name)) found.set(name, 'changed')
+    const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
+    for (const name of side.ownersOf(line)) {
+      if (!names.has(name)) continue
+      found.set(name, 'changed')
+      owners.set(name, (owners.get(name) ?? new Set()).add(side.classAt(line)))
+    }
   }
   for (const { name } of old.all)
     if (!names.has(name)) found.set(name, isInherited(before, memberName(name)) ? 'changed' : 'removed')
@@ -51,7 +60,11 @@ export function changedSymbols(
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
-    const symbol: ChangedSymbol = misfits.length > 0 ? { why: 'params', misfits } : { why: change }
+    const classes = [...(change === 'changed' ? (owners.get(name) ?? []) : [])]
+    const symbol: ChangedSymbol = {
+      ...(misfits.length > 0 ? { why: 'params', misfits } : { why: change }),
+      ...(classes.length > 0 && !classes.includes(undefined) && { owners: classes.flatMap((each) => each ?? []) }),
+    }
     const namesake = symbols.get(memberName(name))
     if (!namesake || namesake.why === 'changed' || symbol.why !== 'changed') symbols.set(memberName(name), symbol)
   }
@@ -70,6 +83,8 @@ interface Spans {
   all: readonly Declared[]
   /** Returns the functions that contain a line, or else the declarations. */
   ownersOf(line: number): string[]
+  /** Returns the class around a line, except on the line that declares it. */
+  classAt(line: number): string | undefined
   /** The names that other files can use; undefined if that is all of them. */
   shared: ReadonlySet<string> | undefined
 }
@@ -80,7 +95,9 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
   const lines = text.split('\n')
   const [bodies, others] = [bodiesOf(lines, functions), bodiesOf(lines, declarations)]
   const shared = reader.shared && new Set(reader.shared(text, functions))
+  const classes = once(() => classesOf(lines))
   return {
+    classAt: (line) => classAround(classes(), line),
     text,
     lines,
     functions,

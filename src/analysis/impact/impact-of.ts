@@ -28,7 +28,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
   const found = uses.flatMap((use): ImpactUse[] => {
     const name = memberName(use.fn)
     const symbol = use.file === module.path ? module.symbols.get(name) : undefined
-    if (!symbol) return []
+    if (!symbol || (use.owner && symbol.owners && !symbol.owners.includes(use.owner))) return []
     const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
     return [{ name, why, line: use.line, code: use.code }]
   })

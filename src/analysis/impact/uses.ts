@@ -5,14 +5,14 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode, blank } from '../calls/bare-code.ts'
 import { REQUIRED, withoutImports } from '../calls/import-lines.ts'
 import { linkedFiles } from '../calls/links.ts'
-import { type Gone, namesIn, namesOf, readNames } from '../calls/names.ts'
+import { type Gone, type MethodRef, namesIn, namesOf, readNames } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { quoteLine } from '../text/lines.ts'
 
 /** A place where a file uses a name of another one. */
-export interface Use extends FunctionRef {
+export interface Use extends MethodRef {
   /** The name that is used there. */
   as: string
   line: number
