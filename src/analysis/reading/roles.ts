@@ -46,6 +46,8 @@ function placeByPath(path: string): Placed {
 const DOCS_PAGE = /(?:^|\/)docs?\/(?:.+\/)?(?:[^/]+\.(?:html?|css)|searchindex\.js|_static\/.+)$/
 const JSX = /\.[jt]sx$/
 const RENDERS = /<\/|\/>/
+/** In a plain script, other tags may be text. */
+const RETURNS_TAG = /(?:\breturn|=>)\s*\(?\s*<[A-Za-z>]/
 /** Scripts of a client handle no requests, and don't access the database. */
 const CLIENT = /(?:^|\/)(?:[^/]*[_-])?(?:client|frontend|front-end|ui|web|webapp)\/.*\.[cm]?[jt]s$/
 const SERVER = new Set<Layer>(['entry', 'data'])
@@ -55,7 +57,8 @@ const ACTS = /=>|\b(?:class|def|func|function)\b/
 /** Checks what a file declares, then its name, and for vague names also its imports. */
 const layerInText: Reading<Layer> = (text, path) => {
   const { layer } = placeOf(path, { own: [] })
-  if (!text || (layer === 'ui' && (!JSX.test(path) || RENDERS.test(text)))) return layer
+  if (!text) return layer
+  if (JSX.test(path) ? RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)) return 'ui'
   const language = languageOf(path)
   const roles = ROLES.filter((role) => appliesTo(role, language.id))
   const declared = roles.find(({ registers }) => registers?.test(text))

@@ -14,7 +14,6 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   ],
   [/(?:service|use-?case)$/, { layer: 'service' }],
   [/(?:crud|dao|repository)$/, { layer: 'data' }],
-  [/(?:component|page)$/, { layer: 'ui' }],
   [/config(?:uration)?$/, { layer: 'config' }],
   [/(?:controller|endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
   [
