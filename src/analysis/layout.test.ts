@@ -18,7 +18,7 @@ function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [s
 
 test('places files by their layer, and helpers that only screens use with the screens', () => {
   const files = { ui: 'ui', plugin: 'other', format: 'other', route: 'entry', service: 'service', mail: 'service' }
-  const run = mapOf({ ...files, types: 'other', data: 'data', reader: 'context data' }, [
+  const run = mapOf({ ...files, types: 'other', data: 'data', reader: 'context data', 'ui/http.ts': 'other' }, [
     ['plugin', 'format'],
     ['ui', 'plugin'],
     ['ui', 'types'],
@@ -40,6 +40,7 @@ test('places files by their layer, and helpers that only screens use with the sc
     types: 'services',
     data: 'data',
     reader: 'data',
+    'http.ts': 'ui',
   })
 })
 

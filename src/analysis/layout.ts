@@ -16,6 +16,9 @@ const LAYERS: Record<Column, readonly Layer[]> = {
   effects: [],
 }
 const ROUNDS = 4
+/** Scripts of a web client, also those that aren't part of a screen. */
+const CLIENT =
+  /(?:^|\/)(?:[\w-]+[-_])?(?:frontend|front-end|ui)\/.*\.[cm]?[jt]s$|^(?:(?:apps|packages)\/)?client\/.*\.[cm]?[jt]s$/
 
 /**
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
@@ -35,8 +38,10 @@ export function setColumns({ nodes, edges }: Pick<Run, 'nodes' | 'edges'>): void
       }
 }
 
-function columnOf({ type, layer }: MapNode): number {
-  if (type !== 'file') return type === 'entry' ? COLUMN.entries : COLUMN.effects
+function columnOf(node: MapNode): number {
+  if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
+  const { layer, file } = node
+  if (layer === 'other' && CLIENT.test(file)) return COLUMN.ui
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }
 

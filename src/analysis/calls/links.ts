@@ -7,7 +7,6 @@ import { fileNamed, functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
-import { uiKind } from '../reading/roles.ts'
 import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { type CalledName, calledNames, piecesOf, withoutStrings } from './called-names.ts'
@@ -205,7 +204,6 @@ function addFileNode(run: Run, { path, layer, status, added, removed, fns, callP
     ...(callPairs && {
       localCalls: Object.fromEntries(Array.from(callPairs.local, ([name, called]) => [name, [...called]])),
     }),
-    ...(layer === 'ui' && { ui: uiKind(path) }),
   })
 }
 

@@ -1,7 +1,8 @@
 import { groupBy } from '../../../common/group-by.ts'
 import type { EffectOp, EntryPoint } from '../../../common/records/findings.ts'
+import type { Layer } from '../../../common/records/profile.ts'
 import { addNode, entryId, fileId, fileLabel, operationWord } from '../reading/map.ts'
-import { layerOf, roleOf, uiKind } from '../reading/roles.ts'
+import { layerOf, roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { isScript, isSource } from '../text/source-files.ts'
@@ -28,10 +29,14 @@ export function addEntries(run: Run, entries: Entries): void {
     addNode(run, { id: entryId(key), ...look, ...(api && { api }), root, file, line, status: change, calls })
     const path = answeringFile(entry, entries)
     if (!path) continue
-    addNode(run, { id: fileId(path), type: 'file', layer: 'entry', ...fileLabel(path), file: path, status: 'context' })
+    const own = layerOf(run, path)
+    addContextFile(run, path, own === 'other' ? 'entry' : own)
     run.edges.addEdge({ from: entryId(key), to: fileId(path), kind: 'call', label: operationWord(entry) })
   }
 }
+
+const addContextFile = (run: Run, path: string, layer: Layer) =>
+  addNode(run, { id: fileId(path), type: 'file', layer, ...fileLabel(path), file: path, status: 'context' })
 
 const RESOLVER = /(?:^|\/)resolvers?\/(?!.*\.(?:graphql|gql)$)/
 
@@ -83,8 +88,7 @@ function addUnchangedScreens(
     const used = uses.filter(({ entry }) => (counts.get(entry) ?? 0) < MOST_SCREENS_EACH)
     if (screens >= MOST_SCREENS || used.length === 0) return
     if (!run.nodes.has(fileId(path))) screens++
-    const look = { type: 'file', layer: 'ui', status: 'context', ui: uiKind(path) } as const
-    addNode(run, { id: fileId(path), ...look, ...fileLabel(path), file: path })
+    addContextFile(run, path, 'ui')
     for (const { entry, lines } of used) link(run, path, entry, lines)
     for (const entry of new Set(used.map((use) => use.entry))) counts.set(entry, (counts.get(entry) ?? 0) + 1)
   }

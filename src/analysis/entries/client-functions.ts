@@ -1,6 +1,7 @@
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { Layer } from '../../../common/records/profile.ts'
-import { layerOf, uiKind } from '../reading/roles.ts'
+import { uiKind } from '../reading/map.ts'
+import { layerOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
 import { MARKUP } from '../text/source-files.ts'
 import { type ClientCalls, type ClientFunction, clientCalls } from './client-calls.ts'

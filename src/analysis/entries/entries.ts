@@ -84,7 +84,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     readFile(found, change, path)
   for (const path of found.implFiles.values()) {
     const file = run.reviewedAt.get(path)
-    if (file && !KEEP_LAYER.has(file.layer)) file.layer = 'entry'
+    if (file?.layer === 'other') file.layer = 'entry'
   }
   return {
     ...found,
@@ -116,8 +116,6 @@ function withCallers(
     }
   return { touched: { ...touched, functions }, ownersOf: (ref) => owners.get(functionKey(ref)) ?? [] }
 }
-
-const KEEP_LAYER = new Set(['entry', 'ui', 'test', 'schema', 'migration'])
 
 /** Adds the GraphQL fields that are declared on added lines. */
 function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): void {

@@ -1,6 +1,6 @@
 import type { Impact, ImpactedFile } from '../../../common/records/findings.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
-import { layerOf, uiKind } from '../reading/roles.ts'
+import { layerOf } from '../reading/roles.ts'
 import { isEmpty, type Run } from '../reading/run.ts'
 import { changedModules, goneFrom } from './changed-modules.ts'
 import { impactOf } from './impact-of.ts'
@@ -52,8 +52,7 @@ function draw(run: Run, impacted: readonly ImpactedFile[]): void {
     .slice(0, MOST_DRAWN)
   for (const { file, uses, layer, impact } of drawn) {
     const id = fileId(file)
-    const look = { type: 'file', layer, status: 'context', ...(layer === 'ui' && { ui: uiKind(file) }) } as const
-    addNode(run, { id, ...look, ...fileLabel(file), file, impact })
+    addNode(run, { id, type: 'file', layer, ...fileLabel(file), file, status: 'context', impact })
     run.edges.addEdge({ from: id, to: fileId(uses), kind: 'call' })
   }
 }

@@ -1,12 +1,13 @@
 import { basename, dirname } from 'node:path/posix'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import type { CallPair, MapEdge, MapNode } from '../../../common/records/map.ts'
+import type { CallPair, MapEdge, MapNode, UiKind } from '../../../common/records/map.ts'
 
-type WithoutColumn<N> = N extends MapNode ? Omit<N, 'col'> : never
+type NewNode<N> = N extends MapNode ? Omit<N, 'col' | 'ui'> : never
 
 /** Adds a node, unless there is one with the same id. Its column is set later. */
-export function addNode({ nodes }: { nodes: Map<string, MapNode> }, node: WithoutColumn<MapNode>): void {
-  if (!nodes.has(node.id)) nodes.set(node.id, { ...node, col: 0 } as MapNode)
+export function addNode({ nodes }: { nodes: Map<string, MapNode> }, node: NewNode<MapNode>): void {
+  const ui = node.type === 'file' && node.layer === 'ui' && { ui: uiKind(node.file) }
+  if (!nodes.has(node.id)) nodes.set(node.id, { ...node, ...ui, col: 0 } as MapNode)
 }
 
 /** The edges of the map, in the order in which they were added. */
@@ -54,3 +55,13 @@ export const fileLabel = (path: string): { label: string; sub: string } => ({
 
 /** Returns the label of edges to and from an entry point. */
 export const operationWord = ({ root }: Pick<EntryPoint, 'root'>): string => root.toLowerCase()
+
+const HOOK = /^use[A-Z0-9]/
+// Components and helpers may be in the folder of their page.
+const PAGE = /(?:^|\/)(?:pages|routes)\/(?!(?:.+\/)?components?\/)|(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)$|Page$/
+
+export function uiKind(path: string): UiKind {
+  const name = path.replace(/\.[^./]*$/, '')
+  if (HOOK.test(basename(name))) return 'hook'
+  return PAGE.test(name) && !path.endsWith('.ts') ? 'page' : 'component'
+}

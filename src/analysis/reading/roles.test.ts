@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { roleOf, uiKind } from './roles.ts'
+import { uiKind } from './map.ts'
+import { roleOf } from './roles.ts'
 
 const ROUTE = "router.get('/orders', list)\n"
 const CLIENT = "import { Pool } from 'pg'\n"

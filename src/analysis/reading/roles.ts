@@ -1,9 +1,9 @@
 import { basename } from 'node:path/posix'
-import type { UiKind } from '../../../common/records/map.ts'
+import { once } from '../../../common/once.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Reading } from '../../git/files/known-files.ts'
-import { appliesTo, LAYERS, languageOf, ROLES, SCHEMAS } from '../../packs/registry.ts'
+import { appliesTo, LAYERS, languageOf, perLanguage, ROLES, SCHEMAS } from '../../packs/registry.ts'
 import { layerByName } from '../../packs/shared/file-names.ts'
 import { DATA, isProse, isWritten } from '../../packs/shared/project.ts'
 import type { AnalysisConfig } from '../rules/config.ts'
@@ -40,7 +40,7 @@ function placeByPath(path: string): Placed {
   if (layer) return JSX.test(path) ? { layer } : { layer, isSure: true }
   const named = layerByName(path)?.layer ?? 'other'
   if (DATA.test(path)) return { layer: named === 'config' ? named : 'other', isSure: true }
-  return { layer: SERVER.has(named) && CLIENT.test(path) ? 'other' : named }
+  return { layer: named }
 }
 
 const DOCS_PAGE = /(?:^|\/)docs?\/(?:.+\/)?(?:[^/]+\.(?:html?|css)|searchindex\.js|_static\/.+)$/
@@ -48,11 +48,10 @@ const JSX = /\.[jt]sx$/
 const RENDERS = /<\/|\/>/
 /** In a plain script, other tags may be text. */
 const RETURNS_TAG = /(?:\breturn|=>)\s*\(?\s*<[A-Za-z>]/
-/** Scripts of a client handle no requests, and don't access the database. */
-const CLIENT = /(?:^|\/)(?:[^/]*[_-])?(?:client|frontend|front-end|ui|web|webapp)\/.*\.[cm]?[jt]s$/
-const SERVER = new Set<Layer>(['entry', 'data'])
 const SOME_FUNCTIONS = 2
 const ACTS = /=>|\b(?:class|def|func|function)\b/
+
+const ROLES_FOR = perLanguage((id) => ROLES.filter((role) => appliesTo(role, id)))
 
 /** Checks what a file declares, then its name, and for vague names also its imports. */
 const layerInText: Reading<Layer> = (text, path) => {
@@ -60,7 +59,7 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (!text) return layer
   if (JSX.test(path) ? RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)) return 'ui'
   const language = languageOf(path)
-  const roles = ROLES.filter((role) => appliesTo(role, language.id))
+  const roles = ROLES_FOR[language.id]
   const declared = roles.find(({ registers }) => registers?.test(text))
   // `session-helpers` may take requests without answering them.
   if (declared && layerByName(basename(path))?.layer !== 'other') return declared.layer
@@ -68,25 +67,17 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (layer === 'service' && isWritten(text)) return 'other'
   if (SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)) return 'data'
   if (layer === 'config') return language.functions(text).length < SOME_FUNCTIONS ? layer : 'other'
-  const imports = language.valueImports(text)
+  const imports = once(() => language.valueImports(text))
   const uses = (wanted: Layer) =>
     roles.some(
       ({ layer, imports: library, uses }) =>
-        layer === wanted && imports.some((each) => library?.test(each)) && (!uses || uses.test(text)),
+        layer === wanted &&
+        (library ? imports().some((each) => library.test(each)) : uses) &&
+        (!uses || uses.test(text)),
     )
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && uses('ui')) return 'ui'
   if (layer === 'other') return layer
   const isMeant = layerByName(path)?.isVague ? uses(layer) : ACTS.test(text)
   return isMeant ? layer : 'other'
-}
-
-const HOOK = /^use[A-Z0-9]/
-// Components and helpers may be in the folder of their page.
-const PAGE = /(?:^|\/)(?:pages|routes)\/(?!(?:.+\/)?components?\/)|(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)$|Page$/
-
-export function uiKind(path: string): UiKind {
-  const name = path.replace(/\.[^./]*$/, '')
-  if (HOOK.test(basename(name))) return 'hook'
-  return PAGE.test(name) && !path.endsWith('.ts') ? 'page' : 'component'
 }

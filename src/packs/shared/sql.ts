@@ -116,6 +116,7 @@ export const sql: Pack = {
   id: 'shared/sql',
   name: 'SQL',
   markers: [[/(^|\/)flyway([^/]*\/|\.(conf|toml)$)/, 'Flyway', 'database']],
+  roles: [{ layer: 'data', uses: /\b(?:INSERT\s+INTO|DELETE\s+FROM|SELECT\s[^;]{1,200}?\sFROM)\s/ }],
   ops,
   schema: { files: (path) => path.endsWith('.sql') || MIGRATION.test(path), tables, removed: removedTables },
 }
