@@ -16,12 +16,24 @@ test('finds the fields of resolver maps one level down', () => {
     },
     tidy: () =>
       clean(all) {}
+    ,
+    ship: allowed(
+      isUser,
+      ship
+    ),
+    pay,
   },
   Order: {
     total: () => 1,
   },
 }`
-  expect(fields(text)).toEqual(['3 Mutation.placeOrder', '6 Mutation.cancel', '8 Mutation.tidy'])
+  expect(fields(text)).toEqual([
+    '3 Mutation.placeOrder',
+    '6 Mutation.cancel',
+    '8 Mutation.tidy',
+    '11 Mutation.ship',
+    '15 Mutation.pay',
+  ])
 })
 
 test('treats a file with a single field as its handler', () => {
@@ -34,6 +46,9 @@ test('reads the fields of the root types in a schema', () => {
   orders(
     first: Int
   ): [Order]
+  """
+  Returns (at most) one user.
+  """
   me: User
 }
 type QueryPlan { cost: Int }
@@ -43,8 +58,8 @@ extend type Mutation @key(fields: "id") {
 input Paid { id: ID }`
   expect([...sdlFields(text)]).toEqual([
     [2, { root: 'Query', field: 'orders' }],
-    [5, { root: 'Query', field: 'me' }],
-    [9, { root: 'Mutation', field: 'pay' }],
+    [8, { root: 'Query', field: 'me' }],
+    [12, { root: 'Mutation', field: 'pay' }],
   ])
   expect(typeCount(text)).toBe(3)
   expect(['api/schema.graphql', 'src/typeDefs.js', 'documents/a.gql', 'src/db.ts'].map(isSchemaFile)).toEqual([

@@ -1,4 +1,5 @@
 import { type EntryDefinition, lineAt, type Pack } from './contract.ts'
+import { filled } from './shared/code.ts'
 import { isWritten } from './shared/project.ts'
 import { graphql as example } from './typescript/examples/graphql.ts'
 
@@ -6,9 +7,11 @@ const ROOT = '(Query|Mutation|Subscription)'
 const BUILDER = new RegExp(`\\.${ROOT}\\.(\\w+)\\(\\)`)
 const ROOT_OPENS = new RegExp(`\\b${ROOT}\\s*:\\s*\\{`)
 const FIELD_FILE = new RegExp(`resolvers/${ROOT}/(\\w+)\\.(?:ts|js)$`)
-const RESOLVER = /^\s*(?:async\s+)?(\w+)\s*(?::|\([^)]*\)\s*\{)/
+// `order: …`, `order(_, { id }) {`, `order,`
+const RESOLVER = /^\s*(?:async\s+)?(\w+)\s*(?::|\([^)]*\)\s*\{|\($|,?\s*$)/
 
 const balance = (line: string, open: string, close: string) => line.split(open).length - line.split(close).length
+const brackets = (line: string) => balance(line, '{', '}') + balance(line, '(', ')') + balance(line, '[', ']')
 
 function entries(text: string, path: string): EntryDefinition[] {
   // Libraries have similar calls: `tantivy.Query.all_query()`
@@ -33,7 +36,7 @@ function resolverMaps(text: string): EntryDefinition[] {
       const field = RESOLVER.exec(line)?.[1]
       if (field) found.push({ api: 'graphql', root: open.root, field, line: index + 1 })
     }
-    depth += balance(line, '{', '}')
+    depth += brackets(line)
     if (open && depth <= open.depth) open = undefined
     previous = line
   }
@@ -48,7 +51,8 @@ export function sdlFields(text: string): Map<number, { root: string; field: stri
   let root: string | undefined
   let braces = 0
   let parentheses = 0
-  for (const [index, line] of text.split('\n').entries()) {
+  const withoutDescriptions = text.replace(/"""[\s\S]*?"""/g, (description) => filled(description, ' '))
+  for (const [index, line] of withoutDescriptions.split('\n').entries()) {
     const opened = TYPE_OPENS.exec(line)?.[1]
     if (opened) {
       root = opened

@@ -34,6 +34,8 @@ const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 // `routes.orders`, `orders(db)`, `routes.orders(db)`, `new Orders(db).router`
 const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\s*\.\w+)?)?$/s
 const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*|\.{3}args)\s*[,)]/g
+// `app.all('/orders*', require('./orders')(db))`, `app.all('/orders/*', ordersRouter)`
+const FORWARDED = /^(?:require\(|\w*Router$)/
 const HELD = /^((?:this\.)?[\w$]+)(?:\.[\w$]+)?(?:\(\))?$/
 // Not functions of other files: a required module is found by its own name, and a new router belongs to this file.
 const NO_MAKER = new RegExp(`^(?:require|(?:new\\s+)?${MAKER})$`)
@@ -57,12 +59,15 @@ function mounts(text: string): MountPrefix[] {
   const on = ({ owner, start }: MethodCall) => ({ on: names.on(owner, start) })
   const mounted = calls.flatMap((call): MountPrefix[] => {
     const { method, args } = call
-    if (method !== 'use' && (method !== 'route' || args.length < 2)) return []
+    const isMount = method === 'use' || (method === 'route' && args.length > 1)
+    const forwards = method === 'all' && FORWARDED.test(args.at(-1) ?? '')
+    if (!isMount && !forwards) return []
     // Koa has the path in an inner call: `app.use(mount('/api', orders))`.
     const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
     const given = inner ?? args.at(-1) ?? ''
     const last = madeBy(text, given) ?? given
-    const path = inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
+    // A router that handles a path like this gets requests with the whole path.
+    const path = forwards ? '' : inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
     // With a wildcard, the function is middleware: `app.use('/api/*', isUser)`.
     if (path?.endsWith('*')) return []
     const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
