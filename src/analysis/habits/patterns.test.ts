@@ -56,6 +56,28 @@ test('compares the change with the habits of the repository', () => {
   expect(analyze(repo).patterns.map(({ verdict, variant }) => `${verdict} ${variant}`)).toEqual(['follows got'])
 })
 
+test('compares code with its own package, and leaves out moved code', () => {
+  const repo = scratchRepo({
+    'server/package.json': '{}',
+    'server/a.ts': `${'logger.info(a)\n'.repeat(9)}export const newId = () => nanoid()\n`,
+    'web/package.json': '{}',
+    'web/a.ts': 'console.log(a)\n',
+    'web/b.ts': 'a\n',
+  })
+  writeFiles(repo, {
+    'server/a.ts': 'logger.info(a)\n'.repeat(9),
+    'server/new-id.ts': 'export const newId = () => nanoid()\n',
+    'web/b.ts': 'console.log(b)\n',
+  })
+  const judged = () =>
+    analyze(repo).patterns.flatMap(({ verdict, variant, concern }) =>
+      concern === 'File naming' ? [] : `${verdict} ${variant}`,
+    )
+  expect(judged()).toEqual(['follows console.*', 'follows cuid / nanoid'])
+  writeFiles(repo, { 'server/b.ts': 'console.log(b)\n' })
+  expect(judged()[0]).toBe('rare console.*')
+})
+
 test('checks the habits of a language in components, but not in schemas', () => {
   const schema = 'model A {\n  id String @default(cuid())\n}\n'
   const repo = scratchRepo({ 'schema.prisma': schema, 'App.vue': '<script>\n</script>\n' })

@@ -1,5 +1,6 @@
 import { basename, dirname } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
+import { once } from '../../../common/once.ts'
 import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import { appliesTo, LANGUAGES, languageOf } from '../../packs/registry.ts'
@@ -64,6 +65,7 @@ function checkConcerns(run: Run): UntitledFinding[] {
   const { concerns } = run.config
   const countsOf = variantCounts(repo, commit, concerns)
   const found = waysOf(run, concerns)
+  const isOld = oldCode(run)
   return concerns.flatMap((concern, at) => {
     const places = concern.variants.map((_, nth) => found.get(`${at} ${nth}`) ?? [])
     const isUsed = places.some((locations) => locations.length > 0)
@@ -71,8 +73,37 @@ function checkConcerns(run: Run): UntitledFinding[] {
     const uses = counts.map((count, n): Use => ({ variant: concern.variants[n]!, locations: places[n]!, count }))
     const rivals = uses.filter(({ variant }) => !variant.isOnlyCounted)
     report({ step: 3, done: at + 1, total: concerns.length })
-    return uses.flatMap((use) => findingOf(concern, use, rivals, rules) ?? [])
+    return uses.flatMap((use) => findingOf(concern, use, rivals, rules, isOld) ?? [])
   })
+}
+
+const MANIFEST = /(?:^|\/)(?:package\.json|go\.mod|pyproject\.toml)$/
+
+/** Returns a function that checks whether a use continues what the code did before the change. */
+function oldCode({ reviewed, baseFiles }: Run) {
+  const removed = once(
+    () =>
+      new Set(
+        reviewed.flatMap(({ hunks }) =>
+          hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? quoteLine(text, MOST_QUOTED) : []))),
+        ),
+      ),
+  )
+  const packages = once(() => new Set(baseFiles.filter((path) => MANIFEST.test(path)).map(dirname)))
+  const packageOf = (path: string): string => {
+    const folder = dirname(path)
+    return folder === '.' || packages().has(folder) ? folder : packageOf(folder)
+  }
+  const countIn = (folder: string, { count }: Use) =>
+    count.files.reduce((sum, { path, count }) => (path.startsWith(`${folder}/`) ? sum + count : sum), 0)
+  return ({ file, code }: Locations[number], use: Use, uses: readonly Use[]): boolean => {
+    // The change only moves it.
+    if (removed().has(code)) return true
+    // A page and its server are packages with habits of their own.
+    const folder = packageOf(file)
+    const own = folder === '.' ? 0 : countIn(folder, use)
+    return own > 0 && own / uses.reduce((sum, other) => sum + countIn(folder, other), 0) >= RARE
+  }
 }
 
 /** Returns the added lines that use each variant. Keys are the indexes of the concern and the variant. */
@@ -124,11 +155,13 @@ function findingOf(
   use: Use,
   uses: readonly Use[],
   allRules: readonly AgentRule[],
+  isOld: ReturnType<typeof oldCode>,
 ): UntitledFinding | undefined {
   const { variant, locations } = use
   if (locations.length === 0) return undefined
   const competing = variant.isOnlyCounted ? [] : locations.filter(({ file }) => competes(variant, file))
-  const habit = competing.length > 0 ? judgedByHabit(concern, { ...use, locations: competing }, uses) : undefined
+  const fresh = competing.filter((location) => !isOld(location, use, uses))
+  const habit = competing.length > 0 ? judgedByHabit(concern, { ...use, locations: fresh }, uses) : undefined
   const rules = allRules.filter((rule) => isInScope(rule, locations))
   const stances = stancesOn(concern, variant, rules, [...new Set(locations.map(({ file }) => file))])
   const { forbidsThis, prefersOther, prefersThis, conditional } = stances
@@ -138,7 +171,8 @@ function findingOf(
   if (!judged) return undefined
   const cited = firstOfLine([...forbidsThis, ...prefersOther, ...prefersThis, ...conditional]).slice(0, MOST_RULES)
   const isHeld = judged.verdict === 'violates' || judged.verdict === 'check'
-  const places = forbidsThis.length > 0 || judged.verdict === 'check' ? locations : competing
+  const isUnusual = judged.verdict === 'new' || judged.verdict === 'rare'
+  const places = forbidsThis.length > 0 || judged.verdict === 'check' ? locations : isUnusual ? fresh : competing
   return {
     id: `${concern.id}:${variant.id}`,
     concern: concern.label,
@@ -157,7 +191,7 @@ function findingOf(
   }
 }
 
-/** Returns undefined if the repository has no habit that the use could follow. */
+/** Without locations, the use follows a habit. Returns undefined if the repository has none. */
 function judgedByHabit(
   { label }: ConfigConcern,
   { variant, count, locations }: Use,
@@ -169,6 +203,7 @@ function judgedByHabit(
   if (usual.count.total === 0 ? variant.isMakeshift : usual.variant.isMakeshift && !variant.isMakeshift)
     return undefined
   if (all === 0) return { verdict: 'first', note: `First use of ${label.toLowerCase()} in this repo.` }
+  if (count.total === 0 && locations.length === 0) return undefined
   if (count.total === 0)
     return {
       verdict: 'new',
@@ -185,7 +220,7 @@ function judgedByHabit(
     }
   const [wrapper, ...others] = count.files
   const isWrapper = wrapper && others.length === 0 && !variant.isMakeshift && WRAPPER.test(basename(wrapper.path))
-  if (isWrapper && !locations.some(({ file }) => file === wrapper.path))
+  if (isWrapper && locations.length > 0 && !locations.some(({ file }) => file === wrapper.path))
     return {
       verdict: 'rare',
       note: `${variant.label} is only used inside ${wrapper.path} today (a wrapper?); this change uses it directly.`,

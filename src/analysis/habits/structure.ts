@@ -19,8 +19,9 @@ interface Habit {
 // The share of files from which on a suffix is the convention of its folder. The same goes for index files in the
 // folders next to each other.
 const HABIT = 0.6
-// The number of folders from which on their common name is a convention.
+// The number of folders or files from which on their common name is a convention.
 const MANY_FOLDERS = 3
+const MANY_FILES = 3
 
 /** Finds barrel files and new folders, and compares new file names with those next to them. */
 export function checkStructure(files: readonly ChangedFile[], baseFiles: readonly string[]): UntitledFinding[] {
@@ -126,7 +127,7 @@ function naming(path: string, habit: Habit | undefined, paths: ReadonlySet<strin
   // `1_orders.down.sql` belongs to `1_orders.up.sql`.
   const own = suffixOf(name)
   const isCompanion = own !== undefined && paths.has(path.slice(0, -own.length) + suffix)
-  if (isCompanion || count / siblings.length < HABIT) return []
+  if (isCompanion || count < MANY_FILES || count / siblings.length < HABIT) return []
   const note = `Siblings in ${folder}/ are named *${suffix} (${count}/${siblings.length}); ${name} isn't.`
   const examples = siblings.slice(0, 3).map((sibling) => join(folder, sibling))
   return [{ ...finding, verdict: 'new', note, baseline: [{ label: `*${suffix}`, count, examples }] }]

@@ -63,14 +63,32 @@ export function codeOf(text: string, kind: Syntax): Code {
   return last
 }
 
+const LONGEST_TYPE = 500
+
+/** Returns where type arguments like `<string, Order[]>` end. Comparisons have a space before the character. */
+function endOfTypes({ bare, pair }: Code, start: number): number | undefined {
+  if (!/[\w$]/.test(bare[start - 1] ?? '')) return undefined
+  let depth = 0
+  for (let at = start; at < Math.min(bare.length, start + LONGEST_TYPE); at++) {
+    const char = bare[at]!
+    if ('([{'.includes(char)) at = pair.get(at) ?? at
+    else if (char === '<') depth++
+    else if (char === '>' && bare[at - 1] !== '=' && --depth === 0) return at
+    else if (')]};'.includes(char)) return undefined
+  }
+  return undefined
+}
+
 /** Splits the text at its commas, and removes the comments before each part. */
-export function partsBetween({ text, bare, pair }: Code, start: number, end: number): string[] {
+export function partsBetween(code: Code, start: number, end: number): string[] {
+  const { text, bare, pair } = code
   const parts: string[] = []
   const part = (from: number, to: number) =>
     text.slice(Math.min(to, from + bare.slice(from, to).search(/\S|$/)), to).trim()
   let from = start
   for (let at = start; at < end; at++) {
     if ('([{'.includes(bare[at] ?? '')) at = pair.get(at) ?? at
+    else if (bare[at] === '<') at = endOfTypes(code, at) ?? at
     else if (bare[at] === ',') {
       parts.push(part(from, at))
       from = at + 1

@@ -14,5 +14,5 @@ export const USES_SETTINGS = outside(
   String.raw`[^/]*(?:config|settings)[^/]*$|cli\b|main\.|__main__|env(?:ironment)?\b|[^/]*\.env\.|magefile|gulpfile|gruntfile|manage\.py|wsgi|asgi|setup\.`,
 )
 
-/** Query builders create the tables of any application. */
+/** Migrations of any application contain SQL and use query builders. */
 export const QUERIES = outside('migrations?|seeds?', String.raw`upgrade\b|knexfile`)

@@ -70,6 +70,7 @@ const concerns: Concern[] = [
         label: 'raw SQL',
         kw: ['raw sql', '$executeraw', '$queryraw', 'raw quer'],
         ere: '\\$(queryRaw|executeRaw)|\\.query\\([\'"`]\\s*(SELECT|INSERT|UPDATE|DELETE)',
+        competesIn: QUERIES,
       },
       { id: 'knex', label: 'knex builder', kw: ['knex'], ere: '\\bknex\\(', competesIn: QUERIES },
       {
@@ -180,8 +181,8 @@ const concerns: Concern[] = [
         id: 'processEnv',
         label: 'process.env directly',
         kw: ['process.env'],
-        // `NODE_ENV` is no setting of the application.
-        ere: 'process\\.env\\.(?!NODE_ENV\\b)',
+        // Node.js and the framework set these variables, not the application.
+        ere: 'process\\.env\\.(?!(?:NODE_ENV|NEXT_RUNTIME)\\b)',
         competesIn: USES_SETTINGS,
         isMakeshift: true,
       },

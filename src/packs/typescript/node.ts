@@ -40,7 +40,7 @@ const httpVerb = ([call]: RegExpExecArray) =>
 
 // Browsers mostly request their own server, at an address that only the running code knows.
 const NO_BROWSER =
-  /^(?![\s\S]*(?:(?<![.\w$])(?:window|navigator)\.|\blocalStorage\b|\bServiceWorker|\bimport\.meta\.env\b|\bdocument\.(?:body|cookie|createElement|getElementById|querySelector)\b|\bfrom\s*['"](?:react|vue|svelte|solid-js|@angular\/core)['"/]))/
+  /^(?![\s\S]*(?:(?<![.\w$])(?:window|navigator)\.|\blocalStorage\b|\bServiceWorker|\bimport\.meta\.env\b|\bdocument\.(?:body|cookie|createElement|getElementById|querySelector)\b|\bfrom\s*['"](?:@angular\/|@?(?:[\w-]+\/)?(?:react|preact|vue|svelte|solid-js|swr)\b)))/
 
 const ops: OpRule[] = [
   // Caches and storage clients have methods with these names, too.

@@ -15,7 +15,7 @@ const DECLARATION =
 // Looks backwards from the quote after "from", at most to the previous quote. Searching forwards from each "import"
 // would take minutes in a long text that only mentions imports.
 const SPECIFIER =
-  /(?:from\s*['"](?<=\b(import|export)\b([^'"]*?)from\s*['"])|(?:import|require)\(\s*['"])([^'"\n]+)['"]/g
+  /(?:from\s*['"](?<=\b(import|export)\b([^'"]*?)from\s*['"])|(typeof\s+)?(?:import|require)\(\s*['"])([^'"\n]+)['"]/g
 // A default import may precede the names.
 const NAMED_IMPORT = /import\s*(?:[\w$]+\s*,\s*)?\{([^{}]*)\}\s*from\s*['"]([^'"\n]+)['"]/g
 const REQUIRED = /(?:const|let|var)\s+([\w$]+|\{[^{}]*\})\s*=\s*require\(\s*['"]([^'"\n]+)['"]/g
@@ -46,9 +46,14 @@ function resolve(path: string, specifier: string, files: FileList, root = reposi
 const declarations = (text: string): Declared[] =>
   matchingLines(text, DECLARATION).map(({ match, line }) => ({ name: match[1] ?? '', line }))
 
-/** `names` is the text between the keyword and "from"; '' for a call. */
+/** `names` is the text between the keyword and "from"; '' for a call. `isType` is set for `typeof import('./orders')`. */
 const taken = ofLastText((text) =>
-  Array.from(text.matchAll(SPECIFIER), ([, keyword, names = '', specifier = '']) => ({ keyword, names, specifier })),
+  Array.from(text.matchAll(SPECIFIER), ([, keyword, names = '', type, specifier = '']) => ({
+    keyword,
+    names,
+    specifier,
+    isType: !!type || /^\s+type\s+\S/.test(names),
+  })),
 )
 
 const namedIn = ofLastText((text) =>
@@ -68,7 +73,7 @@ const required = ofLastText((text) =>
 const imports = (text: string): string[] => taken(text).map(({ specifier }) => specifier)
 
 const valueImports = (text: string): string[] =>
-  taken(text).flatMap(({ names, specifier }) => (/^\s+type\s+\S/.test(names) ? [] : specifier))
+  taken(text).flatMap(({ isType, specifier }) => (isType ? [] : specifier))
 
 function namedImports(path: string, text: string, files: FileList): Map<string, FunctionRef> {
   const names = new Map<string, FunctionRef>()
