@@ -191,7 +191,11 @@ test('links changed files by their code, not by their types', () => {
       "import total, { type Total } from './total'",
       'export const place = (order: Order, role: Role): Total => total(order)',
     ].join('\n'),
-    'src/mail.ts': "import type { Order } from './types'\nexport const send = (order: Order) => {}\n",
+    'src/mail.ts': [
+      "import type { Order } from './types'",
+      "import { type place } from './orders'",
+      'export const send = (order: Order, done: typeof place) => {}',
+    ].join('\n'),
   })
   const { edges } = analyze(repo, { atlas: null })
   const from = (file: string) => edges.flatMap((edge) => (edge.from === `file:${file}` ? edge.to : []))

@@ -64,7 +64,10 @@ export function reachOf(
   names?: Names,
 ): Reach {
   const reader = languageOf(path)
-  const imports = [...namesImported(path, content, files)].filter(([name]) => !name.startsWith('type '))
+  const types = new Set(importedNames(content).flatMap(({ local, isType }) => (isType ? local : [])))
+  const imports = [...namesImported(path, content, files)].filter(
+    ([name]) => !name.startsWith('type ') && !types.has(name),
+  )
   const modules = reader.moduleImports(path, content, files)
   const words = once(() => importedWords(content.split('\n')))
   const holders = once(
@@ -226,7 +229,10 @@ function typesOnly(run: Run, path: string, { byFile }: CallPairs): (file: string
     if (byFile.get(file)?.some(({ to }) => !isType({ file, fn: to }))) return false
     if (!values().has(file)) return true
     const from = imported().filter((each) => each.file === file)
-    return from.length > 0 && from.every(({ name }) => name !== undefined && isType({ file, fn: name }))
+    return (
+      from.length > 0 &&
+      from.every((each) => each.isType || (each.name !== undefined && isType({ file, fn: each.name })))
+    )
   }
 }
 

@@ -65,6 +65,8 @@ test('finds the names under which a router is mounted', () => {
   const root =
     "import { orderRouter } from './orders'\nexport const appRouter = t.router({ orders: orderRouter, carts })"
   expect(routerKeys(root, ['orderRouter', 'carts'])).toEqual(['orders', 'carts'])
+  const lazily = "router({ orders: lazy(() => import('./orders').then((all) => all.orderRouter)), carts })"
+  expect(routerKeys(lazily, ['orderRouter'])).toEqual(['orders'])
 })
 
 test('returns the first lines that refer to an entry point', () => {

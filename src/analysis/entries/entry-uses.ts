@@ -176,10 +176,14 @@ export const routersIn = (text: string): string[] => Array.from(text.matchAll(RO
 /** Returns the keys of routers that are declared inside other routers. */
 export const routersWithin = (text: string): string[] => Array.from(text.matchAll(ROUTER_WITHIN), ([, key = '']) => key)
 
-/** Returns the keys under which a text adds these routers to another one: `carts` for `carts: cartRouter`. */
+/**
+ * Returns the keys under which a text adds these routers to another one: `carts` for `carts: cartRouter` and for
+ * `carts: lazy(() => import('./carts').then((all) => all.cartRouter))`.
+ */
 export function routerKeys(text: string, routers: readonly string[]): string[] {
   if (!/[rR]outer\(/.test(text)) return []
-  const listed = new RegExp(`[{,]\\s*(?:([\\w$]+)\\s*:\\s*)?(${routers.map(quoted).join('|')})\\s*(?=[,}])`, 'g')
+  const name = `(${routers.map(quoted).join('|')})`
+  const listed = new RegExp(`[{,]\\s*(?:([\\w$]+)\\s*:\\s*(?:[\\w$]+\\([^{},]{0,200}\\.)?)?${name}[\\s)]*(?=[,}])`, 'g')
   const code = withoutImports(text.split('\n')).join('\n')
   return Array.from(code.matchAll(listed), ([, key, name = '']) => key ?? name)
 }

@@ -103,10 +103,13 @@ function newFolder(path: string, folders: ReadonlyMap<string, ReadonlySet<string
   ]
 }
 
+// These files belong to others, next to them.
+const ADDITION = /\.(?:d|spec|stories|test)\.\w+$/
+
 /** Returns ".service.ts" for `orders.service.ts`; undefined if the name has a single extension. */
 function suffixOf(name: string): string | undefined {
   const parts = name.split('.')
-  return parts.length > 2 ? `.${parts.slice(-2).join('.')}` : undefined
+  return parts.length > 2 && !ADDITION.test(name) ? `.${parts.slice(-2).join('.')}` : undefined
 }
 
 function habitOf(siblings: readonly string[] = []): Habit | undefined {

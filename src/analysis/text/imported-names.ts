@@ -6,6 +6,8 @@ export interface ImportedName {
   /** The name in the module; undefined for default and namespace imports. */
   name?: string
   specifier: string
+  /** Set for `import type` and `{ type Order }`. */
+  isType?: true
 }
 
 // Starts at the quote and looks back, because searching forward from each "import" would take quadratic time.
@@ -18,14 +20,14 @@ export const importedNames = ofLastText((text): readonly ImportedName[] =>
 
 function namesIn(clause: string, specifier: string): ImportedName[] {
   const names = clause.replace(/^\s*type\s+(?=[\w$*{])/, '')
+  const typed = names === clause ? {} : ({ isType: true } as const)
   const whole = /\*\s*as\s+([\w$]+)/.exec(names)?.[1]
   const byDefault = /^\s*([\w$]+)/.exec(names)?.[1]
   const listed = (/\{([^}]*)/.exec(names)?.[1] ?? '').split(',').flatMap((entry): ImportedName[] => {
-    const [name = '', local = name] = entry
-      .trim()
-      .replace(/^type\s+(?!as\b)/, '')
-      .split(/\s+as\s+/)
-    return name ? [{ local, name, specifier }] : []
+    const value = entry.trim().replace(/^type\s+(?!as\b)/, '')
+    const [name = '', local = name] = value.split(/\s+as\s+/)
+    const isType = value !== entry.trim() && ({ isType: true } as const)
+    return name ? [{ local, name, specifier, ...typed, ...isType }] : []
   })
-  return [...[whole, byDefault].flatMap((local) => (local ? { local, specifier } : [])), ...listed]
+  return [...[whole, byDefault].flatMap((local) => (local ? { local, specifier, ...typed } : [])), ...listed]
 }
