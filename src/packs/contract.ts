@@ -109,10 +109,10 @@ export type LayerRule = { layer: Layer; match: RegExp }
 export type StackMarker = readonly [path: RegExp, name: string, kind: StackKind]
 
 /**
- * `registers` matches declarations in a file, `imports` its imported libraries. `uses` limits `imports` to files that
- * match it, for libraries that also provide types.
+ * `registers` matches declarations in a file, and `handles` functions that helpers may have, too. `imports` and `uses`,
+ * or both if a library also provides types, only confirm the layer that a name suggests.
  */
-export type RoleRule = { layer: Layer; registers?: RegExp; imports?: RegExp; uses?: RegExp }
+export type RoleRule = { layer: Layer; registers?: RegExp; handles?: RegExp; imports?: RegExp; uses?: RegExp }
 
 export interface ClassSource {
   file: string

@@ -60,9 +60,10 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (JSX.test(path) ? RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)) return 'ui'
   const language = languageOf(path)
   const roles = ROLES_FOR[language.id]
-  const declared = roles.find(({ registers }) => registers?.test(text))
-  // `session-helpers` may take requests without answering them.
-  if (declared && layerByName(basename(path))?.layer !== 'other') return declared.layer
+  const isHelper = layerByName(basename(path))?.layer === 'other'
+  const declared = roles.find(({ registers, handles }) => registers?.test(text) || (!isHelper && handles?.test(text)))
+  if (declared) return declared.layer
+  if (layer === 'ui') return layer
   // Generated clients and stubs are often named after a service, but aren't part of it.
   if (layer === 'service' && isWritten(text)) return 'other'
   if (SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)) return 'data'

@@ -9,7 +9,7 @@ export interface NamedLayer {
 
 const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   [
-    /(?:^|[^a-z])(?:common|constant|const|decorator|dto|enum|error|exception|fixture|form|helper|interface|lib|mapper|mock|request|response|schema|serializer|shared|type|util|utility|validation|validator)$/,
+    /(?:^|[^a-z])(?:common|constant|const|decorator|dto|enum|error|exception|fixture|form|helper|interface|lib|mapper|mock|schema|serializer|shared|type|util|utility|validation|validator)$/,
     { layer: 'other' },
   ],
   [/(?:service|use-?case)$/, { layer: 'service' }],

@@ -185,9 +185,12 @@ function mounts(text: string): MountPrefix[] {
   return found.map((mount) => ({ ...mount, prefix: params(mount.prefix) }))
 }
 
-const REGISTERS = String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/`
+const REGISTERS = new RegExp(
+  String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/`,
+)
 // `func (a *App) GetOrders(c echo.Context) error {`, but no helper that returns something else
-const HANDLES = String.raw`^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error|\w+\s+\*gin\.Context\)|\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\))\s*\{`
+const HANDLES =
+  /^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error|\w+\s+\*gin\.Context\)|\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\))\s*\{/m
 
 export const goRoutes: Pack = {
   id: 'go/api/routes',
@@ -196,7 +199,8 @@ export const goRoutes: Pack = {
   roles: [
     {
       layer: 'entry',
-      registers: new RegExp([REGISTERS, HANDLES].join('|'), 'm'),
+      registers: REGISTERS,
+      handles: HANDLES,
       imports:
         /^github\.com\/(?:beego\/beego|danielgtaylor\/huma|labstack\/echo|gin-gonic\/gin|gofiber\/fiber|go-chi\/chi|gorilla\/mux)(?:\/|$)/,
     },

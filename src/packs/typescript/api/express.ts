@@ -137,7 +137,8 @@ export const express: Pack = {
   roles: [
     {
       layer: 'entry',
-      registers: new RegExp(`${ROUTE.source}|${HANDLES.source}`),
+      registers: ROUTE,
+      handles: HANDLES,
       imports: /^(?:express|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
   ],

@@ -3,8 +3,7 @@ import { pathFromSegments } from '../../shared/http.ts'
 import { remix as example } from '../examples/file-routers.ts'
 import { exported } from './exported.ts'
 
-const REGISTERS =
-  /export\s+(?:async\s+)?function\s+(?:loader|action)\b|export\s+(?:const|let)\s+(?:loader|action)\s*(?::[^=\n]+)?=\s*(?:async\b|\(|create\w+\()/
+const EXPORTS = /\bexport\b[^;=]{0,80}\b(?:loader|action)\b/
 
 const ROUTE_FILE = /(?:^|\/)app\/routes\/(.+?)(?:\/route)?\.[jt]sx?$/
 const HANDLERS = new Set(['loader', 'action'])
@@ -32,7 +31,11 @@ export const remix: Pack = {
     '@remix-run/node': ['Remix', 'framework'],
     '@react-router/node': ['React Router', 'framework'],
   },
-  roles: [{ layer: 'entry', registers: REGISTERS }],
+  roles: [
+    { layer: 'entry', registers: /^export\s+(?:async\s+)?function\s+(?:loader|action)\b/m },
+    // Elsewhere, a `loader` may be anything.
+    { layer: 'entry', uses: EXPORTS },
+  ],
   entries,
   example: { api: [example] },
 }
