@@ -1,5 +1,6 @@
 import { renameSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { runGit, scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import type { Ignored } from '../../git/changes/status.ts'
@@ -68,6 +69,32 @@ test.runIf(process.platform === 'linux')('ignores edits in other worktrees and i
   writeFiles(repo, { 'dist/old.js': 'y' })
   await expect.poll(() => [...told]).toContain('dist/old.js')
 })
+
+test.runIf(process.platform === 'linux')(
+  'follows ignore rules that change repeatedly, or in the git folder',
+  async () => {
+    const repo = scratchRepo({ '.gitignore': 'dist\n', 'dist/a.js': 'a' })
+    writeFiles(repo, { '.git/info/exclude': 'out\n', 'out/a.js': '' })
+    const told = await watched(repo)
+    // Edits before the folder is watched again are reported as ''.
+    const hears = (path: string) =>
+      expect
+        .poll(() => {
+          writeFiles(repo, { [path]: 'edited' })
+          return [...told]
+        })
+        .toContain(path)
+    writeFiles(repo, { '.git/info/exclude': '' })
+    await hears('out/a.js')
+
+    // Each change but the last one is followed by another while git reads the rules.
+    for (let left = 8; left >= 0; left--) {
+      writeFiles(repo, { '.gitignore': 'dist\n'.repeat(left) })
+      await delay(4)
+    }
+    await hears('dist/a.js')
+  },
+)
 
 test.runIf(process.platform === 'linux')('reads the ignored files again only if they may have changed', async () => {
   const repo = scratchRepo({ '.gitignore': '', 'dist/a.js': '', 'src/a.txt': '' })

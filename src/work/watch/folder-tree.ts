@@ -1,10 +1,11 @@
 import { type FSWatcher, lstatSync, readFileSync, watch } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { attempt } from '../../../common/attempt.ts'
 import { entriesIn } from '../../base/files/folders.ts'
 import { serialize } from '../../base/serialize.ts'
 import { type Ignored, readIgnored } from '../../git/changes/status.ts'
-import { gitFolder } from '../../git/worktree/git-folder.ts'
+import { gitFolder, sharedFolder } from '../../git/worktree/git-folder.ts'
 import { isLeftOut, type WatchFolder } from './watch-folder.ts'
 
 // Linux reports only events directly in a watched folder, so each folder needs its own watch. The number of watches per
@@ -28,6 +29,7 @@ class FolderTree {
   readonly #onEvent: (path: string) => void
   readonly #onError: () => void
   readonly #watchers = new Map<string, FSWatcher>()
+  readonly #rules: FSWatcher | undefined
   /** Folders that have no watch yet. */
   readonly #left: string[] = []
   /** Paths ignored by git, relative to the root. */
@@ -38,6 +40,8 @@ class FolderTree {
   #mayBeEdited: boolean
   /** How many files have been compared. */
   #compared = 0
+  /** Whether ignore rules have changed since `#ignored` was read. */
+  #isOutdated = false
   #isBusy = false
   #isClosed = false
 
@@ -47,12 +51,29 @@ class FolderTree {
     this.#onError = onError
     this.#before = ignored
     this.#mayBeEdited = !ignored
+    this.#rules = this.#watchRules()
     this.#add(root)
   }
 
   close(): void {
     this.#isClosed = true
+    this.#rules?.close()
     this.#drop(this.#root)
+  }
+
+  /** Watches the ignore rules that are in the git folder, which all worktrees share. */
+  #watchRules(): FSWatcher | undefined {
+    const folder = join(sharedFolder(gitFolder(this.#root)), 'info')
+    const hear = (_event: string, name: string | null) => name === 'exclude' && this.#startAgain()
+    return attempt(() => watch(folder, { persistent: false }, hear).on('error', () => {}))
+  }
+
+  /** Called when ignore rules have changed, which can affect any folder. */
+  #startAgain(): void {
+    if (this.#isClosed) return
+    this.#isOutdated = true
+    this.#drop(this.#root)
+    this.#add(this.#root)
   }
 
   #add(folder: string): void {
@@ -88,7 +109,11 @@ class FolderTree {
   }
 
   async #watchAll(): Promise<void> {
-    this.#ignored = this.#before?.paths ?? (await readIgnored(this.#root))
+    const known = this.#isOutdated ? undefined : this.#before?.paths
+    this.#isOutdated = false
+    // The rules may change again while git reads them.
+    if (!known) this.#watch(this.#root)
+    this.#ignored = known ?? (await readIgnored(this.#root))
     let began = performance.now()
     for (let folder = this.#left.pop(); folder !== undefined && !this.#isClosed; folder = this.#left.pop()) {
       this.#watch(folder)
@@ -96,6 +121,11 @@ class FolderTree {
       await nextTurn()
       began = performance.now()
     }
+    if (!this.#isOutdated || this.#isClosed) return
+    // These watches were chosen by the old rules.
+    this.#drop(this.#root)
+    this.#left.push(this.#root)
+    await this.#watchAll()
   }
 
   /** Throws if no more watches are available. */
@@ -131,9 +161,8 @@ class FolderTree {
     if (this.#isClosed || this.#isIgnored(path)) return
     // The name may now belong to a different folder.
     if (event === 'rename') this.#drop(path)
-    // Changed ignore rules can affect any folder, so start again.
-    if (basename(path) === '.gitignore') this.#drop(this.#root)
-    if (!this.#watchers.has(this.#root)) this.#add(this.#root)
+    if (basename(path) === '.gitignore') this.#startAgain()
+    else if (!this.#watchers.has(this.#root)) this.#add(this.#root)
     else if (event === 'rename' && lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) this.#add(path)
     else this.#onEvent(relative(this.#root, path))
   }
