@@ -71,6 +71,13 @@ test('finds what changed in each route, with the paths where its router is mount
   })
 })
 
+test('reports only the changed method of a path', () => {
+  const router = (...extra: string[]) =>
+    ["router.route('/orders')", '  .get((req, res) => {', '    list()', ...extra, '  })', '  .post(add)'].join('\n')
+  const entries = entriesOf({ 'src/routes.ts': router() }, { 'src/routes.ts': router('    log()') })
+  expect(entries).toEqual({ 'GET /orders': 'handler changed' })
+})
+
 test('recognizes a route whose own path now includes the prefix of its router', () => {
   const [app, router] = ["import orders from './orders'\napp.use('/api', orders)\n", "router.get('/mine', list)\n"]
   const more = "router.get('/api/all', list)\n"

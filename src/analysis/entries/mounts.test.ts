@@ -270,6 +270,25 @@ export default async function routes(fastify: FastifyInstance) {
     ['GET /orders', 'GET /orders/:id'],
   ],
   [
+    'Hono, with an application that a function creates',
+    `
+=== src/create.ts
+export function createApp() {
+  const app = new Hono().basePath('/api')
+  app.get('/health', check)
+  return app
+}
+=== src/app.ts
+import { createApp } from './create'
+import orders from './orders'
+const app = createApp()
+orders(app)
+=== src/orders.ts
+export default (app: Hono) => app.get('/orders', list)
+`,
+    ['GET /api/health', 'GET /api/orders'],
+  ],
+  [
     'Express, with a class for each router',
     `
 === src/app.ts

@@ -89,7 +89,10 @@ export function routePaths(
   const above = (router: Router, below: readonly Mount[] = []): string => {
     const mount = mounts.get(keyOf(router)) ?? mounts.get(router.file)
     if (!mount || below.length >= MOST_LEVELS || below.includes(mount)) return ''
-    return joinPath(above(mount, [...below, mount]), own.get(keyOf(mount)) ?? '', mount.prefix)
+    // A function has the path of the router that it returns.
+    const isReturned = router.file === mount.file && router.name?.startsWith(`${mount.name}/`)
+    const path = isReturned ? '' : (own.get(keyOf(mount)) ?? '')
+    return joinPath(above(mount, [...below, mount]), path, mount.prefix)
   }
   const programOf = (file: string): Program | undefined => {
     for (let folder = dirname(file); ; folder = dirname(folder)) {

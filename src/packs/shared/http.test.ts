@@ -14,10 +14,13 @@ app.get('/orders', list)
 client.get('/elsewhere')
 if (app.get('env') === 'test') app.get('/debug', show)
 app.route('/orders/:id').get(show)
+  .all(isUser)
   .delete(remove)
 `
   expect(
-    declaredRoutes(text, () => /app|\w*router/i).map(({ root, field, line }) => `${line} ${root} ${field}`),
+    declaredRoutes(text, () => /app|\w*router/i).map(
+      ({ root, field, line, defLine = line }) => `${defLine} ${root} ${field}`,
+    ),
   ).toEqual(['2 GET /orders', '5 GET /debug', '6 GET /orders/:id', '6 DELETE /orders/:id'])
 })
 

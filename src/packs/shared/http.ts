@@ -1,13 +1,13 @@
 import { once } from '../../../common/once.ts'
 import { LruCache } from '../../base/lru-cache.ts'
-import { type EntryDefinition, quoted } from '../contract.ts'
+import { type EntryDefinition, lineAt, quoted } from '../contract.ts'
 import { codeOf } from './code.ts'
 import { methodCalls, routerNames } from './method-calls.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
-// `/orders/:id(\\d+)`
-const PATTERN = /(:\w+)\((?:[^()]|\([^()]*\))*\)/g
+// `/orders/:id(\\d+)`, `/files/:path{.+}`
+const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)|\{[^{}]*\})/g
 
 /** Interpolated names become parameters. */
 export function joinPath(...parts: readonly string[]): string {
@@ -130,6 +130,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
   const receives = new RegExp(`^(?:${source})$`, flags.replace(/[gy]/g, ''))
   const placeOf = placesIn(text)
   const code = once(() => codeOf(text, 'script'))
+  const followed = once(() => new Set(methodCalls(text).flatMap((call) => call.before)))
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
     if (!METHOD.test(method) || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
@@ -138,11 +139,15 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     const isPath = own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
     if (isPath && (isData(args.at(-1)!) || AWAITED.test(code().bare.slice(0, call.start).slice(-200)))) return []
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
-    const { line } = isPath ? call : (chain ?? call)
+    // `app.route('/orders').all(isUser).get(list)` is a single route.
+    if (!isPath && method === 'all' && followed().has(call)) return []
+    const line = (isPath ? call : (chain ?? call)).line
+    // Each method in a chain on several lines has its own handler.
+    const place = line === call.line ? { line } : { line: call.line, defLine: line, end: lineAt(text, call.end) + 1 }
     const { on, under } = placeOf(owner, call.start)
     return (isPath ? own : pathsIn(text, chain?.args[0])).map((path) => {
       const field = joinPath(under, path)
-      return { api: 'http', root: method.toUpperCase(), field, line, on }
+      return { api: 'http', root: method.toUpperCase(), field, ...place, on }
     })
   })
 }

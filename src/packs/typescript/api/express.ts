@@ -75,8 +75,30 @@ function mounts(text: string): MountPrefix[] {
     return router && (path !== undefined || whole) ? [{ prefix: path ?? '', ...router, ...on(call) }] : []
   })
   if (!whole) return mounted
-  const own = Array.from(ownPaths(text), ([router, prefix]) => ({ prefix, on: router }))
-  return [...own, ...mounted, ...listed(text, calls), ...handedOver(text, names, mounted), ...givenBack(text, names)]
+  const paths = ownPaths(text)
+  const own = Array.from(paths, ([router, prefix]) => ({ prefix, on: router }))
+  const returned = givenBack(text, names)
+  // `const app = createApp()` has the path that the function gives to its router.
+  const made = returned.flatMap(({ name = '', on }) => (paths.has(name) ? { prefix: paths.get(name) ?? '', on } : []))
+  return [
+    ...own,
+    ...mounted,
+    ...listed(text, calls),
+    ...handedOver(text, names, mounted),
+    ...returned,
+    ...made,
+    ...held(text),
+  ]
+}
+
+const CREATED = /\b(?:const|let|var)\s+([\w$]+)\s*(?::[^=\n]*)?=\s*(?:await\s+)?([\w$]+)\(/g
+
+/** Finds routers that a function of the program creates: `const app = createApp()`. */
+function held(text: string): MountPrefix[] {
+  const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
+  return Array.from(text.matchAll(CREATED), ([, name = '', maker = '']) =>
+    isRouter.test(name) && !NO_MAKER.test(maker) ? [{ prefix: '', name, on: maker }] : [],
+  ).flat()
 }
 
 const GIVES_BACK = /\breturn\s+(?:\[([^[\]()]*)\]|([\w$]+))\s*(?:;|\}|$)/gm

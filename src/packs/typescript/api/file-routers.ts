@@ -1,4 +1,4 @@
-import { type EntryDefinition, lineAt, type Pack } from '../../contract.ts'
+import { type EntryDefinition, lineAt, type Pack, quoted } from '../../contract.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { sveltekit as example } from '../examples/file-routers.ts'
 import { exported, handlers } from './exported.ts'
@@ -7,7 +7,8 @@ const SVELTE_FILE = /(?:^|\/)src\/routes\/(?:(.+)\/)?\+(server|(?:page|layout)\.
 const GROUP = /^(?:\(.*\))?$/
 
 const NITRO_FILE = /(?:^|\/)server\/(api|routes)\/(.+?)(?:\.(get|post|put|patch|delete))?\.[jt]s$/
-const NITRO_HANDLER = /\bdefine(?:Event|Cached)Handler\(/
+// `defineCachedHandler(…)`, or a function of the program like `defineUserEventHandler(…)`
+const NITRO_HANDLER = /\b(?:define\w*|event)Handler\(/
 
 const FUNCTION_FILE = /^(api|netlify\/functions)\/(.+)\.[jt]s$/
 
@@ -17,7 +18,18 @@ function entries(text: string, path: string): EntryDefinition[] {
   const nitro = NITRO_FILE.exec(path)
   if (nitro) return nitroRoute(text, nitro)
   const serverless = FUNCTION_FILE.exec(path)
-  return serverless && text.includes('export default') ? functionRoutes(text, serverless) : []
+  return serverless && exportsHandler(text) ? functionRoutes(text, serverless) : []
+}
+
+const DEFAULT = /\bexport\s+default\s+(async\b|function\b|\(|[\w$]+\(|([\w$]+)\s*;?\s*$)?/m
+const MADE_FUNCTION = /^\s*(?::[^=]*)?=\s*(?!new\b|express\(|fastify\()(?:async\b|function\b|\(|[\w$.]+\(|[\w$]+\s*=>)/i
+
+/** Whether the default export may be a function. Other servers have a folder `api`, too, with classes and objects. */
+function exportsHandler(text: string): boolean {
+  const [, given, name] = DEFAULT.exec(text) ?? []
+  if (!given || !name) return !!given
+  const declared = new RegExp(`\\b(class|const|let|var)\\s+${quoted(name)}(?![\\w$])([^\\n]*)`).exec(text)
+  return !declared || (declared[1] !== 'class' && MADE_FUNCTION.test(declared[2] ?? ''))
 }
 
 function svelteRoutes(text: string, field: string, endpoint: boolean): EntryDefinition[] {
@@ -53,7 +65,7 @@ export const fileRouters: Pack = {
     '@vercel/node': ['Vercel Functions', 'framework'],
     '@netlify/functions': ['Netlify Functions', 'framework'],
   },
-  roles: [{ layer: 'entry', registers: /defineEventHandler\(/ }],
+  roles: [{ layer: 'entry', registers: NITRO_HANDLER }],
   entries,
   example: { api: [example] },
 }

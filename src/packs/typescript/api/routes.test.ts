@@ -140,7 +140,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [
     fileRouters,
     'server/api/orders/[id].post.ts',
-    '\nexport default defineEventHandler(h)',
+    '\nexport default defineUserEventHandler(h)',
     ['2 POST /api/orders/:id whole'],
   ],
   [fileRouters, 'server/routes/health.ts', 'defineEventHandler(h)', ['1 ALL /health whole']],
@@ -148,6 +148,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [fileRouters, 'netlify/functions/hello.ts', 'export default h', ['1 ALL /.netlify/functions/hello whole']],
   [fileRouters, 'api/orders.ts', 'export default h', ['1 ALL /api/orders whole']],
   [fileRouters, 'api/orders.ts', 'export default h\nexport const GET = h', ['2 GET /api/orders']],
+  [fileRouters, 'api/orders.ts', 'const orders = {}\nexport default orders', []],
+  [fileRouters, 'api/orders.ts', 'export default class Orders {}', []],
   [fileRouters, 'api/orders.ts', METHODS, []],
 ])('$name in %s', (pack, path, text, entries) => {
   const found = pack.entries?.(text, path) ?? []
