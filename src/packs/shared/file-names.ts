@@ -14,7 +14,7 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   ],
   [/(?:service|use-?case)$/, { layer: 'service' }],
   [/(?:crud|dao|repository)$/, { layer: 'data' }],
-  [/config(?:uration)?$/, { layer: 'config' }],
+  [/config(?:uration)?$/, { layer: 'config', isVague: true }],
   [/(?:controller|endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
   [
     /(?:database|db|drizzle|entity|knex|model|mongoose|postgres|prisma|repo|sql|store|supabase)$/,
@@ -25,7 +25,7 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
 const PYTHON = new Map<string, NamedLayer>([
   ['views', { layer: 'entry', isVague: true }],
   ['urls', { layer: 'entry', isVague: true }],
-  ['settings', { layer: 'config' }],
+  ['settings', { layer: 'config', isVague: true }],
 ])
 
 /** Folders above these contain whole programs: `services/billing/src/`. */

@@ -116,7 +116,11 @@ export const sql: Pack = {
   id: 'shared/sql',
   name: 'SQL',
   markers: [[/(^|\/)flyway([^/]*\/|\.(conf|toml)$)/, 'Flyway', 'database']],
-  roles: [{ layer: 'data', uses: /\b(?:INSERT\s+INTO|DELETE\s+FROM|SELECT\s[^;]{1,200}?\sFROM)\s/ }],
+  roles: [
+    // The application's own module for its database
+    { layer: 'data', imports: /(?:^|[./])(?:database|db|drizzle|knex|prisma|supabase)$/ },
+    { layer: 'data', uses: /\b(?:INSERT\s+INTO|DELETE\s+FROM|SELECT\s[^;]{1,200}?\sFROM)\s/ },
+  ],
   ops,
   schema: { files: (path) => path.endsWith('.sql') || MIGRATION.test(path), tables, removed: removedTables },
 }

@@ -3,7 +3,7 @@ import { methodCalls } from '../../shared/method-calls.ts'
 import { trpc as example } from '../examples/trpc.ts'
 import { matchingLines } from '../lines.ts'
 
-const REGISTERS = /[pP]rocedure\b[^;]{0,500}?\.(?:query|mutation|subscription)\(/
+const REGISTERS = /[pP]rocedure\b[^;]{0,200}?\.(?:query|mutation|subscription)\(/
 // `createOrder: protectedProcedure`, `export const createOrder = protectedProcedure`
 const PROCEDURE = /^\s*(?:(?:export\s+)?const\s+)?([\w$]+)\s*[:=]\s*[\w$.]*[pP]rocedure\b/
 const ROOTS = new Map([
@@ -28,7 +28,7 @@ export const trpc: Pack = {
   id: 'typescript/api/trpc',
   name: 'tRPC',
   libraries: { '@trpc/server': ['tRPC', 'api'] },
-  roles: [{ layer: 'entry', registers: REGISTERS }],
+  roles: [{ layer: 'entry', registers: REGISTERS, uses: /[pP]rocedure\b/ }],
   entries,
   example: { api: [example] },
 }

@@ -2,7 +2,7 @@ import type { Pack } from '../../contract.ts'
 import { pg } from '../examples/sql-clients.ts'
 
 const CLIENTS =
-  /^(?:@mikro-orm\/.+|slonik|pg|postgres|mysql2(?:\/.+)?|better-sqlite3|@supabase\/supabase-js|firebase\/firestore|firebase-admin(?:\/.+)?)$/
+  /^(?:@mikro-orm\/.+|objection|slonik|pg|postgres|mysql2(?:\/.+)?|better-sqlite3|@supabase\/supabase-js|firebase\/firestore|firebase-admin(?:\/.+)?)$/
 
 export const drivers: Pack = {
   id: 'typescript/data/drivers',
