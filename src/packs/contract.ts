@@ -175,6 +175,8 @@ export type MountPrefix = {
   folder?: string
   /** As in `EntryDefinition`. */
   on?: string
+  /** Set if the prefix of the router `on` only applies where it is mounted without one. Its routes don't contain it. */
+  byDefault?: true
   /** Set if the prefix applies to the whole program that this file starts, except for some paths. */
   everywhere?: {
     except?: readonly string[]

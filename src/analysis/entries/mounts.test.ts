@@ -476,6 +476,37 @@ def feed(request):
     ['ALL /api/health', 'ALL /api/orders', 'ALL /api/users/:name/photos', 'ALL /items/:pk', 'POST /api/users/feed'],
   ],
   [
+    'Flask-RESTX, with namespaces at their names and at other paths',
+    `
+=== shop/__init__.py
+from .orders import orders
+from .users import ns as users
+
+bp = Blueprint('api', __name__, url_prefix='/v1')
+api = Api(bp, title='Shop')
+api.add_namespace(orders)
+api.add_namespace(users, '/people')
+stock = api.namespace('stock', description='Items')
+
+@stock.route('/<sku>')
+class Item(Resource):
+    def get(self, sku): ...
+=== shop/orders.py
+orders = Namespace('orders')
+
+@orders.route('/')
+class Orders(Resource):
+    def get(self): ...
+=== shop/users.py
+ns = Namespace('users', path='/users')
+
+@ns.route('/<id>')
+class User(Resource):
+    def get(self, id): ...
+`,
+    ['GET /v1/orders', 'GET /v1/people/:id', 'GET /v1/stock/:sku'],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py

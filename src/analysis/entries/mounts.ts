@@ -51,6 +51,7 @@ export function routePaths(
 ): RoutePath {
   const mounts = new Map<string, Mount>()
   const own = new Map<string, string>()
+  const defaults = new Map<string, string>()
   const programs = new Map<string, Program>()
   const routers = routerNames(run)
   const explained = explainPaths(run, routers.homeOf)
@@ -72,7 +73,7 @@ export function routePaths(
     const prefix = explained(file, mount.prefix, true)
     if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
     if (router) put(router, prefix)
-    else if (isOwn) own.set(keyOf({ file, name: on }), prefix)
+    else if (isOwn) (mount.byDefault ? defaults : own).set(keyOf({ file, name: on }), prefix)
 
     function put(target: Router, under: string) {
       // A mount applies to a single router if that is known, and otherwise to all routes of the file.
@@ -88,11 +89,12 @@ export function routePaths(
 
   const above = (router: Router, below: readonly Mount[] = []): string => {
     const mount = mounts.get(keyOf(router)) ?? mounts.get(router.file)
-    if (!mount || below.length >= MOST_LEVELS || below.includes(mount)) return ''
+    const usual = defaults.get(keyOf(router)) ?? ''
+    if (!mount || below.length >= MOST_LEVELS || below.includes(mount)) return usual
     // A function has the path of the router that it returns.
     const isReturned = router.file === mount.file && router.name?.startsWith(`${mount.name}/`)
     const path = isReturned ? '' : (own.get(keyOf(mount)) ?? '')
-    return joinPath(above(mount, [...below, mount]), path, mount.prefix)
+    return joinPath(above(mount, [...below, mount]), path, mount.prefix || usual)
   }
   const programOf = (file: string): Program | undefined => {
     for (let folder = dirname(file); ; folder = dirname(folder)) {

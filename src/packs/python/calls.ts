@@ -38,11 +38,16 @@ export function argumentOf({ args }: Pick<Call, 'args'>, names: string, place?: 
 const TEXT = /^([frbFRB]*)(['"])((?:(?!\2).)*)\2$/
 const FORMATTED = /^(\w*(['"])(?:(?!\2).)*\2)\.format\((.*)\)$/s
 
+// `app.config['API_PREFIX']`, `settings.get("API_PREFIX")`
+const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^()]*$/
+
 /** Evaluates a string that may contain constants. Names from other files are written between bars. */
 export function textIn(text: string, code = ''): string | undefined {
   const parts = code.split(/\s*\+\s*(?=[\w'"])/)
   const pieces = parts.map((part) => {
     if (/^[\w.]+$/.test(part)) return valueIn(text, part)
+    const [, setting] = SETTING.exec(part) ?? []
+    if (setting) return `|${setting}|`
     const [, format, , args = ''] = FORMATTED.exec(part) ?? []
     const [, kind = '', , written] = TEXT.exec(format ?? part) ?? []
     if (written === undefined) return undefined

@@ -71,6 +71,9 @@ const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
 const AS_VIEW = /(\.as_view\()\s*(?:\{([^}]*)\})?/
 const PAIR = /['"](\w+)['"]\s*:\s*['"](\w+)['"]/g
 
+// drf-extensions: `orders = router.register('orders', OrderViewSet)`, `orders.register('items', …)`
+const REGISTERED = /^[ \t]*(\w+)\s*=\s*(\w+)\.register\(/gm
+
 /** Returns the paths that nested routers put before their routes, by router. */
 function nestedPaths(text: string, routers: readonly Call[]): Map<string, string> {
   const paths = new Map<string, string>()
@@ -81,6 +84,12 @@ function nestedPaths(text: string, routers: readonly Call[]): Map<string, string
     const outer = paths.get(argumentOf(call, 'parent_router', 0) ?? '') ?? ''
     const row = textIn(text, argumentOf(call, 'lookup')) ?? 'nested'
     paths.set(name, joinPath(outer, patternPath(parent), `:${row}_pk`))
+  }
+  for (const call of callsOf(text, REGISTERED)) {
+    const [name = '', router = ''] = call.names
+    const parent = textIn(text, argumentOf(call, 'prefix', 0))
+    if (parent !== undefined && name !== router)
+      paths.set(name, joinPath(paths.get(router) ?? '', patternPath(parent), `:${name}_pk`))
   }
   return paths
 }

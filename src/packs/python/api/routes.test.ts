@@ -17,9 +17,14 @@ test.each([
     ['4 GET /orders/:id', '4 POST /orders/:id'],
   ],
   ['@app.route("/health")', ['1 GET /health']],
-  ['@orders.route("/<id>")\nclass Order(Resource):\n  pass\n@app.get("/x")\ndef x():', ['4 GET /x']],
+  ['@orders.route("/<id>")\nclass Order(View):\n  pass\n@app.get("/x")\ndef x():', ['4 GET /x']],
+  ['@orders.route("/<id>", "/one/<id>")\nclass Order(Resource):', ['1 ALL /:id Order', '1 ALL /one/:id Order']],
   ['@bp.route("/<id>")\nclass Order(MethodView):\n  pass', ['1 ALL /:id Order']],
   ['BASE = "/v1" + PREFIX\n@app.get("{}/orders".format(BASE))', ['2 GET /v1|PREFIX|/orders']],
+  [
+    'register_view(shop, routes=["/all", "/"], view_func=Orders.as_view("all"))',
+    ['1 ALL /all Orders.as_view("all")', '1 ALL / Orders.as_view("all")'],
+  ],
   ['@router.websocket("/ws")', ['1 WS /ws']],
   ['@protected(router.post, "/orders", [Scope.WRITE])\ndef place():', ['1 POST /orders']],
   ['@app.api_route("/files/{path:path}", methods=["put"])', ['1 PUT /files/:path']],
@@ -91,6 +96,7 @@ test.each([
     ],
   ],
   ['api.add_router("/v3/", "shop.api.router")', [{ prefix: '/v3/', module: 'shop.api', member: 'router', on: 'api' }]],
+  ['app.register_blueprint(bp, url_prefix=app.config["SHOP_URL"])', [{ prefix: '|SHOP_URL|', name: 'bp', on: 'app' }]],
   ['app.mount("/v2", app=api)', [{ prefix: '/v2', name: 'api', on: 'app' }]],
   [
     'api.include_router(\n  orders,\n  dependencies=[Depends(user)],  # for all\n  prefix=f"{settings.API}/{{shop}}",\n)',

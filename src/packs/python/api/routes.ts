@@ -2,6 +2,7 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { fastapi, flask } from '../examples/routers.ts'
+import { namespaceMounts } from './namespaces.ts'
 import { templatePath } from './paths.ts'
 import { type RouterNames, routerNames, routersGiven } from './router-names.ts'
 
@@ -13,6 +14,8 @@ const ROUTE = /^[ \t]*@(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|
 const ROUTE_BY_METHOD =
   /^[ \t]*@(?:\w+\.)*\w+\((?=\s*(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\s*,)/gm
 const ADDED_ROUTE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(api_route|url_rule)\(/gm
+// A function of the application that adds routes: `register_view(orders, routes=['/orders'], view_func=Orders.as_view())`
+const REGISTERED = /(?<![\w.])\w+\((?=[^()]{0,500}\bview_func\s*=)/g
 // Flask-RESTful: `api.add_resource(Order, '/orders', '/orders/<id>')`, also `api.add_org_resource(…)`
 const RESOURCE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(?:\w+_)?resource\(/gm
 // `add_router` belongs to Django Ninja, `blueprint` to Sanic.
@@ -20,7 +23,7 @@ const MOUNT = /\b(\w+)\.(include_router|register_blueprint|blueprint|mount|add_r
 const PATH_FIRST = /^(?:mount|add_router)$/
 // Sanic: `api = Blueprint.group(orders, users, url_prefix='/api')`
 const GROUP = /^[ \t]*(\w+)\s*=\s*Blueprint\.group\(/gm
-const DECLARES = /@[\w.]+\(|\.add_(?:api_route|url_rule|\w*resource)\(/
+const DECLARES = /@[\w.]+\(|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=/
 
 function methodsOf(decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']
@@ -71,13 +74,26 @@ function entries(text: string): EntryDefinition[] {
     .flatMap((call) => {
       const { kind, name, bases = '' } = definitionAfter(call.end)
       if (kind !== 'class') return routes(call, call.names[1] ?? '')
-      // Other libraries with decorators for classes define paths differently.
-      if (!/\bMethodView\b/.test(bases)) return []
-      return routes(call, 'all', { handler: name, view: 'itself' })
+      // Flask-Smorest has MethodView, Flask-RESTX Resource. Other decorators for classes define paths differently.
+      if (!/\b\w*(?:MethodView|Resource)\b/.test(bases)) return []
+      const urls = call.args.filter((arg) => !/^\w+\s*=/.test(arg))
+      return urls.flatMap((url) => routes({ ...call, args: [url] }, 'all', { handler: name, view: 'itself' }))
     })
-  const added = callsOf(text, ADDED_ROUTE).flatMap((call) => {
-    const handler = argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)
-    return handler && /^[\w.]+(?:\(.*\))?$/s.test(handler) ? routes(call, 'route', { handler }) : []
+  const handled = (call: Call, handler = ''): EntryDefinition[] => {
+    if (!/^[\w.]+(?:\(.*\))?$/s.test(handler)) return []
+    // A class handles the methods that it defines.
+    const isClass = /\.as_view\(/.test(handler) && argumentOf(call, 'methods') === undefined
+    return routes(call, isClass ? 'all' : 'route', { handler, ...(isClass && { view: 'itself' }) })
+  }
+  const added = callsOf(text, ADDED_ROUTE).flatMap((call) =>
+    handled(call, argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)),
+  )
+  const registered = callsOf(text, REGISTERED).flatMap((call) => {
+    const paths = call.args.flatMap((arg) => arg.match(/(?<==\s*\[?|^|,\s*)(['"])\/(?:(?!\1).)*\1/g) ?? [])
+    const others = call.args.filter((arg) => /^\w+\s*=/.test(arg))
+    return paths.flatMap((path) =>
+      handled({ ...call, names: [call.args[0] ?? ''], args: [path, ...others] }, argumentOf(call, 'view_func')),
+    )
   })
   const resources = callsOf(text, RESOURCE).flatMap(
     ({ names: [name = ''], args: [handler = '', ...urls], line, start }) =>
@@ -89,7 +105,7 @@ function entries(text: string): EntryDefinition[] {
         return [{ api: 'http', root: 'ALL', field, line, on, handler, view: 'itself' }]
       }),
   )
-  return [...decorated, ...added, ...resources].sort((a, b) => a.line - b.line)
+  return [...decorated, ...added, ...registered, ...resources].sort((a, b) => a.line - b.line)
 }
 
 // `orders.router`, `app=api`, `orders.make_router(db)`
@@ -97,8 +113,11 @@ const MOUNTED = /^(?:\w+\s*=\s*)?(\w+)(?:\.(\w+))?(?:\(.*\))?$/s
 
 /** Returns `make_orders()` for `orders` if the text contains `orders = make_orders(db)`, or else the router itself. */
 function madeBy(text: string, router = ''): string {
+  const isCreatedHere = routersIn(text).some(({ names: [name] }) => name === router)
   const made =
-    /^\w+$/.test(router) && new RegExp(`^[ \\t]*${router}\\s*=\\s*((?:\\w+\\.)?[a-z]\\w*)\\(`, 'm').exec(text)
+    !isCreatedHere &&
+    /^\w+$/.test(router) &&
+    new RegExp(`^[ \\t]*${router}\\s*=\\s*((?:\\w+\\.)?[a-z]\\w*)\\(`, 'm').exec(text)
   return made ? `${made[1]}()` : router
 }
 
@@ -153,6 +172,7 @@ function mounts(text: string): MountPrefix[] {
   return [
     ...mounted,
     ...grouped,
+    ...namespaceMounts(text),
     ...on,
     ...own,
     ...givenBack(text, nameAt),
@@ -181,7 +201,7 @@ export const pythonRoutes: Pack = {
   ],
   entries,
   mounts: {
-    ere: '(include_router|register_blueprint|APIRouter|Blueprint|Blueprint\\.group|Api|add_router|\\.(mount|blueprint))\\(',
+    ere: '(include_router|register_blueprint|APIRouter|Blueprint|Blueprint\\.group|Api|[nN]amespace|add_router|\\.(mount|blueprint))\\(',
     find: mounts,
   },
   example: { api: [fastapi, flask] },

@@ -1,0 +1,25 @@
+import type { MountPrefix } from '../../contract.ts'
+import { argumentOf, callsOf, textIn } from '../calls.ts'
+import { templatePath } from './paths.ts'
+
+// Flask-RESTX: `orders = Namespace('orders', path='/sales')`, `orders = api.namespace('orders')`
+const NAMESPACE = /^[ \t]*(\w+)\s*=\s*(?:(\w+)\.namespace|[\w.]*\bNamespace)\(/gm
+// `api.add_namespace(orders, path='/v1/orders')`
+const ADDED = /\b(\w+)\.add_namespace\(/g
+
+/** Without a path, a namespace is mounted at its name. */
+export function namespaceMounts(text: string): MountPrefix[] {
+  const created = callsOf(text, NAMESPACE).flatMap((call): MountPrefix[] => {
+    const [name, api] = call.names
+    const path = textIn(text, argumentOf(call, 'path', 2) ?? argumentOf(call, 'name', 0))
+    if (path === undefined) return []
+    const prefix = templatePath(path)
+    return api ? [{ prefix, name, on: api }] : [{ prefix, on: name, byDefault: true }]
+  })
+  const added = callsOf(text, ADDED).flatMap((call): MountPrefix[] => {
+    const [, name, member] = /^(\w+)(?:\.(\w+))?$/.exec(argumentOf(call, 'ns', 0) ?? '') ?? []
+    const prefix = templatePath(textIn(text, argumentOf(call, 'path', 1)) ?? '')
+    return name ? [{ prefix, name, ...(member && { member }), on: call.names[0] }] : []
+  })
+  return [...created, ...added]
+}
