@@ -64,9 +64,9 @@ const layerInText: Reading<Layer> = (text, path) => {
   const declared = roles.find(({ registers, handles }) => registers?.test(text) || (!isHelper && handles?.test(text)))
   if (declared) return declared.layer
   if (layer === 'ui') return layer
-  // Generated clients and stubs are often named after a service, but aren't part of it.
-  if (layer === 'service' && isWritten(text)) return 'other'
   if (SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)) return 'data'
+  // Generated clients and stubs are often named after a service, but aren't part of it.
+  if (isWritten(text)) return 'other'
   if (layer === 'config') return language.functions(text).length < SOME_FUNCTIONS ? layer : 'other'
   const imports = once(() => language.valueImports(text))
   const uses = (wanted: Layer) =>

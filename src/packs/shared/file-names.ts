@@ -13,11 +13,11 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
     { layer: 'other' },
   ],
   [/(?:service|use-?case)$/, { layer: 'service' }],
-  [/(?:crud|dao|repository)$/, { layer: 'data' }],
+  [/(?:crud|dao|.[^a-z]repository)$/, { layer: 'data' }],
   [/config(?:uration)?$/, { layer: 'config', isVague: true }],
   [/(?:controller|endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
   [
-    /(?:database|db|drizzle|entity|knex|model|mongoose|postgres|prisma|repo|sql|store|supabase)$/,
+    /(?:database|db|drizzle|entity|knex|model|mongoose|postgres|prisma|repo|repository|sql|store|supabase)$/,
     { layer: 'data', isVague: true },
   ],
 ]

@@ -6,6 +6,7 @@ test.each([
   ['app/routes/orders.latest.ts', undefined],
   ['orders/test_views.py', 'test'],
   ['orders/e2e_test_cart.py', 'test'],
+  ['orders/tests.py', 'test'],
   ['cypress/e2e/login.cy.ts', 'test'],
   ['prisma/seed/orders.ts', 'test'],
   ['src/test-utils/server.ts', 'test'],

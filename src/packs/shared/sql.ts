@@ -118,7 +118,7 @@ export const sql: Pack = {
   markers: [[/(^|\/)flyway([^/]*\/|\.(conf|toml)$)/, 'Flyway', 'database']],
   roles: [
     // The application's own module for its database
-    { layer: 'data', imports: /(?:^|[./])(?:database|db|drizzle|knex|prisma|supabase)$/ },
+    { layer: 'data', imports: /(?:^|[./])(?:database|db|drizzle|knex|prisma|supabase)(?:[.-]?(?:client|service))?$/i },
     { layer: 'data', uses: /\b(?:INSERT\s+INTO|DELETE\s+FROM|SELECT\s[^;]{1,200}?\sFROM)\s/ },
   ],
   ops,
