@@ -3,7 +3,7 @@ import type { Comment } from '../../../common/records/comments.ts'
 import { deliveryPrompt, pickupIntro } from '../../comments/agent-texts.ts'
 import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
-import { agentEnvironment, newConversationCommand } from '../runs/agent-commands.ts'
+import { agentEnvironment, fitsCommand, newConversationCommand } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
 import type { AgentsHost } from '../runs/agents-host.ts'
 import { changeLabel, type RunOutcome, type WorktreeRuns } from '../runs/worktree-runs.ts'
@@ -37,9 +37,13 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
     const log = new RunLog()
     const isFree = !runs.isBusy(change.id)
     if (isFree) started.set(change.id, kind)
-    const request = { change, recipient, via: 'sent now', filter: {} } as const
+    const pickup = introOf(change)
+    const promptFor = (comments: readonly Comment[]) => deliveryPrompt(comments, { pickup, inBackground: true })
+    const request = { change, recipient, via: 'sent now', filter: { fits: fitsCommand(promptFor) } } as const
     const sent = await claims.claimAndSend(request, log, (claimed) =>
-      runConversation(change, kind, claimed, log).finally(() => started.delete(change.id)),
+      runConversation(change, kind, { claimed, prompt: promptFor(claimed), log }).finally(() =>
+        started.delete(change.id),
+      ),
     )
     if (!sent || 'error' in sent) {
       if (isFree) started.delete(change.id)
@@ -57,12 +61,10 @@ export function createNewConversations({ host, runs, claims, sendSoon }: StartNe
   async function runConversation(
     change: WorktreeSession,
     kind: WakeableKind,
-    claimed: readonly Comment[],
-    log: RunLog,
+    { claimed, prompt, log }: { claimed: readonly Comment[]; prompt: string; log: RunLog },
   ): Promise<RunOutcome> {
     const startedAt = Date.now()
     const known = new Set(tracker.agents.in(change.id).map(({ key }) => key))
-    const prompt = deliveryPrompt(claimed, { pickup: introOf(change), inBackground: true })
     const { program, args } = newConversationCommand(kind, prompt)
     log.add(`$ ${program} ${args[0]} … (new conversation)\n`)
     const { code, reason } = await runs.run(change, log, { program, args, env: agentEnvironment() })

@@ -143,6 +143,18 @@ test('sends comments about earlier work only on request', async () => {
   await ended(2)
 })
 
+test('sends no more comments at a time than fit into a command', async () => {
+  const { path, change, attach, wake, ended, startConversation } = await setUp()
+  const target = attach('claude', 'one')
+  for (let nth = 0; nth < 3; nth++) add(path, { text: `${nth}${'x'.repeat(50_000)}` })
+  expect(await wake(change, target, 'sent now')).toEqual({ count: 2 })
+  expect(await ended()).toMatchObject({ state: 'done' })
+  expect(waitingTexts(path)).toEqual([expect.stringMatching(/^2/)])
+  for (let nth = 3; nth < 5; nth++) add(path, { text: `${nth}${'x'.repeat(50_000)}` })
+  expect(await startConversation(change, 'claude')).toEqual({ count: 2 })
+  expect(await ended(2)).toMatchObject({ state: 'done' })
+})
+
 test('releases all comments of a failed run, and holds them', async () => {
   const { path, tracker, change, isBusy, heldAt, sendFailure, attach, wake, ended } = await setUp()
   const target = attach('claude', 'one')

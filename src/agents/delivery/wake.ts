@@ -9,7 +9,7 @@ import { readdress } from '../../comments/comments.ts'
 import type { WorktreeSession } from '../../work/change/worktree-session.ts'
 import { wakeable } from '../kinds/agents.ts'
 import { queueCommand, serviceCommand } from '../kinds/codex.ts'
-import { agentEnvironment, messageId, resumeCommand } from '../runs/agent-commands.ts'
+import { agentEnvironment, fitsCommand, messageId, resumeCommand } from '../runs/agent-commands.ts'
 import { RunLog } from '../runs/agent-run.ts'
 import { type AgentsHost, notifyComments } from '../runs/agents-host.ts'
 import { sendToCodexApp } from '../runs/codex-app.ts'
@@ -84,7 +84,8 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
   function claimRequest({ change, target, via, isChosen }: SendRequest): ClaimRequest {
     const filter = isChosen ? {} : recipients.filterFor(change.id, target.key)
     const asksAlone = factsOf(target.kind).answersAlone
-    return { change, recipient: target, via, filter: { asksAlone, ...filter } }
+    const fits = fitsCommand((claimed) => promptFor({ change, target, claimed }))
+    return { change, recipient: target, via, filter: { asksAlone, fits, ...filter } }
   }
 
   async function deliver(job: SendJob): Promise<RunOutcome> {
@@ -234,7 +235,7 @@ export function createWake({ host, runs, claims, recipients, activity, held, pic
 }
 
 /** The text for background runs, which only the agent reads. */
-function promptFor({ change, target, claimed }: SendJob): string {
+function promptFor({ change, target, claimed }: Pick<SendJob, 'change' | 'target' | 'claimed'>): string {
   const elsewhere = target.elsewhere && change.path
   return answersOf(target, claimed) ?? deliveryPrompt(claimed, { elsewhere, inBackground: true })
 }

@@ -22,6 +22,16 @@ export function newConversationCommand(kind: WakeableKind, prompt: string): Comm
   return { program, args: start(prompt) }
 }
 
+/** In bytes. Linux doesn't start a program with an argument of 128 KB. */
+const MAX_PROMPT = 120_000
+
+/**
+ * Returns whether a prompt about these comments can be passed to a program. True for a single comment, so that the user
+ * sees the error.
+ */
+export const fitsCommand = (promptFor: (comments: readonly Comment[]) => string) => (comments: readonly Comment[]) =>
+  comments.length === 1 || Buffer.byteLength(promptFor(comments)) <= MAX_PROMPT
+
 /** Tells the agent's hooks that the engine has started this run. The conversation continues when the program ends. */
 export function agentEnvironment(): NodeJS.ProcessEnv {
   return { ...process.env, QUILLMAP_RESUME: '1' }
