@@ -77,25 +77,25 @@ function mounts(text: string): MountPrefix[] {
   if (!whole) return mounted
   const paths = ownPaths(text)
   const own = Array.from(paths, ([router, prefix]) => ({ prefix, on: router }))
-  const returned = givenBack(text, names)
+  const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
+  const returned = givenBack(text, names, isRouter)
   // `const app = createApp()` has the path that the function gives to its router.
   const made = returned.flatMap(({ name = '', on }) => (paths.has(name) ? { prefix: paths.get(name) ?? '', on } : []))
   return [
     ...own,
     ...mounted,
     ...listed(text, calls),
-    ...handedOver(text, names, mounted),
+    ...handedOver(text, names, mounted, isRouter),
     ...returned,
     ...made,
-    ...held(text),
+    ...created(text, isRouter),
   ]
 }
 
 const CREATED = /\b(?:const|let|var)\s+([\w$]+)\s*(?::[^=\n]*)?=\s*(?:await\s+)?([\w$]+)\(/g
 
 /** Finds routers that a function of the program creates: `const app = createApp()`. */
-function held(text: string): MountPrefix[] {
-  const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
+function created(text: string, isRouter: RegExp): MountPrefix[] {
   return Array.from(text.matchAll(CREATED), ([, name = '', maker = '']) =>
     isRouter.test(name) && !NO_MAKER.test(maker) ? [{ prefix: '', name, on: maker }] : [],
   ).flat()
@@ -104,8 +104,7 @@ function held(text: string): MountPrefix[] {
 const GIVES_BACK = /\breturn\s+(?:\[([^[\]()]*)\]|([\w$]+))\s*(?:;|\}|$)/gm
 
 /** Routers that a function returns are mounted where its caller mounts the result. */
-function givenBack(text: string, { held }: RouterNames): MountPrefix[] {
-  const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
+function givenBack(text: string, { held }: RouterNames, isRouter: RegExp): MountPrefix[] {
   const { bare } = codeOf(text, 'script')
   const functionAt = functionsIn(text)
   return [...bare.matchAll(GIVES_BACK)].flatMap(({ 1: list, 2: one = '', index }): MountPrefix[] => {
@@ -130,8 +129,12 @@ function listed(text: string, calls: readonly MethodCall[]): MountPrefix[] {
 }
 
 /** Finds functions that get a router to add routes to: `orders(app)`, `require('./orders')(app)`, `orders(...args)`. */
-function handedOver(text: string, { on, held }: RouterNames, mounted: readonly MountPrefix[]): MountPrefix[] {
-  const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
+function handedOver(
+  text: string,
+  { on, held }: RouterNames,
+  mounted: readonly MountPrefix[],
+  isRouter: RegExp,
+): MountPrefix[] {
   const { bare, pair } = codeOf(text, 'script')
   return [...bare.matchAll(HANDED_OVER)].flatMap(({ 1: name = '', 2: given = '', index }): MountPrefix[] => {
     const all = given.startsWith('...')

@@ -44,6 +44,8 @@ function routerByName({ bare }: Code): Route['on'] {
 
 // `method: 'GET'`, `method: ['GET', 'HEAD']`
 const METHOD_KEY = new RegExp(`(?<![\\w$.])(?:method|verb)\\s*:\\s*\\[?\\s*['"\`](${ANY_METHOD})['"\`]`, 'gi')
+// Most texts can be excluded by a faster pattern.
+const MAY_HAVE_OBJECTS = /(?:[mM]ethod|[vV]erb)\s*:\s*[['"`]/
 const PATH_KEY = /^(?:path|url|route)\s*:\s*(.+)$/s
 const HANDLER_KEY = /^handler\s*:\s*(.+)$/s
 
@@ -52,7 +54,7 @@ const HANDLER_KEY = /^handler\s*:\s*(.+)$/s
  * handler, unless the text registers all its routes in a loop.
  */
 export function routeObjects(text: string): EntryDefinition[] {
-  if (text.search(METHOD_KEY) === -1) return []
+  if (!MAY_HAVE_OBJECTS.test(text)) return []
   const code = codeOf(text, 'script')
   const { bare, pair } = code
   const byName = routerByName(code)
@@ -81,6 +83,7 @@ function objectAround({ bare, pair }: Code, index: number): number {
   return open
 }
 
+const MAY_REGISTER = /['"`A-Z]\s*,\s*['"`]\//
 const REGISTERED =
   /(?<![\w$.])(?:[\w$]+\.)?([\w$]+)\(\s*(?:([\w$]+)\s*,\s*)?(?:['"`](\w+)['"`]|([A-Z]+))\s*,\s*(?=['"`]\/)/g
 
@@ -89,7 +92,7 @@ const REGISTERED =
  * text, `addRoute(router, 'get', '/orders', list)`, or one that is called with a function that matches `handler`.
  */
 export function routesByFunction(text: string, receiver: () => RegExp, handler: RegExp): EntryDefinition[] {
-  if (text.search(REGISTERED) === -1) return []
+  if (!MAY_REGISTER.test(text)) return []
   const code = codeOf(text, 'script')
   const { bare, pair } = code
   const byName = routerByName(code)
