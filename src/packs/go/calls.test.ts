@@ -102,6 +102,27 @@ test('distinguishes methods with the same name', () => {
   expect(within('func (a *App) () { a.next.Place() }')).toEqual(['App', 'Orders.Place', 'Carts.Place'])
 })
 
+test('knows the types of embedded fields, generic calls and assertions', () => {
+  const text = `package shop\n${type('OrderService', 'Get')}${type('CartService', 'Get')}
+import "example.com/other/gen"
+type App struct {
+	*OrderService
+}
+type Other struct{ gen.CartService }
+`
+  const own = indexPackages(new Set(['go.mod', 'shop.go']), (path) => (path === 'go.mod' ? 'module shop\n' : text))
+  const within = (piece: string) => callsWithin(own, 'shop.go', text, piece)
+  expect(within('func () { a.OrderService.Get() }')).toEqual(['OrderService.Get'])
+  expect(within('func () { o.CartService.Get() }')).toEqual([])
+  expect(within('func () { service := parse[*CartService](c)\nservice.Get() }')).toEqual([
+    'CartService',
+    'CartService.Get',
+  ])
+  expect(within('func () { s, ok := x.(*CartService)\ns.Get() }')).toEqual(['CartService', 'CartService.Get'])
+  // Both types could be meant.
+  expect(within('func () { service.Get() }')).toEqual([])
+})
+
 test('prefers the type that is named most like the receiver', () => {
   const text = `package shop\n${type('SiteStore', 'Find')}${type('SiteHealthStore', 'Find')}`
   const own = indexPackages(new Set(['shop.go']), () => text)

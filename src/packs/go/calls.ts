@@ -19,13 +19,18 @@ type HeldTypes = readonly ReadonlyMap<string, Held>[]
 
 const TYPE = String.raw`\*?(?:\[\])?(?:([a-z]\w*)\.)?([A-Z]\w*)`
 // Reads the names backwards, so that a long list is only scanned once.
-const ASSIGNED = String.raw`:?=(?<=((?:\w+\s*,\s*)*\w+)\s*:?=)\s*&?(?:([a-z]\w*)\.)?`
+const NAMES = String.raw`:?=(?<=((?:\w+\s*,\s*)*\w+)\s*:?=)\s*`
+const ASSIGNED = String.raw`${NAMES}&?(?:([a-z]\w*)\.)?`
 const SHAPES = [
   new RegExp(String.raw`${ASSIGNED}([A-Z]\w*)\s*\{`, 'g'),
   new RegExp(String.raw`\bvar\s+(\w+)\s+${TYPE}`, 'g'),
+  // `new(Order)`, `value.(*Order)`, `parse[*Order](text)`
+  new RegExp(String.raw`${NAMES}(?:new\(|[\w.]+\[|[\w.]+\.\()${TYPE}[)\]]`, 'g'),
   new RegExp(String.raw`${ASSIGNED}New([A-Z]\w*|)\(`, 'g'),
   new RegExp(String.raw`[(,]\s*(\w+)\s+${TYPE}(?=\s*[,)])`, 'g'),
   new RegExp(String.raw`^[ \t]+(\w+)[ \t]+${TYPE}[ \t]*(?:${'`'}|//|$)`, 'gm'),
+  // A type without a name is embedded, and gives the field its own.
+  new RegExp(String.raw`(?:^[ \t]+|\bstruct[ \t]*\{[ \t]*)(?=\*?(?:\w+\.)?(\w+))${TYPE}[ \t]*(?:${'`'}|//|\}|$)`, 'gm'),
 ]
 
 const heldTypes = (text: string): HeldTypes =>
@@ -213,7 +218,12 @@ function methodsMeant(
     .flatMap((each) => each?.methods.get(name) ?? [])
     .filter(({ gone, type }) => !gone && type !== outer)
   const isRare = there.length <= MOST_ANYWHERE && !COMMON.has(name)
-  const choices: (readonly Method[])[] = [isRare ? near : near.filter((method) => isNamedAfter(receiver, method))]
+  const named = () =>
+    calledLike(
+      receiver,
+      near.filter((method) => isNamedAfter(receiver, method)),
+    )
+  const choices: (readonly Method[])[] = [isRare ? near : onlyOne(named())]
   if (held) {
     const home = reach.imported.get(held.pkg ?? '')
     const typed = (methods: readonly Method[] = []) =>
@@ -225,6 +235,8 @@ function methodsMeant(
   }
   return choices.find((methods) => methods.length) ?? (isRare && name.length >= SHORTEST_ANYWHERE ? there : [])
 }
+
+const onlyOne = <T>(found: readonly T[]): readonly T[] => (found.length === 1 ? found : [])
 
 const wordsOf = (name: string): string[] =>
   name.match(/[A-Z]*[a-z\d]+|[A-Z]+/g)?.map((word) => word.toLowerCase()) ?? []
