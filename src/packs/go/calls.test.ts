@@ -119,8 +119,23 @@ type Other struct{ gen.CartService }
     'CartService.Get',
   ])
   expect(within('func () { s, ok := x.(*CartService)\ns.Get() }')).toEqual(['CartService', 'CartService.Get'])
+  expect(within('var all []*CartService\nfunc () {\n\tfor _, s := range shop.all {\n\t\ts.Get() }')).toEqual([
+    'CartService',
+    'CartService.Get',
+  ])
   // Both types could be meant.
   expect(within('func () { service.Get() }')).toEqual([])
+})
+
+test('follows a call on an interface to the types that have all its methods', () => {
+  const text = `package shop
+type Queue interface {
+	Push(o Order)
+	Pull() Order
+}
+${type('memory', 'Push', 'Pull')}${type('Server', 'Push')}`
+  const own = indexPackages(new Set(['shop.go']), () => text)
+  expect(callsWithin(own, 'shop.go', text, 'func (q Queue, x int) { q.Push() }')).toEqual(['Queue', 'memory.Push'])
 })
 
 test('prefers the type that is named most like the receiver', () => {

@@ -1,4 +1,4 @@
-import { oncePer } from '../../../common/once.ts'
+import { keeping, oncePer } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
 import {
@@ -14,10 +14,14 @@ import { functions, type GoImport, importsOf, onlyCode } from './reader.ts'
 
 /** The type is empty for the result of `orders.New()`, which has any type of that package. */
 type Held = { type: string; pkg?: string }
-/** Types by name, for each of `SHAPES`. The most reliable one comes first. */
-type HeldTypes = readonly ReadonlyMap<string, Held>[]
+interface HeldTypes {
+  /** Types by name, for each of `SHAPES`. The most reliable one comes first. */
+  shapes: readonly ReadonlyMap<string, Held>[]
+  /** Names of variables and fields, by the variable that gets their value or one of their elements. */
+  copied: ReadonlyMap<string, string>
+}
 
-const TYPE = String.raw`\*?(?:\[\])?(?:([a-z]\w*)\.)?([A-Z]\w*)`
+const TYPE = String.raw`\*?(?:\[\]\*?)?(?:([a-z]\w*)\.)?([A-Z]\w*)`
 // Reads the names backwards, so that a long list is only scanned once.
 const NAMES = String.raw`:?=(?<=((?:\w+\s*,\s*)*\w+)\s*:?=)\s*`
 const ASSIGNED = String.raw`${NAMES}&?(?:([a-z]\w*)\.)?`
@@ -33,18 +37,26 @@ const SHAPES = [
   new RegExp(String.raw`(?:^[ \t]+|\bstruct[ \t]*\{[ \t]*)(?=\*?(?:\w+\.)?(\w+))${TYPE}[ \t]*(?:${'`'}|//|\}|$)`, 'gm'),
 ]
 
-const heldTypes = (text: string): HeldTypes =>
-  SHAPES.map((shape) => {
+// `for _, order := range shop.orders {`, `orders := shop.orders`
+const COPIED = /\b(\w+)[ \t]*:=[ \t]*(?:range[ \t]+)?(?:\w+\.)*([A-Za-z_]\w*)(?:\[[^\]\n]*\])?[ \t]*(?:\{[ \t]*)?$/gm
+
+const heldTypes = (text: string): HeldTypes => ({
+  shapes: SHAPES.map((shape) => {
     const held = new Map<string, Held>()
     for (const [, names = '', pkg, type = ''] of text.matchAll(shape))
       for (const name of names.split(/\s*,\s*/)) if (!held.has(name)) held.set(name, { type, pkg })
     return held
-  })
+  }),
+  copied: new Map(Array.from(text.matchAll(COPIED), ([, name = '', from = '']) => [name, from])),
+})
 
 /** Tries the most reliable shapes first, each in the piece before the file. */
-function typeOf(name: string, piece: HeldTypes, file: HeldTypes): Held | undefined {
-  for (const [shape, held] of piece.entries()) {
-    const found = held.get(name) ?? file[shape]?.get(name)
+function typeOf(name: string, piece: HeldTypes, file: HeldTypes, copies = 2): Held | undefined {
+  const from = copies > 0 ? piece.copied.get(name) : undefined
+  const copied = from && from !== name ? typeOf(from, piece, file, copies - 1) : undefined
+  if (copied) return copied
+  for (const [shape, held] of piece.shapes.entries()) {
+    const found = held.get(name) ?? file.shapes[shape]?.get(name)
     if (found) return found
   }
   return undefined
@@ -188,10 +200,37 @@ function namesField(code: string, index: number, name: string, hasKeys: boolean)
  * Returns methods of types that are named like an interface: `PgRepository` for `Repository`. As this is a guess,
  * removed methods don't count.
  */
-const implementing = ({ methods }: GoIndex, name: string, held: Held | undefined): readonly Method[] =>
-  (held?.type &&
-    methods.get(name)?.filter(({ type, gone }) => !gone && (type.endsWith(held.type) || held.type.endsWith(type)))) ||
-  []
+function namedLike({ methods }: GoIndex, name: string, held: Held): readonly Method[] {
+  const isLike = (type: string) =>
+    type.endsWith(held.type) || held.type.endsWith(type.charAt(0).toUpperCase() + type.slice(1))
+  return (held.type && methods.get(name)?.filter(({ type, gone }) => !gone && isLike(type))) || []
+}
+
+const typeKey = ({ file, type }: Method) => `${folderOf(file)}#${type}`
+
+/** By index, then by method: the types that have it. */
+const typesWith = oncePer(({ methods }: GoIndex) => keeping((name) => new Set(methods.get(name)?.map(typeKey))))
+
+/** Returns the methods of an interface, with "*" if it contains interfaces of other packages. */
+const requiredBy = oncePer(({ interfaces }: GoPackage) => {
+  const required = (type: string, levels = MOST_EMBEDDED): string[] =>
+    (interfaces.get(type) ?? ['*']).flatMap((each) =>
+      each.startsWith('*') && each !== '*' && levels > 0 ? required(each.slice(1), levels - 1) : each,
+    )
+  return keeping((type) => (interfaces.has(type) ? required(type) : []))
+})
+const MOST_EMBEDDED = 4
+
+/** Returns a method of the types that have all methods of an interface, or of those in its package if some are unknown. */
+function implementing(index: GoIndex, name: string, home: GoPackage | undefined, type: string): readonly Method[] {
+  const required = home ? requiredBy(home)(type) : []
+  if (!home || !required.includes(name)) return []
+  const isPartial = required.includes('*')
+  const types = required.filter((each) => each !== '*').map(typesWith(index))
+  return ((isPartial ? home : index).methods.get(name) ?? []).filter(
+    (method) => !method.gone && types.every((having) => having.has(typeKey(method))),
+  )
+}
 
 /**
  * Returns the methods of the receiver's type, or of types that implement it, or else those in nearby packages. If many
@@ -206,17 +245,17 @@ function methodsMeant(
   outer: string | undefined,
 ): readonly Method[] {
   if (!held && ANYBODYS.has(name)) return []
-  // Programs can't be imported.
+  // Other packages can't use programs and methods in lower case.
   const isWithin = ({ file }: Method) => {
     const pkg = index.pkgs.get(folderOf(file))
-    return pkg === reach.own || !pkg?.decls.has('main')
+    return pkg === reach.own || (/^[A-Z]/.test(name) && !pkg?.decls.has('main'))
   }
   const all = (index.methods.get(name) ?? []).filter((method) => method.type !== outer && isWithin(method))
   // Don't guess that a call refers to a removed method.
   const there = all.filter(({ gone }) => !gone)
   const near = [...new Set([reach.own, ...reach.imported.values()])]
     .flatMap((each) => each?.methods.get(name) ?? [])
-    .filter(({ gone, type }) => !gone && type !== outer)
+    .filter((method) => !method.gone && method.type !== outer && isWithin(method))
   const isRare = there.length <= MOST_ANYWHERE && !COMMON.has(name)
   const named = () =>
     calledLike(
@@ -228,9 +267,12 @@ function methodsMeant(
     const home = reach.imported.get(held.pkg ?? '')
     const typed = (methods: readonly Method[] = []) =>
       methods.filter(({ type }) => type === held.type || (home && !held.type))
+    const declaring = home ?? reach.own
     choices.unshift(
-      ...(home ? [typed(home.methods.get(name))] : [typed(reach.own?.methods.get(name)), typed(all)]),
-      implementing(index, name, held),
+      typed(declaring?.methods.get(name)),
+      implementing(index, name, declaring, held.type),
+      home ? [] : typed(all),
+      namedLike(index, name, held).filter(isWithin),
     )
   }
   return choices.find((methods) => methods.length) ?? (isRare && name.length >= SHORTEST_ANYWHERE ? there : [])

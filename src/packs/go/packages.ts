@@ -1,5 +1,5 @@
 import type { FileList } from '../contract.ts'
-import { declarations, functions } from './reader.ts'
+import { declarations, functions, interfaceMethods } from './reader.ts'
 
 /** `gone`: the method was removed, but may still be called. */
 export type Method = { file: string; type: string; gone?: true }
@@ -11,6 +11,8 @@ export type GoPackage = {
   /** Declaring files by name. */
   decls: ReadonlyMap<string, string>
   methods: Methods
+  /** The methods that each interface requires, and the other interfaces in it, which start with "*". */
+  interfaces: ReadonlyMap<string, readonly string[]>
 }
 
 export type GoIndex = {
@@ -39,9 +41,18 @@ export const isShared = (path: string) => isPackageFile(path) && !TEST.test(path
 
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 
-/** Returns the names for other files: `Order`, `Service.Place`. */
-export const declaredIn = (text: string): string[] =>
-  [...functions(text), ...declarations(text)].map(({ name }) => name)
+/** Returns the names for other files: `Order`, `Service.Place`, and `Store{Get` for an interface. */
+export const declaredIn = (text: string): string[] => [
+  ...[...functions(text), ...declarations(text)].map(({ name }) => name),
+  ...interfaceMethods(text),
+]
+
+type NewPackage = {
+  files: string[]
+  decls: Map<string, string>
+  methods: Map<string, Method[]>
+  interfaces: Map<string, string[]>
+}
 
 export function indexPackages(
   files: FileList,
@@ -49,7 +60,7 @@ export function indexPackages(
   declarationsOf = (path: string) => declaredIn(readFile(path)),
 ): GoIndex {
   const modules: { dir: string; path: string }[] = []
-  const pkgs = new Map<string, { files: string[]; decls: Map<string, string>; methods: Map<string, Method[]> }>()
+  const pkgs = new Map<string, NewPackage>()
   const methods = new Map<string, Method[]>()
   for (const file of files) {
     if (GO_MOD.test(file)) {
@@ -57,10 +68,20 @@ export function indexPackages(
       if (path) modules.push({ dir: folderOf(file), path })
     }
     if (!isPackageFile(file)) continue
-    const pkg = entry(pkgs, folderOf(file), () => ({ files: [], decls: new Map(), methods: new Map() }))
+    const pkg = entry(pkgs, folderOf(file), () => ({
+      files: [],
+      decls: new Map(),
+      methods: new Map(),
+      interfaces: new Map(),
+    }))
     pkg.files.push(file)
     if (!isShared(file)) continue
     for (const declared of declarationsOf(file)) {
+      const [type = '', required] = declared.split('{')
+      if (required) {
+        entry(pkg.interfaces, type, () => []).push(required)
+        continue
+      }
       const dot = declared.indexOf('.')
       if (dot === -1) {
         if (!pkg.decls.has(declared)) pkg.decls.set(declared, file)
@@ -84,7 +105,12 @@ export function withGone(index: GoIndex, gone: GoneNames): GoIndex {
   for (const [file, names] of gone) {
     if (!isShared(file)) continue
     const known = pkgs.get(folderOf(file))
-    const pkg = { files: known?.files ?? [], decls: new Map(known?.decls), methods: new Map(known?.methods) }
+    const pkg = {
+      files: known?.files ?? [],
+      decls: new Map(known?.decls),
+      methods: new Map(known?.methods),
+      interfaces: known?.interfaces ?? new Map<string, string[]>(),
+    }
     pkgs.set(folderOf(file), pkg)
     for (const name of names) {
       const [type = '', method] = name.split('.')

@@ -27,6 +27,17 @@ export function declarations(text: string): Declared[] {
     .filter(({ name }) => name !== '_')
 }
 
+const INTERFACES = /^(\t?)(?:type[ \t]+)?(\w+)[ \t]+interface[ \t]*\{[ \t]*$([\s\S]*?)^\1\}/gm
+const IN_INTERFACE = /^\t\t?([A-Za-z_][\w.]*)(\(|[ \t]*$)/gm
+
+/** Returns the methods of each interface, named `Type{Method`, and the interfaces in it, named `Type{*Other`. */
+export const interfaceMethods = (text: string): string[] =>
+  text.includes('interface')
+    ? [...text.matchAll(INTERFACES)].flatMap(([, , type = '', body = '']) =>
+        Array.from(body.matchAll(IN_INTERFACE), ([, name = '', end]) => `${type}{${end === '(' ? '' : '*'}${name}`),
+      )
+    : []
+
 export type GoImport = { path: string; alias: string }
 
 const IMPORT = /^import[ \t]+(?:([\w.]+)[ \t]+)?"([^"\n]+)"/gm
