@@ -55,14 +55,16 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[], sy
       // A line that was removed before the first one wasn't part of the statement.
       const isWithin = span && (t === '+' || span.start < line)
       if (isWithin && span.end - span.start > 1 && !found.has(span.start)) {
-        const code = lines[line - 1] ?? ''
+        // Removed code may have been above a comment.
+        const shown = COMMENT.test(lines[line - 1] ?? '') ? span.start : line
+        const code = lines[shown - 1] ?? ''
         const wasThere = !added.has(span.start)
         // An added line wasn't there before, but the start of the statement was.
         const before =
           t === '-'
             ? { oldLine, oldCode: text }
             : { oldLine: oldLine - (line - span.start), oldCode: lines[span.start - 1] ?? '' }
-        found.set(span.start, { text: joined(span.text), wasThere, line, code, ...before })
+        found.set(span.start, { text: joined(span.text), wasThere, line: shown, code, ...before })
       }
       if (t !== '-') line++
       if (t !== '+') oldLine++

@@ -1,7 +1,7 @@
 import { LANGUAGES, languageOf } from '../../packs/registry.ts'
 
 /** The names of test files, which define no entry points. */
-export const TEST_FILE = /\.test\.[^/]*$|_test\.go$|(^|\/)test_[^/]*\.py$/
+export const TEST_FILE = /\.test\.[^/]*$|_test\.go$|(^|\/)(test_[^/]*|tests)\.py$/
 
 /** Whether there is a language reader for the file. */
 export const isSource = (path: string): boolean => LANGUAGES.some(({ files }) => files.test(path))

@@ -64,7 +64,7 @@ export const VENDORED =
   /^vendor\/|(^|\/)((assets|js|libs?|public|static)\/(.+\/)?vendors?|third[-_]?party|bower_components|pdfjs|_static)\/|[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i
 
 /** The documentation and examples, which are often built with other tools than the application. */
-export const EXPLAINS = /^(?:[^/]+\/)?(?:[\w-]*docs?|documentation|examples?|samples?)\//
+export const EXPLAINS = /^(?:[^/]+\/)?(?:(?:[\w-]*[-_]|api)?docs?|documentation|examples?|samples?)\//
 
 const SCRIPT = new RegExp(`^(?!.*${GENERATED})(.*/)?((build|coverage)/.*\\.([cm]?jsx?|py)$|dist/.*${COMPILED})`)
 /** Names in the output of compilers and bundlers. */
