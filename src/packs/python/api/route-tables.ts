@@ -99,7 +99,12 @@ export const pythonRouteTables: Pack = {
   id: 'python/api/route-tables',
   name: 'aiohttp, Starlette and Tornado',
   libraries: { tornado: ['Tornado', 'framework'] },
-  roles: [{ layer: 'entry', registers: /\.add_routes\(|\.router\.add_\w+\(|\btornado\.web\.Application\(|(?<![\w.])Route\(\s*['"]\// }],
+  roles: [
+    {
+      layer: 'entry',
+      registers: /\.add_routes\(|\.router\.add_\w+\(|\btornado\.web\.Application\(|(?<![\w.])Route\(\s*['"]\//,
+    },
+  ],
   entries,
   entriesEre: '\\.add_routes?\\(|\\.router\\.add_|WebSocketRoute\\(|[^[:alnum:]_.]Route\\(|^(from|import) tornado',
   mounts: { ere: '[^[:alnum:]_.]Mount\\(', find: mounts },
