@@ -18,12 +18,12 @@ const layers: LayerRule[] = [
   {
     layer: 'ui',
     match:
-      /\.(vue|svelte|[jt]sx)$|\.(component|stories)\.[jt]s$|(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$|^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/.+\.js$/,
+      /\.(vue|svelte|[jt]sx)$|\.(component|page|stories)\.[jt]s$|(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$|^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/.+\.js$/,
   },
   {
     layer: 'config',
     match:
-      /package\.json$|\.(ya?ml|toml|ini)$|(^|\/)\.(env|\w+rc\b)|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$|\.config\.[cm]?[jt]s$|(^|\/)(babel|esbuild|eslint|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack)([.-][^/]*)?\.[cm]?[jt]s$/,
+      /package\.json$|\.(ya?ml|toml|ini)$|(^|\/)\.(env|\w+rc\b)|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$|(^|\/)[a-z.-]+\.config\.[cm]?[jt]s$|(^|\/)(babel|esbuild|eslint|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack)([.-][^/]*)?\.[cm]?[jt]s$/,
   },
 ]
 
