@@ -12,6 +12,7 @@ test.each([
   ['docs/api.html', '', 'docs'],
   ['src/routes/orders.test.ts', ROUTE, 'test'],
   ['tests/app/api/route.ts', '', 'test'],
+  ['src/Orders.test.tsx', 'render(<Orders />)', 'test'],
   ['shop/tests.py', '', 'test'],
   ['app/api/webhooks/[id]/test/route.ts', '', 'entry'],
   ['proto/order_service.proto', '', 'schema'],

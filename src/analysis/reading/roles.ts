@@ -37,7 +37,8 @@ const placed = new LruCache<Placed>(16 * 1024 * 1024)
 function placeByPath(path: string): Placed {
   if (isProse(path) || DOCS_PAGE.test(path)) return { layer: 'docs', isSure: true }
   const layer = LAYERS.find(({ match }) => match.test(path))?.layer
-  if (layer) return JSX.test(path) ? { layer } : { layer, isSure: true }
+  // Files with this extension may contain only server actions.
+  if (layer) return layer === 'ui' && JSX.test(path) ? { layer } : { layer, isSure: true }
   const named = layerByName(path)?.layer ?? 'other'
   if (DATA.test(path)) return { layer: named === 'config' ? named : 'other', isSure: true }
   return { layer: named }
