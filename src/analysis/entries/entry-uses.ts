@@ -104,8 +104,10 @@ const linesOf = oncePer(({ text, withoutImports }: Client) => ({
 const CLIENT = /^[\w$]+$|(?:trpc|api|client|utils|caller|proxy)$/i
 // Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`, `route.path === '/orders'`
 const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]|\.path\s*[!=]==?/
-const METHOD = /(?<![\w$])\$?(get|post|put|patch|delete)\(\s*(?:['"`]|$)/i
-const BEGUN = /(?<![\w$])\$?(get|post|put|patch|delete)(?:<[^()]{0,500}>)?\(\s*$/i
+// `api.get('/orders')`, `apiGet('/orders')`
+const VERB = String.raw`(?:(?<![\w$])\$?(?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE)|(?<=[a-z])(?:Get|Post|Put|Patch|Delete))`
+const METHOD = new RegExp(String.raw`(${VERB})\(\s*(?:['"${'`'}]|$)`)
+const BEGUN = new RegExp(String.raw`(${VERB})(?:<[^()]{0,500}>)?\(\s*$`)
 
 /**
  * Whether a line certainly refers to something else: it uses another HTTP method or another router, or means a page of
@@ -132,14 +134,14 @@ export function asksElsewhere(
   // The call may start on the line above.
   const [, called] = METHOD.exec(text) ?? BEGUN.exec(lines[line - 2] ?? '') ?? []
   const method = called ?? methodInMarkup(text) ?? methodAround(lines, line)
-  const isOther = !!method && root !== 'ALL' && !root.split('/').includes(method.toUpperCase())
+  const isOther = !!method && root !== 'ALL' && !root.split('/').includes(method.replace('$', '').toUpperCase())
   return isOther || PAGE.test(text) || namesAnother(text, field)
 }
 
 /** Returns the HTTP method of a link or a form. */
 function methodInMarkup(text: string): string | undefined {
   if (/\baction\s*=\s*["']/.test(text)) return /\bmethod\s*=\s*["']?(\w+)/i.exec(text)?.[1] ?? 'GET'
-  return /\bhref\s*=/.test(text) ? 'GET' : undefined
+  return /\bhref\s*=|\bto\s*[=:]\s*\{?['"`]/.test(text) ? 'GET' : undefined
 }
 
 const MOST_CALL_LINES = 30

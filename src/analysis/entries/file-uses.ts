@@ -115,7 +115,9 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
       if (entry.api !== 'rpc') return uiUses(client, entry)
       return CALLS_PROCEDURE.test(text) && callsTo(entry).some(({ name }) => uiUses(client, { ...entry, field: name }))
     }
-    const named = used.filter((entry) => requests.has(entry) || isNamed(entry))
+    // Many paths below "/files/*" may belong to other routes.
+    const isCertain = (entry: EntryPoint) => !entry.field.includes('*') || parts.get(entry)!.length > 1
+    const named = used.filter((entry) => requests.has(entry) || (isCertain(entry) && isNamed(entry)))
     if (named.length === 0) return []
 
     const lines = text.split('\n')

@@ -15,7 +15,8 @@ export interface ClientRequest {
 
 const CALL = new RegExp(`([\\w$]+)\\s*(?:${TYPE_ARGUMENTS})?\\(`, 'g')
 // `api.get(…)`, `client.GET(…)`, `http.postForm(…)`
-const VERB = /^\$?(get|post|put|patch|delete|del|head|options|GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)(?![a-z])/
+const VERB =
+  /^\$?(get|post|put|patch|delete|del|head|options|GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)(?![a-z])|(?<=[a-z])(?:Get|Post|Put|Patch|Delete)$/
 const SENDS = /fetch|axios|request|ajax|^(?:ky|got|http|api)$|swr|query|mutation|(?:down|up)load/i
 // `{ method: 'POST' }`, and `{ type: 'POST' }` in jQuery
 const OPTION = /(?<![\w$.])(?:method|type)\s*:\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
@@ -44,7 +45,7 @@ function requestsInPiece(text: string): ClientRequest[] {
   return [...code.bare.matchAll(CALL)].flatMap(({ 0: call, 1: name = '', index }): ClientRequest[] => {
     const start = index + call.length
     const end = code.pair.get(start - 1)
-    const [, verb] = VERB.exec(name) ?? []
+    const [found, verb = found] = VERB.exec(name) ?? []
     if (end === undefined || !(verb || SENDS.test(name) || mayDescribe(code, start, end))) return []
     const all = partsBetween(code, start, end)
     // `request('POST', '/orders')`

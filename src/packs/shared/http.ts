@@ -164,7 +164,7 @@ export function pathFromSegments(segments: readonly string[], omitted = NOT_IN_P
   return joinPath(...segments.filter((segment) => !omitted.test(segment)).map(part))
 }
 
-// The allowed start of a URL before a route with a single word: "/shops/callback" isn't "/callback".
+// The allowed start of a URL before a route: "/shops/callback" isn't "/callback".
 // The hosts `example.com`, `.org` and `.net` are reserved for explanations.
 const BEFORE = String.raw`(?:\w+://(?!(?:[\w-]+\.)*example\.(?:com|org|net)\b)[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|backend|v\d+|\$\{[^}]*\}))*`
 
@@ -199,10 +199,8 @@ function requestForm(path: string): RegExp {
     if (!start) return last
     return parts.at(-1)!.startsWith(':') ? `${start}/(?:${last}|${ADDS_LAST})` : `${start}/${last}`
   }
-  const isShort = path.split('/').filter((part) => /^\w/.test(part)).length === 1
-  const before = isShort ? BEFORE : String.raw`[^'"${'`'}\s]*`
   const below = withoutBase(path)
-  const asked = [`['"\`]${before}/${routeOf(path)}`, ...(below === '/' ? [] : [`${ASKED}${routeOf(below)}`])]
+  const asked = [`['"\`]${BEFORE}/${routeOf(path)}`, ...(below === '/' ? [] : [`${ASKED}${routeOf(below)}`])]
   return new RegExp(asked.join('|'))
 }
 
