@@ -25,6 +25,10 @@ test.each([
     'register_view(shop, routes=["/all", "/"], view_func=Orders.as_view("all"))',
     ['1 ALL /all Orders.as_view("all")', '1 ALL / Orders.as_view("all")'],
   ],
+  [
+    'for base, old in (("/orders", 0), ("/sales", 1)):\n  bp.add_url_rule(base + "/all", "all", show)\nbp.add_url_rule(base, "x", show)',
+    ['2 GET /orders/all show', '2 GET /sales/all show'],
+  ],
   ['@router.websocket("/ws")', ['1 WS /ws']],
   ['@protected(router.post, "/orders", [Scope.WRITE])\ndef place():', ['1 POST /orders']],
   ['@app.api_route("/files/{path:path}", methods=["put"])', ['1 PUT /files/:path']],
@@ -93,6 +97,13 @@ test.each([
     [
       { prefix: '/v1', name: 'orders', member: 'bp', on: 'app' },
       { prefix: '/v1', name: 'users', on: 'app' },
+    ],
+  ],
+  [
+    'TABLE = [{"bp": orders, "at": "/v1"}, {"bp": users, "at": "/v2"}]\nfor row in TABLE:\n  app.register_blueprint(row["bp"], url_prefix=row["at"])',
+    [
+      { prefix: '/v1', name: 'orders', on: 'app' },
+      { prefix: '/v2', name: 'users', on: 'app' },
     ],
   ],
   ['api.add_router("/v3/", "shop.api.router")', [{ prefix: '/v3/', module: 'shop.api', member: 'router', on: 'api' }]],

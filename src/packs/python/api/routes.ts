@@ -2,6 +2,7 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { fastapi, flask } from '../examples/routers.ts'
+import { unrolled } from '../loops.ts'
 import { namespaceMounts } from './namespaces.ts'
 import { templatePath } from './paths.ts'
 import { type RouterNames, routerNames, routersGiven } from './router-names.ts'
@@ -85,7 +86,7 @@ function entries(text: string): EntryDefinition[] {
     const isClass = /\.as_view\(/.test(handler) && argumentOf(call, 'methods') === undefined
     return routes(call, isClass ? 'all' : 'route', { handler, ...(isClass && { view: 'itself' }) })
   }
-  const added = callsOf(text, ADDED_ROUTE).flatMap((call) =>
+  const added = unrolled(text, callsOf(text, ADDED_ROUTE)).flatMap((call) =>
     handled(call, argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)),
   )
   const registered = callsOf(text, REGISTERED).flatMap((call) => {
@@ -121,17 +122,6 @@ function madeBy(text: string, router = ''): string {
   return made ? `${made[1]}()` : router
 }
 
-const LISTED = String.raw`[[(]([\w.,\s]*)[\])]`
-
-/** Returns the routers that a loop before this position registers: `for bp in (orders.bp, users.bp):` */
-function eachOf(text: string, router: string, index: number): string[] {
-  if (!/^\w+$/.test(router)) return [router]
-  const loops = text.slice(0, index).matchAll(new RegExp(`\\bfor\\s+${router}\\s+in\\s+(?:(\\w+)|${LISTED})\\s*:`, 'g'))
-  const [, list = '', written] = [...loops].at(-1) ?? []
-  const listed = written ?? (list && new RegExp(`^${list}\\s*=\\s*${LISTED}`, 'm').exec(text)?.[1])
-  return listed ? listed.split(',').flatMap((each) => each.trim() || []) : [router]
-}
-
 const GIVES_BACK = /^([ \t]+)return[ \t]+(\w+)[ \t]*$/gm
 
 /** Routers that a function returns are mounted where its caller mounts the result. */
@@ -148,7 +138,7 @@ function givenBack(text: string, nameAt: RouterNames): MountPrefix[] {
 function mounts(text: string): MountPrefix[] {
   const nameAt = routerNames(text, routersIn(text))
   const own = Array.from(ownPaths(text, nameAt), ([on, prefix]): MountPrefix => ({ prefix, on }))
-  const mounted = callsOf(text, MOUNT).flatMap((call): MountPrefix[] => {
+  const mounted = unrolled(text, callsOf(text, MOUNT)).flatMap((call): MountPrefix[] => {
     const { names, args, start } = call
     const [on = '', kind = ''] = names
     const isPathFirst = PATH_FIRST.test(kind)
@@ -156,10 +146,8 @@ function mounts(text: string): MountPrefix[] {
     const router = args[isPathFirst ? 1 : 0] ?? ''
     const [, module, last] = /^['"]([\w.]+)\.(\w+)['"]$/.exec(router) ?? []
     if (module) return [{ prefix, module, member: last, on: nameAt(on, start) }]
-    return eachOf(text, router, start).flatMap((each) => {
-      const [, name, member] = MOUNTED.exec(madeBy(text, each)) ?? []
-      return name ? [{ prefix, name: nameAt(name, start), ...(member && { member }), on: nameAt(on, start) }] : []
-    })
+    const [, name, member] = MOUNTED.exec(madeBy(text, router)) ?? []
+    return name ? [{ prefix, name: nameAt(name, start), ...(member && { member }), on: nameAt(on, start) }] : []
   })
   const grouped = callsOf(text, GROUP).flatMap((call): MountPrefix[] => {
     const prefix = templatePath(textIn(text, argumentOf(call, 'url_prefix')) ?? '')
