@@ -127,6 +127,21 @@ type Other struct{ gen.CartService }
   expect(within('func () { service.Get() }')).toEqual([])
 })
 
+test('finds names of the file itself and of merged packages before those of its own package', () => {
+  const texts: Record<string, string> = {
+    'go.mod': 'module shop\n',
+    'a.go': 'func Connect() {}\nfunc Close() {}\n',
+    'b.go': 'import . "shop/common"\nfunc Connect() {}\n',
+    'common/c.go': 'func Open() {}\n',
+  }
+  const own = withGone(
+    indexPackages(new Set(Object.keys(texts)), (path) => texts[path] ?? ''),
+    new Map([['a.go', new Set(['Open'])]]),
+  )
+  const refs = callsIn(own, 'b.go', texts['b.go'] ?? '', 'Connect(); Open(); Close()')
+  expect(refs.map(({ file, fn }) => `${file} ${fn}`)).toEqual(['common/c.go Open', 'a.go Close'])
+})
+
 test('follows a call on an interface to the types that have all its methods', () => {
   const text = `package shop
 type Queue interface {

@@ -10,7 +10,7 @@ import {
   isPackageFile,
   type Method,
 } from './packages.ts'
-import { functions, type GoImport, importsOf, onlyCode } from './reader.ts'
+import { declarations, functions, type GoImport, importsOf, onlyCode } from './reader.ts'
 
 /** The type is empty for the result of `orders.New()`, which has any type of that package. */
 type Held = { type: string; pkg?: string }
@@ -62,7 +62,12 @@ function typeOf(name: string, piece: HeldTypes, file: HeldTypes, copies = 2): He
   return undefined
 }
 
-const readFile = (text: string) => ({ text, imports: importsOf(text), held: heldTypes(text) })
+const readFile = (text: string) => ({
+  text,
+  imports: importsOf(text),
+  held: heldTypes(text),
+  own: new Set([...functions(text), ...declarations(text)].map(({ name }) => name)),
+})
 
 // Cached, because the functions of a file are read one after the other.
 let lastFile = readFile('')
@@ -109,6 +114,8 @@ const METHOD_CALL = /(\.?)\b((?:\w+\.){0,20})(\w+)\.(\w+)\s*\(/g
 type Reach = {
   own: GoPackage | undefined
   imported: ReadonlyMap<string, GoPackage>
+  /** Packages whose names are used without a prefix. */
+  merged: readonly GoPackage[]
   foreign: ReadonlySet<string>
 }
 
@@ -118,7 +125,12 @@ function reachOf(index: GoIndex, path: string, imports: readonly GoImport[]): Re
     return found ? [[alias, found]] : []
   })
   const foreign = imports.filter((each) => isForeign(index, each.path)).map(({ alias }) => alias)
-  return { own: index.pkgs.get(folderOf(path)), imported: new Map(imported), foreign: new Set(foreign) }
+  return {
+    own: index.pkgs.get(folderOf(path)),
+    imported: new Map(imported),
+    merged: imported.flatMap(([alias, found]) => (alias === '.' ? found : [])),
+    foreign: new Set(foreign),
+  }
 }
 
 /** Returns functions and types of other files that a piece of a file uses. */
@@ -151,8 +163,11 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
   for (const [, alias = '', name = ''] of code.matchAll(QUALIFIED))
     add(reach.imported.get(alias)?.decls.get(name), name)
   const hasKeys = HAS_KEYS.test(code)
+  // Of several files with the name, for different systems, this one is meant.
+  const declaring = (name: string) =>
+    file.own.has(name) ? path : (reach.merged.find(({ decls }) => decls.has(name)) ?? reach.own)?.decls.get(name)
   for (const { 0: name, index } of code.matchAll(WORD)) {
-    const target = reach.own?.decls.get(name)
+    const target = declaring(name)
     if (target !== undefined && !namesField(code, index, name, hasKeys)) add(target, name)
   }
 
