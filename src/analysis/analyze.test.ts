@@ -169,6 +169,7 @@ test.each([
   ['unclosed types', 'a.ts', "import { Worker } from 'bullmq'\n", 'new Worker<'],
   ['unclosed calls', 'a.ts', 'const app = express()\n', 'a.get<'],
   ['blank lines after a word', 'a.ts', 'const sql = `UPDATE', ' \n'],
+  ['blank lines after a word', 'a.js', 'return', ' \n'],
 ])('quickly reads a file full of %s: %s', (_, path, start, piece) => {
   const repo = scratchRepo({ [path]: start })
   writeFiles(repo, { [path]: start + piece.repeat(300_000 / piece.length) })

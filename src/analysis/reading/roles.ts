@@ -48,7 +48,7 @@ const DOCS_PAGE = /(?:^|\/)docs?\/(?:.+\/)?(?:[^/]+\.(?:html?|css)|searchindex\.
 const JSX = /\.[jt]sx$/
 const RENDERS = /<\/|\/>/
 /** In a plain script, other tags may be text. */
-const RETURNS_TAG = /(?:\breturn|=>)\s*\(?\s*<[A-Za-z>]/
+const RETURNS_TAG = /(?:\breturn|=>)\s*(?:\(\s*)?<[A-Za-z>]/
 const SOME_FUNCTIONS = 2
 const ACTS = /=>|\b(?:class|def|func|function)\b/
 

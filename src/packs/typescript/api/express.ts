@@ -10,7 +10,7 @@ import { prefixIn, requiredIn } from './routers.ts'
 const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*\[?\s*['"`]/
 // `(req, res) =>`, `list(req: Request, res: Response) {`, `ctx.body = orders`
 const HANDLES =
-  /\(\s*_?req(?:uest)?\b(?:\s*:[^,()]+)?,\s*_?res(?:ponse)?\b(?:\s*:[^,()]+)?(?:,[^()]*)?\)\s*(?::[^={]+)?(?:=>|\{)|\bctx\.(?:body|status)\s*=[^=]/
+  /\(\s*_?req(?:uest)?\b(?:\s*:[^,()]+)?,\s*_?res(?:ponse)?\b(?:\s*:[^,()]+)?(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)|\bctx\.(?:body|status)\s*=[^=]/
 const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)/
 // `(req, res) => …`. Mocks of requests have a third parameter: `rest.get('/orders', (req, res, ctx) => …)`.
 const REQUEST_HANDLER =
