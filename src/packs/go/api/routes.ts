@@ -188,9 +188,9 @@ function mounts(text: string): MountPrefix[] {
 const REGISTERS = new RegExp(
   String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/`,
 )
-// `func (a *App) GetOrders(c echo.Context) error {`, but no helper that returns something else
+// `func (a *App) GetOrders(c echo.Context) error {`, `func Orders() http.HandlerFunc {`, but no helper with other results
 const HANDLES =
-  /^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error|\w+\s+\*gin\.Context\)|\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\))\s*\{/m
+  /^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error|\w+\s+\*gin\.Context\)|\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\)|[^\n]*\)\s*http\.HandlerFunc)\s*\{/m
 
 export const goRoutes: Pack = {
   id: 'go/api/routes',

@@ -65,7 +65,7 @@ export const fileRouters: Pack = {
     '@vercel/node': ['Vercel Functions', 'framework'],
     '@netlify/functions': ['Netlify Functions', 'framework'],
   },
-  roles: [{ layer: 'entry', registers: NITRO_HANDLER }],
+  roles: [{ layer: 'entry', registers: /\bdefine(?:\w*Event|Cached)Handler\(|\beventHandler\(/ }],
   entries,
   example: { api: [example] },
 }
