@@ -22,6 +22,10 @@ const CLOSURE = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\
 const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
 const MOUNTED_VARIABLE = new RegExp(String.raw`${MOUNT}(\w+)\s*\)`)
 const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)\(`)
+// `r.Route("/orders", orders.Routes)`, `r.Group(orders.Routes)`
+const MOUNTED_FUNCTION = new RegExp(
+  String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*([A-Za-z_][\w.]*)\s*\)`,
+)
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))`, 'g')
@@ -152,6 +156,8 @@ export function routersOf(all: readonly string[]): Routers {
     if (variable) mounted.set(`${fn}#${variable}`, pathAt(index, on, path, stripped))
     const [, onto = '', callPath = '', strippedPath = '', maker, method = ''] = MOUNTED_CALL.exec(line) ?? []
     if (maker) calls.push({ fn: maker + method, mounted: true, path: pathAt(index, onto, callPath, strippedPath) })
+    const [, above = '', chain = '', routePath = '', given] = MOUNTED_FUNCTION.exec(line) ?? []
+    if (given) calls.push({ fn: given, mounted: true, path: pathAt(index, above, chained(chain), routePath) })
   }
   const readVariable = (index: number, line: string) => {
     const [, group, parent = '', chain = '', path = ''] =
@@ -178,8 +184,8 @@ export function routersOf(all: readonly string[]): Routers {
     else
       for (const call of givenIn(wholeCall(lines, index), (name, chain = '') => pathAt(index, name, chained(chain))))
         (call.path.prefix !== '/' || call.path.given ? calls : others).push(call)
-    // `includes` excludes most lines much faster than the patterns.
-    if (line.includes('.Mount(') || line.includes('.Handle(')) readMount(index, line)
+    // These checks exclude most lines much faster than the patterns.
+    if (/\.(?:Mount|Handle|Route|Group)\(/.test(line)) readMount(index, line)
     if (line.includes('=') || line.includes('var')) readVariable(index, line)
     if (line.includes('func')) readClosure(index, line)
     if (!raw.includes('{') && !raw.includes('}')) continue

@@ -17,6 +17,7 @@ test.each([
   ['mux.HandleFunc("GET /orders/{$}", h.List)', 'GET /orders h.List'],
   ['r.Path("/orders").Methods("GET").HandlerFunc(h.List)', 'GET /orders h.List'],
   ['api.PathPrefix("/raw").\n\tHandler(h.Raw).Methods("GET")', 'GET /raw h.Raw'],
+  ['orders := r.Path("/orders").Subrouter()\norders.Methods("PUT").HandlerFunc(h.Edit)', 'PUT /orders h.Edit'],
   ['users.Handle("", h.Users).Methods("GET")', 'GET / h.Users'],
   ['g.Group("/user").Use(auth).POST("", h.Add)', 'POST /user h.Add'],
   ['r.Get("/orders/", auth, http.HandlerFunc(h.List))', 'GET /orders h.List'],
@@ -150,6 +151,7 @@ test('finds the end of a registration, and reads a changed line without its impo
 
 test.each([
   ['r.Mount("/orders", orders.Routes())', [{ prefix: '/orders', name: 'orders.Routes' }]],
+  ['r.With(auth).Route("/orders", orders.Routes)', [{ prefix: '/orders', name: 'orders.Routes' }]],
   ['api := r.Group("/api/{shop}")', [{ prefix: '/api/:shop' }]],
   ['r.Route("/orders", func(r chi.Router) {', [{ prefix: '/orders' }]],
   ['register(r.Group("/"))', []],

@@ -44,6 +44,8 @@ const REGISTRATIONS = [
   String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*/[^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
   String.raw`${ON}\.Path(?:Prefix)?\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
+  // `orders.Methods("GET").HandlerFunc(…)`
+  String.raw`\b(?<router>\w+)(?<chain>\.Methods\([^()]*\))\.(?<method>Handle)r(?:Func)?\(`,
 ].map((form) => new RegExp(form))
 
 function registration(
@@ -207,7 +209,7 @@ export const goRoutes: Pack = {
   ],
   entries: routesIn,
   entriesEre: [
-    `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path)\\([[:space:]]*"`,
+    `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path|Methods)\\([[:space:]]*"`,
     `\\((http\\.Method|"(${METHOD})",)`,
   ].join('|'),
   mounts: {
