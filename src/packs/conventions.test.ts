@@ -54,6 +54,8 @@ test.each([
   ['a.go', 'import "shop/pkg/log"\nlog.Infof("x")', ['logging:logger']],
   ['a.go', 'package orders\nfmt.Println("x")', ['logging:fmt']],
   ['a.go', 'package main\nfmt.Println("x")', []],
+  ['a.go', 'os.Getenv("SHOP_URL")\nos.Getenv(shopURL)\nos.Getenv("PATH")', ['config:getenv', 'config:getenv']],
+  ['store/dbtest/a.go', 'os.Getenv("SHOP_URL")', []],
   ['a.go', 'fmt.Errorf("x: %w", err)\nfmt.Errorf("x")\n\treturn nil, err', ['errors:wrap', 'errors:bare']],
 ])('finds the habits in %s: %j', (path, text, ways) => {
   expect(waysIn(path, text)).toEqual(ways)

@@ -112,6 +112,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['go', 'nc.Publish("orders.created", data)', 'PUBLISH event:orders.created'],
   ['go', 'w.WriteMessages(ctx, &msg)', 'PUBLISH event:msg'],
   ['go', 's.eventBus.Publish(hub.Message{', 'PUBLISH event:eventBus'],
+  ['go', 'bus.Publish(ctx, &cmd.SendMail{', 'PUBLISH event:bus'],
   ['go', 'bot.SendMessage(chat, text)'],
   ['go', 's.mailQueue.Send(ctx, msg)', 'SEND event:mailQueue'],
 ])('%s: %s', (id, line, ...found) => {

@@ -90,6 +90,20 @@ test("finds the unchanged files that a change breaks, affects or doesn't affect"
   expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(7)
 })
 
+test('lists only the lines that call the method of the changed Go type', () => {
+  const store = (of: string) => `type ${of}Store struct{}\n\nfunc (s *${of}Store) Close() {\n}\n`
+  const repo = scratchRepo({
+    'go.mod': 'module shop\n',
+    'orders.go': `package shop\n\n${store('Order')}`,
+    'carts.go': `package shop\n\n${store('Cart')}`,
+    'stop.go':
+      'package shop\n\nfunc stop(carts *CartStore, orders *OrderStore) {\n\tcarts.Close()\n\torders.Close()\n}\n',
+  })
+  writeFiles(repo, { 'orders.go': `package shop\n\n${store('Order').replace('{\n}', '{\n\tone()\n}')}` })
+  const { impacted } = analyze(repo, { atlas: null })
+  expect(impacted.map(({ impact }) => impact.symbols.map(({ name, line }) => `${name} ${line}`))).toEqual([['Close 5']])
+})
+
 test('finds the callers of cached functions and of modules with very short names', () => {
   const repo = scratchRepo({
     'src/db.ts': "import { cache } from 'react'\nexport const find = cache(async (id: string) => {\n  return id\n})\n",

@@ -47,6 +47,8 @@ function isMember(path: string, code: string, index: number, word: string): bool
   )
 }
 
+const withoutCalls = (line: string, name: string): string => line.replaceAll(`.${name}(`, '._(')
+
 /** Finds what a file uses from others. */
 export interface Taken {
   /** Returns the files that it refers to, including removed ones. */
@@ -120,16 +122,24 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     const text = run.textOf(path)
     const lines = bareCode(path, text).split('\n')
     const starts = [1, ...functionsAt(run, path).map(({ line }) => line), lines.length + 1]
+    const callsIn = (piece: readonly string[]) =>
+      languageOf(path).callsIn?.(path, text, piece.join('\n'), gone.filesWithGone, gone.names) ?? []
     return starts.slice(0, -1).flatMap((start, at) => {
       const piece = lines.slice(start - 1, starts[at + 1]! - 1)
-      if (!piece.some((line) => line.match(WORD)?.some((word) => own.includes(word)))) return []
-      const refs = languageOf(path).callsIn?.(path, text, piece.join('\n'), gone.filesWithGone, gone.names) ?? []
-      return piece.flatMap((line, index) => {
-        const words = new Set(line.match(WORD))
-        return refs.flatMap((ref) => {
-          const as = memberName(ref.fn)
-          return words.has(as) ? { ...ref, as, line: start + index } : []
-        })
+      const words = piece.map((line) => new Set(line.match(WORD)))
+      if (!words.some((each) => own.some((word) => each.has(word)))) return []
+      return callsIn(piece).flatMap((ref) => {
+        const as = memberName(ref.fn)
+        const places = words.flatMap((each, index) => (each.has(as) ? index : []))
+        // Other types may have a method with this name, too.
+        const isMeant = (index: number) =>
+          places.length === 1 ||
+          !ref.fn.includes('.') ||
+          !own.includes(as) ||
+          callsIn(piece.map((line, other) => (other === index ? line : withoutCalls(line, as)))).some(
+            ({ file, fn }) => file === ref.file && fn === ref.fn,
+          )
+        return places.filter(isMeant).map((index) => ({ ...ref, as, line: start + index }))
       })
     })
   }

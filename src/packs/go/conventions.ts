@@ -115,7 +115,8 @@ const concerns: Concern[] = [
         id: 'getenv',
         label: 'os.Getenv directly',
         kw: ['os.Getenv'],
-        ere: '\\bos\\.(Getenv|LookupEnv)\\(',
+        // `os.Getenv("PATH")` and the like belong to the system, not to the application's settings.
+        ere: '\\bos\\.(Getenv|LookupEnv)\\(("[^"]*_|"(PORT|HOST|DEBUG|ENV)"|[a-z.]*[A-Z])',
         competesIn: USES_SETTINGS,
         isMakeshift: true,
       },
