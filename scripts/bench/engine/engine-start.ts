@@ -37,7 +37,7 @@ export const startLoad: Row = {
     return used
   },
   against: 'what it should stay below',
-  unavoidable: async () => 2000,
+  unavoidable: async () => 1000,
 }
 
 async function listed(): Promise<number> {
