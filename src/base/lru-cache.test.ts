@@ -22,3 +22,23 @@ test('evicts the least recently used value when a cache or all caches together a
   LruCache.limitAll(100 * MB)
   expect(kept()).toBe('-4----')
 })
+
+test('keeps the values of the latest jobs if they need more than fits', () => {
+  LruCache.limitAll(50 * MB)
+  const [texts, trees] = [new LruCache<number>(30 * MB), new LruCache<number>(30 * MB, { isStrict: true })]
+  const job = (memory: LruCache<number>, names: string) => {
+    LruCache.startJob(60 * MB)
+    return Array.from(names, (name) => memory.get(name) ?? memory.keep(name, 0, 10 * MB)).length
+  }
+  const kept = (memory: LruCache<number>) =>
+    Array.from('abcdefgh')
+      .filter((name) => memory.get(name) !== undefined)
+      .join('')
+  job(trees, 'abcd')
+  job(texts, 'abcd')
+  expect([kept(trees), kept(texts)]).toEqual(['ab', 'abc'])
+  for (const _ of [1, 2, 3, 4]) job(texts, 'abcdefgh')
+  expect([kept(trees), kept(texts)]).toEqual(['', 'abcde'])
+  for (const _ of [1, 2, 3, 4, 5]) job(texts, 'gh')
+  expect(kept(texts)).toBe('gh')
+})

@@ -17,14 +17,23 @@ const all: LruCache<unknown>[] = []
 let taken = 0
 let uses = 0
 
+/** The values of `uses` when the latest jobs started. */
+const jobs: number[] = []
+/** Enough for several changes that are analyzed in turn. */
+const MOST_JOBS = 4
+let mostForJobs = 0
+
 /** An LRU cache, limited by size in characters. */
 export class LruCache<T> {
   readonly #most: number
+  readonly #isStrict: boolean
   readonly #kept = new Map<string, Kept<T>>()
   #size = 0
 
-  constructor(most: number) {
+  /** With `isStrict`, `most` also applies to the values of the latest jobs; see `startJob`. */
+  constructor(most: number, { isStrict = false } = {}) {
     this.#most = most
+    this.#isStrict = isStrict
     all.push(this)
   }
 
@@ -43,15 +52,25 @@ export class LruCache<T> {
     const kept = { value, size: size + name.length, used: now, placed: now }
     this.#kept.set(name, kept)
     this.#count(kept.size)
-    while (this.#size > this.#most) this.#forgetOldest()
-    LruCache.#makeRoom()
+    const fits = this.#makeRoom() || !this.#isStrict
+    if (!fits || !LruCache.#makeRoomInAll()) this.#forget(name)
     return value
+  }
+
+  /**
+   * Call this before a job that uses many values in turn. Values of the latest jobs aren't evicted and may exceed the
+   * limits, up to `most` characters in all caches. Further ones aren't cached: each would replace the value that the next
+   * job needs first, so that job would find none of them.
+   */
+  static startJob(most: number): void {
+    mostForJobs = most
+    if (jobs.push(uses) > MOST_JOBS) jobs.shift()
   }
 
   /** Limits the caches of this thread together to this many characters. */
   static limitAll(most: number): void {
     mostInAll = most
-    LruCache.#makeRoom()
+    LruCache.#makeRoomInAll()
   }
 
   /** The size of all caches of this thread, in characters. */
@@ -59,8 +78,14 @@ export class LruCache<T> {
     return taken
   }
 
-  static #makeRoom(): void {
-    while (taken > mostInAll) longestUnused().#forgetOldest()
+  static #makeRoomInAll(): boolean {
+    while (taken > mostInAll) if (!longestUnused().#forgetOldest()) return taken <= mostForJobs
+    return true
+  }
+
+  #makeRoom(): boolean {
+    while (this.#size > this.#most) if (!this.#forgetOldest()) return false
+    return true
   }
 
   /** Approximate last access of the oldest entry, as a value of `uses`. */
@@ -69,16 +94,19 @@ export class LruCache<T> {
     return oldest?.placed ?? Number.POSITIVE_INFINITY
   }
 
-  #forgetOldest(): void {
+  /** Returns false if only values of the latest jobs are left. */
+  #forgetOldest(): boolean {
     for (const [name, kept] of this.#kept) {
       if (kept.used === kept.placed) {
-        this.#forget(name)
-        return
+        const isEvicted = kept.used <= (jobs[0] ?? Number.POSITIVE_INFINITY)
+        if (isEvicted) this.#forget(name)
+        return isEvicted
       }
       kept.placed = kept.used
       this.#kept.delete(name)
       this.#kept.set(name, kept)
     }
+    return false
   }
 
   #forget(name: string): void {

@@ -1,3 +1,4 @@
+import { getHeapStatistics } from 'node:v8'
 import { parentPort, workerData } from 'node:worker_threads'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { type AnalyzeOptions, analyze } from '../../analysis/analyze.ts'
@@ -16,6 +17,8 @@ import type { AnalyzeJob, WorkerJob, WorkerOptions, WorkerReply } from './worker
 const REST_MS = 1000
 let rest: NodeJS.Timeout | undefined
 const { persist } = workerData as WorkerOptions
+/** For the values of the latest jobs, in characters. The analysis itself needs several times as much memory. */
+const CACHE_LIMIT = getHeapStatistics().heap_size_limit / 8
 /** Worktrees that this thread has analyzed. */
 const known = new Set<string>()
 /** Only the latest analysis waits to be stored, because it keeps everything that it has read in memory. */
@@ -26,6 +29,7 @@ const reply = (message: WorkerReply, handedOver: ArrayBuffer[] = []) => parentPo
 parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
   clearTimeout(rest)
   LruCache.limitAll(cacheLimit)
+  LruCache.startJob(CACHE_LIMIT)
   try {
     const onProgress = throttleProgress((progress) => reply({ id, progress }))
     if (job.kind === 'scan') return reply({ id, result: scan(job.repo), cached: LruCache.used })
