@@ -47,7 +47,7 @@ test('shows five changes, and folds the others unless one of them is open', asyn
 
 test('checks out a branch for review, shows the progress, opens the review and removes it after confirmation', async () => {
   const own = workItem('own')
-  const review: WorkItem = workItem('r1', { review: { input: 'login', label: 'PR #12' } })
+  const review: WorkItem = workItem('r1', { changed: 0, review: { input: 'login', label: 'PR #12' } })
   const engine = await playEngine([own], {
     answers: { '/api/review': { ok: true }, '/api/review/cancel': { ok: true }, '/api/review/remove': { ok: true } },
   })
@@ -82,9 +82,11 @@ test('checks out a branch for review, shows the progress, opens the review and r
   const remove = page.getByRole('button', { name: 'Remove' })
   await remove.click()
   expect(asked).not.toContain('POST /api/review/remove?s=r1')
+  await tell('sessions', [own, { ...review, changed: 2 }])
   await remove.click()
   await page.getByRole('heading', { name: 'Change own' }).waitFor()
-  expect(questions[0]).toBe('Remove this review and delete its checkout?')
+  const question = 'Remove this review and delete its checkout?'
+  expect(questions).toEqual([question, `${question} The uncommitted edits of 2 files there will be lost.`])
   expect(await page.locator('#toast').textContent()).toBe('Review removed')
 
   answers['/api/review'] = { error: 'Already importing other.' }

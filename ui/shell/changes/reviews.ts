@@ -2,8 +2,9 @@ import { engineUrl } from '../../../common/engine-api.ts'
 import { currentRepo } from '../../core/change/changes.ts'
 import { postJson } from '../../core/engine/requests.ts'
 import { redraw } from '../../core/state/redraw.ts'
-import { listFlags } from '../../core/state/state.ts'
+import { listFlags, pageState } from '../../core/state/state.ts'
 import { on } from '../../kit/events.ts'
+import { plural } from '../../kit/pieces/text.ts'
 import { toast } from '../../kit/toast.ts'
 import { applyChanges } from '../open/bookkeeping.ts'
 
@@ -19,8 +20,15 @@ export function startReviews(): void {
   on('click', '#sessions [data-cancel]', ({ dataset }) => cancelReview(dataset.cancel!))
   on('click', '#sessions [data-refresh]', ({ dataset }) => void refreshReview(dataset.refresh!))
   on('click', '#sessions [data-remove]', ({ dataset }) => {
-    if (confirm('Remove this review and delete its checkout?')) void removeReview(dataset.remove!)
+    if (confirm(removalQuestion(dataset.remove!))) void removeReview(dataset.remove!)
   })
+}
+
+/** Agents leave their edits in a review's checkout uncommitted. */
+function removalQuestion(id: string): string {
+  const changed = pageState.changes.find((change) => change.id === id)?.changed
+  const lost = changed ? ` The uncommitted edits of ${plural(changed, 'file')} there will be lost.` : ''
+  return `Remove this review and delete its checkout?${lost}`
 }
 
 /** Checks out a branch or pull request in a separate folder. Events report the progress. */
