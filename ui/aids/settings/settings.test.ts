@@ -50,7 +50,7 @@ test('switches sections with the keyboard, and asks before it removes a project'
   expect(await dialog.count()).toBe(0)
 })
 
-test("keeps the sheet open if a choice of AI can't be saved", async () => {
+test("says why a setting or a choice of AI can't be saved, and keeps the sheet open", async () => {
   const refuse = () => Response.json({ error: 'No.' }, { status: 500 })
   const answers = { '/api/setup': SETUP, '/api/ai': refuse, '/api/settings': refuse, '/api/ai/local': { servers: [] } }
   const { page } = await playEngine([workItem('a')], { answers })
@@ -70,4 +70,8 @@ test("keeps the sheet open if a choice of AI can't be saved", async () => {
   await expect.poll(() => said.isVisible()).toBe(true)
   expect(await said.textContent()).toBe("Couldn't save that")
   expect(await sheet.isVisible()).toBe(true)
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Meta+,')
+  await page.getByRole('switch', { name: 'Share usage data' }).click()
+  await expect.poll(() => said.textContent()).toBe('No.')
 })

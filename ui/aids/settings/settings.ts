@@ -175,9 +175,10 @@ function settingsKeyHandler(event: KeyboardEvent): boolean {
 
 /** Saves preferences, and shows what the engine has stored. */
 async function savePrefs(body: BodyOf<'POST /api/settings'>): Promise<void> {
-  await postSetup(engineUrl('POST /api/settings'), body)
+  const { error } = await postSetup(engineUrl('POST /api/settings'), body)
   await loadSetupInfo()
   renderSettings()
+  if (error) toast(error)
 }
 
 async function turn(name: string, wanted: boolean): Promise<void> {
