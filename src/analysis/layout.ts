@@ -16,9 +16,9 @@ const LAYERS: Record<Column, readonly Layer[]> = {
   effects: [],
 }
 const ROUNDS = 4
-/** Scripts of a web client, also those that no screen on the map uses. */
+/** Folders of web clients. Their scripts belong to the UI even if no screen on the map uses them. */
 const CLIENT =
-  /(?:^|\/)(?:(?:[\w-]+[-_])?(?:frontend|front-end|ui)|(?<!packages\/)components?)\/.*\.[cm]?[jt]s$|^(?:(?:apps|packages)\/)?client\/.*\.[cm]?[jt]s$/
+  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.[cm]?[jt]s$/
 
 /**
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
