@@ -45,6 +45,11 @@ test.each([
   ['settings.py', 'os.environ["PORT"]', []],
   ['a.py', 'from pydantic import BaseModel\nclass Order(BaseModel):', ['validation:pydantic']],
   ['a.py', 'from app.db import BaseModel\nclass Order(BaseModel):\nclass OrderOut(Schema):', []],
+  [
+    'a.py',
+    'from rest_framework import serializers\nclass A(serializers.ModelSerializer):\nclass B(forms.ModelForm):',
+    ['validation:serializers', 'validation:forms'],
+  ],
   ['a.py', 'datetime.now()\ndatetime.now( tz=UTC)\ndatetime.now(zone)', ['dates:naive', 'dates:aware']],
   ['a.go', 'import "log"\nlog.Fatalf("x")\nfmt.Println("x")', ['logging:stdlog']],
   ['a.go', 'import "log/slog"\nlogger.Info("x")', ['logging:slog']],

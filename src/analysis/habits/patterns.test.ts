@@ -56,6 +56,15 @@ test('compares the change with the habits of the repository', () => {
   expect(analyze(repo).patterns.map(({ verdict, variant }) => `${verdict} ${variant}`)).toEqual(['follows got'])
 })
 
+test("doesn't call a way the first one if others are only counted", () => {
+  const repo = scratchRepo({
+    'shop/forms.py': 'class OrderForm(forms.ModelForm):\n    pass\n',
+    'shop/api.py': 'a = 1\n',
+  })
+  writeFiles(repo, { 'shop/api.py': 'from pydantic import BaseModel\n\nclass Order(BaseModel):\n    pass\n' })
+  expect(analyze(repo).patterns).toEqual([])
+})
+
 test('compares code with its own package, and leaves out moved code', () => {
   const repo = scratchRepo({
     'server/package.json': '{}',

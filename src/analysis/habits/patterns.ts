@@ -72,8 +72,11 @@ function checkConcerns(run: Run): UntitledFinding[] {
     const counts = isUsed ? countsOf(concern) : []
     const uses = counts.map((count, n): Use => ({ variant: concern.variants[n]!, locations: places[n]!, count }))
     const rivals = uses.filter(({ variant }) => !variant.isOnlyCounted)
+    const isKnown = uses.some(({ variant, count }) => variant.isOnlyCounted && count.total > 0)
     report({ step: 3, done: at + 1, total: concerns.length })
-    return uses.flatMap((use) => findingOf(concern, use, rivals, rules, isOld) ?? [])
+    return uses
+      .flatMap((use) => findingOf(concern, use, rivals, rules, isOld) ?? [])
+      .filter(({ verdict }) => verdict !== 'first' || !isKnown)
   })
 }
 

@@ -94,6 +94,22 @@ const concerns: Concern[] = [
         ere: '\\(Schema\\)|\\bfields\\.(Str|Int|Nested)\\(',
         texts: importing('marshmallow'),
       },
+      // Forms and serializers validate what they are made for. Other input may need another library.
+      {
+        id: 'serializers',
+        label: 'Django REST serializers',
+        kw: ['serializer'],
+        ere: '\\((\\w+\\.)*\\w*Serializer\\)',
+        texts: importing('rest_framework'),
+        isOnlyCounted: true,
+      },
+      {
+        id: 'forms',
+        label: 'form classes',
+        kw: [],
+        ere: '^class \\w+\\((\\w+\\.)*\\w*Form\\)',
+        isOnlyCounted: true,
+      },
     ],
   },
   {
@@ -105,6 +121,7 @@ const concerns: Concern[] = [
         label: 'datetime.now() / utcnow()',
         kw: ['datetime.now', 'utcnow'],
         ere: 'datetime\\.(now|utcnow)\\(\\)',
+        isMakeshift: true,
       },
       {
         id: 'aware',

@@ -12,7 +12,8 @@ export function namespaceMounts(text: string): MountPrefix[] {
   const created = callsOf(text, NAMESPACE).flatMap((call): MountPrefix[] => {
     const [name, api] = call.names
     const path = textIn(text, argumentOf(call, 'path', 2) ?? argumentOf(call, 'name', 0))
-    if (path === undefined) return []
+    // A name such as 'Orders of today' is only a title. Such namespaces are mounted at a path.
+    if (path === undefined || !/^[a-z\d_/<>:|.-]*$/.test(path)) return []
     const prefix = templatePath(path)
     return api ? [{ prefix, name, on: api }] : [{ prefix, on: name, byDefault: true }]
   })
