@@ -13,8 +13,15 @@ import type { AnalyzeJob, WorkerJob, WorkerOptions, WorkerReply } from './worker
 
 // Entry point of the worker thread. The analysis runs git synchronously, which would block the engine's event loop.
 
-/** Idle time before the garbage collection. */
+/** Idle time before the latest analysis is stored. */
 const REST_MS = 1000
+/**
+ * Idle time before the garbage collection. It also discards optimized code, which slows down the next analysis by half,
+ * so wait until the user pauses.
+ */
+const COLLECT_MS = 20_000
+/** In bytes. With more garbage than this, the collection starts together with the storing. */
+const MOST_GARBAGE = 64 * 1024 * 1024
 let rest: NodeJS.Timeout | undefined
 const { persist } = workerData as WorkerOptions
 /** For the values of the latest jobs, in characters. The analysis itself needs several times as much memory. */
@@ -68,9 +75,19 @@ function storeLatest(): void {
   unstored = undefined
 }
 
+let liveBytes = 0
+
 function tidyUp(): void {
   storeLatest()
+  if (getHeapStatistics().used_heap_size > liveBytes + MOST_GARBAGE) collect()
+  rest = setTimeout(() => {
+    collect()
+    // V8 returns the memory that a collection has freed only with the next one.
+    rest = setTimeout(collect, COLLECT_MS / 2)
+  }, COLLECT_MS)
+}
+
+function collect(): void {
   collectGarbage()
-  // V8 returns the memory that a collection has freed only with the next one.
-  rest = setTimeout(collectGarbage, 10 * REST_MS)
+  liveBytes = getHeapStatistics().used_heap_size
 }
