@@ -149,9 +149,16 @@ export class AgentSessions {
     if (before.length > 0) this.#changed()
   }
 
+  /** Returns the conversation that last changed a worktree, even if that was days ago. */
+  lastEditor(id: string): AgentSession | undefined {
+    const [last] = inRecipientOrder([...(this.#agents.get(id)?.values() ?? [])])
+    return last?.changedAt ? last : undefined
+  }
+
   /** Adds a conversation that was found on disk. */
   recall(id: string, conversation: Conversation): AgentSession {
-    const agent = sessionOf(conversation, 'idle')
+    const changedAt = this.#agents.get(id)?.get(keyOf(conversation))?.changedAt
+    const agent = { ...sessionOf(conversation, 'idle'), ...(changedAt && { changedAt }) }
     this.#set(id, agent)
     this.#changed()
     return agent

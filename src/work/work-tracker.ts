@@ -40,7 +40,10 @@ const SLOW_MS = 3000
 const FORGET_MS = 30 * 24 * 60 * 60 * 1000
 
 /** The agents' conversations, without the functions that need to know the worktrees. */
-type KnownAgents = Pick<AgentSessions, 'in' | 'find' | 'recall' | 'lastReportAt' | 'setIdle' | 'setWorking' | 'forget'>
+type KnownAgents = Pick<
+  AgentSessions,
+  'in' | 'find' | 'lastEditor' | 'recall' | 'lastReportAt' | 'setIdle' | 'setWorking' | 'forget'
+>
 
 /** Finds the changes in all watched repositories, and keeps their analyses up to date. */
 export class WorkTracker extends EventEmitter<TrackerEvents> {

@@ -5,6 +5,7 @@ import type { Comment } from '../../../common/records/comments.ts'
 import { openInClaude, storeTranscript } from '../../../test/support/agents/agents.ts'
 import { scratchRepo, writeFiles } from '../../../test/support/scratch.ts'
 import { trackWork } from '../../../test/support/tracked-work.ts'
+import { changeIdOf } from '../../base/change-id.ts'
 import { add, claim } from '../../comments/comments.ts'
 import { createAgentActivity } from './activity.ts'
 import { createAutoSend, nextStep } from './auto-send.ts'
@@ -117,6 +118,11 @@ test('wakes the agent that has made the change, even if another one is working i
   attach('codex', 2, 'edit')
   add(path, { text: 'Why?' })
   expect(later(1000)).toEqual([maker.key])
+  // By then, no agent is listed with the change.
+  vi.advanceTimersByTime(48 * 60 * MINUTE)
+  add(path, { text: 'Why so?' })
+  expect(later(1000)).toEqual([maker.key])
+  expect(tracker.agents.in(changeIdOf(path))).toMatchObject([{ key: maker.key }])
 })
 
 test('detects by the transcript that an agent was stopped, or that it exists without hooks', async () => {

@@ -23,7 +23,10 @@ export interface Recipients {
   bestRecipient(change: WorktreeSession): AgentSession | undefined
   /** Returns which comments on a change a conversation gets automatically: none about earlier work. */
   filterFor(id: string, key: string): Pick<ClaimFilter, 'candidates' | 'since'>
-  /** Registers the latest stored conversation of the worktree, unless resuming it has failed before. */
+  /**
+   * Registers the conversation that made the change, or else the latest one that is stored. Skips those that couldn't be
+   * resumed before.
+   */
   attachLatestStored(change: WorktreeSession): AgentSession | undefined
   /** Releases comments whose recipient is gone, so that any agent may take them. Returns their number. */
   readdressGone(change: WorktreeSession): number
@@ -89,6 +92,8 @@ export function createRecipients(host: AgentsHost): Recipients {
       return { candidates: tracker.agents.in(id).filter(canReceive), since: change && commentsSince(change) }
     },
     attachLatestStored({ id, path }) {
+      const editor = tracker.agents.lastEditor(id)
+      if (editor && !lost.has(editor.key) && isResumable(editor)) return tracker.agents.recall(id, editor)
       const found = latestConversation(path, (folder) => tracker.innermostWorktree(folder) === path)
       return found && !lost.has(`${found.kind}:${found.sessionId}`) ? tracker.agents.recall(id, found) : undefined
     },
