@@ -1,8 +1,14 @@
+import { once } from '../../../../common/once.ts'
 import type { EntryDefinition, Pack } from '../../contract.ts'
+import { codeOf } from '../../shared/code.ts'
 import { parenthesesAt } from '../../shared/parentheses.ts'
 import { celery as example } from '../examples/celery.ts'
 
-const DECORATOR = /^[ \t]*@(?:\w+\.)?(?:shared_task|task|actor|job)\b/
+const TASK = String.raw`[ \t]*@(?:\w+\.)?(?:shared_task\w*|(?:db_)?(?:periodic_)?task|actor|(?:scheduled_)?job)\b`
+const DECORATOR = new RegExp(`^${TASK}`)
+// Their tasks are commands for developers, or the steps of a load test.
+const OTHER_TASKS = String.raw`(?:^|\n)(?:from|import)[ \t]+(?:invoke|fabric|locust)\b`
+const DECLARES = new RegExp(String.raw`^(?![\s\S]*${OTHER_TASKS})[\s\S]*(?:^|\n)${TASK}`)
 const FUNCTION = /^\s*(?:async\s+)?def\s+(\w+)/
 const NAME = /\b(?:actor_)?name\s*=\s*['"]([\w.:-]+)['"]/
 
@@ -11,9 +17,12 @@ const REACH = 5
 const LONGEST_DECORATOR = 30
 
 function entries(text: string): EntryDefinition[] {
+  if (!DECLARES.test(text)) return []
   const lines = text.split('\n')
+  const bare = once(() => codeOf(text, 'python').bare.split('\n'))
   return lines.flatMap((line, index): EntryDefinition[] => {
-    if (!DECORATOR.test(line)) return []
+    // Documentation may contain examples.
+    if (!DECORATOR.test(line) || !DECORATOR.test(bare()[index] ?? '')) return []
     const decorator = decoratorAt(lines, index)
     const below = lines.slice(index + decorator.length, index + decorator.length + REACH)
     const name = below.map((next) => FUNCTION.exec(next)?.[1]).find(Boolean)
@@ -38,7 +47,7 @@ export const celery: Pack = {
     rq: ['RQ', 'queue'],
     apscheduler: ['APScheduler', 'queue'],
   },
-  roles: [{ layer: 'entry', registers: new RegExp(DECORATOR, 'm') }],
+  roles: [{ layer: 'entry', registers: DECLARES }],
   entries,
   example: { jobs: [example] },
 }
