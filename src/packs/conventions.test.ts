@@ -24,6 +24,7 @@ test.each([
   ['a.ts', 'prisma.order.findMany()\nthis.prismaService.order.count()', ['db:orm', 'db:orm']],
   ['a.ts', "knex('orders')\npool.query(' SELECT 1')\nOrder.findAll()", ['db:knex', 'db:raw', 'db:sequelize']],
   ['migrations/a.js', "knex('orders')", []],
+  ['a.ts', "db.selectFrom('orders')\nthis.updateTable(rows)", ['db:kysely']],
   ['a.ts', "import { Repository } from 'typeorm'\nthis.orderRepository.save(order)", ['db:typeorm']],
   ['a.ts', 'this.orderRepository.save(order)', []],
   ['a.ts', 'log.info(a)\nLogger.error(a)\nconsole.log(a)', ['logging:logger', 'logging:logger', 'logging:console']],

@@ -103,7 +103,7 @@ const concerns: Concern[] = [
         id: 'kysely',
         label: 'Kysely',
         kw: ['kysely'],
-        ere: '\\.(?:selectFrom|insertInto|updateTable|deleteFrom)\\(',
+        ere: '\\.(?:selectFrom|insertInto|updateTable|deleteFrom)\\([\'"`]',
       },
     ],
   },

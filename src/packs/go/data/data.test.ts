@@ -57,6 +57,16 @@ func (o *Old) TableName() string {
 type Request struct {
 	Body string
 }
+
+const tableBill = "bill"
+
+type Bill struct {
+	ID uint
+}
+
+func (*Bill) TableName() string {
+	return tableBill
+}
 `
     expect(gorm.schema?.tables(text, 'models.go')).toEqual([
       {
@@ -68,6 +78,7 @@ type Request struct {
       },
       { name: 'categories', source: 'GORM model', line: 11, fields: ['name'], aliases: ['Category'] },
       { name: 'legacy_orders', source: 'GORM model', line: 15, fields: ['id'], aliases: ['Old'] },
+      { name: 'bill', source: 'GORM model', line: 29, fields: ['id'], aliases: ['Bill'] },
     ])
     expect(gorm.schema?.files('order_test.go')).toBe(false)
   })

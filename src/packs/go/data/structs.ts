@@ -8,7 +8,9 @@ export const snake = (name: string): string =>
     .replace(/([A-Z]+)([A-Z][a-z])/g, '$1_$2')
     .toLowerCase()
 
-const TABLE_METHOD = /func\s*\(\s*(?:\w+\s+)?\*?\s*(\w+)\s*\)\s*TableName\s*\(\s*\)\s*string\s*\{\s*return\s+"(\w+)"/g
+const TABLE_METHOD = /func\s*\(\s*(?:\w+\s+)?\*?\s*(\w+)\s*\)\s*TableName\s*\(\s*\)\s*string\s*\{\s*return\s+("?)(\w+)/g
+const constantIn = (text: string, name: string) =>
+  new RegExp(`\\b${name}\\s*(?:string\\s*)?=\\s*"(\\w+)"`).exec(text)?.[1]
 // Excludes structs that end on their first line: the match would include the next one.
 const STRUCTS = /^type[ \t]+(\w+)[ \t]+struct[ \t]*\{(?!.*\})([\s\S]*?)^\}/gm
 const FIELD = /^[ \t]+([A-Z]\w*)[ \t]+[\w.*[\]]/gm
@@ -20,7 +22,12 @@ export function storedStructs(
   source: string,
   nameOf: (struct: string) => string,
 ): SchemaTable[] {
-  const named = new Map([...text.matchAll(TABLE_METHOD)].map(([, type = '', table = '']) => [type, table]))
+  const named = new Map(
+    [...text.matchAll(TABLE_METHOD)].flatMap(([, type = '', quote, name = '']): [string, string][] => {
+      const table = quote ? name : constantIn(text, name)
+      return table ? [[type, table]] : []
+    }),
+  )
   return [...text.matchAll(STRUCTS)].flatMap(({ index, 1: struct = '', 2: body = '' }): SchemaTable[] => {
     if (!named.has(struct) && !isModel(struct, body)) return []
     return [

@@ -4,9 +4,9 @@ import { snake, storedStructs, XORM_TAG } from './structs.ts'
 const SOURCE = 'XORM model'
 
 // Other structs only hold the result of a query.
-const HAS_KEY = /\bxorm:"[^"]*\b(?:pk|autoincr)\b/
+const HAS_KEY = /\bxorm:"[^"]*\b(?:pk|autoincr)\b/i
 
-const SESSION = String.raw`\b(?:s|x|e|sess|session|engine|db)`
+const SESSION = String.raw`\b(?:s|x|e|sess|[sS]ession|[eE]ngine|[dD][bB]|NewSession\([^()]*\))`
 const CALLS = String.raw`(?:\.\s*\w+\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\))*\.\s*`
 // `&order`, `&Order{}`, `new(models.Order)`
 const ROW = String.raw`\(\s*(?:new\()?&?(?:\[\]\*?)?(?:\w+\.)?(\w+)`
