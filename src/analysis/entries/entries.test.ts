@@ -71,6 +71,38 @@ test('finds what changed in each route, with the paths where its router is mount
   })
 })
 
+test('finds handlers that are methods of the router, or that a function wraps', () => {
+  const routes = (...extra: string[]) =>
+    [
+      "import * as ordersController from './orders'",
+      'const orders = withErrors(ordersController)',
+      "app.get('/orders', orders.list)",
+      "const controllers = require('./controllers')",
+      "app.get('/carts', controllers.carts.list)",
+      'class Shops extends Controller {',
+      '  constructor() {',
+      "    this.route({ method: 'get', path: '/shops', handler: this.list })",
+      '  }',
+      '  async list() {',
+      ...extra,
+      '  }',
+      '}',
+    ].join('\n')
+  const list = (value: number) => `export function list() {\n  return ${value}\n}\n`
+  const before = {
+    'src/routes.ts': routes(),
+    'src/orders.ts': list(1),
+    'src/carts.ts': list(1),
+    'src/controllers.js': "const All = module.exports\n\nAll.carts = require('./carts')\n",
+  }
+  const after = { 'src/routes.ts': routes('    log()'), 'src/orders.ts': list(2), 'src/carts.ts': list(2) }
+  expect(entriesOf(before, after)).toEqual({
+    'GET /carts': 'behaviour changed via list()',
+    'GET /orders': 'behaviour changed via list()',
+    'GET /shops': 'handler changed',
+  })
+})
+
 test('reports only the changed method of a path', () => {
   const router = (...extra: string[]) =>
     ["router.route('/orders')", '  .get((req, res) => {', '    list()', ...extra, '  })', '  .post(add)'].join('\n')

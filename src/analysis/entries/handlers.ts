@@ -6,6 +6,13 @@ import { namesOf } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { endOfBody } from '../text/bodies.ts'
 
+/** Returns `ordersController.list` for `orders.list` after `const orders = withErrors(ordersController)`. */
+function unwrapped(text: string, [first = '', ...rest]: readonly string[]): string[] {
+  const wraps = `\\b(?:const|let|var)\\s+${quoted(first)}\\s*=\\s*[\\w$.]+\\(([\\w$]+)\\)`
+  const [, wrapped] = (rest.length > 0 && new RegExp(wraps).exec(text)) || []
+  return wrapped ? [wrapped, ...rest] : []
+}
+
 /** Returns the function that a handler's name refers to in a route table. */
 export function handlerOf(run: Run, file: string, handler: string): FunctionRef | undefined {
   const { definitionOf, importedFrom, declarations } = languageOf(file)
@@ -14,13 +21,17 @@ export function handlerOf(run: Run, file: string, handler: string): FunctionRef 
   const parts = handler.replace(/\.as_view\b.*$/s, '').split('.')
   const names = namesOf(run)
   // The file may only re-export the handler: `export { GET } from './orders'`.
-  const meant = names.meant(file, parts) ?? (parts.length === 1 ? names.origin({ file, fn: handler }) : undefined)
+  const meant =
+    names.meant(file, parts) ??
+    names.meant(file, unwrapped(content, parts)) ??
+    (parts.length === 1 ? names.origin({ file, fn: handler }) : undefined)
   if (meant) return meant
   const [first = '', last = first] = [parts[0], parts.at(-1)]
   const from = importedFrom(file, content, first, run.workingFiles)
   if (from) return { file: from, fn: last }
-  const own = [...functionsAt(run, file), ...declarations(content)].some(({ name }) => name === first)
-  return own ? { file, fn: first } : undefined
+  const own = first === 'this' && parts.length === 2 ? last : first
+  if ([...functionsAt(run, file), ...declarations(content)].some(({ name }) => name === own)) return { file, fn: own }
+  return undefined
 }
 
 interface Definition {

@@ -1,4 +1,4 @@
-import type { Declared, Given, TypedName } from '../contract.ts'
+import { type Declared, type Given, quoted, type TypedName } from '../contract.ts'
 import { lineCounter } from '../shared/line-counter.ts'
 
 const NAME = '[\\w$]+'
@@ -12,10 +12,11 @@ const LISTED = new RegExp(`^[ \\t]*export\\s*(?:type\\s*)?\\{([^{}]*)\\}(?:\\s*f
 const MADE = '(?:new\\s+|(?:async\\s+)?function\\s*\\*?\\s*|(?:abstract\\s+)?class\\s+|(?:[\\w$.]+\\(\\s*)+)?'
 const WHOLE = new RegExp(`${AS_DEFAULT}(?:${REQUIRED}|${MADE}(${NAME}))`, 'gm')
 const OBJECT = new RegExp(`${AS_DEFAULT}\\{([^{}]*)\\}`, 'gm')
-const MEMBER = new RegExp(
-  `^[ \\t]*(?:module\\.)?exports\\.(${NAME})\\s*=\\s*(?:${REQUIRED}(?:\\.(${NAME}))?|(${NAME})\\s*;?[ \\t]*$)`,
-  'gm',
-)
+const members = (owner: string) =>
+  new RegExp(`^[ \\t]*${owner}\\.(${NAME})\\s*=\\s*(?:${REQUIRED}(?:\\.(${NAME}))?|(${NAME})\\s*;?[ \\t]*$)`, 'gm')
+const MEMBER = members('(?:module\\.)?exports')
+// `const Orders = module.exports`, then `Orders.list = require('./list')`
+const EXPORTS_AS = new RegExp(`\\b(?:const|let|var)\\s+(${NAME})\\s*=\\s*(?:module\\.)?exports\\b`)
 const IN_OBJECT = new RegExp(`^\\s*(?:(?:(${NAME})\\s*:|\\.\\.\\.)\\s*)?(?:${REQUIRED}|(${NAME}))\\s*$`)
 
 /** Returns exports that are forwarded from other modules, or have another name than their declaration. */
@@ -40,7 +41,11 @@ export function given(text: string): Given[] {
       const [, name, from, own = '*'] = IN_OBJECT.exec(piece) ?? []
       if (from || (name && name !== own)) found.push({ name: name ?? '*', own, from })
     }
-  for (const [, name = '', from, member = '*', own = member] of text.matchAll(MEMBER))
+  const [, owner] = EXPORTS_AS.exec(text) ?? []
+  for (const [, name = '', from, member = '*', own = member] of [
+    ...text.matchAll(MEMBER),
+    ...(owner ? text.matchAll(members(quoted(owner))) : []),
+  ])
     if (from || name !== own) found.push({ name, own, from })
   return found
 }
