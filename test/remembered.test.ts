@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { Atlas } from '../common/records/atlas.ts'
 import { analyze } from '../src/analysis/analyze.ts'
 import { scan } from '../src/analysis/atlas/scan.ts'
+import { readStatus } from '../src/git/changes/status.ts'
 import { applicationText, filesOf } from './support/applications.ts'
 import { commitAll, runGit, scratchRepo, scratchWorktree, writeFiles } from './support/scratch.ts'
 
@@ -57,8 +58,10 @@ test.each([
       ...(await import('../src/analysis/analyze.ts')),
       ...(await import('../src/analysis/atlas/scan.ts')),
     }
-    const same = <T>(of: (engine: typeof fresh) => T): T => {
-      const found = of({ analyze, scan })
+    // The engine passes the status on, while a fresh analysis reads it.
+    const status = await readStatus(repo)
+    const same = <T>(of: (engine: Pick<typeof fresh, 'analyze' | 'scan'>) => T): T => {
+      const found = of({ analyze: (folder, options) => analyze(folder, { ...options, status }), scan })
       expect(JSON.stringify(found, null, 1), done.join('\n')).toBe(JSON.stringify(of(fresh), null, 1))
       return found
     }

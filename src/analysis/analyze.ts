@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import type { Analysis, AnalysisFile, AnalysisProgress } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { DiffFile } from '../../common/records/diff.ts'
+import type { StatusEntry } from '../git/changes/status.ts'
 import { repoRoot } from '../git/worktree/repo-root.ts'
 import { scan } from './atlas/scan.ts'
 import { linkFiles } from './calls/links.ts'
@@ -24,6 +25,8 @@ import { summaryOf } from './summary.ts'
 export interface AnalyzeOptions {
   /** A commit or ref. Default: the commit where the branch left the main one. */
   base?: string
+  /** The entries of `git status`, if they have just been read. */
+  status?: readonly StatusEntry[]
   /** Null analyzes without an atlas. By default, the repository is scanned. */
   atlas?: Atlas | null
   onProgress?: (progress: AnalysisProgress) => void

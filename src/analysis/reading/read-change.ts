@@ -6,6 +6,7 @@ import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { readDiff } from '../../git/changes/diff.ts'
 import { identityOf } from '../../git/changes/known-patches.ts'
+import type { StatusEntry } from '../../git/changes/status.ts'
 import { fitted, ROOM_FOR_FILE, roomOf, textOf } from '../../git/changes/unified-diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
 import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
@@ -34,15 +35,16 @@ const NOT_REVIEWED = new Set(['test', 'config', 'docs'])
 
 interface ChangeOptions {
   base?: string
+  status?: readonly StatusEntry[]
   atlas: Atlas | null
   onProgress?: (progress: AnalysisProgress) => void
 }
 
 /** Reads the change of a worktree, and assigns a layer to each file. */
-export function readChange(repo: string, { base: wanted, atlas, onProgress }: ChangeOptions): Run {
+export function readChange(repo: string, { base: wanted, status, atlas, onProgress }: ChangeOptions): Run {
   const base = resolveBase(repo, wanted)
   const commit = commitOf(repo, base)
-  const { all: listed, untracked } = listWorktree(repo)
+  const { all: listed, untracked } = listWorktree(repo, status)
   const outputs = buildOutput(listed, untracked, workingReader(repo))
   const unlisted = Object.fromEntries(Array.from(outputs, ([folder, paths]) => [folder, paths.length]))
   const diff = readDiff(repo, commit, untracked, new Set([...outputs.values()].flat()))

@@ -19,6 +19,7 @@ import { identityOf } from './known-patches.ts'
 import { findChanges } from './listed-changes.ts'
 import { readNumstat } from './numstat.ts'
 import { readChanges } from './patches.ts'
+import { readStatus } from './status.ts'
 
 scratchHome()
 
@@ -104,6 +105,7 @@ test('reuses a cached diff only if nothing that affects it has changed', async (
     change()
     const main = idOf(repo, 'main')
     await settled()
+    expect(listIndex(repo, await readStatus(repo)), step).toEqual(listIndex(repo))
     const changes = readChanges(repo, main).map(withoutBlob)
     for (const _ of [1, 2]) {
       const found = findChanges(repo, main, listIndex(repo).staged)

@@ -1,5 +1,9 @@
+import { join } from 'node:path'
+import { stateIn, statsOf } from '../../base/files/file-state.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import { parseListing } from '../run/listing.ts'
 import { gitSync } from '../run/run-git.ts'
+import { gitFolder } from '../worktree/git-folder.ts'
 
 /** A tracked file in git's index. */
 export interface Staged {
@@ -19,15 +23,50 @@ export interface IndexListing {
   staged?: Staged[]
 }
 
-const OPTIONS = ['-t', '--stage', '--cached', '--others', '--modified', '--deleted', '--exclude-standard', '-z', '--']
+/** Entries of `git status`, with a code of two letters each. */
+type Status = readonly { path: string; code: string }[]
+
+const STAGED = ['ls-files', '-t', '--stage', '-z']
+const ALL = [...STAGED, '--cached', '--others', '--modified', '--deleted', '--exclude-standard', '--']
 
 const listings = new WeakMap<readonly string[], IndexListing>()
 
-/** Throws git's error. */
-export function listIndex(repo: string): IndexListing {
-  const listing = parseIndexListing(gitSync(repo, ['ls-files', ...OPTIONS]))
+/** Pass the current `status` if you have it, or git has to check all files again. Throws git's error. */
+export function listIndex(repo: string, status?: Status): IndexListing {
+  const known = status && withStatus(readStaged(repo), status)
+  const listing = known ?? parseIndexListing(gitSync(repo, ALL))
   listings.set(listing.untracked, listing)
   return listing
+}
+
+// By the state of the index.
+const indexes = new LruCache<readonly Staged[]>(16 * 1024 * 1024)
+const SIZE_OF_ENTRY = 120
+
+/** Returns what git's index contains, without comparing it with the files. */
+function readStaged(repo: string): readonly Staged[] | undefined {
+  const file = join(gitFolder(repo), 'index')
+  const stats = statsOf(file)
+  const state = stats && stateIn(stats)
+  const known = state && indexes.get(`${file} ${state}`)
+  if (known) return known
+  const { staged } = parseIndexListing(gitSync(repo, STAGED))
+  return state && staged ? indexes.keep(`${file} ${state}`, staged, SIZE_OF_ENTRY * staged.length) : staged
+}
+
+/** Returns undefined in a conflict, and if a file was only announced to git. */
+function withStatus(staged: readonly Staged[] | undefined, status: Status): IndexListing | undefined {
+  const untracked = status.flatMap(({ path, code }) => (code === '??' ? path : []))
+  const edits = new Map(status.flatMap(({ path, code }) => (code === '??' ? [] : [[path, code[1]!]])))
+  if (!staged || [...edits.values()].some((edit) => !' MTD'.includes(edit))) return undefined
+  return {
+    all: [...untracked, ...staged.map(({ path }) => path)],
+    untracked,
+    staged: staged.map((file) => {
+      const edit = edits.get(file.path) ?? ' '
+      return edit === ' ' ? file : { ...file, isChanged: true, ...(edit === 'D' && { isGone: true }) }
+    }),
+  }
 }
 
 /** Returns the tracked files that were listed with `untracked`, which must be the same array. */

@@ -78,8 +78,12 @@ export function listWorkingFiles(repo: string, globs: readonly string[] = []): s
   return onlyFiles(parseListing(gitSync(repo, [...LIST_WORKING, ...globs])))
 }
 
-export function listWorktree(repo: string): { all: string[]; untracked: string[] } {
-  const { all, untracked } = listIndex(repo)
+/** See `listIndex` for `status`. */
+export function listWorktree(
+  repo: string,
+  status?: Parameters<typeof listIndex>[1],
+): { all: string[]; untracked: string[] } {
+  const { all, untracked } = listIndex(repo, status)
   return { all: onlyFiles(all), untracked }
 }
 

@@ -2,7 +2,14 @@ import { basename } from 'node:path'
 import type { Analysis, AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import type { PendingEdits } from '../../../common/records/work.ts'
+import type { StatusEntry } from '../../git/changes/status.ts'
 import { readAnalysis, type WrittenAnalysis } from './written-analysis.ts'
+
+/** The uncommitted files as listed by git. `readAt` is when git started, in milliseconds. */
+export interface ReadStatus {
+  entries: readonly StatusEntry[]
+  readAt: number
+}
 
 /** The state of a worktree, updated by the check. */
 interface SeenWork {
@@ -40,6 +47,8 @@ interface SeenWork {
   switchedAt?: number
   /** Changes with every edit, commit and requested check. If undefined, the next check starts an analysis. */
   fingerprint?: string
+  /** The latest one. An analysis that starts right after the check uses it. */
+  status?: ReadStatus
   /** The number of requested checks; see `WorkTracker.requestCheck`. */
   checkRequests: number
   /** The line counts of each changed file, by path. Undefined before the first analysis. */

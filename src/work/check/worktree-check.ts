@@ -92,7 +92,9 @@ export async function checkWorktree(
   let fingerprint: string
   let analyzedAt: number | undefined
   try {
+    const readAt = Date.now()
     const found = await findEdits(facts, worktree, choice, bases, isReadFirst)
+    if (change) change.status = { entries: found.edits, readAt }
     if (found.ignored) watch.noteIgnored(path, found.ignored)
     analyzedAt = change?.analyzedAt
     const isOnSame = change?.version && change.head === head && change.base === found.base

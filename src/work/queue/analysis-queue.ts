@@ -339,11 +339,15 @@ export class AnalysisQueue {
     const began = placeOf(change)
     try {
       const atlas = await this.atlasFor(change.repo)
-      const written = await analyzer.analyze(change.path, { base: change.base, atlas }, (progress) => {
-        if (!isFirst || this.#isGone(change)) return
-        change.progress = progress
-        this.#host.emit('progress', { session: change.id, ...progress })
-      })
+      const written = await analyzer.analyze(
+        change.path,
+        { base: change.base, status: change.status, atlas },
+        (progress) => {
+          if (!isFirst || this.#isGone(change)) return
+          change.progress = progress
+          this.#host.emit('progress', { session: change.id, ...progress })
+        },
+      )
       if (!this.#isGone(change)) this.#land(change, written, began)
     } catch (error) {
       if (this.#isGone(change)) return

@@ -22,6 +22,8 @@ const REST_MS = 1000
 const COLLECT_MS = 20_000
 /** In bytes. With more garbage than this, the collection starts together with the storing. */
 const MOST_GARBAGE = 64 * 1024 * 1024
+/** An older status may lack edits that the analysis should contain. */
+const RECENT_MS = 500
 let rest: NodeJS.Timeout | undefined
 const { persist } = workerData as WorkerOptions
 /** For the values of the latest jobs, in characters. The analysis itself needs several times as much memory. */
@@ -50,12 +52,13 @@ parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
 })
 
 /** Uses a stored analysis only for the first one of a worktree. Later ones find most results in memory. */
-function analyzed({ path, base, atlas }: AnalyzeJob, onProgress: AnalyzeOptions['onProgress']): Analysis {
+function analyzed({ path, base, status, atlas }: AnalyzeJob, onProgress: AnalyzeOptions['onProgress']): Analysis {
   if (unstored?.path !== path) storeLatest()
   let isStored = false
   let signNow = () => ''
   const analysis = analyze(path, {
     base,
+    status: status && Date.now() - status.readAt < RECENT_MS ? status.entries : undefined,
     atlas,
     onProgress,
     known(sign) {

@@ -65,7 +65,7 @@ export class Analyzer {
 
   analyze(
     path: string,
-    options: Pick<AnalyzeJob, 'base' | 'atlas'>,
+    options: Pick<AnalyzeJob, 'base' | 'status' | 'atlas'>,
     onProgress?: OnProgress,
   ): Promise<WrittenAnalysis> {
     return this.#run({ kind: 'analyze', path, ...options }, onProgress) as Promise<WrittenAnalysis>
