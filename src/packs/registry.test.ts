@@ -62,6 +62,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['typescript', 'const client = axios.create({ baseURL })'],
   ['typescript', 'if (axios.isCancel(error)) return'],
   ['typescript', '  async fetch(id: string) {'],
+  ['typescript', "description: 'The number of orders to fetch (10 by default)'"],
   ['typescript', '  fetch(@User() user: User) {'],
   ['typescript', '  public writeFile(path: string, data: Buffer): void {'],
   ['typescript', 'bucket.file(name).createWriteStream()'],

@@ -23,6 +23,20 @@ test("doesn't take the routes of another server for calls", () => {
   ])
 })
 
+test("doesn't link a route to requests that a file of its own handles", () => {
+  const server = (answer: string) => ({ 'stock/app.js': `router.get('/health', (_, res) => res.send('${answer}'))\n` })
+  const repo = scratchRepo({
+    ...server('a'),
+    'pages/status.tsx': "export const Status = () => <a onClick={() => fetch('/api/health')} />\n",
+  })
+  writeFiles(repo, server('b'))
+  const callers = () =>
+    analyze(repo, { atlas: null }).edges.flatMap(({ from, to }) => (to === 'op:GET /health' ? from : []))
+  expect(callers()).toEqual(['file:pages/status.tsx'])
+  writeFiles(repo, { 'pages/api/health.ts': 'export default function handler(req, res) {\n  res.end()\n}\n' })
+  expect(callers()).toEqual([])
+})
+
 test("doesn't take links, settings and descriptions of a route for calls", () => {
   const files = (limit: number) => ({
     'routes.go': `package shop\n\nimport "github.com/gin-gonic/gin"\n\nfunc routes(r *gin.Engine) {\n\tr.GET("/api/orders", func(c *gin.Context) {\n\t\tfind(${limit})\n\t})\n}\n`,

@@ -2,7 +2,9 @@ import { dirname } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
 import { keeping, once } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
+import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
+import { BASE_PART } from '../../packs/shared/http.ts'
 import { detectOps } from '../effects/effects.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { bodiesAround, bodiesOf } from '../text/bodies.ts'
@@ -21,7 +23,7 @@ import {
   uiUses,
 } from './entry-uses.ts'
 import type { ProcedureName, ProcedureNames } from './procedures.ts'
-import { type ClientRequest, isMethodOf, sentTo } from './requests.ts'
+import { baseOf, type ClientRequest, isMethodOf, sentTo } from './requests.ts'
 
 /** An entry point that a file calls, with the numbers of the calling lines. */
 export interface EntryUse {
@@ -35,6 +37,8 @@ export interface EntryUse {
 export type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[]
 
 const MOST_BESIDE = 100
+// `pages/api/orders.ts`, `routes/api.orders.ts`
+const API_FILE = /(?:^|\/)(?:pages|app|routes)\/(?:.*\/)?api[/.]/
 const CALLS_PROCEDURE = /\.(?:use[A-Z]|query|mutate|subscribe)/
 // `PATHS.orders`
 const CONSTANTS = /(?<![\w$.])(?!JSON\b|URL\b)[A-Z][A-Z\d_]{2,}\.\w/
@@ -84,11 +88,19 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
     }),
   )
 
+  const hasApiFiles = findings.source('has API files', () => [...run.workingFiles].some((path) => API_FILE.test(path)))
+  /** Whether a text requests "/api/orders" instead of "/orders", which a file of its own may handle. */
+  const asksApi = ({ field }: EntryPoint, text: string): boolean => {
+    const [part = ''] = askedParts(field)
+    const below = new RegExp(`/(?:${BASE_PART})/${quoted(part)}(?!\\w)`)
+    return baseOf(field) === '' && below.test(text) && !!hasApiFiles('')
+  }
+
   /** Returns the requests to each route, whatever their methods. */
   function requestsTo(routes: readonly EntryPoint[], path: string): Map<EntryPoint, ResolvedRequest[]> {
     const found = new Map<EntryPoint, ResolvedRequest[]>()
     for (const request of routes.length > 0 ? requestsOf(run, path) : []) {
-      const fitting = routes.filter((entry) => matches.get(entry)!(request))
+      const fitting = routes.filter((entry) => matches.get(entry)!(request) && !asksApi(entry, request.address))
       const exact = fitting.filter(({ field }) => !field.includes('*'))
       const isMeant = ({ file }: EntryPoint) => exact.length === 0 && !ownRoutes(file)()(request)
       for (const entry of fitting) {
@@ -140,7 +152,10 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
         return namingLines(client, called).map((line) => ({
           line,
           isMeant:
-            !declares(line) && !asksElsewhere(lines, line, called, routers) && (kind === 'screen' || sendsAt()(line)),
+            !declares(line) &&
+            !asksElsewhere(lines, line, called, routers) &&
+            !(entry.api === 'http' && asksApi(entry, lines[line - 1] ?? '')) &&
+            (kind === 'screen' || sendsAt()(line)),
         }))
       })
       const meant = all.filter(({ isMeant }) => isMeant).map(({ line }) => line)

@@ -196,6 +196,8 @@ interface Address {
   parts: readonly string[]
 }
 
+const FOREIGN = /^\w+:\/\/(?!localhost\b|127\.|0\.0\.0\.0)[^/{|]+(?:\/|$)/
+
 function addressParts(path: string): Address {
   const whole = `/${path
     .replace(/^\w+:\/\/[^/]*|^(?:\{\}|\|[^|]*\|)(?=\/|$)/, '')
@@ -208,6 +210,9 @@ function addressParts(path: string): Address {
     .map((part) => (/^(?:[:<{$].*|\|.*\|)$/.test(part) ? '{}' : part.replace(/(?<=\w)\{\}$/, '')))
   return { base: whole.slice(0, whole.length - below.length), parts }
 }
+
+/** Returns "/api/v1" for "/api/v1/orders", and an empty text for "/orders". */
+export const baseOf = (path: string): string => addressParts(path).base
 
 const partsAsked = oncePer(({ address }: ClientRequest) => addressParts(address))
 
@@ -233,6 +238,7 @@ function sentToOne(path: string): (request: ClientRequest) => boolean {
   const isOpen = !!parts.at(-1)?.startsWith('*')
   const wanted = isOpen ? parts.slice(0, -1) : parts
   return (request) => {
+    if (FOREIGN.test(request.address)) return false
     const asked = partsAsked(request)
     // A "*" in the middle is a part that only the running server knows.
     const fits = wanted.every((part, at) => part === asked.parts[at] || (part === '*' && at < asked.parts.length))

@@ -43,6 +43,6 @@ test('recognizes a request for a route', () => {
   expect(asked("location = '/orders/' + order.id.toString()")).toEqual(['/orders/:id'])
   expect(asked("post('/orders/' + id + '/lines')")).toEqual([])
   expect(asked("get('/orders/', { page })")).toEqual(['/orders'])
-  expect(asked("get('https://shop.test/orders')")).toEqual(['/orders'])
-  expect(asked("placeholder: 'http://www.example.com/orders'")).toEqual([])
+  expect(asked("get('http://localhost:3000/orders')")).toEqual(['/orders'])
+  expect(asked("get('https://api.bank.com/orders')")).toEqual([])
 })

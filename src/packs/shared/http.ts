@@ -165,8 +165,8 @@ export function pathFromSegments(segments: readonly string[], omitted = NOT_IN_P
 }
 
 // The allowed start of a URL before a route: "/shops/callback" isn't "/callback".
-// The hosts `example.com`, `.org` and `.net` are reserved for explanations.
-const BEFORE = String.raw`(?:\w+://(?!(?:[\w-]+\.)*example\.(?:com|org|net)\b)[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|backend|v\d+|\$\{[^}]*\}))*`
+// Another host with a full name isn't the application's own.
+const BEFORE = String.raw`(?:\w+://(?:localhost\b|127\.|0\.0\.0\.0|[^/'"${'`'}]*\$\{)[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|backend|v\d+|\$\{[^}]*\}))*`
 
 /** Returns "/orders/:id" and "/orders" for "/orders/:id?", and otherwise the path itself. */
 export function pathsOf(path: string): string[] {
@@ -208,7 +208,7 @@ function requestForm(path: string): RegExp {
 const ENDS = String.raw`(?:/?[${'`'}?#]|['"]|/['"](?!\s*\+)|\$\{)`
 const ADDS_LAST = String.raw`['"]\s*\+\s*[\w$.]+(?:\(\))?(?![\w$.(]|\s*\+)`
 
-const BASE_PART = 'api|rest|backend|v\\d+'
+export const BASE_PART = 'api|rest|backend|v\\d+'
 // `api.get('/orders')`, `api.get('orders/open')`: the client adds the base path. `form.get('orders')` isn't a request.
 const ASKED = `\\.(?:get|post|put|patch|delete|request)(?:<[^()]{0,500}>)?\\(\\s*['"\`](?:\\$\\{[^}]{0,500}\\})?(?:/|(?=[^'"\`\\s]*/))(?:(?:${BASE_PART})/)*`
 

@@ -16,7 +16,9 @@ function fileVerb(call: string): string {
   return call.startsWith('mkdir') ? 'MKDIR' : 'WRITE'
 }
 
-// `rename(path: string) {` declares a function.
+// `async rename(path)` declares a function, and "results to fetch (10 by default)" is text.
+const START = String.raw`(?<![.\w$]|\b(?!(?:await|case|do|else|in|new|of|return|typeof|void|yield)\b)[\w']+\s+)`
+// `rename(path: string) {` also declares a function.
 const CALL = String.raw`\s*\((?!\s*(?:@|[\w$]+\??:|\):|[^()]*\)\s*\{\s*$))`
 const FILE_CALL = String.raw`(writeFile|writeFileSync|appendFile|appendFileSync|createWriteStream|unlink|unlinkSync|rmSync|rename|renameSync|mkdir|mkdirSync|copyFile|copyFileSync)${CALL}([^,)]*)(?:,\s*([^,)]*))?`
 
@@ -30,9 +32,8 @@ const fileOp = {
 } as const
 
 const METHODS = 'get|post|put|patch|delete|head|options|request|stream'
-const FETCH = String.raw`(?<![\w$]|(?<!\b(?:window|globalThis|self))\.|\b(?:async|function)\s+)fetch`
-const CLIENT = String.raw`(?<!\.)\bhttps?\.request|\b(?:axios|got|ky|httpClient)\.(?:${METHODS})|(?<![.\w$])(?:axios|got|ky)`
-const SENDS = `(?:${FETCH}|${CLIENT})(?:<[^()]{0,200}>)?${CALL}`
+const CLIENT = String.raw`(?<!\.)\bhttps?\.request|\b(?:axios|got|ky|httpClient)\.(?:${METHODS})|\b(?:window|globalThis|self)\.fetch`
+const SENDS = `(?:${CLIENT}|${START}(?:fetch|axios|got|ky))(?:<[^()]{0,200}>)?${CALL}`
 const URL = String.raw`\s*['"\`]?https?://(?:[^/'"\`\s$@]*@)?([^/'"\`\s$?#]+)(?=[/'"\`?#\s]|$)`
 
 const httpVerb = ([call]: RegExpExecArray) =>
@@ -47,7 +48,7 @@ const ops: OpRule[] = [
   { ...fileOp, re: new RegExp(String.raw`\b(?:fs\w*|\w*F[sS]|promises|\w*[fF]ileSystem|Deno)\.${FILE_CALL}`) },
   {
     ...fileOp,
-    re: new RegExp(String.raw`(?<![.\w$]|\b(?:async|function)\s+)${FILE_CALL}`),
+    re: new RegExp(START + FILE_CALL),
     texts: /['"](?:[^'"\n]*[/:-])?fs(?:[/-][^'"\n]*)?['"]/,
   },
   {
@@ -66,7 +67,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'external',
-    re: new RegExp(String.raw`(?<![.\w$]|\b(?:async|function)\s+)request${CALL}(?!\s*['"\`]/)(?:${URL})?`),
+    re: new RegExp(String.raw`${START}request${CALL}(?!\s*['"\`]/)(?:${URL})?`),
     target: (match) => `http:${match[1] ?? 'external'}`,
     verb: () => 'CALL',
     // Many applications have a function of this name.
