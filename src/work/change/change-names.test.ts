@@ -1,11 +1,12 @@
-import { mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { mkdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import { expect, onTestFinished, test } from 'vitest'
 import { hunk } from '../../../test/support/page/sample-change.ts'
 import { scratchRepo } from '../../../test/support/scratch.ts'
 import { changeIdOf } from '../../base/change-id.ts'
 import { home } from '../../base/state/home.ts'
 import { commentFile, readComments } from '../../comments/comment-file.ts'
 import { add } from '../../comments/comments.ts'
+import { identityOf } from '../../git/worktree/repo-root.ts'
 import { ChangeNames, signsOf } from './change-names.ts'
 import { loadDismissed, loadNotAProblem, loadViewed, saveDismissed, saveNotAProblem, saveViewed } from './work-state.ts'
 
@@ -77,6 +78,32 @@ test('stores the comments when the next task begins on another branch, but not w
   rmdirSync(stored)
   expect(commentsAfter('other|1', other)).toBe(0)
   expect(commentsAfter('main|1', next)).toBe(1)
+})
+
+test('keeps the comments and marks of all changes when the folder is renamed', () => {
+  const before = scratchRepo({ 'a.ts': '' })
+  const note = (worktree: string, branch: string) => {
+    const place = `${branch}|1|${identityOf(worktree)}`
+    new ChangeNames({ persist: true }).note(
+      changeIdOf(worktree),
+      place,
+      signs({ [`${branch}.ts`]: `+${branch}()` }),
+      worktree,
+    )
+  }
+  for (const branch of ['one', 'two']) {
+    note(before, branch)
+    add(before, { text: branch })
+    saveViewed(changeIdOf(before), { [`${branch}.ts`]: 'h' })
+  }
+  const after = `${before}-renamed`
+  renameSync(before, after)
+  onTestFinished(() => rmSync(after, { recursive: true }))
+  const kept = () => [readComments(after).map(({ text }) => text), loadViewed()[changeIdOf(after)]]
+  note(after, 'two')
+  expect(kept()).toEqual([['two'], { 'two.ts': 'h' }])
+  note(after, 'one')
+  expect(kept()).toEqual([['one'], { 'one.ts': 'h' }])
 })
 
 test.each([

@@ -8,6 +8,7 @@ import type { DiffHunk } from '../../../common/records/diff.ts'
 import { home } from '../../base/state/home.ts'
 import { stateFile } from '../../base/state/state-file.ts'
 import { forgetRestored, MOST_CHANGES, swapComments } from '../../comments/past-comments.ts'
+import { takeOverState } from './renamed-folder.ts'
 import { changeMarks } from './work-state.ts'
 
 // Successive tasks often use the same folder, and even the same files. The change name tells them apart, so that marks
@@ -56,6 +57,7 @@ export class ChangeNames {
   /** Names the current change of a worktree. When the name changes, swaps the user's marks, too. */
   note(id: string, place: string, signs: ChangeSigns, worktree?: string): string {
     const file = stateFile<readonly NamedChange[]>(home('changes', `${id}.json`), [], areNamed)
+    if (this.#persist && worktree && file.read().length === 0) takeOverState(id, worktree)
     const known = this.#persist ? file.read() : (this.#known.get(id) ?? [])
     const now = nameChange(known, place, signs)
     const before = known[0] ?? now

@@ -140,6 +140,18 @@ export function changeMarks(id: string, before: string, now: string): void {
   })
 }
 
+/** Moves all marks of a worktree, including those of its other changes, to another id. */
+export function moveMarks(from: string, to: string): void {
+  const idNow = (id: string) => (id === from || id.startsWith(`${from}|`) ? to + id.slice(from.length) : id)
+  changeState((state) => {
+    const moved = Object.keys(ENTRIES).flatMap((key) => {
+      const marks = state[key as keyof typeof ENTRIES]
+      return marks ? [[key, Object.fromEntries(Object.entries(marks).map(([id, entry]) => [idNow(id), entry]))]] : []
+    })
+    return { ...state, ...Object.fromEntries(moved) }
+  })
+}
+
 /** Deletes the marks of changes that are gone and that the user hasn't looked at since `before`. */
 export function forgetGone(isGone: (id: string) => boolean, before: number): void {
   changeState((state) => {
