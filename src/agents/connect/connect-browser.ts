@@ -1,5 +1,3 @@
-import { homedir } from 'node:os'
-import { join } from 'node:path'
 import { AGENT_KINDS } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { HookPreview } from '../../../common/records/setup.ts'
@@ -148,5 +146,5 @@ async function addByCommand(program: string, port: number): Promise<void> {
   if (!ok) throw new Error(`${program} mcp add failed: ${reason}`)
 }
 
-const fileOf = (kind: AgentKind) => join(homedir(), AGENTS[kind].browser.file)
+const fileOf = (kind: AgentKind) => AGENTS[kind].browser.file()
 const backupOf = (kind: AgentKind) => `browser-${kind}`

@@ -1,9 +1,20 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import { scratchFolder } from '../../../test/support/scratch.ts'
+import { browserConnected, connectBrowser } from './connect-browser.ts'
 import {
   agentsPresent,
   hooksInstalled,
@@ -24,6 +35,20 @@ function write(kind: AgentKind, text: string): void {
 beforeEach(() => {
   for (const kind of ['claude', 'codex', 'cursor'] as const)
     rmSync(dirname(fileOf(kind)), { recursive: true, force: true })
+})
+
+test('connects agents in the folders that the user has chosen for them', async () => {
+  const folder = scratchFolder()
+  process.env.CLAUDE_CONFIG_DIR = process.env.CODEX_HOME = folder
+  onTestFinished(() => {
+    delete process.env.CLAUDE_CONFIG_DIR
+    delete process.env.CODEX_HOME
+  })
+  for (const kind of ['claude', 'codex'] as const) installHooks(kind)
+  await connectBrowser('codex', 9333)
+  expect(readdirSync(folder).sort()).toEqual(['config.toml', 'hooks.json', 'settings.json'])
+  writeFileSync(join(folder, '.claude.json'), '{"mcpServers":{"quillmap-browser":{}}}')
+  expect(browserConnected()).toMatchObject({ claude: true, codex: true })
 })
 
 const OWN = { type: 'command', command: 'lint' }

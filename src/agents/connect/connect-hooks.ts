@@ -95,6 +95,4 @@ function connected(kind: AgentKind, settings: Settings): string {
   return settingsText(withHooks(settings, hooks, extra))
 }
 
-function hookFile(kind: AgentKind): string {
-  return join(homedir(), AGENT_FACTS[kind].folder, AGENTS[kind].hooks.file)
-}
+const hookFile = (kind: AgentKind) => AGENTS[kind].hooks.file()

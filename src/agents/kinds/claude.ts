@@ -58,7 +58,7 @@ export const claude: WakeableAgentAdapter = {
   app: 'Claude.app',
   hooks: {
     ...stepHooks,
-    file: 'settings.json',
+    file: () => join(claudeHome(), 'settings.json'),
     editedFile({ tool_name: tool, tool_input: input }) {
       const { file_path: file, notebook_path: notebook } = asObject(input)
       return EDIT_TOOLS.includes(asText(tool)) ? asText(file ?? notebook) : undefined
@@ -66,7 +66,11 @@ export const claude: WakeableAgentAdapter = {
     isSingle: () => process.env.CLAUDE_CODE_ENTRYPOINT === SINGLE,
     changedIn: claudeChangedIn,
   },
-  browser: { file: '.claude.json', written: 'by command' },
+  browser: {
+    // Only in this folder if the user has chosen it.
+    file: () => join(process.env.CLAUDE_CONFIG_DIR || homedir(), '.claude.json'),
+    written: 'by command',
+  },
   resume({ sessionId, elsewhere }, prompt, worktree, isPlanning) {
     // Any other mode would tell the agent that it has left plan mode and may make edits.
     const allowed = mode(isPlanning ? 'plan' : undefined)

@@ -28,7 +28,7 @@ export const codex: WakeableAgentAdapter = {
   app: 'Codex.app',
   hooks: {
     ...stepHooks,
-    file: 'hooks.json',
+    file: () => join(codexHome(), 'hooks.json'),
     editedFile: ({ tool_name: tool, tool_input: input }) =>
       tool === 'apply_patch' ? (PATCHED.exec(asText(asObject(input).command))?.[1] ?? '') : undefined,
     // Codex requires an answer from every Stop hook.
@@ -36,7 +36,7 @@ export const codex: WakeableAgentAdapter = {
     isSingle: codexIsSingle,
     workdirs: codexWorkdirs,
   },
-  browser: { file: '.codex/config.toml', written: 'toml' },
+  browser: { file: () => join(codexHome(), 'config.toml'), written: 'toml' },
   resume({ sessionId, elsewhere }, prompt, worktree) {
     const roots = elsewhere ? ['-c', `sandbox_workspace_write.writable_roots=${JSON.stringify([worktree])}`] : []
     return ['exec', 'resume', ...MODE, ...roots, sessionId, prompt]

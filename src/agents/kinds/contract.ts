@@ -22,8 +22,8 @@ export interface AgentAdapter {
 }
 
 interface Hooks {
-  /** The settings file for hooks, in the agent's folder. */
-  file: string
+  /** Returns the path of the settings file for hooks. */
+  file(): string
   /** The agent's own events, each with our name for it. */
   events: Readonly<Record<string, EventName>>
   /** Returns the entry for an event. `command` is what the agent has to run. */
@@ -46,8 +46,8 @@ interface Hooks {
 }
 
 interface BrowserSettings {
-  /** The settings file for tools, in the user's home folder. */
-  file: string
+  /** Returns the path of the settings file for tools. */
+  file(): string
   /** The format of the file, or "by command" if the agent's own command changes it. */
   written: 'json' | 'toml' | 'by command'
 }
