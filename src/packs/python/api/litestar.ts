@@ -13,7 +13,7 @@ const PATH = /^[ \t]+path\s*(?::[^=\n]*)?=\s*(.+)/m
 
 /** `@get('/orders')` in a class adds to the path of the class. */
 function entries(text: string): EntryDefinition[] {
-  if (!IMPORTED.test(text)) return []
+  if (!/litestar|starlite/.test(text) || !IMPORTED.test(text)) return []
   const classes = classesOf(text).map(({ name, line, body }) => ({
     name,
     line,
@@ -61,8 +61,8 @@ const mounts = (text: string): MountPrefix[] =>
 export const litestar: Pack = {
   id: 'python/api/litestar',
   name: 'Litestar',
-  roles: [{ layer: 'entry', registers: /^class\s+\w+\([^)]*\bController\b|\broute_handlers\s*=/m }],
+  roles: [{ layer: 'entry', registers: /\(Controller\)|\broute_handlers\s*=/ }],
   entries,
-  entriesEre: '^(from|import) (litestar|starlite)',
+  entriesEre: 'litestar|starlite',
   mounts: { ere: 'route_handlers', find: mounts },
 }

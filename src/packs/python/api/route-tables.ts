@@ -81,9 +81,9 @@ function tornadoRoutes(text: string): EntryDefinition[] {
 
 function entries(text: string): EntryDefinition[] {
   return [
-    ...(USES_AIOHTTP.test(text) || /\.add_route\(/.test(text) ? addedRoutes(text) : []),
-    ...(USES_STARLETTE.test(text) ? starletteRoutes(text) : []),
-    ...(USES_TORNADO.test(text) ? tornadoRoutes(text) : []),
+    ...(text.includes('.add_route(') || (text.includes('aiohttp') && USES_AIOHTTP.test(text)) ? addedRoutes(text) : []),
+    ...(text.includes('Route(') && USES_STARLETTE.test(text) ? starletteRoutes(text) : []),
+    ...(text.includes('tornado') && USES_TORNADO.test(text) ? tornadoRoutes(text) : []),
   ]
 }
 
@@ -106,6 +106,6 @@ export const pythonRouteTables: Pack = {
     },
   ],
   entries,
-  entriesEre: '\\.add_routes?\\(|\\.router\\.add_|WebSocketRoute\\(|[^[:alnum:]_.]Route\\(|^(from|import) tornado',
-  mounts: { ere: '[^[:alnum:]_.]Mount\\(', find: mounts },
+  entriesEre: '\\.add_routes?\\(|\\.router\\.add_|Route\\(|import tornado|from tornado',
+  mounts: { ere: 'Mount\\(', find: mounts },
 }

@@ -1,5 +1,6 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
+import { ofLastText } from '../../shared/last-text.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { fastapi, flask } from '../examples/routers.ts'
 import { unrolled } from '../loops.ts'
@@ -24,7 +25,7 @@ const MOUNT = /\b(\w+)\.(include_router|register_blueprint|blueprint|mount|add_r
 const PATH_FIRST = /^(?:mount|add_router)$/
 // Sanic: `api = Blueprint.group(orders, users, url_prefix='/api')`
 const GROUP = /^[ \t]*(\w+)\s*=\s*Blueprint\.group\(/gm
-const DECLARES = /@[\w.]+\(|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=/
+const DECLARES = /@(?:\w+\.)+\w+\(|@\w+\(\s*[\w.]+\.\w+\s*,|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=/
 
 function methodsOf(decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']
@@ -33,7 +34,7 @@ function methodsOf(decorator: string, call: Call): string[] {
   return given?.toUpperCase().match(/\w+/g) ?? ['GET']
 }
 
-const routersIn = (text: string) => [...callsOf(text, ROUTER), ...callsOf(text, API)]
+const routersIn = ofLastText((text): readonly Call[] => [...callsOf(text, ROUTER), ...callsOf(text, API)])
 
 /** Returns the prefixes that are set when routers are created, by router. */
 function ownPaths(text: string, nameAt: RouterNames): Map<string, string> {
@@ -89,7 +90,7 @@ function entries(text: string): EntryDefinition[] {
   const added = unrolled(text, callsOf(text, ADDED_ROUTE)).flatMap((call) =>
     handled(call, argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)),
   )
-  const registered = callsOf(text, REGISTERED).flatMap((call) => {
+  const registered = (text.includes('view_func') ? callsOf(text, REGISTERED) : []).flatMap((call) => {
     const paths = call.args.flatMap((arg) => arg.match(/(?<==\s*\[?|^|,\s*)(['"])\/(?:(?!\1).)*\1/g) ?? [])
     const others = call.args.filter((arg) => /^\w+\s*=/.test(arg))
     return paths.flatMap((path) =>

@@ -4,11 +4,12 @@ import { codeOf } from '../../shared/code.ts'
 import { parenthesesAt } from '../../shared/parentheses.ts'
 import { celery as example } from '../examples/celery.ts'
 
-const TASK = String.raw`[ \t]*@(?:\w+\.)?(?:shared_task\w*|(?:db_)?(?:periodic_)?task|actor|(?:scheduled_)?job)\b`
-const DECORATOR = new RegExp(`^${TASK}`)
-// Their tasks are commands for developers, or the steps of a load test.
-const OTHER_TASKS = String.raw`(?:^|\n)(?:from|import)[ \t]+(?:invoke|fabric|locust)\b`
-const DECLARES = new RegExp(String.raw`^(?![\s\S]*${OTHER_TASKS})[\s\S]*(?:^|\n)${TASK}`)
+// The tasks of these libraries are commands for developers, or the steps of a load test.
+const OTHER_TASKS = String.raw`^(?:from|import)[ \t]+(?:invoke|fabric|locust)\b[\s\S]*`
+const DECORATOR = new RegExp(
+  String.raw`^[ \t]*@(?:\w+\.)?(?:shared_task\w*|(?:db_)?(?:periodic_)?task|actor|(?:scheduled_)?job)\b(?<!${OTHER_TASKS})`,
+  'm',
+)
 const FUNCTION = /^\s*(?:async\s+)?def\s+(\w+)/
 const NAME = /\b(?:actor_)?name\s*=\s*['"]([\w.:-]+)['"]/
 
@@ -17,7 +18,7 @@ const REACH = 5
 const LONGEST_DECORATOR = 30
 
 function entries(text: string): EntryDefinition[] {
-  if (!DECLARES.test(text)) return []
+  if (!DECORATOR.test(text)) return []
   const lines = text.split('\n')
   const bare = once(() => codeOf(text, 'python').bare.split('\n'))
   return lines.flatMap((line, index): EntryDefinition[] => {
@@ -47,7 +48,7 @@ export const celery: Pack = {
     rq: ['RQ', 'queue'],
     apscheduler: ['APScheduler', 'queue'],
   },
-  roles: [{ layer: 'entry', registers: DECLARES }],
+  roles: [{ layer: 'entry', registers: DECORATOR }],
   entries,
   example: { jobs: [example] },
 }
