@@ -1,3 +1,4 @@
+import { groupBy } from '../../../common/group-by.ts'
 import { keeping, once } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
@@ -20,10 +21,16 @@ export type ProcedureNames = (entry: EntryPoint) => readonly ProcedureName[]
 export function procedureNames(run: Run, entries: readonly EntryPoint[]): ProcedureNames {
   const isHeld = ({ field, file, line }: EntryPoint) =>
     new RegExp(`\\bconst\\s+${quoted(field)}\\s*=`).test(run.textOf(file).split('\n')[line - 1] ?? '')
-  const held = once(() => entries.filter((entry) => entry.api === 'rpc' && isHeld(entry)))
-  const listing = once(() => {
-    const names = held().map(({ field }) => field)
-    return names.length > 0 ? mayHold(run, { patterns: names, as: 'words', globs: READER_GLOBS }) : []
+  const held = once(() => new Set(entries.filter((entry) => entry.api === 'rpc' && isHeld(entry))))
+  const heldNames = once(() => [...new Set(Array.from(held(), ({ field }) => field))])
+  /** By the name of the constant. */
+  const listings = once(() => {
+    const patterns = heldNames()
+    const files = patterns.length > 0 ? mayHold(run, { patterns, as: 'words', globs: READER_GLOBS }) : []
+    return groupBy(
+      files.flatMap((path) => listedIn(run, path, patterns).map((listing) => ({ ...listing, path }))),
+      ({ constant }) => constant,
+    )
   })
   const names = namesOf(run)
   const mountsOf = keeping((path) => mountsIn(run, path))
@@ -32,22 +39,38 @@ export function procedureNames(run: Run, entries: readonly EntryPoint[]): Proced
     const mounted = mountsOf(entry.file)
     const routers = mounted.flatMap((router) => [router, ...within.map((key) => `${router}.${key}`)])
     const own = { name: entry.field, routers }
-    if (!held().includes(entry)) return [own]
+    if (!held().has(entry)) return [own]
     // Several files may declare a procedure with this name.
     const isMeant = (path: string) =>
       path !== entry.file && (names.importedBy(path).get(entry.field)?.file ?? entry.file) === entry.file
-    const listed = listing()
-      .filter(isMeant)
-      .flatMap((path) => listedAs(run.textOf(path), entry.field, () => mountsOf(path)))
+    const listed = (listings().get(entry.field) ?? [])
+      .filter(({ path }) => isMeant(path))
+      .map(({ path, name, keys }) => {
+        const routers = mountsOf(path)
+        const inner = routers.map((router) => [router, ...keys].join('.'))
+        return { name, routers: routers.length > 0 ? inner : keys.slice(-1) }
+      })
     return listed.length > 0 ? listed : [own]
   }
 }
 
-/** Finds `place: placeOrder` in a router. `mounted` returns the names of the file's routers. */
-function listedAs(text: string, name: string, mounted: () => readonly string[]): ProcedureName[] {
+/** A procedure in a router: `place: placeOrder`. */
+interface Listing {
+  name: string
+  constant: string
+  /** The keys of the objects around it. */
+  keys: readonly string[]
+}
+
+const listedIn = (run: Run, path: string, constants: readonly string[]): readonly Listing[] =>
+  run.findings.keep(`listed in ${path} ${constants.join()}`, () => findListings(run.textOf(path), constants))
+
+function findListings(text: string, constants: readonly string[]): Listing[] {
+  const listed = new RegExp(`(?<![\\w$.])([\\w$]+)\\s*:\\s*(${constants.map(quoted).join('|')})(?![\\w$])`, 'g')
+  // Most files only import a procedure.
+  if (text.search(listed) === -1) return []
   const { bare, pair } = codeOf(text, 'script')
-  const listed = new RegExp(`(?<![\\w$.])([\\w$]+)\\s*:\\s*${quoted(name)}(?![\\w$])`, 'g')
-  return Array.from(bare.matchAll(listed), ({ 1: key = '', index }) => {
+  return Array.from(bare.matchAll(listed), ({ 1: name = '', 2: constant = '', index }) => {
     // `cart: { place: placeOrder }`, `cart: router({ place: placeOrder })`
     const keys: string[] = []
     for (let open = bare.lastIndexOf('{', index); open > 0; open = bare.lastIndexOf('{', open - 1)) {
@@ -55,11 +78,7 @@ function listedAs(text: string, name: string, mounted: () => readonly string[]):
       const [, outer] = NESTED.exec(bare.slice(Math.max(0, open - LONGEST_KEY), open)) ?? []
       if (outer) keys.unshift(outer)
     }
-    const routers = mounted()
-    return {
-      name: key,
-      routers: routers.length > 0 ? routers.map((router) => [router, ...keys].join('.')) : keys.slice(-1),
-    }
+    return { name, constant, keys }
   })
 }
 
