@@ -44,11 +44,10 @@ export function earlierEntries(run: Run, pathOf: RoutePath): WasThere {
   return (path, definition) => {
     const place = placeOf(path, definition)
     const isBelow = (field: string) => definition.field === field || definition.field.startsWith(`${field}/`)
-    return (
-      [placesIn(path), ...changed()].some(
-        ({ places, unknown }) => places.has(place) || (!!definition.parts && unknown.some(isBelow)),
-      ) || isMoved(path, definition)
-    )
+    const isAmong = ({ places, unknown }: ReturnType<typeof placesIn>) =>
+      places.has(place) || (!!definition.parts && unknown.some(isBelow))
+    // Most entry points are still in the same file, so the others needn't be read.
+    return isAmong(placesIn(path)) || changed().some(isAmong) || isMoved(path, definition)
   }
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { asksElsewhere, clientOf, mostSpecific, namingLines, routerKeys, routersIn, uiUses } from './entry-uses.ts'
+import { asksElsewhere, clientOf, mostSpecific, namesListed, namingLines, routersIn, uiUses } from './entry-uses.ts'
 
 const entry = (api: EntryPoint['api'], root: string, field: string): EntryPoint => ({
   key: `${root} ${field}`,
@@ -67,9 +67,12 @@ test('finds the names under which a router is mounted', () => {
   expect(routersIn('export const orderRouter = t.router({ place })')).toEqual(['orderRouter'])
   const root =
     "import { orderRouter } from './orders'\nexport const appRouter = t.router({ orders: orderRouter, carts })"
-  expect(routerKeys(root, ['orderRouter', 'carts'])).toEqual(['orders', 'carts'])
+  expect(namesListed(root)).toEqual([
+    ['orders', 'orderRouter'],
+    ['carts', 'carts'],
+  ])
   const lazily = "router({ orders: lazy(() => import('./orders').then((all) => all.orderRouter)), carts })"
-  expect(routerKeys(lazily, ['orderRouter'])).toEqual(['orders'])
+  expect(namesListed(lazily)[0]).toEqual(['orders', 'orderRouter'])
 })
 
 test('returns the first lines that refer to an entry point', () => {

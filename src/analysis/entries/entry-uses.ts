@@ -178,16 +178,14 @@ export const routersIn = (text: string): string[] => Array.from(text.matchAll(RO
 /** Returns the keys of routers that are declared inside other routers. */
 export const routersWithin = (text: string): string[] => Array.from(text.matchAll(ROUTER_WITHIN), ([, key = '']) => key)
 
-/**
- * Returns the keys under which a text adds these routers to another one: `carts` for `carts: cartRouter` and for
- * `carts: lazy(() => import('./carts').then((all) => all.cartRouter))`.
- */
-export function routerKeys(text: string, routers: readonly string[]): string[] {
+// `carts: cartRouter`, `carts: lazy(() => import('./carts').then((all) => all.cartRouter))`
+const LISTED = /[{,]\s*(?:([\w$]+)\s*:\s*(?:[\w$]+\([^{},]{0,200}\.)?)?([\w$]+)[\s)]*(?=[,}])/g
+
+/** Returns the names that a text with routers lists in objects, with their keys. Routers are mounted in this way. */
+export function namesListed(text: string): [key: string, name: string][] {
   if (!/[rR]outer\(/.test(text)) return []
-  const name = `(${routers.map(quoted).join('|')})`
-  const listed = new RegExp(`[{,]\\s*(?:([\\w$]+)\\s*:\\s*(?:[\\w$]+\\([^{},]{0,200}\\.)?)?${name}[\\s)]*(?=[,}])`, 'g')
   const code = withoutImports(text.split('\n')).join('\n')
-  return Array.from(code.matchAll(listed), ([, key, name = '']) => key ?? name)
+  return Array.from(code.matchAll(LISTED), ([, key, name = '']) => [key ?? name, name])
 }
 
 /** Whether a line has a word where the route has a parameter: "/orders/export" is another route than "/orders/:id". */

@@ -7,7 +7,7 @@ import { namesOf } from '../calls/names.ts'
 import type { Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
-import { routerKeys, routersIn, routersWithin } from './entry-uses.ts'
+import { namesListed, routersIn, routersWithin } from './entry-uses.ts'
 
 /** How clients call a procedure: "place" in "shop.orders". Without routers, they are unknown. */
 export interface ProcedureName {
@@ -33,9 +33,9 @@ export function procedureNames(run: Run, entries: readonly EntryPoint[]): Proced
     )
   })
   const names = namesOf(run)
-  const mountsOf = keeping((path) => mountsIn(run, path))
+  const mountsOf = routerMounts(run)
   return (entry) => {
-    const within = routersWithin(run.textOf(entry.file))
+    const within = run.known(entry.file, routersWithin)
     const mounted = mountsOf(entry.file)
     const routers = mounted.flatMap((router) => [router, ...within.map((key) => `${router}.${key}`)])
     const own = { name: entry.field, routers }
@@ -86,14 +86,18 @@ const NESTED = /([\w$]+)\s*:\s*(?:[\w$.]*[rR]outer\(\s*)?$/
 const LONGEST_KEY = 100
 const MOST_LEVELS = 3
 
-/** Returns the full names under which other files mount the routers of a file: "shop.orders". */
-function mountsIn(run: Run, path: string, levels = MOST_LEVELS): string[] {
-  const routers = routersIn(run.textOf(path))
-  if (routers.length === 0 || levels === 0) return []
-  const files = mayHold(run, { patterns: routers, as: 'words', globs: READER_GLOBS })
-  return files.flatMap((file) => {
-    const keys = file === path ? [] : routerKeys(run.textOf(file), routers)
-    const outer = keys.length > 0 ? mountsIn(run, file, levels - 1) : []
-    return keys.flatMap((key) => (outer.length > 0 ? outer.map((router) => `${router}.${key}`) : key))
-  })
+/** Returns a function for the full names under which other files mount the routers of a file: "shop.orders". */
+function routerMounts(run: Run): (path: string) => readonly string[] {
+  const files = once(() => mayHold(run, { patterns: ['router(', 'Router('], as: 'text', globs: READER_GLOBS }))
+  const mountsIn = (path: string, levels: number): string[] => {
+    const routers = new Set(run.known(path, routersIn))
+    if (routers.size === 0 || levels === 0) return []
+    return files().flatMap((file) => {
+      const listed = file === path ? [] : run.known(file, namesListed)
+      const keys = listed.flatMap(([key, name]) => (routers.has(name) ? key : []))
+      const outer = keys.length > 0 ? mountsIn(file, levels - 1) : []
+      return keys.flatMap((key) => (outer.length > 0 ? outer.map((router) => `${router}.${key}`) : key))
+    })
+  }
+  return keeping((path) => mountsIn(path, MOST_LEVELS))
 }
