@@ -21,8 +21,10 @@ import {
   hookTarget,
   installHooks,
   previewHooks,
+  repairHooks,
   uninstallHooks,
 } from './connect-hooks.ts'
+import { quote } from './launcher.ts'
 
 const fileOf = (kind: AgentKind) => hookTarget(kind).file
 const read = (kind: AgentKind) => readFileSync(fileOf(kind), 'utf8')
@@ -35,6 +37,20 @@ function write(kind: AgentKind, text: string): void {
 beforeEach(() => {
   for (const kind of ['claude', 'codex', 'cursor'] as const)
     rmSync(dirname(fileOf(kind)), { recursive: true, force: true })
+})
+
+test.each(['claude', 'codex', 'cursor'] as const)('updates the hooks of %s only if their program is gone', (kind) => {
+  expect(repairHooks()).toEqual([])
+  installHooks(kind)
+  const connected = read(kind)
+  const runBy = (program: string) => connected.replaceAll(quote(process.execPath), quote(program))
+  write(kind, runBy(process.argv[1]!))
+  expect(repairHooks()).toEqual([])
+  for (const gone of ['/gone/node', '/Old apps/node']) {
+    write(kind, runBy(gone))
+    expect([repairHooks(), repairHooks()]).toEqual([[fileOf(kind)], []])
+    expect(read(kind)).toBe(connected)
+  }
 })
 
 test('connects agents in the folders that the user has chosen for them', async () => {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { AGENT_FACTS, perAgent } from '../../../common/agent-kinds.ts'
+import { AGENT_FACTS, AGENT_KINDS, perAgent } from '../../../common/agent-kinds.ts'
 import type { AgentKind } from '../../../common/records/agents.ts'
 import type { HookPreview } from '../../../common/records/setup.ts'
 import { isInstalled } from '../../base/programs/search-path.ts'
@@ -20,6 +20,10 @@ import {
 } from './agent-settings.ts'
 import { type HookEntries, hookEntries, withHooks, withoutHooks } from './hook-entries.ts'
 import { selfCommand } from './launcher.ts'
+
+/** Our commands in the text of an agent's settings, without the arguments. See `selfCommand`. */
+const HOOK_COMMAND = /"command":"([^"]*quillmap[^"]*) hook \w+/g
+const FILE = /(?<![^ ])(?:'([^']+)'|(\/[\w./-]+))(?![^ ])/g
 
 interface HookTarget {
   file: string
@@ -73,6 +77,24 @@ export function installHooks(kind: AgentKind): { file: string; after?: string } 
   if (!hooksInstalled()[kind]) writeBackup(kind, { file, text })
   writeText(file, next)
   return { file, ...(after && { after }) }
+}
+
+/**
+ * Updates the hooks of connected agents if the program that they run is gone, for example because Node.js was updated or
+ * Quillo has moved. Returns the files.
+ */
+export function repairHooks(): string[] {
+  const connected = AGENT_KINDS.filter((kind) => hooksInstalled()[kind])
+  return connected
+    .filter((kind) => runsMissing(kind) && previewHooks(kind).lines.length > 0)
+    .map((kind) => installHooks(kind).file)
+}
+
+/** Whether our hooks in an agent's settings name a file that doesn't exist. */
+function runsMissing(kind: AgentKind): boolean {
+  const commands = JSON.stringify(parseSettings(readText(hookFile(kind)))?.hooks ?? {}).matchAll(HOOK_COMMAND)
+  const files = [...commands].flatMap(([, command = '']) => [...command.matchAll(FILE)])
+  return files.some(([, quoted, plain = quoted]) => !existsSync(plain!))
 }
 
 /** Removes our hooks. Restores the previous file if it hasn't been edited since. */

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeWhole } from '../../base/files/whole-file.ts'
 import { home, PKG_ROOT } from '../../base/state/home.ts'
@@ -8,9 +8,18 @@ export const SELF_PATH = join(PKG_ROOT, 'dist/bin/quillmap.js')
 /** Whether this process is Electron, which runs a script only if `ELECTRON_RUN_AS_NODE` is set. */
 export const isDesktopProgram = (): boolean => 'electron' in process.versions
 
+/**
+ * Returns a path of the running program that outlasts its updates: Homebrew deletes the folder of the old version, but
+ * keeps a link to the current one.
+ */
+export function lastingProgram(program = process.execPath): string {
+  const link = program.replace(/\/Cellar\/([^/]+)\/[^/]+\//, '/opt/$1/')
+  return existsSync(link) ? link : program
+}
+
 /** Returns the shell command that runs this installation, regardless of the search path. */
 export function selfCommand({
-  runtime = process.execPath,
+  runtime = lastingProgram(),
   program = SELF_PATH,
   isDesktop = isDesktopProgram(),
 } = {}): string {

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { attempt, succeeds } from '../../../common/attempt.ts'
 import { SERVICE_LABEL } from '../../../common/build-settings.ts'
-import { isDesktopProgram, SELF_PATH } from '../../agents/connect/launcher.ts'
+import { isDesktopProgram, lastingProgram, SELF_PATH } from '../../agents/connect/launcher.ts'
 import { writeWhole } from '../../base/files/whole-file.ts'
 import { isRunning } from '../../base/programs/processes.ts'
 import { runProgram, startProgram } from '../../base/programs/programs.ts'
@@ -104,7 +104,7 @@ export async function installService(port: number, platform = process.platform):
   mkdirSync(home(), { recursive: true })
 
   const file = manager.file()
-  const command = [process.execPath, SELF_PATH, 'up', '--port', String(port)]
+  const command = [lastingProgram(), SELF_PATH, 'up', '--port', String(port)]
   const earlier = attempt(() => readFileSync(file))
   mkdirSync(dirname(file), { recursive: true })
   writeWhole(file, manager.text({ command, env: environment(port), folder: homedir(), log }))

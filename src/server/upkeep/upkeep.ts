@@ -1,4 +1,5 @@
 import { browserConnected, leadToBrowser } from '../../agents/connect/connect-browser.ts'
+import { repairHooks } from '../../agents/connect/connect-hooks.ts'
 import { installCli } from '../../agents/connect/launcher.ts'
 import type { AgentsBrowser } from '../../browser/agents-browser.ts'
 import { BROWSER_PORT } from '../../browser/ports.ts'
@@ -40,6 +41,7 @@ export function startUpkeep(engine: EngineContext, isListening: () => boolean): 
   void logErrors(stopLegacyBrowser)()
   if (persist) {
     writeLauncher()
+    void logErrors(updateHooks)()
     every(1, agents.autoSend)
     every(2, agents.checkAsking)
     every(3, agents.importQuestions)
@@ -72,6 +74,10 @@ function writeLauncher(): void {
   } catch (error) {
     console.error(`[quillmap] couldn't write the agents' command: ${(error as Error).message}`)
   }
+}
+
+function updateHooks(): void {
+  for (const file of repairHooks()) console.log(`[quillmap] updated the hooks in ${file}: their program was gone`)
 }
 
 /** Imports images that agents showed while no engine was running. */
