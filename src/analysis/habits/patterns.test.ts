@@ -87,6 +87,17 @@ test('compares code with its own package, and leaves out moved code', () => {
   expect(judged()[0]).toBe('rare console.*')
 })
 
+test('accepts what the repository or the folder often does, although most code differs', () => {
+  const unusual = (files: Record<string, string>) => {
+    const repo = scratchRepo({ 'src/a.ts': calls('fetch', 300), ...files })
+    writeFiles(repo, { 'src/sync/new.ts': 'got(a)\n' })
+    return analyze(repo).patterns.some(({ verdict, variant }) => verdict === 'rare' && variant === 'got')
+  }
+  expect(unusual({ 'src/b.ts': calls('got', 9), 'src/sync/b.ts': '' })).toBe(true)
+  expect(unusual({ 'src/b.ts': calls('got', 60) })).toBe(false)
+  expect(unusual({ 'src/sync/b.ts': calls('got', 9) })).toBe(false)
+})
+
 test('checks the habits of a language in components, but not in schemas', () => {
   const schema = 'model A {\n  id String @default(cuid())\n}\n'
   const repo = scratchRepo({ 'schema.prisma': schema, 'App.vue': '<script>\n</script>\n' })

@@ -35,8 +35,10 @@ const MOST_RULES = 2
 /** The name of a file that may wrap a library for all others: `http.ts`, `api-client.ts`. */
 const WRAPPER =
   /(?:^|[-_.])(?:api|client|config|db|database|dates?|env|errors?|fetch\w*|http|ids?|log|logger|logging|prisma|requests?|settings|time|transactions?|utils?|uuid|validat\w+)(?=[-_.]|[A-Z])|[a-z](?:Api|Client|Config|Errors?|Http|Ids?|Logger|Request|Settings|Utils?)\.\w+$/
-/** More uses than this can't be a mistake, if most of the code has them. */
+/** More uses than this can't be a mistake. */
 const MANY = 50
+/** Fewer uses show no habit of a single folder. */
+const FEW = 5
 
 /** Compares the change with the repository's habits and rules, and flags files on the map that don't follow them. */
 export function checkPatterns(run: Run): PatternFinding[] {
@@ -102,10 +104,13 @@ function oldCode({ reviewed, baseFiles }: Run) {
   return ({ file, code }: Locations[number], use: Use, uses: readonly Use[]): boolean => {
     // The change only moves it.
     if (removed().has(code)) return true
-    // A page and its server are packages with habits of their own.
-    const folder = packageOf(file)
-    const own = folder === '.' ? 0 : countIn(folder, use)
-    return own > 0 && own / uses.reduce((sum, other) => sum + countIn(folder, other), 0) >= RARE
+    const isUsualIn = (folder: string, least: number) => {
+      const own = countIn(folder, use)
+      return own >= least && own / uses.reduce((sum, other) => sum + countIn(folder, other), 0) >= RARE
+    }
+    // A page and its server are packages with habits of their own, and so may be the files of a folder.
+    const [folder, home] = [dirname(file), packageOf(file)]
+    return (home !== '.' && isUsualIn(home, 1)) || (folder !== '.' && isUsualIn(folder, FEW))
   }
 }
 
@@ -216,7 +221,8 @@ function judgedByHabit(
   const isWrapped = locations.every(
     ({ file }) => WRAPPER.test(basename(file)) && count.files.some(({ path }) => path === file),
   )
-  if (count.total / all < RARE && !isWrapped)
+  const isCommon = count.total > MANY && !variant.isMakeshift
+  if (count.total / all < RARE && !isWrapped && !isCommon)
     return {
       verdict: 'rare',
       note: `${variant.label} is uncommon here (${count.total}× vs ${usual.variant.label} ${usualCount}).`,

@@ -34,6 +34,7 @@ test.each([
   ["Don't use `crypto.randomUUID()`, `nanoid` or `uuid`.", ['nanoid'], true],
   ['Prefer Pydantic over marshmallow.', ['marshmallow'], true],
   ['No `fetch` in services.', ['fetch'], true],
+  ['**Logging**: the back-end uses `logger`, not `console.log`.', ['console'], false],
   ['No `fetch` in hooks.', ['fetch'], false],
   ['In `src/orders`, code must not read `process.env` directly.', ['process.env'], true],
   ['In `apps/web`, code must not read `process.env` directly.', ['process.env'], false],

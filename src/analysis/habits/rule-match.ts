@@ -92,14 +92,18 @@ export const asksIn = (paths: readonly string[], text: string, keywords: readonl
 const IN_PLACE = String.raw`(?:in|inside|within|from)\s+(?:(?:the|any|your|our|new|all|an?)\s+)*['"${'`'}]?([\w/.-]+)`
 const PLACE_AFTER = new RegExp(String.raw`^[\w.$*()'"${'`'}]*\s+(?:\w+\s+)?${IN_PLACE}`, 'i')
 const PLACE_BEFORE = new RegExp(String.raw`^\W*${IN_PLACE}`, 'i')
+// "The back-end uses …"
+const HALF =
+  /(?:^|[—–:*-]\s+)(?:the\s+)?(back-?end|front-?end|server|client)s?\s+(?:code\s+)?(?:must|should|uses?|never)\b/i
 const EVERYWHERE =
   /^(?:app|application|code|codebase|production|project|repo|repository|source|src|typescript|javascript|python|go|react)$/i
 
 /** Whether a sentence applies to one of these files. It may name a place before or after the keyword. */
 function holdsIn(paths: readonly string[], { before, after }: Naming): boolean {
-  const [, place = ''] = PLACE_AFTER.exec(after) ?? PLACE_BEFORE.exec(before) ?? []
-  const name = place.toLowerCase().replace(/(?:s?[/.]*)$/, '')
-  return EVERYWHERE.test(place) || paths.some((path) => path.toLowerCase().includes(name))
+  const [, place = ''] = PLACE_AFTER.exec(after) ?? PLACE_BEFORE.exec(before) ?? HALF.exec(before) ?? []
+  const plain = (text: string) => text.toLowerCase().replace(/(back|front)-end/g, '$1end')
+  const name = plain(place).replace(/(?:s?[/.]*)$/, '')
+  return EVERYWHERE.test(place) || paths.some((path) => plain(path).includes(name))
 }
 
 /** The text around a keyword in its sentence. */
