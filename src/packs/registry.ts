@@ -203,8 +203,9 @@ const OPS_BY_LANGUAGE = new Map(LANGUAGES.map(({ id }) => [id, OPS.filter((rule)
 /** Returns the rules in the order of `OPS`. */
 export const opsFor = (id: LanguageId): readonly Tagged<OpRule>[] => OPS_BY_LANGUAGE.get(id) ?? []
 
+// Starts at the bracket of a call, because most lines have none.
 const EFFECT =
-  /(?:\w(?<!\b(?:if|for|while|switch|catch|return))|[\w\]>]>)\s*\(|process\.env|os\.environ|\b(?:INSERT|REPLACE|UPDATE|DELETE|SELECT|CREATE|ALTER|DROP)\b/i
+  /\((?<=(?:\w(?<!\b(?:if|for|while|switch|catch|return))|[\w\]>]>)\s*\()|process\.env|os\.environ|\b(?:INSERT|REPLACE|UPDATE|DELETE|SELECT|CREATE|ALTER|DROP)\b/i
 
 /** A quick check before trying the rules of `OPS`. A repository's own rules don't need it. */
 export const mayHaveEffect = (line: string): boolean => EFFECT.test(line)

@@ -10,18 +10,18 @@ const OVER = /\bFROM\b|;\s*$|^\s*$/i
 export function continuedLines(text: string): string[] {
   const lines = text.split('\n')
   const mayQuery = /\bselect\b/i.test(text)
+  const isChained = lines.map((line) => CHAINS.test(line))
+  const goesOn = (at: number) => isChained[at + 1] || lines[at]!.endsWith('(') || lines[at]!.endsWith(').')
   return lines.map((line, at) => {
     // The first line of a chain already includes the others.
-    if (line === '' || CHAINS.test(line)) return line
+    if (line === '' || isChained[at]) return line
     const isQuery = mayQuery && QUERY.test(line)
     const most = Math.min(lines.length, at + MOST_LINES)
     let end = at + 1
-    while (end < most && (isQuery ? !OVER.test(lines[end - 1]!) : goesOn(lines[end - 1]!, lines[end]!))) end++
+    while (end < most && (isQuery ? !OVER.test(lines[end - 1]!) : goesOn(end - 1))) end++
     if (end === at + 1) return line
     const rest = lines.slice(at + 1, end).map((next) => next.trim())
     const joined = isQuery ? [line, ...rest].join(' ') : line + rest.join('')
     return joined.length > LONGEST_LINE ? line : joined
   })
 }
-
-const goesOn = (line: string, next: string): boolean => line.endsWith('(') || line.endsWith(').') || CHAINS.test(next)

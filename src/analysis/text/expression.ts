@@ -13,13 +13,17 @@ export function expression(source: string, flags?: string): RegExp {
 const NUMBERS_GROUPS = /\\[1-9k]/
 const GROUP_NAME = /\(\?<(?![=!])\w+>/g
 
-/** Returns a function that checks whether any pattern matches. This is much faster than trying them one by one. */
-export function anyOf(patterns: readonly RegExp[]): (text: string) => boolean {
+/**
+ * Returns a function that checks whether any pattern matches a line. This is much faster than trying them one by one. The
+ * flag "m" makes no difference within a line.
+ */
+export function anyOf(patterns: readonly RegExp[]): (line: string) => boolean {
+  const flagsOf = ({ flags }: RegExp) => flags.replace('m', '')
   const alone = patterns.filter(({ source }) => NUMBERS_GROUPS.test(source))
-  const joined = [...new Set(patterns.map(({ flags }) => flags))].map((flags) => {
-    const sources = patterns.filter((pattern) => pattern.flags === flags && !alone.includes(pattern))
+  const joined = [...new Set(patterns.map(flagsOf))].map((flags) => {
+    const sources = patterns.filter((pattern) => flagsOf(pattern) === flags && !alone.includes(pattern))
     return new RegExp(sources.map(({ source }) => `(?:${source.replace(GROUP_NAME, '(')})`).join('|') || '(?!)', flags)
   })
   const all = [...joined, ...alone]
-  return (text) => all.some((pattern) => pattern.test(text))
+  return (line) => all.some((pattern) => pattern.test(line))
 }

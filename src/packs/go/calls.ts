@@ -1,4 +1,4 @@
-import { keeping, oncePer } from '../../../common/once.ts'
+import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
 import {
@@ -14,11 +14,12 @@ import { declarations, functions, type GoImport, importsOf, onlyCode } from './r
 
 /** The type is empty for the result of `orders.New()`, which has any type of that package. */
 type Held = { type: string; pkg?: string }
+/** Lazy, because the first shapes usually tell. */
 interface HeldTypes {
   /** Types by name, for each of `SHAPES`. The most reliable one comes first. */
-  shapes: readonly ReadonlyMap<string, Held>[]
+  shapes: readonly (() => ReadonlyMap<string, Held>)[]
   /** Names of variables and fields, by the variable that gets their value or one of their elements. */
-  copied: ReadonlyMap<string, string>
+  copied: () => ReadonlyMap<string, string>
 }
 
 const TYPE = String.raw`\*?(?:\[\]\*?)?(?:([a-z]\w*)\.)?([A-Z]\w*)`
@@ -38,25 +39,28 @@ const SHAPES = [
 ]
 
 // `for _, order := range shop.orders {`, `orders := shop.orders`
-const COPIED = /\b(\w+)[ \t]*:=[ \t]*(?:range[ \t]+)?(?:\w+\.)*([A-Za-z_]\w*)(?:\[[^\]\n]*\])?[ \t]*(?:\{[ \t]*)?$/gm
+const COPIED =
+  /:=(?<=\b(\w+)[ \t]*:=)[ \t]*(?:range[ \t]+)?(?:\w+\.)*([A-Za-z_]\w*)(?:\[[^\]\n]*\])?[ \t]*(?:\{[ \t]*)?$/gm
 
 const heldTypes = (text: string): HeldTypes => ({
-  shapes: SHAPES.map((shape) => {
-    const held = new Map<string, Held>()
-    for (const [, names = '', pkg, type = ''] of text.matchAll(shape))
-      for (const name of names.split(/\s*,\s*/)) if (!held.has(name)) held.set(name, { type, pkg })
-    return held
-  }),
-  copied: new Map(Array.from(text.matchAll(COPIED), ([, name = '', from = '']) => [name, from])),
+  shapes: SHAPES.map((shape) =>
+    once(() => {
+      const held = new Map<string, Held>()
+      for (const [, names = '', pkg, type = ''] of text.matchAll(shape))
+        for (const name of names.split(/\s*,\s*/)) if (!held.has(name)) held.set(name, { type, pkg })
+      return held
+    }),
+  ),
+  copied: once(() => new Map(Array.from(text.matchAll(COPIED), ([, name = '', from = '']) => [name, from]))),
 })
 
 /** Tries the most reliable shapes first, each in the piece before the file. */
 function typeOf(name: string, piece: HeldTypes, file: HeldTypes, copies = 2): Held | undefined {
-  const from = copies > 0 ? piece.copied.get(name) : undefined
+  const from = copies > 0 ? piece.copied().get(name) : undefined
   const copied = from && from !== name ? typeOf(from, piece, file, copies - 1) : undefined
   if (copied) return copied
   for (const [shape, held] of piece.shapes.entries()) {
-    const found = held.get(name) ?? file.shapes[shape]?.get(name)
+    const found = held().get(name) ?? file.shapes[shape]?.().get(name)
     if (found) return found
   }
   return undefined
@@ -66,7 +70,7 @@ const readFile = (text: string) => ({
   text,
   imports: importsOf(text),
   held: heldTypes(text),
-  own: new Set([...functions(text), ...declarations(text)].map(({ name }) => name)),
+  own: once(() => new Set([...functions(text), ...declarations(text)].map(({ name }) => name))),
 })
 
 // Cached, because the functions of a file are read one after the other.
@@ -165,7 +169,7 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
   const hasKeys = HAS_KEYS.test(code)
   // Of several files with the name, for different systems, this one is meant.
   const declaring = (name: string) =>
-    file.own.has(name) ? path : (reach.merged.find(({ decls }) => decls.has(name)) ?? reach.own)?.decls.get(name)
+    file.own().has(name) ? path : (reach.merged.find(({ decls }) => decls.has(name)) ?? reach.own)?.decls.get(name)
   for (const { 0: name, index } of code.matchAll(WORD)) {
     const target = declaring(name)
     if (target !== undefined && !namesField(code, index, name, hasKeys)) add(target, name)
