@@ -14,6 +14,7 @@ test.each([
   ['tests/app/api/route.ts', '', 'test'],
   ['src/Orders.test.tsx', 'render(<Orders />)', 'test'],
   ['shop/tests.py', '', 'test'],
+  ['shop/common.py', 'class Orders(Resource):\n    def get(self): ...', 'entry'],
   ['app/api/webhooks/[id]/test/route.ts', '', 'entry'],
   ['proto/order_service.proto', '', 'schema'],
   ['src/db/migration/orders.ts', '', 'migration'],

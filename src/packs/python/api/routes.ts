@@ -183,7 +183,7 @@ export const pythonRoutes: Pack = {
     {
       layer: 'entry',
       registers:
-        /^[ \t]*@\w+\.(?:get|post|put|patch|delete|api_route|route)\(\s*['"]|=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Quart|Starlette)\(/m,
+        /^[ \t]*@\w+\.(?:get|post|put|patch|delete|api_route|route)\(\s*['"]|=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Quart|Starlette)\(|^class\s+\w+\((?:\w+\.)?(?:MethodView|Resource|RequestHandler)\)/m,
       imports: /^(?:aiohttp\.web|fastapi|flask|litestar|quart|sanic|starlette|tornado)(?:\.|$)/,
       uses: /\b(?:[rR]equest|Router|jsonify|render_template)\b/,
     },
