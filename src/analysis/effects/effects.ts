@@ -44,9 +44,22 @@ const CODE = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|py|go)$/
 
 /** Returns the op rules that apply to a file. */
 export const rulesFor = (path: string, text: string, ops: ConfigOps): readonly ConfigOp[] =>
-  ops[languageOf(path).id].filter(
-    ({ texts, language }) => (!texts || texts.test(text)) && (!language || CODE.test(path)),
-  )
+  ops[languageOf(path).id].flatMap((rule) => {
+    const { re, texts, language } = rule
+    if (language && !CODE.test(path)) return []
+    if (!texts) return rule
+    // Few lines match, so the text is only searched when one does.
+    const counts = once(() => texts.test(text))
+    return {
+      ...rule,
+      re: {
+        exec(line: string) {
+          const match = re.exec(line)
+          return match && counts() ? match : null
+        },
+      },
+    }
+  })
 
 /**
  * Returns the op rules that match a line, in order. A repository's own rule replaces the built-in ones of its kind.
