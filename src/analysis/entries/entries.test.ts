@@ -79,6 +79,7 @@ test('finds handlers that are methods of the router, or that a function wraps', 
       "app.get('/orders', orders.list)",
       "const controllers = require('./controllers')",
       "app.get('/carts', controllers.carts.list)",
+      "export const first = procedure.route({ method: 'GET', path: '/first' }).handler(ordersController.list)",
       'class Shops extends Controller {',
       '  constructor() {',
       "    this.route({ method: 'get', path: '/shops', handler: this.list })",
@@ -98,6 +99,7 @@ test('finds handlers that are methods of the router, or that a function wraps', 
   const after = { 'src/routes.ts': routes('    log()'), 'src/orders.ts': list(2), 'src/carts.ts': list(2) }
   expect(entriesOf(before, after)).toEqual({
     'GET /carts': 'behaviour changed via list()',
+    'GET /first': 'handler changed',
     'GET /orders': 'behaviour changed via list()',
     'GET /shops': 'handler changed',
   })

@@ -317,6 +317,22 @@ const basePath = '/screens'
     ['GET /features/:id', 'GET /orders'],
   ],
   [
+    'Koa, with named routes and prefixes of routers',
+    `
+=== src/app.ts
+import shops from './shops'
+const api = new Router({ prefix: '/api' })
+api.use('/shops', shops.routes(), shops.allowedMethods())
+api.get('status', '/health', check)
+app.use(api.routes())
+=== src/shops.ts
+const router = new Router()
+router.del('/:id', remove)
+export default router
+`,
+    ['DELETE /api/shops/:id', 'GET /api/health'],
+  ],
+  [
     'NestJS, with a prefix and versions for the whole application',
     `
 === api/src/main.ts

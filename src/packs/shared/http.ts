@@ -21,8 +21,8 @@ export function joinPath(...parts: readonly string[]): string {
   return `/${clean.filter(Boolean).join('/')}`
 }
 
-const METHOD = new RegExp(`^(?:${METHODS.join('|')})$`)
-const ROUTE_CALL = new RegExp(`\\.\\s*(?:${METHODS.join('|')})\\b`)
+const METHOD = new RegExp(`^(?:${METHODS.join('|')}|del)$`)
+const ROUTE_CALL = new RegExp(`\\.\\s*(?:${METHODS.join('|')}|del)\\b`)
 
 const MOST_LEVELS = 6
 
@@ -61,8 +61,9 @@ export function pathIn(text: string, code = ''): string | undefined {
   if (!SUM.test(code)) return undefined
   const isName = /^[\w$.]+$/.test(code)
   const pieces = Array.from(code.matchAll(PIECES), ([piece, written]) => {
-    if (!written) return valueIn(text, piece) ?? (isName ? undefined : `:${piece.replace(/^.*\./, '')}`)
     // A name at the start of a path is a prefix, not a parameter.
+    const unknown = () => (code.startsWith(piece) ? `|${piece}|` : `:${piece.replace(/^.*\./, '')}`)
+    if (!written) return valueIn(text, piece) ?? (isName ? undefined : unknown())
     return written
       .slice(1, -1)
       .replace(
@@ -95,11 +96,17 @@ export function pluginsAround(text: string): (index: number) => string {
 
 const OWN_PATH = /^(?:basePath|prefix)$/
 
-/** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`. */
+const WITH_PREFIX = /([\w$]+)\s*(?::[^=;\n]*)?=\s*new\s+\w*Router\s*(?:<[^()]*>)?\(\s*(\{[^{}]*\bprefix:[^{}]*)\}/g
+
+/** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`, `new Router({ prefix: '/api' })`. */
 export function ownPaths(text: string): Map<string, string> {
   const { on } = routerNames(text)
   const calls = methodCalls(text).filter(({ method, args }) => OWN_PATH.test(method) && args.length === 1)
-  return new Map(calls.map(({ args, owner, start }) => [on(owner, start), pathIn(text, args[0]) ?? '']))
+  const called = calls.map(({ args, owner, start }) => [on(owner, start), pathIn(text, args[0]) ?? ''] as const)
+  const made = Array.from(text.matchAll(WITH_PREFIX), ({ 0: all, 1: name = '', 2: options = '', index }) => {
+    return [on(name, index + all.length), pathIn(text, prefixOption(options)) ?? ''] as const
+  })
+  return new Map([...made, ...called])
 }
 
 /** `on` is the router or function that a route belongs to, `under` the path that the file puts before it. */
@@ -116,6 +123,9 @@ export function placesIn(text: string): (router: string, index: number) => { on:
 // Clients send requests with similar calls: `await server.post('/orders', { total })`, `api.get('/orders')`.
 const QUERY = /\?\w+=/
 const AWAITED = /\bawait\s+[\w$.]+\s*(?:<[^()]*>)?\($/
+// `router.get('order', '/orders/:id', show)`
+const isNamed = ([name = '', path = '', handler]: readonly string[]): boolean =>
+  !!handler && /^['"][^'"/]+['"]$/.test(name) && /^['"`]\//.test(path)
 // Some frameworks name the handler in a string: `router.get('/orders', 'OrdersController.list')`.
 const isData = (arg: string): boolean =>
   /^(?:['"`\d]|\{)/.test(arg) && !/^['"][\w/]+[.@]\w+['"]$/.test(arg) && !/^\{[\s\S]*\bhandler\b/.test(arg)
@@ -135,7 +145,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     const { method, args, owner, before } = call
     if (!METHOD.test(method) || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
     // `app.get(OrderService, { strict: false })` returns an object.
-    const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[0])
+    const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[Number(isNamed(args))])
     const isPath = own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
     if (isPath && (isData(args.at(-1)!) || AWAITED.test(code().bare.slice(0, call.start).slice(-200)))) return []
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
@@ -147,7 +157,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     const { on, under } = placeOf(owner, call.start)
     return (isPath ? own : pathsIn(text, chain?.args[0])).map((path) => {
       const field = joinPath(under, path)
-      return { api: 'http', root: method.toUpperCase(), field, ...place, on }
+      return { api: 'http', root: method === 'del' ? 'DELETE' : method.toUpperCase(), field, ...place, on }
     })
   })
 }

@@ -33,6 +33,8 @@ function receivers(text: string): RegExp {
 const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 // `routes.orders`, `orders(db)`, `routes.orders(db)`, `new Orders(db).router`
 const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\s*\.\w+)?)?$/s
+// `app.use('/orders', orders.routes(), orders.allowedMethods())`
+const NO_ROUTES = /\.allowedMethods\(/
 const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*|\.{3}args)\s*[,)]/g
 // `app.all('/orders*', require('./orders')(db))`, `app.all('/orders/*', ordersRouter)`
 const FORWARDED = /^(?:require\(|\w*Router$)/
@@ -58,7 +60,8 @@ function mounts(text: string): MountPrefix[] {
   const names = routerNames(text)
   const on = ({ owner, start }: MethodCall) => ({ on: names.on(owner, start) })
   const mounted = calls.flatMap((call): MountPrefix[] => {
-    const { method, args } = call
+    const { method } = call
+    const args = call.args.filter((arg) => !NO_ROUTES.test(arg))
     const isMount = method === 'use' || (method === 'route' && args.length > 1)
     const forwards = method === 'all' && FORWARDED.test(args.at(-1) ?? '')
     if (!isMount && !forwards) return []

@@ -70,7 +70,10 @@ export function routeObjects(text: string): EntryDefinition[] {
     const path = pathIn(text, value(PATH_KEY))
     if (path === undefined || !(call || byName || /\bhandler\b/.test(bare.slice(open, end)))) return []
     const on = call ? { router: call.owner, index: call.start } : byName
-    const found = define({ root, path, index: open, handler: value(HANDLER_KEY), ...(on && { on }) })
+    // `procedure.route({ method: 'GET', path: '/orders' }).input(schema).handler(list)`
+    const later = call && methodCalls(text).find(({ method, before }) => method === 'handler' && before.includes(call))
+    const handler = value(HANDLER_KEY) ?? later?.args[0]
+    const found = define({ root, path, index: open, ...(handler && { handler }), ...(on && { on }) })
     return [call ? { ...found, line: call.line } : found]
   }).flat()
 }

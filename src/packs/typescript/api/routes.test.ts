@@ -87,8 +87,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [
     express,
     'a.ts',
-    `import { paths } from './paths'\napp.get(paths.orders + '/:id', h)\nall.forEach(({ path }) => app.get(path, h))`,
-    ['2 GET /|paths.orders|/:id'],
+    `import { paths } from './paths'\napp.get(paths.orders + '/:id', h)\nall.forEach(({ path }) => app.get(path, h))\napp.get(base + '/x', h)`,
+    ['2 GET /|paths.orders|/:id', '4 GET /|base|/x'],
   ],
   [fastify, 'a.ts', TABLE, ['2 GET /orders', '3 POST /orders']],
   [express, 'a.ts', HELPER, ['5 POST /orders', '7 PUT /orders/:id']],
