@@ -46,18 +46,22 @@ export function codeOf(text: string, kind: Syntax): Code {
   const bare = text.replace(NO_CODE[kind], blank)
   const pair = new Map<number, number>()
   const open: { index: number; closes: string }[] = []
+  const unclosed: Record<string, number> = { ')': 0, ']': 0, '}': 0 }
   for (const { 0: bracket, index } of bare.matchAll(/[()[\]{}]/g)) {
     const closes = { '(': ')', '[': ']', '{': '}' }[bracket]
     if (closes) {
       open.push({ index, closes })
+      unclosed[closes]!++
       continue
     }
     // A bracket that is never closed, or that isn't code after all, mustn't break the pairs around it.
-    const at = open.findLastIndex((each) => each.closes === bracket)
-    if (at === -1) continue
-    const start = open[at]!.index
-    open.length = at
-    pair.set(start, index).set(index, start)
+    if (unclosed[bracket] === 0) continue
+    let start: (typeof open)[number]
+    do {
+      start = open.pop()!
+      unclosed[start.closes]!--
+    } while (start.closes !== bracket)
+    pair.set(start.index, index).set(index, start.index)
   }
   last = { kind, text, bare, pair }
   return last

@@ -1,7 +1,8 @@
-import { once } from '../../../common/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import { type EntryDefinition, lineAt, quoted } from '../contract.ts'
 import { codeOf } from './code.ts'
+import { ofLastText } from './last-text.ts'
 import { methodCalls, routerNames } from './method-calls.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
@@ -49,8 +50,10 @@ export function isFromElsewhere(text: string, name: string): boolean {
   ).test(text)
 }
 
-const valueIn = (text: string, name: string) =>
-  constantIn(text, name) ?? (isFromElsewhere(text, name) ? `|${name}|` : undefined)
+const valuesIn = ofLastText((text) =>
+  keeping((name) => constantIn(text, name) ?? (isFromElsewhere(text, name) ? `|${name}|` : undefined)),
+)
+const valueIn = (text: string, name: string) => valuesIn(text)(name)
 
 const TEXT = String.raw`'(?:\\.|[^'\\])*'|"(?:\\.|[^"\\])*"|${'`'}(?:\\.|[^${'`'}\\])*${'`'}`
 const PIECES = new RegExp(String.raw`(${TEXT})|[\w$.]+`, 'g')

@@ -17,7 +17,7 @@ export interface MethodCall {
   owner: string
   /** The function that creates the owner, such as `express`, if the chain begins with it. */
   maker?: string
-  /** Earlier calls in the chain. */
+  /** Earlier calls in the chain, but only the last ones if it is very long. */
   before: readonly MethodCall[]
 }
 
@@ -53,12 +53,14 @@ function callsIn(code: Code): MethodCall[] {
 
 type Owner = Pick<MethodCall, 'owner' | 'maker' | 'before'>
 
+const MOST_BEFORE = 30
+
 function ownerOf({ bare, pair }: Code, dot: number, byEnd: ReadonlyMap<number, MethodCall>): Owner {
   let last = dot - 1
   while (/\s/.test(bare[last] ?? '')) last--
   if (bare[last] !== ')') return { owner: LAST_NAME.exec(near(bare, last + 1))?.[1] ?? '', before: [] }
   const call = byEnd.get(last)
-  if (call) return { owner: call.owner, maker: call.maker, before: [...call.before, call] }
+  if (call) return { owner: call.owner, maker: call.maker, before: [...call.before, call].slice(-MOST_BEFORE) }
   const made = near(bare, pair.get(last) ?? 0)
   const maker = CALLED.exec(made)?.[1] ?? ''
   return { owner: ASSIGNED.exec(made)?.[1] ?? maker, maker, before: [] }
@@ -96,7 +98,7 @@ export const routerNames = ofLastText((text): RouterNames => {
   }
   const bindingsOf = keeping((router) => {
     const name = quoted(router)
-    const given = `(?:\\bfunction\\s+([\\w$]+)|([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*(?:<[^()]{0,500}>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
+    const given = `(?:\\bfunction\\s+([\\w$]+)|(?<![\\w$])([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*(?:<[^()]{0,500}>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
     const binds = new RegExp(
       `${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])(\\s*(?:await\\s+import|require)\\()?`,
       'g',

@@ -10,7 +10,7 @@ const NO_PROGRAM = /^(?!#!)(?![\s\S]*\bprocess\.argv\b)/
 const HOSTS = '(?:app|sails|strapi|fastify)'
 
 // `import { PORT } from '@environments'`
-const SETTINGS = `\\bimport\\s*\\{\\s*[A-Z][A-Z\\d_]+\\b.*from\\s*['"][.@~#/](?:[^'"]*/)?(?:config|env|environments?)['"]`
+const SETTINGS = `\\bimport\\s*\\{\\s*[A-Z][A-Z\\d_]+\\b[^'"]*from\\s*['"][.@~#/](?:[^'"]*/)?(?:config|env|environments?)['"]`
 
 // Patterns start with a literal where possible and look back from there, because few lines contain it.
 const concerns: Concern[] = [
@@ -97,7 +97,7 @@ const concerns: Concern[] = [
         label: 'Drizzle',
         kw: ['drizzle'],
         ere: '\\b(?:db|tx|trx|database)\\.(?:select|selectDistinct|insert|update|delete|query\\.\\w+\\.\\w+)\\(',
-        texts: importing('drizzle-orm|[^\'"]*\\b(?:db|schema|database)'),
+        texts: importing('drizzle-orm|[^\'"\\n]*\\b(?:db|schema|database)'),
       },
       {
         id: 'kysely',

@@ -52,7 +52,7 @@ export function given(text: string): Given[] {
 
 // `export { place, list }`, `export const { place } = …`, `export default place`, `module.exports = {`, `exports.place = place`
 const EXPORTED =
-  /\bexport\s*(?:const|let|var)?\s*\{([^{}]*)\}|\b(?:export\s+default\s|exports\b[^=\n]*=)\s*(\{[\s\S]*?\n\}|.*)/g
+  /\bexport\s*(?:const|let|var)?\s*\{([^{}]*)\}|\b(?:export\s+default\s|exports\b[^=\n]{0,200}=)\s*(\{[\s\S]*?\n\}|.*)/g
 const WITHIN_ANOTHER = /^\s+(?:private|const|let|var|async\s+function|function)\s/
 
 /** Returns functions, methods and names in export lists, besides exported declarations. */

@@ -30,6 +30,8 @@ interface Row extends Pick<Call, 'line'> {
 
 // `*router.urls`, `*order_urls` in a list
 const SPREAD = /\*(\w+(?:\.urls)?)(?=\s*[,\]])/g
+// `include([path('orders', list)])`, `include([*order_urls])`
+const CONTAINS_ROWS = /(?:path|url)\(|\*\w/
 
 function rowsOf(text: string): Row[] {
   const lists = callsOf(text, LISTS)
@@ -45,9 +47,10 @@ function rowsOf(text: string): Row[] {
     const target = name.endsWith('.urls') ? name : `include(${name})`
     return isInList ? [{ ...found, end, path: '', target }] : []
   })
+  const groups = calls.filter(({ target }) => CONTAINS_ROWS.test(target))
   return [...calls, ...spread].map(({ line, start, end, path, target }) => {
     const isAround = (other: Pick<Call, 'start' | 'end'>) => other.start < start && end < other.end
-    const under = joinPath(...calls.filter(isAround).map((other) => patternPath(other.path)))
+    const under = joinPath(...groups.filter(isAround).map((other) => patternPath(other.path)))
     return { line, path, under, on: lists.findLast(isAround)?.names[0], target }
   })
 }

@@ -21,7 +21,7 @@ function entries(text: string): EntryDefinition[] {
     path: textIn(text, PATH.exec(body)?.[1]?.trim()) ?? '',
   }))
   return callsOf(text, ROUTE).flatMap((call): EntryDefinition[] => {
-    const isIndented = /^[ \t]/.test(text.slice(text.lastIndexOf('\n', call.start) + 1))
+    const isIndented = /[ \t]/.test(text[text.lastIndexOf('\n', call.start) + 1] ?? '')
     const owner = isIndented ? classes.find(({ line, end }) => line < call.line && call.line <= end) : undefined
     return pathsOf(text, call).flatMap((own) =>
       methodsOf(call).map((root) => ({

@@ -9,7 +9,7 @@ const ADDED = /\b(?:web\.|\w+\.add_)(get|post|put|patch|delete|head|options|view
 const ROUTE = /(?<![\w.])(WebSocketRoute|Route)\(/g
 const MOUNT = /(?<![\w.])Mount\(/g
 // Tornado: `(r'/orders/(\d+)', OrderHandler)` in a list, `url(r'/orders', OrdersHandler)`
-const ROW = /(?:(?<=[[,]\s*)|\b(?:url|URLSpec))\((?=\s*r?['"])/g
+const ROW = /(?:(?=\()(?<=[[,]\s*)|\b(?:url|URLSpec))\((?=\s*r?['"])/g
 
 const imports = (module: string) => new RegExp(`^[ \\t]*(?:from|import)[ \\t]+${module}\\b`, 'm')
 const USES_AIOHTTP = imports('aiohttp')

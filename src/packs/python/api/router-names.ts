@@ -34,7 +34,7 @@ export function routerNames(text: string, created: readonly Call[]): RouterNames
 export function routersGiven(text: string, created: readonly Call[], nameAt: RouterNames): MountPrefix[] {
   const routers = [...new Set(created.map(({ names: [name = ''] }) => name))]
   return routers.flatMap((router) => {
-    const calls = `(?<![\\w.])(?<!\\bdef\\s+)(\\w+)(?:\\.(\\w+))?\\((?=[^()]{0,300}(?<![\\w.])${quoted(router)}\\s*[,)])`
+    const calls = `(?<![\\w.])(?=\\w)(?<!\\bdef\\s+)(\\w+)(?:\\.(\\w+))?\\((?=[^()]{0,300}(?<![\\w.])${quoted(router)}\\s*[,)])`
     return callsOf(text, new RegExp(calls, 'g')).map(({ names: [name = '', member], start }): MountPrefix => {
       return { prefix: '', name, ...(member && { member }), on: nameAt(router, start) }
     })
