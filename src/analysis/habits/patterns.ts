@@ -1,7 +1,8 @@
 import { basename, dirname } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
-import { once } from '../../../common/once.ts'
+import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
+import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import { appliesTo, LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { VENDORED } from '../../packs/shared/project.ts'
@@ -84,29 +85,29 @@ function checkConcerns(run: Run): UntitledFinding[] {
 
 const MANIFEST = /(?:^|\/)(?:package\.json|go\.mod|pyproject\.toml)$/
 
+const removedIn = oncePer((hunks: readonly DiffHunk[]) =>
+  hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? quoteLine(text, MOST_QUOTED) : []))),
+)
+
+/** Returns a function for the number of uses below a folder. */
+const countIn = oncePer(({ files }: PatternCount) =>
+  keeping((folder) => files.reduce((sum, { path, count }) => (path.startsWith(`${folder}/`) ? sum + count : sum), 0)),
+)
+
 /** Returns a function that checks whether a use continues what the code did before the change. */
 function oldCode({ reviewed, baseFiles }: Run) {
-  const removed = once(
-    () =>
-      new Set(
-        reviewed.flatMap(({ hunks }) =>
-          hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? quoteLine(text, MOST_QUOTED) : []))),
-        ),
-      ),
-  )
+  const removed = once(() => new Set(reviewed.flatMap(({ hunks }) => removedIn(hunks))))
   const packages = once(() => new Set(baseFiles.filter((path) => MANIFEST.test(path)).map(dirname)))
   const packageOf = (path: string): string => {
     const folder = dirname(path)
     return folder === '.' || packages().has(folder) ? folder : packageOf(folder)
   }
-  const countIn = (folder: string, { count }: Use) =>
-    count.files.reduce((sum, { path, count }) => (path.startsWith(`${folder}/`) ? sum + count : sum), 0)
   return ({ file, code }: Locations[number], use: Use, uses: readonly Use[]): boolean => {
     // The change only moves it.
     if (removed().has(code)) return true
     const isUsualIn = (folder: string, least: number) => {
-      const own = countIn(folder, use)
-      return own >= least && own / uses.reduce((sum, other) => sum + countIn(folder, other), 0) >= RARE
+      const own = countIn(use.count)(folder)
+      return own >= least && own / uses.reduce((sum, other) => sum + countIn(other.count)(folder), 0) >= RARE
     }
     // A page and its server are packages with habits of their own, and so may be the files of a folder.
     const [folder, home] = [dirname(file), packageOf(file)]
