@@ -177,18 +177,30 @@ export function linkFiles(run: Run, registry: ServiceRegistry | null): void {
   const drawn = run.reviewed.filter(({ layer }) => layer !== 'schema')
   const names = namesOf(run)
   const seeRegistry = run.findings.source('services', () => registry?.id)
+  const isReviewed = run.findings.source(
+    'reviewed',
+    (path) => run.reviewedAt.has(path),
+    () => run.reviewedAt.keys(),
+  )
+  /** By path. */
+  const linked = new Map<string, readonly string[]>()
   for (const file of drawn) {
     const { path, content } = file
-    if (content)
-      file.callPairs = run.findings.keep(`calls ${path}`, () => {
+    if (content) {
+      const { pairs, files } = run.findings.keep(`calls ${path}`, () => {
         names.see(path)
         seeRegistry('')
-        return callPairs(path, content, run.workingFiles, registry, names)
+        const pairs = callPairs(path, content, run.workingFiles, registry, names)
+        return { pairs, files: calledFiles(run, path, pairs, isReviewed) }
       })
+      file.callPairs = pairs
+      linked.set(path, files)
+    }
     addFileNode(run, file)
   }
   for (const [at, file] of run.reviewed.entries()) {
-    if (file.callPairs) linkFile(run, file, file.callPairs, registry)
+    const files = linked.get(file.path)
+    if (file.callPairs && files) linkFile(run, file, file.callPairs, files, registry)
     run.report({ step: 2, done: at + 1, total: run.reviewed.length })
   }
 }
@@ -236,15 +248,25 @@ function typesOnly(run: Run, path: string, { byFile }: CallPairs): (file: string
   }
 }
 
-function linkFile(run: Run, { path, content }: ChangedFile, calls: CallPairs, registry: ServiceRegistry | null): void {
-  const edgeTo = (file: string) => run.edges.addEdge({ from: fileId(path), to: fileId(file), kind: 'call' })
+/** Returns the wanted files that a file calls, and not only for their types. */
+function calledFiles(run: Run, path: string, calls: CallPairs, isWanted: (path: string) => boolean): string[] {
   // Some files are only reached through re-exports.
   const further = [...calls.byFile.keys()].filter((file) => calls.named.has(file))
   const usesOnlyTypes = languageOf(path).pureTypes ? typesOnly(run, path, calls) : () => false
-  for (const file of new Set([...linkedFiles(run, path), ...further])) {
-    if (!run.reviewedAt.has(file) || usesOnlyTypes(file)) continue
+  return [...new Set([...linkedFiles(run, path), ...further])].filter((file) => isWanted(file) && !usesOnlyTypes(file))
+}
+
+/** `files` are the reviewed ones that the file calls. */
+function linkFile(
+  run: Run,
+  { path, content }: ChangedFile,
+  calls: CallPairs,
+  files: readonly string[],
+  registry: ServiceRegistry | null,
+): void {
+  const edgeTo = (file: string) => run.edges.addEdge({ from: fileId(path), to: fileId(file), kind: 'call' })
+  for (const file of files)
     run.edges.addCalls(edgeTo(file), calls.named.has(file) ? (calls.byFile.get(file) ?? []) : undefined)
-  }
   for (const { file, fn } of serviceCalls(content, registry)) {
     if (!run.reviewedAt.has(file)) continue
     const edge = edgeTo(file)
