@@ -18,7 +18,10 @@ const SAME = new RegExp(
 )
 // `handle := orders.Handle`
 const METHOD_VALUE = new RegExp(String.raw`\b(\w+)\s*:=\s*${ROUTER}(${CHAIN})()\.(?:Handle|HandleFunc|Add)\s*$`)
-const CLOSURE = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*func\s*\(\s*(\w+)`)
+// Without a parameter, the router itself has another path within the function.
+const CLOSURE = new RegExp(
+  String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\(\s*(?:"([^"]*)"\s*,)?)\s*func\s*\(\s*(\w*)`,
+)
 const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
 const MOUNTED_VARIABLE = new RegExp(String.raw`${MOUNT}(\w+)\s*\)`)
 const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)\(`)
@@ -173,8 +176,8 @@ export function routersOf(all: readonly string[]): Routers {
     if (group || declared) scopes.bind(group ?? declared, found, index + 1, depth)
   }
   const readClosure = (index: number, line: string) => {
-    const [, on = '', chain = '', path = '', parameter] = CLOSURE.exec(line) ?? []
-    if (parameter) scopes.bind(parameter, pathAt(index, on, chained(chain), path), index + 1, depth + 1)
+    const [, on, chain = '', path = '', group = '', parameter] = CLOSURE.exec(line) ?? []
+    if (on) scopes.bind(parameter || on, pathAt(index, on, chained(chain), path, group), index + 1, depth + 1)
   }
 
   for (const [index, raw] of lines.entries()) {

@@ -12,6 +12,8 @@ test.each([
   ['r.With(auth, only("admin")).Get("/me", h.Me)', 'GET /me h.Me'],
   ['router.Handle("GET", "/orders/:id", h.Get)', 'GET /orders/:id h.Get'],
   ['r.Match([]string{"GET", "HEAD"}, "/health", h.Health)', 'GET /health h.Health'],
+  ['m.Route("/health", "GET,HEAD", h.Health)', 'GET /health h.Health'],
+  ['m.Methods("GET, HEAD", "/health", h.Health)', 'GET /health h.Health'],
   ['r.Any("/ping", h.Ping)', 'ALL /ping h.Ping'],
   ['r.HandleFunc("/years/{year:[0-9]{4}}", h.Year).Methods(http.MethodGet)', 'GET /years/:year h.Year'],
   ['mux.HandleFunc("GET /orders/{$}", h.List)', 'GET /orders h.List'],
@@ -118,6 +120,27 @@ func (s shops) Routes() chi.Router {
     'GET /api/health h.Health',
     'GET /orders/items/new h.New',
     'GET /shops/:id s.Show',
+  ])
+})
+
+test('reads groups without a router of their own, and routes that share a path', () => {
+  const text = `
+func routes(m *macaron.Router) {
+	m.Group("/shops", func() {
+		m.Get("", h.Shops)
+		m.Group("/:shop([0-9]+)", func() {
+			m.Combo("/orders", auth()).Get(h.List).
+				Post(bind(Order{}), h.Create)
+		}, admin)
+	})
+	m.Get("/health", h.Health)
+}
+`
+  expect(routes(text)).toEqual([
+    'GET /shops h.Shops',
+    'GET /health h.Health',
+    'GET /shops/:shop/orders h.List',
+    'POST /shops/:shop/orders h.Create',
   ])
 })
 

@@ -4,7 +4,7 @@ import { chi, echo, fiber, gin, gorilla, nethttp } from '../examples/api.ts'
 import { handlerRef } from '../handler-ref.ts'
 import { linesOf, METHOD, VERB } from './paths.ts'
 import { bare, CHAIN, count, type Routers, routersOf, takesRouter, withoutComment } from './routers.ts'
-import { tableRows } from './tables.ts'
+import { combinedRoutes, tableRows } from './tables.ts'
 
 const LIBRARIES = {
   'github.com/go-chi/chi': ['chi', 'framework'],
@@ -44,6 +44,9 @@ const REGISTRATIONS = [
   String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*/[^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
   String.raw`${ON}\.Path(?:Prefix)?\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
+  // `m.Route("/orders", "GET,POST", …)`, `m.Methods("GET,POST", "/orders", …)`
+  String.raw`${ON}\.Route\(\s*"(?<path>/[^"]*)"\s*,\s*"(?<method>${METHOD})\b[^"]*"\s*,`,
+  String.raw`${ON}\.Methods\(\s*"(?<method>${METHOD})\b[^"]*"\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `orders.Methods("GET").HandlerFunc(…)`
   String.raw`\b(?<router>\w+)(?<chain>\.Methods\([^()]*\))\.(?<method>Handle)r(?:Func)?\(`,
 ].map((form) => new RegExp(form))
@@ -71,11 +74,14 @@ const ADAPTED =
   /^(?:http\.HandlerFunc|http\.Handler|echo\.WrapHandler|gin\.Wrap[FH]|adaptor\.HTTPHandlerFunc)\(([\s\S]*)\)$/
 
 /**
- * Converts `{id:[0-9]{2}}` and `{rest...}` to `:id` and `:rest`, also if the name is from another file. `{$}` only marks
+ * Converts `{id:[0-9]{2}}`, `:id([0-9]+)` and `{rest...}` to `:id` and `:rest`, also if the name is from another file. `{$}` only marks
  * the end of a path.
  */
 const params = (path: string) =>
-  path.replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '').replace(/\{(\w+|\|[\w.]+\|)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
+  path
+    .replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '')
+    .replace(/\^?(:\w+)\((?:[^()]|\([^()]*\))*\)\$?/g, '$1')
+    .replace(/\{(\w+|\|[\w.]+\|)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
 
 const mayDeclare = (text: string): boolean =>
   takesRouter(text) || (ROUTERS.test(text) && (!CLIENT.test(text) || OWN_ROUTER.test(text)))
@@ -88,9 +94,9 @@ function routesIn(text: string): EntryDefinition[] {
   const routers = routersOf(lines)
   const routes = [
     ...lines.flatMap((_, index) => routeAt(lines, index, routers) ?? []),
-    ...tableRows(lines, routers).map(({ route, rest }) => {
+    ...[...tableRows(lines, routers), ...combinedRoutes(lines, routers)].map(({ route, rest }) => {
       const handler = handlerOf(rest)
-      return { ...route, field: params(joinPath(route.field)), ...(handler && { handler }) }
+      return { ...route, field: params(route.field), ...(handler && { handler }) }
     }),
   ]
   return routes.map((route) => ({ ...route, end: statementEnd(open, route.line - 1) }))
@@ -209,7 +215,7 @@ export const goRoutes: Pack = {
   ],
   entries: routesIn,
   entriesEre: [
-    `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path|Methods)\\([[:space:]]*"`,
+    `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path|Methods|Combo)\\([[:space:]]*"`,
     `\\((http\\.Method|"(${METHOD})",)`,
   ].join('|'),
   mounts: {

@@ -1,7 +1,8 @@
 import type { EntryDefinition } from '../../contract.ts'
+import { joinPath } from '../../shared/http.ts'
 import { lineCounter } from '../../shared/line-counter.ts'
 import { METHOD, VERB } from './paths.ts'
-import { ARGUMENTS, type Routers } from './routers.ts'
+import { ARGUMENTS, CHAIN, type Routers } from './routers.ts'
 
 // In other tables, a method and a path belong to a request.
 const TABLE = /\b\w*(?:[rR]oute|[eE]ndpoint)\w*\{/
@@ -36,7 +37,10 @@ export function tableRows(lines: readonly string[], routers: Routers): Row[] {
     const { prefix, on } = loopRouter(lines, line, routers) ?? { prefix: '' }
     const root = (first ?? last ?? '').toUpperCase()
     const rest = text.slice(index + row.length, index + row.length + LONGEST_REST)
-    return { route: { api: 'http', root, field: prefix + (after ?? before), line, ...(on && { on }) }, rest }
+    return {
+      route: { api: 'http', root, field: joinPath(prefix, after ?? before ?? ''), line, ...(on && { on }) },
+      rest,
+    }
   })
 }
 
@@ -49,4 +53,30 @@ function loopRouter(lines: readonly string[], line: number, routers: Routers) {
     if (router) return routers.at(index, router)
   }
   return undefined
+}
+
+// `m.Combo("/orders").Get(h.List).Post(h.Create)`
+const COMBO = new RegExp(String.raw`\b(\w+)(${CHAIN})\.Combo\(\s*"([^"]*)"(?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`, 'g')
+const COMBINED = new RegExp(String.raw`\s*\.\s*(${VERB})(${ARGUMENTS})`, 'y')
+
+/** Returns the routes that share a path. */
+export function combinedRoutes(lines: readonly string[], routers: Routers): Row[] {
+  const text = lines.join('\n')
+  if (!text.includes('.Combo(')) return []
+  const lineOf = lineCounter(text)
+  return [...text.matchAll(COMBO)].flatMap(({ 0: start, 1: router = '', 2: chain = '', 3: path = '', index }) => {
+    const { prefix, on } = routers.at(lineOf(index) - 1, router, chain)
+    const rows: Row[] = []
+    COMBINED.lastIndex = index + start.length
+    for (let found = COMBINED.exec(text); found; found = COMBINED.exec(text)) {
+      const [call, method = '', list = ''] = found
+      const line = lineOf(COMBINED.lastIndex - list.length)
+      const field = joinPath(prefix, path)
+      rows.push({
+        route: { api: 'http', root: method === 'Any' ? 'ALL' : method.toUpperCase(), field, line, ...(on && { on }) },
+        rest: call.slice(call.indexOf('(') + 1),
+      })
+    }
+    return rows
+  })
 }
