@@ -11,7 +11,7 @@ const PIECES = new RegExp(PIECE, 'g')
 const SUM = String.raw`${PIECE}(?:[ \t]*\+[ \t]*${PIECE})*`
 // `OrderPath = BasePath + "/:" + OrderKey`
 const CONSTANT = new RegExp(
-  String.raw`^[ \t]*(?:const[ \t]+|var[ \t]+)?(\w+)[ \t]*(?:string[ \t]*)?=[ \t]*(${SUM})[ \t]*(?://.*)?$`,
+  String.raw`^[ \t]*(?:const[ \t]+|var[ \t]+)?(\w+)[ \t]*(?:string[ \t]*)?=[ \t]*(${PIECE}(?:[ \t]*\+\s*${PIECE})*)[ \t]*(?://.*)?$`,
   'gm',
 )
 const MOST_LEVELS = 6
@@ -20,7 +20,7 @@ const GIVEN_METHOD = String.raw`(?:http\.Method\w+|"(?:${METHOD})")\s*,\s*`
 const CALL = String.raw`\.(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount)\(\s*(?:${GIVEN_METHOD})?`
 // Paths with several parts, as in `prefix + "/v1"` or `path.Join(prefix, "v1")`, or with a single name.
 const COMPOSED = new RegExp(
-  String.raw`(${CALL}|\(${GIVEN_METHOD})(?:(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)|(${SUM}))(?=\s*,|\))`,
+  String.raw`(${CALL}|(?<!Request\w*)\(${GIVEN_METHOD})(?:(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)|(${SUM}))(?=\s*,|\))`,
   'g',
 )
 
@@ -39,6 +39,7 @@ const VERBS = /%[sdvq]/g
 /** Returns the lines of a text in which each path is a single string, with names from other files between bars. */
 export const linesOf = ofLastText((text): readonly string[] => {
   const constants = new Map(Array.from(text.matchAll(CONSTANT), ([, name = '', sum = '']) => [name, sum]))
+  const isElsewhere = keeping((name) => isFromElsewhere(text, name))
   const constantFor = keeping((name) => {
     const sum = constants.get(name)
     // The value of a name that is set repeatedly depends on how the program runs.
@@ -50,14 +51,14 @@ export const linesOf = ofLastText((text): readonly string[] => {
     const sum = levels > 0 ? constantFor(piece) : undefined
     if (sum) return (sum.match(PIECES) ?? []).map((each, at) => pathOf(each, isFirst && at === 0, levels - 1)).join('')
     // An unknown first part is usually a configured base path.
-    return isFromElsewhere(text, piece) ? `|${piece}|` : isFirst ? '' : '*'
+    return isElsewhere(piece) ? `|${piece}|` : isFirst ? '' : '*'
   }
   const formatted = (_: string, call: string, format: string, list: string) => {
     const values = list.split(',').map((value) => value.trim())
     const valueAt = (_verb: string, at: number) => {
       const value = values.shift() ?? ''
       const isParameter = /[{:]$/.test(format.slice(0, at))
-      if (/^[\w.]+$/.test(value) && (at === 0 || constantFor(value) || isFromElsewhere(text, value)))
+      if (/^[\w.]+$/.test(value) && (at === 0 || constantFor(value) || isElsewhere(value)))
         return pathOf(value, at === 0)
       return (isParameter ? '' : ':') + (/\w+(?!.*\.)/.exec(value)?.[0] ?? '')
     }
@@ -84,7 +85,7 @@ function isFromElsewhere(text: string, name: string): boolean {
   if (rest.length > 0)
     return (
       rest.length === 1 &&
-      new RegExp(`^\\s*(?:import\\s+)?(?:${first}\\s+"|"(?:[^"\\n]*/)?${first}(?:/v\\d+)?"\\s*$)`, 'm').test(text)
+      new RegExp(`^[ \\t]*(?:import\\s+)?(?:${first}\\s+"|"(?:[^"\\n]*/)?${first}(?:/v\\d+)?"\\s*$)`, 'm').test(text)
     )
   return /^\w+$/.test(name) && !new RegExp(`\\b${name}\\b\\s*(?:,[^:=\\n]*)?(?::?=(?!=)|string\\b)`).test(text)
 }

@@ -29,7 +29,7 @@ test.each([
   ['r.GET(c.Base+"/files/"+paths.Images+"/:id", h.File)', 'GET /files/*/:id h.File'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   [
-    'const (\n\tKey = "id"\n\tBase = "/shops/:" + Key\n\tPath = Base + "/orders" // all of them\n)\nr.Handle(http.MethodGet, Path, h.List)',
+    'const (\n\tKey = "id"\n\tBase = "/shops/:" + Key\n\tPath = Base +\n\t\t"/orders" // all of them\n)\nr.Handle(http.MethodGet, Path, h.List)',
     'GET /shops/:id/orders h.List',
   ],
   ['import "shop/paths"\nr.Get(fmt.Sprintf("/shops/{%s}", paths.ShopID), h.Shop)', 'GET /shops/:|paths.ShopID| h.Shop'],

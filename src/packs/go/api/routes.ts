@@ -54,6 +54,8 @@ const REGISTRATIONS = [
 function registration(
   line: string,
 ): { router: string; chain: string; method: string; path: string; rest: string } | undefined {
+  // A fast check that excludes most lines.
+  if (!line.includes('"') && !line.includes('http.Method')) return undefined
   for (const form of REGISTRATIONS) {
     const found = form.exec(line)
     const { router = '', chain = '', method = '', path = '' } = found?.groups ?? {}
