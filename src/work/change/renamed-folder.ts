@@ -13,6 +13,8 @@ import { moveMarks } from './work-state.ts'
  */
 export function takeOverState(id: string, worktree: string): void {
   const identity = identityOf(worktree)
+  // This file system doesn't store when files were created, so a deleted worktree may have had the same identity.
+  if (identity.endsWith(' 0')) return
   const stored = namesIn(home('changes'))
   const before =
     identity && stored.find((name) => /^[^.]+\.json$/.test(name) && latestPlace(name).endsWith(`|${identity}`))
