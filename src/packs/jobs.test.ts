@@ -40,6 +40,7 @@ test.each<[Pack, string, ...string[]]>([
   [typescriptQueues, "new Worker('emails', processor)", '1 Job emails'],
   [typescriptQueues, "new Worker<Email, void>('emails', processor)", '1 Job emails'],
   [typescriptQueues, "import { Worker } from 'bullmq'\nnew Worker(Queues.EMAILS, processor)", '2 Job Queues.EMAILS'],
+  [typescriptQueues, "require('bullmq')\nconst MAIL = 'emails'\nnew Worker(MAIL, processor)", '3 Job emails'],
   [typescriptQueues, "new Worker('resize.mjs')"],
   [typescriptQueues, "\nboss.work('invoice-send', handler)", '2 Job invoice-send'],
   [typescriptQueues, "inngest.createFunction({ name: 'Sync', id: 'sync-orders' }, x)", '1 Job sync-orders'],

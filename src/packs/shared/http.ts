@@ -17,6 +17,7 @@ export function joinPath(...parts: readonly string[]): string {
       .replace(/\$\{\s*(\w+)\s*\}/g, ':$1')
       .replace(/\$\{[^}]*\}/g, '*')
       .replace(PATTERN, '$1')
+      .replace(/\{\/?\*\w+\}/g, '*')
       .replace(/^\/+|\/+$/g, ''),
   )
   return `/${clean.filter(Boolean).join('/')}`
@@ -27,9 +28,14 @@ const ROUTE_CALL = new RegExp(`\\.\\s*(?:${METHODS.join('|')}|del)\\b`)
 
 const MOST_LEVELS = 6
 
+const CONSTANT = /^[A-Z][A-Z\d_]*$/
+
 /** Returns the path that a text assigns to a name, with the values of other names in it. */
 function constantIn(text: string, name: string, levels = MOST_LEVELS): string | undefined {
-  const assigned = `(?<![\\w$])${quoted(name.replace(/^.*\./, ''))}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])((?:/|\\$\\{)[^'"\`\\n]*)\\1`
+  const own = name.replace(/^.*\./, '')
+  // Variables with other strings are rarely paths.
+  const start = CONSTANT.test(own) ? '' : '(?=/|\\$\\{)'
+  const assigned = `(?<![\\w$])${quoted(own)}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])${start}([^'"\`\\n]*)\\1`
   const value = new RegExp(assigned).exec(text)?.[2]
   return value?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, other: string) =>
     levels > 0 ? (constantIn(text, other, levels - 1) ?? part) : part,
@@ -42,7 +48,7 @@ export const NAME_IN_PATH = /\|([\w$.]+)\|/g
 /** Whether a name certainly comes from another file. Other variables may contain anything. */
 export function isFromElsewhere(text: string, name: string): boolean {
   const [first = ''] = name.split('.')
-  if (/^[A-Z][A-Z\d_]*$/.test(first)) return true
+  if (CONSTANT.test(first)) return true
   const word = `(?<![\\w$.])${quoted(first)}(?![\\w$])`
   return new RegExp(
     `^(?:import|from)\\b[^;='"]{0,2000}?${word}|\\b(?:const|let|var)\\b[^;=]{0,500}?${word}[^;=]{0,500}=\\s*require\\(`,
@@ -172,7 +178,7 @@ export function pathFromSegments(segments: readonly string[], omitted = NOT_IN_P
   const part = (segment: string) => {
     if (segment === '$' || /^\[{1,2}\.\.\..*\]{1,2}$/.test(segment)) return '*'
     const name = /^\[{1,2}([^\]=]+)(?:=[^\]]*)?\]{1,2}$/.exec(segment) ?? /^\$(.+)$/.exec(segment)
-    return name ? `:${name[1]}` : segment
+    return name ? `:${name[1]}` : segment.replace(/\[(\w+)(?:=\w+)?\]/g, ':$1')
   }
   return joinPath(...segments.filter((segment) => !omitted.test(segment)).map(part))
 }

@@ -20,7 +20,8 @@ class Orders {
   refund() {}
 }`
 
-const DECORATED = `@controller('/orders')
+const DECORATED = `const ORDERS = 'orders'
+@controller(ORDERS)
 class Orders {
   @httpGet('/:id', isUser)
   show() {}
@@ -100,7 +101,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [fastify, 'a.ts', `any.route({ url: '/orders' })`, []],
   [nest, 'a.ts', CONTROLLER, ['3 GET /orders', '9 POST /orders/:id/refund']],
   [nest, 'a.ts', `@Controller()\n@Get('health')\n@Controller('late')`, ['2 GET /health']],
-  [nest, 'a.ts', DECORATED, ['3 GET /orders/:id']],
+  [nest, 'a.ts', DECORATED, ['4 GET /orders/:id']],
   [nest, 'a.ts', `class OrdersController {\n  @get('/orders/{id}')\n  show() {}\n}`, ['2 GET /orders/:id']],
   [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '6 Query orders']],
   [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
@@ -130,7 +131,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
   [remix, 'app/routes/files.[robots.txt].tsx', 'export const loader = 1', ['1 GET /files/robots.txt']],
   [trpc, 'a.ts', PROCEDURES, ['2 Mutation createOrder', '5 Query orders', '9 Query findOrder']],
-  [fileRouters, 'src/routes/(shop)/_orders/[id]/+server.ts', 'export const POST = 1', ['1 POST /_orders/:id']],
+  [fileRouters, 'src/routes/(shop)/_orders/@[id]/+server.ts', 'export const POST = 1', ['1 POST /_orders/@:id']],
   [
     fileRouters,
     'src/routes/+page.server.ts',

@@ -1,6 +1,7 @@
 import { once } from '../../../../common/once.ts'
-import { type EntryDefinition, lineAt, type OpRule, type Pack } from '../../contract.ts'
+import { type EntryDefinition, lineAt, type OpRule, type Pack, quoted } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
+import { memberName } from '../../shared/member-name.ts'
 import { bullmq } from '../examples/bullmq.ts'
 
 const QUOTE = '[\'"`]'
@@ -58,13 +59,15 @@ function entries(text: string): EntryDefinition[] {
     field: match[1] ?? match[2] ?? '',
     line: lineAt(text, match.index),
   })
+  const nameOf = (constant: string) =>
+    new RegExp(`\\b${quoted(memberName(constant))}\\s*[:=]\\s*${QUEUE}`).exec(text)?.[1] ?? constant
   const workers = /\bfrom\s*['"]bullmq['"]|\brequire\(['"]bullmq['"]\)/.test(text)
     ? [...text.matchAll(NAMED_WORKERS)]
     : []
   const workflows = /\bfrom\s*['"]@temporalio\/workflow['"]/.test(text) ? [...text.matchAll(WORKFLOWS)] : []
   return [
     ...JOBS.flatMap((form) => [...text.matchAll(form)].filter(isCode).map((match) => found('Job', match))),
-    ...workers.filter(isCode).map((match) => found('Job', match)),
+    ...workers.filter(isCode).map((match) => ({ ...found('Job', match), field: nameOf(match[1] ?? '') })),
     ...workflows.filter(isCode).map((match) => found('Workflow', match)),
     ...nestJobs(text),
   ]
