@@ -492,6 +492,28 @@ def feed(request):
     ['ALL /api/health', 'ALL /api/orders', 'ALL /api/users/:name/photos', 'ALL /items/:pk', 'POST /api/users/feed'],
   ],
   [
+    'FastAPI, with routers on routers of the same file, and an application on another',
+    `
+=== shop/main.py
+from .api import api_router
+app = FastAPI()
+api = FastAPI()
+api.include_router(api_router)
+app.mount("/v1", app=api)
+=== shop/api.py
+from shop.orders import router as order_router
+api_router = APIRouter()
+shop_router = APIRouter(prefix="/{shop}")
+shop_router.include_router(order_router, prefix="/orders")
+api_router.include_router(shop_router, dependencies=[Depends(get_user)])
+=== shop/orders.py
+router = APIRouter()
+@router.get("/{id}")
+def show(id): ...
+`,
+    ['GET /v1/:shop/orders/:id'],
+  ],
+  [
     'Flask-RESTX, with namespaces at their names and at other paths',
     `
 === shop/__init__.py

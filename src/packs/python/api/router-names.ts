@@ -30,13 +30,17 @@ export function routerNames(text: string, created: readonly Call[]): RouterNames
   return (name, index) => bindingsOf(name).findLast(({ contains }) => contains(index))?.router ?? name
 }
 
+// These methods mount the router on another one.
+const MOUNTS = /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_namespace)$/
+
 /** Finds the functions that get a router to register routes: `add_orders(router)`, `orders.add_routes(api)`. */
 export function routersGiven(text: string, created: readonly Call[], nameAt: RouterNames): MountPrefix[] {
   const routers = [...new Set(created.map(({ names: [name = ''] }) => name))]
   return routers.flatMap((router) => {
     const calls = `(?<![\\w.])(?=\\w)(?<!\\bdef\\s+)(\\w+)(?:\\.(\\w+))?\\((?=[^()]{0,300}(?<![\\w.])${quoted(router)}\\s*[,)])`
-    return callsOf(text, new RegExp(calls, 'g')).map(({ names: [name = '', member], start }): MountPrefix => {
-      return { prefix: '', name, ...(member && { member }), on: nameAt(router, start) }
+    return callsOf(text, new RegExp(calls, 'g')).flatMap(({ names: [name = '', member], start }): MountPrefix[] => {
+      if (routers.includes(name) || MOUNTS.test(member ?? '') || /^[A-Z]/.test(member ?? name)) return []
+      return [{ prefix: '', name, ...(member && { member }), on: nameAt(router, start) }]
     })
   })
 }
