@@ -23,22 +23,23 @@ test('evicts the least recently used value when a cache or all caches together a
   expect(kept()).toBe('-4----')
 })
 
-test('keeps the values of the latest jobs if they need more than fits', () => {
+test('keeps the values of the latest jobs, even if they need more than fits', () => {
   LruCache.limitAll(50 * MB)
-  const [texts, trees] = [new LruCache<number>(30 * MB), new LruCache<number>(30 * MB, { isStrict: true })]
-  const job = (memory: LruCache<number>, names: string) => {
-    LruCache.startJob(60 * MB)
-    return Array.from(names, (name) => memory.get(name) ?? memory.keep(name, 0, 10 * MB)).length
+  const [texts, parsed] = [new LruCache<number>(30 * MB), new LruCache<number>(30 * MB, { isSpare: true })]
+  const kept = (cache: LruCache<number>) => Array.from('abcdefgh', (name) => (cache.get(name) ? name : '')).join('')
+  /** Uses these values, and returns which texts are left, and how many parsed ones. */
+  const job = (cache: LruCache<number>, names: string) => {
+    LruCache.startJob(65 * MB)
+    for (const name of names) cache.get(name) ?? cache.keep(name, 1, 10 * MB)
+    return [kept(texts), kept(parsed).length]
   }
-  const kept = (memory: LruCache<number>) =>
-    Array.from('abcdefgh')
-      .filter((name) => memory.get(name) !== undefined)
-      .join('')
-  job(trees, 'abcd')
-  job(texts, 'abcd')
-  expect([kept(trees), kept(texts)]).toEqual(['ab', 'abc'])
-  for (const _ of [1, 2, 3, 4]) job(texts, 'abcdefgh')
-  expect([kept(trees), kept(texts)]).toEqual(['', 'abcde'])
-  for (const _ of [1, 2, 3, 4, 5]) job(texts, 'gh')
-  expect(kept(texts)).toBe('gh')
+  expect(job(parsed, 'abcd')).toEqual(['', 4])
+  expect(job(texts, 'abcd')).toEqual(['abcd', 2])
+  expect(job(parsed, 'abcd')).toEqual(['abcd', 2])
+  expect(job(texts, 'abcdefgh')).toEqual(['abcdef', 0])
+  for (const _ of [1, 2]) expect(job(texts, 'abcdefgh')).toEqual(['abcdef', 0])
+
+  for (const _ of 'later') LruCache.startJob(65 * MB)
+  texts.keep('new', 1, 10 * MB)
+  expect(kept(texts)).toBe('f')
 })

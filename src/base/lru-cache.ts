@@ -22,18 +22,20 @@ const jobs: number[] = []
 /** Enough for several changes that are analyzed in turn. */
 const MOST_JOBS = 4
 let mostForJobs = 0
+/** After so many values of the latest jobs, the search for an older one ends. The next one continues from there. */
+const MOST_PROTECTED = 10
 
 /** An LRU cache, limited by size in characters. */
 export class LruCache<T> {
   readonly #most: number
-  readonly #isStrict: boolean
+  readonly #isSpare: boolean
   readonly #kept = new Map<string, Kept<T>>()
   #size = 0
 
-  /** With `isStrict`, `most` also applies to the values of the latest jobs; see `startJob`. */
-  constructor(most: number, { isStrict = false } = {}) {
+  /** `isSpare`: the values are quick to get again, so they are evicted first if those of the latest jobs don't fit. */
+  constructor(most: number, { isSpare = false } = {}) {
     this.#most = most
-    this.#isStrict = isStrict
+    this.#isSpare = isSpare
     all.push(this)
   }
 
@@ -52,8 +54,8 @@ export class LruCache<T> {
     const kept = { value, size: size + name.length, used: now, placed: now }
     this.#kept.set(name, kept)
     this.#count(kept.size)
-    const fits = this.#makeRoom() || !this.#isStrict
-    if (!fits || !LruCache.#makeRoomInAll()) this.#forget(name)
+    while (this.#size > this.#most && this.#forgetOldest());
+    if (!LruCache.#makeRoom(this.#isSpare)) this.#forget(name)
     return value
   }
 
@@ -70,7 +72,7 @@ export class LruCache<T> {
   /** Limits the caches of this thread together to this many characters. */
   static limitAll(most: number): void {
     mostInAll = most
-    LruCache.#makeRoomInAll()
+    LruCache.#makeRoom()
   }
 
   /** The size of all caches of this thread, in characters. */
@@ -78,13 +80,13 @@ export class LruCache<T> {
     return taken
   }
 
-  static #makeRoomInAll(): boolean {
-    while (taken > mostInAll) if (!longestUnused().#forgetOldest()) return taken <= mostForJobs
-    return true
-  }
-
-  #makeRoom(): boolean {
-    while (this.#size > this.#most) if (!this.#forgetOldest()) return false
+  /** Returns false if there isn't enough. */
+  static #makeRoom(isForSpare = false): boolean {
+    while (taken > mostInAll) {
+      if (longestUnused().#forgetOldest()) continue
+      if (taken <= mostForJobs) return true
+      if (isForSpare || !all.some((cache) => cache.#isSpare && cache.#forgetOldest(true))) return false
+    }
     return true
   }
 
@@ -94,13 +96,16 @@ export class LruCache<T> {
     return oldest?.placed ?? Number.POSITIVE_INFINITY
   }
 
-  /** Returns false if only values of the latest jobs are left. */
-  #forgetOldest(): boolean {
+  /** Returns false if it only finds values of the latest jobs, unless `isAny`. */
+  #forgetOldest(isAny = false): boolean {
+    let left = MOST_PROTECTED
     for (const [name, kept] of this.#kept) {
       if (kept.used === kept.placed) {
-        const isEvicted = kept.used <= (jobs[0] ?? Number.POSITIVE_INFINITY)
-        if (isEvicted) this.#forget(name)
-        return isEvicted
+        if (isAny || kept.used <= (jobs[0] ?? Number.POSITIVE_INFINITY)) {
+          this.#forget(name)
+          return true
+        }
+        if (left-- === 0) return false
       }
       kept.placed = kept.used
       this.#kept.delete(name)

@@ -7,7 +7,7 @@ import { type Patch, type PatchText, parsePatch } from './patches.ts'
 // By the key of the change and `asText`.
 const patches = new LruCache<PatchText>(64 * 1024 * 1024)
 // The latest ones also stay parsed, so that data derived from their hunks with `oncePer` lasts until the next edit.
-const parsed = new LruCache<Patch>(32 * 1024 * 1024, { isStrict: true })
+const parsed = new LruCache<Patch>(32 * 1024 * 1024, { isSpare: true })
 /** The estimated size of a parsed patch with derived data, in relation to its text. */
 const SIZE_OF_PARSED = 6
 // The keys in `patches`.
