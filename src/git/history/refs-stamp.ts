@@ -20,7 +20,7 @@ export const refsStamp = (worktree: string): string => timesOf(worktree).join(' 
 /** Returns undefined shortly after a change, when another one could go unnoticed. */
 export function settledStamp(worktree: string): string | undefined {
   const times = timesOf(worktree)
-  return times.length > 0 && times.every(isSettled) ? times.join(' ') : undefined
+  return times.length > 0 && times.every((time) => isSettled(time)) ? times.join(' ') : undefined
 }
 
 /** Caches results by worktree, until a branch or a worktree's HEAD may have moved. */

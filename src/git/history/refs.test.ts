@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { commitAll, idOf, runGit, scratchFolder, scratchRepo } from '../../../test/support/scratch.ts'
 import { mainBranch } from './main-branch.ts'
@@ -76,4 +79,17 @@ test("finds the main branch: origin's default, or else one with a usual name, or
   runGit(clone, 'branch', '--move', 'main')
   runGit(clone, 'update-ref', '-d', 'refs/remotes/origin/trunk')
   expect(await mainBranch(clone)).toBe('main')
+})
+
+test('asks git for HEAD again only after it may have moved', async () => {
+  const repo = scratchRepo({ a: 'a' })
+  // Recent changes aren't cached yet.
+  await wait(150)
+  const id = commitOf(repo, 'HEAD')
+  const trace = join(scratchFolder(), 'trace')
+  process.env.GIT_TRACE = trace
+  expect([commitOf(repo, 'HEAD'), existsSync(trace)]).toEqual([id, false])
+  delete process.env.GIT_TRACE
+  expect(commitOf(repo, 'HEAD')).toBe(id)
+  expect(commit(repo, 'b')).toBe(commitOf(repo, 'HEAD'))
 })
