@@ -54,6 +54,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['python', "cache.set(f'session:{id}', v)", 'SET cache:session:*'],
   ['typescript', "client.set('x', 1)"],
   ['typescript', "fetch('/api/orders')"],
+  ['typescript', "fetch(withBase('/api/orders'))"],
   ['typescript', 'fetch (url)', 'CALL http:external'],
   ['typescript', "await axios.post('https://api.example.com/v1', body)", 'POST http:api.example.com'],
   ['typescript', "got('https://me:secret@example.com/')", 'CALL http:example.com'],

@@ -63,7 +63,7 @@ const concerns: Concern[] = [
         id: 'orm',
         label: 'ORM client (prisma.*)',
         kw: ['prisma', 'orm'],
-        ere: 'prisma(?:Service|Client)?\\.[A-Za-z]+\\.[A-Za-z]+\\(',
+        ere: 'prisma(?:Service|Client)?\\.[A-Za-z]+\\.[A-Za-z]+\\(|\\.findUnique(?:OrThrow)?\\(',
       },
       {
         id: 'raw',
@@ -72,7 +72,13 @@ const concerns: Concern[] = [
         ere: '\\$(queryRaw|executeRaw)|\\.query\\([\'"`]\\s*(SELECT|INSERT|UPDATE|DELETE)',
         competesIn: QUERIES,
       },
-      { id: 'knex', label: 'knex builder', kw: ['knex'], ere: '\\bknex\\(', competesIn: QUERIES },
+      {
+        id: 'knex',
+        label: 'knex builder',
+        kw: ['knex'],
+        ere: '\\bknex\\(|\\b(?:db|trx)(?:<.*>)?\\([\'"`]',
+        competesIn: QUERIES,
+      },
       {
         id: 'sequelize',
         label: 'Sequelize models',
@@ -90,14 +96,14 @@ const concerns: Concern[] = [
         id: 'mongoose',
         label: 'Mongoose models',
         kw: ['mongoose'],
-        ere: '\\.(?:findById|findByIdAnd\\w+|findOneAnd\\w+|insertMany)\\((?<=\\b(?:[A-Z]\\w*|\\w+Model)\\.\\w+\\()',
+        ere: '\\.(?:findById|findByIdAnd\\w+|findOneAnd\\w+|insertMany|(?:update|delete)(?:One|Many)|countDocuments)\\((?<=\\b(?:[A-Z]\\w*|\\w+Model)\\.\\w+\\()',
       },
       {
         id: 'drizzle',
         label: 'Drizzle',
         kw: ['drizzle'],
         ere: '\\b(?:db|tx|trx|database)\\.(?:select|selectDistinct|insert|update|delete|query\\.\\w+\\.\\w+)\\(',
-        texts: importing('drizzle-orm|[^\'"\\n]*\\b(?:db|schema|database)'),
+        texts: importing('drizzle-orm|[^\'"\\n]*\\bschema'),
       },
       {
         id: 'kysely',

@@ -59,8 +59,8 @@ const ops: OpRule[] = [
   },
   {
     kind: 'external',
-    // A path without a host belongs to the application itself.
-    re: new RegExp(String.raw`${SENDS}(?!${URL}|\s*['"\`]/)`),
+    // A path without a host belongs to the application itself, also in `fetch(withBase('/orders'))`.
+    re: new RegExp(String.raw`${SENDS}(?!${URL}|\s*(?:[\w$.]+\(\s*)?['"\`]/)`),
     target: ([call]) => `http:${call.startsWith('httpClient') ? 'internal client' : 'external'}`,
     verb: httpVerb,
     texts: NO_BROWSER,

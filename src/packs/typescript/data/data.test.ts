@@ -14,6 +14,7 @@ test.each<[Pack, line: string, effect: string | undefined]>([
   [prisma, 'tx.orderItem.findMany()', 'SELECT orderItem'],
   [prisma, 'this.prismaService.order.delete({ where })', 'DELETE order'],
   [prisma, 'prisma.order.findUniqueOrThrow({ where })', 'SELECT order'],
+  [prisma, 'this.orders.model.order.findFirst({ where })', 'SELECT order'],
   [knex, `knex('orders').where({ id }).del()`, 'DELETE orders'],
   [knex, `knex('orders').where({ id }).first()`, 'SELECT orders'],
   [knex, `knex('orders').where({ id })`, undefined],

@@ -9,7 +9,7 @@ const tableOf = (variable = '') => `table:${variable.replace(/(?<=.)(?:Table|Sch
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: /(?:\b(?:db|tx|trx|database|\w+Db)|^[ \t]*)\.(insert|update|delete)\(\s*(?:\w+\.)?(\w+)\s*\)/m,
+    re: /(?:\b(?:db|tx|trx|transaction|database|\w+Db)|^[ \t]*)\.(insert|update|delete)\(\s*(?:\w+\.)?(\w+)\s*\)/m,
     target: (match) => tableOf(match[2]),
     verb: (match) => sqlVerb(match[1] ?? ''),
     weak: true,

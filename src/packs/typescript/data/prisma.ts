@@ -2,14 +2,13 @@ import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { prisma as example } from '../examples/prisma.ts'
 
-// `this.prisma.order`, `prismaService.order`
-const CLIENT = String.raw`\b(?:prisma\w*|db|tx|client)\.(\w+)`
+const SOURCE = 'prisma model'
 
-const ops: OpRule[] = [
+const opsOn = (client: string): OpRule[] => [
   {
     kind: 'write',
     re: new RegExp(
-      String.raw`${CLIENT}\.(create|createMany|createManyAndReturn|update|updateMany|upsert|delete|deleteMany)\s*\(`,
+      String.raw`${client}\.(\w+)\.(create|createMany|createManyAndReturn|update|updateMany|upsert|delete|deleteMany)\s*\(`,
     ),
     target: (match) => `table:${match[1]}`,
     verb: (match) => sqlVerb(match[2] ?? ''),
@@ -17,11 +16,18 @@ const ops: OpRule[] = [
   {
     kind: 'read',
     re: new RegExp(
-      String.raw`${CLIENT}\.(?:findUnique(?:OrThrow)?|findFirst(?:OrThrow)?|findMany|count|aggregate|groupBy)\s*\(`,
+      String.raw`${client}\.(\w+)\.(?:findUnique(?:OrThrow)?|findFirst(?:OrThrow)?|findMany|count|aggregate|groupBy)\s*\(`,
     ),
     target: (match) => `table:${match[1]}`,
     verb: () => 'SELECT',
   },
+]
+
+const ops: OpRule[] = [
+  // `this.prisma.order`, `prismaService.order`
+  ...opsOn(String.raw`\b(?:prisma\w*|db|tx|client)`),
+  // `this.orders.model.order`
+  ...opsOn(String.raw`[\w)]`).map((rule) => ({ ...rule, weak: SOURCE, texts: /prisma/i })),
 ]
 
 function tables(text: string): SchemaTable[] {
@@ -33,7 +39,7 @@ function tables(text: string): SchemaTable[] {
       if (name) model = { name, line: index + 1, fields: [] }
     } else if (/^\s*\}/.test(line)) {
       const { name, table, ...rest } = model
-      found.push({ name: table ?? name, source: 'prisma model', ...rest, ...(table && { aliases: [name] }) })
+      found.push({ name: table ?? name, source: SOURCE, ...rest, ...(table && { aliases: [name] }) })
       model = undefined
     } else {
       const [, table] = /^\s*@@map\("(\w+)"\)/.exec(line) ?? []
