@@ -47,7 +47,7 @@ function isMember(path: string, code: string, index: number, word: string): bool
   )
 }
 
-const withoutCalls = (line: string, name: string): string => line.replaceAll(`.${name}(`, '._(')
+const without = (line: string, name: string): string => line.replace(WORD, (word) => (word === name ? '_' : word))
 
 /** Finds what a file uses from others. */
 export interface Taken {
@@ -131,12 +131,12 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       return callsIn(piece).flatMap((ref) => {
         const as = memberName(ref.fn)
         const places = words.flatMap((each, index) => (each.has(as) ? index : []))
-        // Other types may have a method with this name, too.
+        // Other types and packages may have a function with this name, too.
+        const isClear =
+          places.length === 1 || !own.includes(as) || !places.some((index) => piece[index]!.includes(`.${as}(`))
         const isMeant = (index: number) =>
-          places.length === 1 ||
-          !ref.fn.includes('.') ||
-          !own.includes(as) ||
-          callsIn(piece.map((line, other) => (other === index ? line : withoutCalls(line, as)))).some(
+          isClear ||
+          callsIn(piece.map((line, other) => (other === index ? line : without(line, as)))).some(
             ({ file, fn }) => file === ref.file && fn === ref.fn,
           )
         return places.filter(isMeant).map((index) => ({ ...ref, as, line: start + index }))
