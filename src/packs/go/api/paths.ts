@@ -36,7 +36,37 @@ const ADDED_TO = new RegExp(
 const FORMATTED = new RegExp(String.raw`(${CALL})fmt\.Sprintf\("([^"\n]*)"\s*,([^()\n]*)\)`, 'g')
 const VERBS = /%[sdvq]/g
 
-/** Returns the lines of a text in which each path is a single string, with names from other files between bars. */
+// `for _, path := range []string{"/a", "/b"} {`, `for _, path := range paths {`
+const LOOP = /\bfor[ \t]+\w+,[ \t]*(\w+)[ \t]*:=[ \t]*range[ \t]+(?:\[\]string\{([^{}]*)\}|(\w+))/g
+const listIn = (text: string, name: string) =>
+  new RegExp(`\\b${name}\\s*:?=\\s*\\[\\]string\\{([^{}]*)\\}`).exec(text)?.[1]
+
+/** Returns a function for the values of a variable at a position, if it is that of a loop over a list. */
+function loopsIn(text: string): (name: string, index: number) => string | undefined {
+  const loops = Array.from(text.matchAll(LOOP), ({ 1: name, 2: values, 3: list = '', index }) => ({
+    name,
+    index,
+    values: Array.from((values ?? listIn(text, list) ?? '').matchAll(/"([^"\n,]*)"/g), ([, value = '']) => value),
+  }))
+  return (name, index) => {
+    const { values = [] } = loops.findLast((loop) => loop.name === name && loop.index < index) ?? {}
+    return values.length > 0 ? `⟨${values.join()}⟩` : undefined
+  }
+}
+
+const ONE_OF = /⟨([^⟩]*)⟩/
+
+/** Returns a path for each value of a loop in it. */
+export function eachPath(path: string): string[] {
+  const [all = '', values] = ONE_OF.exec(path) ?? []
+  if (values === undefined) return [path]
+  return values.split(',').flatMap((value) => eachPath(path.replace(all, value).replace(/\/{2,}/g, '/')))
+}
+
+/**
+ * Returns the lines of a text in which each path is a single string, with names from other files between bars, and the
+ * values of a loop as in `⟨/a,/b⟩`.
+ */
 export const linesOf = ofLastText((text): readonly string[] => {
   const constants = new Map(Array.from(text.matchAll(CONSTANT), ([, name = '', sum = '']) => [name, sum]))
   const isElsewhere = keeping((name) => isFromElsewhere(text, name))
@@ -64,18 +94,18 @@ export const linesOf = ofLastText((text): readonly string[] => {
     }
     return `${call}"${format.replace(VERBS, valueAt)}"`
   }
-  const written = text
-    .replace(FORMATTED, formatted)
-    .replace(ADDED_TO, '$1$2')
-    .replace(COMPOSED, (code, call: string, joined?: string, sum = '') => {
-      const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
-      const isText = pieces.some((piece) => piece.startsWith('"'))
-      if (pieces.length === 1 && (isText || !/[A-Z]{3}|Group|http\.Method/.test(call))) return code
-      const paths = pieces.map((piece, at) => pathOf(piece, at === 0))
-      return isText || paths.some(Boolean)
-        ? `${call}"${joined === undefined ? paths.join('') : joinPath(...paths)}"`
-        : code
-    })
+  const simple = text.replace(FORMATTED, formatted).replace(ADDED_TO, '$1$2')
+  const valuesAt = loopsIn(simple)
+  const written = simple.replace(COMPOSED, (code, call: string, joined: string | undefined, sum = '', index = 0) => {
+    const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
+    const isText = pieces.some((piece) => piece.startsWith('"'))
+    const isPath = /[A-Z]{3}|Group|http\.Method/.test(call) || valuesAt(sum, index)
+    if (pieces.length === 1 && (isText || !isPath)) return code
+    const paths = pieces.map((piece, at) => valuesAt(piece, index) ?? pathOf(piece, at === 0))
+    return isText || paths.some(Boolean)
+      ? `${call}"${joined === undefined ? paths.join('') : joinPath(...paths)}"`
+      : code
+  })
   return written.split('\n')
 })
 

@@ -123,6 +123,27 @@ func (s shops) Routes() chi.Router {
   ])
 })
 
+test('reads a route for each value of a loop', () => {
+  const text = `
+	versions := []string{"/v1", "/v2"}
+	for _, version := range versions {
+		r.GET(version+"/orders", h.List)
+	}
+	for _, path := range []string{"/health", "/ready"} {
+		mux.HandleFunc(path, h.Health)
+	}
+	for _, path := range paths {
+		mux.HandleFunc(path, h.Other)
+	}
+`
+  expect(routes(text)).toEqual([
+    'GET /v1/orders h.List',
+    'GET /v2/orders h.List',
+    'ALL /health h.Health',
+    'ALL /ready h.Health',
+  ])
+})
+
 test('reads groups without a router of their own, and routes that share a path', () => {
   const text = `
 func routes(m *macaron.Router) {

@@ -2,7 +2,7 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { chi, echo, fiber, gin, gorilla, nethttp } from '../examples/api.ts'
 import { handlerRef } from '../handler-ref.ts'
-import { linesOf, METHOD, VERB } from './paths.ts'
+import { eachPath, linesOf, METHOD, VERB } from './paths.ts'
 import { bare, CHAIN, count, type Routers, routersOf, takesRouter, withoutComment } from './routers.ts'
 import { combinedRoutes, tableRows } from './tables.ts'
 
@@ -65,7 +65,7 @@ function registration(
 }
 
 // The host before the path.
-const HOST = /^[^/|]+(?=\/)/
+const HOST = /^[^/|⟨]+(?=\/)/
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
 const CHAINED_METHODS = /\.\s*Methods\(\s*(?:"([A-Z]+)"|http\.Method(\w+))/
 
@@ -101,7 +101,9 @@ function routesIn(text: string): EntryDefinition[] {
       return { ...route, field: params(route.field), ...(handler && { handler }) }
     }),
   ]
-  return routes.map((route) => ({ ...route, end: statementEnd(open, route.line - 1) }))
+  return routes.flatMap((route) =>
+    eachPath(route.field).map((field) => ({ ...route, field, end: statementEnd(open, route.line - 1) })),
+  )
 }
 
 function routeAt(lines: readonly string[], index: number, routers: Routers): EntryDefinition | undefined {
@@ -192,7 +194,7 @@ function mounts(text: string): MountPrefix[] {
   ].map(({ fn, prefix, on, held }) => ({ prefix, name: fn, ...(held && { member: fn }), ...(on && { on }) }))
   found.push(...Array.from(text.matchAll(GROUPS_IN_PLACE), ([, prefix = '']) => ({ prefix })))
   found.push(...Array.from(text.matchAll(CLOSURES_IN_PLACE), ([, prefix = '']) => ({ prefix })))
-  return found.map((mount) => ({ ...mount, prefix: params(mount.prefix) }))
+  return found.map((mount) => ({ ...mount, prefix: params(eachPath(mount.prefix)[0] ?? '') }))
 }
 
 const REGISTERS = new RegExp(
