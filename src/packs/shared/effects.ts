@@ -32,7 +32,7 @@ const ops: OpRule[] = [
     target: (match) => `cache:${nameIn(match)}`,
     verb,
     // A map only exists in memory.
-    texts: /^(?![\s\S]*\bcache\s*[?!]?\s*(?::[^=;\n]*)?(?:=\s*new\s+|:\s*)(?:Weak)?Map\b)/i,
+    texts: /^(?![\s\S]*\bcache\s*[?!]?\s*(?::[^=;\n]{0,200})?(?:=\s*new\s+|:\s*)(?:Weak)?Map\b)/i,
   },
 ]
 

@@ -105,7 +105,8 @@ export function pluginsAround(text: string): (index: number) => string {
 
 const OWN_PATH = /^(?:basePath|prefix)$/
 
-const WITH_PREFIX = /([\w$]+)\s*(?::[^=;\n]*)?=\s*new\s+\w*Router\s*(?:<[^()]*>)?\(\s*(\{[^{}]*\bprefix:[^{}]*)\}/g
+const WITH_PREFIX =
+  /(?<![\w$])([\w$]+)\s*(?::[^=;\n]{0,200})?=\s*new\s+\w*Router\s*(?:<[^()]*>)?\(\s*(\{[^{}]*\bprefix:[^{}]*)\}/g
 
 /** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`, `new Router({ prefix: '/api' })`. */
 export function ownPaths(text: string): Map<string, string> {
