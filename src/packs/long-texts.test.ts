@@ -38,7 +38,21 @@ function readWithAll(path: string, text: string): void {
 
 // Guards against quadratic run time, which would take minutes.
 test.each<[path: string, ...pieces: string[]]>([
-  ['a.ts', '\n', ' ', 'a', '//\n', ') {', 'a().', 'a(\n', "import { A } from '.", 'new A<', '`${', 'exports.'],
+  [
+    'a.ts',
+    '\n',
+    ' ',
+    'a',
+    '//\n',
+    ') {',
+    'a().',
+    'a(\n',
+    "import { A } from '.",
+    'new A<',
+    '`${',
+    'exports.',
+    "{ method: 'GET'",
+  ],
   ['a.py', '\n', ' ', 'a', '#\n', '# a ', 'a(\n', 'class A(B,\n', 'app.include_router(\n', "path('/a', b),\n", '"""'],
   ['a.go', '\n', ' ', 'a', '//\n', 'a(\n', 'a.B().', 'a.Group(', '{"GET", "/a", b},', 'import (\n', '`'],
 ])('reads %s in linear time, whatever it is full of', (path, ...pieces) => {

@@ -82,7 +82,7 @@ export function routeObjects(text: string): EntryDefinition[] {
 function objectAround({ bare, pair }: Code, index: number): number {
   let open = index
   do open = bare.lastIndexOf('{', open - 1)
-  while (open > 0 && (pair.get(open) ?? 0) < index)
+  while (open > 0 && (pair.get(open) ?? Number.POSITIVE_INFINITY) < index)
   return open
 }
 
