@@ -66,10 +66,11 @@ function modelsAmong(classes: readonly PythonClass[], text: string): PythonClass
 }
 
 function tables(text: string, path: string): SchemaTable[] {
-  const app = /([^/]+)\/models(?:\.py|\/[^/]+\.py)$/.exec(path)?.[1]
+  const folder = /([^/]+)\/models(?:\.py|\/[^/]+\.py)$/.exec(path)?.[1]
   return modelsAmong(classesOf(text), text).flatMap(({ name, line, body }): SchemaTable[] => {
     if (/\babstract\s*=\s*True\b/.test(body)) return []
     const stored = /\bdb_table\s*=\s*['"](\w+)['"]/.exec(body)?.[1]
+    const app = /\bapp_label\s*=\s*['"](\w+)['"]/.exec(body)?.[1] ?? folder
     return [
       {
         name: stored ?? (app ? `${app}_` : '') + name.toLowerCase(),

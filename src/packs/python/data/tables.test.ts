@@ -28,6 +28,8 @@ class Row(Base):
     { name: 'items', line: 7, fields: [], aliases: ['Item'] },
   ])
   expect(tables(djangoOrm, 'class OrderItem(models.Model):', 'models.py')?.[0]?.name).toBe('orderitem')
+  const labeled = 'class Fee(models.Model):\n    class Meta:\n        app_label = "shop"\n'
+  expect(tables(djangoOrm, labeled, 'shop/fees/models.py')?.[0]?.name).toBe('shop_fee')
   expect(['shop/models.py', 'models/order.py', 'shop/views.py'].map(djangoOrm.schema!.files)).toEqual([
     true,
     true,
