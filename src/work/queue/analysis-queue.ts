@@ -419,10 +419,11 @@ const placeOf = ({ branch, base, head, path }: WorktreeSession) =>
 
 /** Checks don't count the lines of a change before its first analysis, since most changes are never analyzed. */
 async function countLines(change: WorktreeSession): Promise<void> {
-  const { path, base, analyzedAt } = change
+  const { path, base, analyzedAt, statKey } = change
   // Without the counts, only the times of files show which ones are edited later.
   const stat = await readNumstat(path, base).catch(() => undefined)
   if (change.analyzedAt === analyzedAt) change.analyzedStat ??= stat
+  if (change.statKey === statKey) change.stat ??= stat
 }
 
 const seconds = (ms: number) => `${(ms / 1000).toFixed(1)}s`

@@ -2,6 +2,7 @@ import { type FSWatcher, lstatSync, readFileSync, watch } from 'node:fs'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { attempt } from '../../../common/attempt.ts'
+import { statsOf } from '../../base/files/file-state.ts'
 import { entriesIn } from '../../base/files/folders.ts'
 import { serialize } from '../../base/serialize.ts'
 import { type Ignored, readIgnored } from '../../git/changes/status.ts'
@@ -13,8 +14,11 @@ import { isLeftOut, type WatchFolder } from './watch-folder.ts'
 
 /** How long to block the event loop while walking through folders. */
 const SLICE_MS = 10
-/** Up to this number of files, looking at their times is faster than another `git status`. */
-const MOST_FILES = 2000
+/**
+ * In bytes. Files aren't compared if the index is larger, which means more than 10,000 files. Another `git status` takes as
+ * long for them, but doesn't block the engine.
+ */
+const MOST_INDEX = 1024 * 1024
 
 /** The number of watches of all trees, and their limit. */
 let taken = 0
@@ -38,8 +42,6 @@ class FolderTree {
   #before: Ignored | undefined
   /** Whether files may have changed before their folder was watched. */
   #mayBeEdited: boolean
-  /** How many files have been compared. */
-  #compared = 0
   /** Whether ignore rules have changed since `#ignored` was read. */
   #isOutdated = false
   #isBusy = false
@@ -50,7 +52,7 @@ class FolderTree {
     this.#onEvent = onEvent
     this.#onError = onError
     this.#before = ignored
-    this.#mayBeEdited = !ignored
+    this.#mayBeEdited = !ignored || (statsOf(join(gitFolder(root), 'index'))?.size ?? 0) > MOST_INDEX
     this.#rules = this.#watchRules()
     this.#add(root)
   }
@@ -153,8 +155,7 @@ class FolderTree {
 
   #visit(path: string, isFolder: boolean): void {
     if (isFolder) this.#left.push(path)
-    else if (!this.#mayBeEdited && !this.#isIgnored(path))
-      this.#mayBeEdited = ++this.#compared > MOST_FILES || this.#before?.isChanged(path) !== false
+    else if (!this.#mayBeEdited && !this.#isIgnored(path)) this.#mayBeEdited = this.#before?.isChanged(path) !== false
   }
 
   #hear(event: string, path: string): void {
