@@ -52,6 +52,7 @@ test.each<[path: string, ...pieces: string[]]>([
     '`${',
     'exports.',
     "{ method: 'GET'",
+    "method: 'get',",
   ],
   ['a.py', '\n', ' ', 'a', '#\n', '# a ', 'a(\n', 'class A(B,\n', 'app.include_router(\n', "path('/a', b),\n", '"""'],
   ['a.go', '\n', ' ', 'a', '//\n', 'a(\n', 'a.B().', 'a.Group(', '{"GET", "/a", b},', 'import (\n', '`'],

@@ -137,6 +137,30 @@ test("doesn't report routes whose documentation changed, and knows a route whose
   })
 })
 
+test("doesn't take a method of a held object for the class's own", () => {
+  const service = (value: number) =>
+    [
+      'export class Orders {',
+      '  async update() {',
+      `    return ${value}`,
+      '  }',
+      '  async remove() {',
+      '    await this.db.tableOf(Order).update({ removed: true })',
+      '  }',
+      '}',
+    ].join('\n')
+  const routes = [
+    "import { Orders } from './orders'",
+    'const orders = new Orders(db)',
+    "router.put('/orders', (req, res) => orders.update())",
+    "router.delete('/orders', (req, res) => orders.remove())",
+  ].join('\n')
+  const before = { 'src/routes.ts': routes, 'src/orders.ts': service(1) }
+  expect(entriesOf(before, { 'src/orders.ts': service(2) })).toEqual({
+    'PUT /orders': 'behaviour changed via update()',
+  })
+})
+
 test('distinguishes methods with the same name by their classes', () => {
   const models = (extra: string) =>
     `class Order(Model):\n    def serialize(self):\n        return self.data()\n\n    def data(self):\n        return {${extra}}\n\n\nclass Shop(Model):\n    def serialize(self):\n        return {}\n`

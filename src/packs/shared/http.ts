@@ -157,7 +157,8 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     // `app.get(OrderService, { strict: false })` returns an object.
     const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[Number(isNamed(args))])
     const isPath = own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
-    if (isPath && (isData(args.at(-1)!) || AWAITED.test(code().bare.slice(0, call.start).slice(-200)))) return []
+    if (isPath && (isData(args.at(-1)!) || AWAITED.test(code().bare.slice(Math.max(0, call.start - 200), call.start))))
+      return []
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
     // `app.route('/orders').all(isUser).get(list)` is a single route.
     if (!isPath && method === 'all' && followed().has(call)) return []

@@ -98,9 +98,9 @@ export const routerNames = ofLastText((text): RouterNames => {
   }
   const bindingsOf = keeping((router) => {
     const name = quoted(router)
-    const given = `(?:\\bfunction\\s+([\\w$]+)|(?<![\\w$])([\\w$]+)\\s*(?::[^=\\n]*)?=\\s*(?:async\\s*)?)\\s*(?:<[^()]{0,500}>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
+    const given = `(?:\\bfunction\\s+([\\w$]+)|(?<![\\w$])([\\w$]+)\\s*(?::[^=\\n]{0,300})?=\\s*(?:async\\s*)?)\\s*(?:<[^()]{0,500}>\\s*)?\\((?=[^()]*(?<![\\w$])${name}\\b)`
     const binds = new RegExp(
-      `${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]*)?=(?![=>])(\\s*(?:await\\s+import|require)\\()?`,
+      `${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]{0,300})?=(?![=>])(\\s*(?:await\\s+import|require)\\()?`,
       'g',
     )
     return Array.from(
@@ -127,7 +127,7 @@ export const routerNames = ofLastText((text): RouterNames => {
 })
 
 const FUNCTION =
-  /\bfunction\s+([\w$]+)|(?<![\w$.])([\w$]+)\s*(?::[^=\n]*)?=\s*(?:async\b\s*)?(?:function\b\s*)?(?=[(<])/g
+  /\bfunction\s+([\w$]+)|(?<![\w$.])([\w$]+)\s*(?::[^=\n]{0,300})?=\s*(?:async\b\s*)?(?:function\b\s*)?(?=[(<])/g
 
 interface NamedFunction {
   name: string

@@ -95,7 +95,7 @@ function mounts(text: string): MountPrefix[] {
   ]
 }
 
-const CREATED = /\b(?:const|let|var)\s+([\w$]+)\s*(?::[^=\n]*)?=\s*(?:await\s+)?([\w$]+)\(/g
+const CREATED = /\b(?:const|let|var)\s+([\w$]+)\s*(?::[^=\n]{1,80})?=\s*(?:await\s+)?([\w$]+)\(/g
 
 /** Finds routers that a function of the program creates: `const app = createApp()`. */
 function created(text: string, isRouter: RegExp): MountPrefix[] {

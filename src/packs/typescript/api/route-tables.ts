@@ -1,3 +1,4 @@
+import { keeping } from '../../../../common/once.ts'
 import { type EntryDefinition, lineAt } from '../../contract.ts'
 import { type Code, codeOf, partsBetween } from '../../shared/code.ts'
 import { joinPath, METHODS, pathIn, placesIn } from '../../shared/http.ts'
@@ -59,31 +60,42 @@ export function routeObjects(text: string): EntryDefinition[] {
   const { bare, pair } = code
   const byName = routerByName(code)
   const define = definitionsIn(text)
-  const calls = methodCalls(text).filter(({ method }) => method === 'route')
+  const calls = methodCalls(text)
+  const byStart = new Map(calls.flatMap((call) => (call.method === 'route' ? [[call.start, call]] : [])))
+  // `procedure.route({ method: 'GET', path: '/orders' }).input(schema).handler(list)`
+  const handledBy = new Map(
+    calls.flatMap(({ method, before, args }) => (method === 'handler' ? before.map((call) => [call, args[0]]) : [])),
+  )
   return Array.from(text.matchAll(METHOD_KEY), ({ 1: root = '', index }): EntryDefinition[] => {
     if (bare[index] !== text[index]) return []
     const open = objectAround(code, index)
+    if (open === -1) return []
     const end = pair.get(open) ?? open
-    const call = calls.find(({ start }) => start <= open && !bare.slice(start, open).trim())
+    const call = byStart.get(
+      bare.slice(Math.max(0, open - MOST_SPACE), open).trimEnd().length + Math.max(0, open - MOST_SPACE),
+    )
     const parts = partsBetween(code, open + 1, end)
     const value = (key: RegExp) => parts.flatMap((part) => key.exec(part)?.[1] ?? [])[0]
     const path = pathIn(text, value(PATH_KEY))
     if (path === undefined || !(call || byName || /\bhandler\b/.test(bare.slice(open, end)))) return []
     const on = call ? { router: call.owner, index: call.start } : byName
-    // `procedure.route({ method: 'GET', path: '/orders' }).input(schema).handler(list)`
-    const later = call && methodCalls(text).find(({ method, before }) => method === 'handler' && before.includes(call))
-    const handler = value(HANDLER_KEY) ?? later?.args[0]
+    const handler = value(HANDLER_KEY) ?? (call && handledBy.get(call))
     const found = define({ root, path, index: open, ...(handler && { handler }), ...(on && { on }) })
     return [call ? { ...found, line: call.line } : found]
   }).flat()
 }
 
-/** Returns the position of the brace that opens the innermost object around a position. */
+const MOST_SPACE = 100
+const LONGEST_OBJECT = 2000
+
+/** Returns the position of the brace that opens the innermost object around a position; -1 if it is far away. */
 function objectAround({ bare, pair }: Code, index: number): number {
-  let open = index
-  do open = bare.lastIndexOf('{', open - 1)
-  while (open > 0 && (pair.get(open) ?? Number.POSITIVE_INFINITY) < index)
-  return open
+  const first = Math.max(0, index - LONGEST_OBJECT)
+  const before = bare.slice(first, index)
+  let open = before.length
+  do open = before.lastIndexOf('{', open - 1)
+  while (open > 0 && (pair.get(first + open) ?? Number.POSITIVE_INFINITY) < index)
+  return open === -1 ? -1 : first + open
 }
 
 const MAY_REGISTER = /['"`A-Z]\s*,\s*['"`]\//
@@ -101,16 +113,18 @@ export function routesByFunction(text: string, receiver: () => RegExp, handler: 
   const byName = routerByName(code)
   const isRouter = new RegExp(`^(?:${receiver().source})$`)
   const define = definitionsIn(text)
+  const methodIn = keeping((name) => new RegExp(`\\b${name}\\s*=\\s*['"\`](\\w+)`).exec(text)?.[1] ?? name)
+  const isOwn = keeping((name) => new RegExp(`\\bfunction\\s+${name}\\b|\\b${name}\\s*=`).test(bare))
   return Array.from(text.matchAll(REGISTERED), (match): EntryDefinition[] => {
     const { 0: call, 1: name = '', 2: first = '', 3: written, 4: constant = '', index } = match
     if (bare[index] !== text[index]) return []
-    const root = written ?? new RegExp(`\\b${constant}\\s*=\\s*['"\`](\\w+)`).exec(text)?.[1] ?? constant
+    const root = written ?? methodIn(constant)
     const open = index + call.indexOf('(')
     const args = partsBetween(code, open + 1, pair.get(open) ?? open)
     const path = pathIn(text, args[first ? 2 : 1])
     const last = args.at(-1) ?? ''
-    const isOwn = () => byName && new RegExp(`\\bfunction\\s+${name}\\b|\\b${name}\\s*=`).test(bare)
-    if (!IS_METHOD.test(root) || !path || !(isRouter.test(first) || handler.test(last) || isOwn())) return []
+    if (!IS_METHOD.test(root) || !path || !(isRouter.test(first) || handler.test(last) || (byName && isOwn(name))))
+      return []
     const on = first ? { router: first, index } : byName
     return [define({ root, path, index, handler: last, ...(on && { on }) })]
   }).flat()
