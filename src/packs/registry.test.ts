@@ -51,6 +51,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['typescript', `redis.set(\`report:doc_\${id}\`, v)`, 'SET cache:report:doc_*'],
   ['typescript', 'redis.del(keyOf(id))', 'DEL cache:redis'],
   ['typescript', 'eventBus.emit(FEATURE_ADDED, id)', 'EMIT event:FEATURE_ADDED'],
+  ['typescript', 'await this.eventBus.publish(new OrderPlaced(ctx, order))', 'PUBLISH event:OrderPlaced'],
   ['python', "cache.set(f'session:{id}', v)", 'SET cache:session:*'],
   ['typescript', "client.set('x', 1)"],
   ['typescript', "fetch('/api/orders')"],

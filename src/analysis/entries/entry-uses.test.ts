@@ -31,6 +31,11 @@ test.each([
   ['const Q = gql`{ cart }`', entry(undefined, 'Query', 'cart'), true],
   ['const cart = 1', entry(undefined, 'Query', 'cart'), false],
   ['const Q = gql`{ car }`', entry(undefined, 'Query', 'car'), false],
+  ['gql`query Stock($id: ID) { first: items(id: $id) { cart } }`', entry(undefined, 'Query', 'items'), true],
+  ['gql`query Stock($id: ID) { first: items(id: $id) { cart } }`', entry(undefined, 'Query', 'cart'), false],
+  ['const { data } = useQuery(CART)\nshow(data.cart)', entry(undefined, 'Query', 'cart'), true],
+  ["useQuery(ITEMS)\nshow('Your cart')", entry(undefined, 'Query', 'cart'), false],
+  ['useMutation(PLACE)\nplaceOrder()', entry(undefined, 'Mutation', 'placeOrder'), true],
   ['sendReceipt()', entry('job', 'Job', 'sendReceipt'), false],
 ])('%s uses %j: %s', (text, used, uses) => {
   expect(uiUses(clientOf(text), used)).toBe(uses)

@@ -23,9 +23,51 @@ export const clientOf = (text: string): Client => ({
 })
 
 export function uiUses(client: Client, entry: EntryPoint): boolean {
-  if (!entry.api && !entry.field.includes('/') && !GRAPHQL_CLIENT.test(client.text)) return false
+  if (!entry.api && !entry.field.includes('/') && !(GRAPHQL_CLIENT.test(client.text) && requestsField(client, entry)))
+    return false
   return names(client, entry)
 }
+
+const OPERATION =
+  /(?<![\w$.])(?:query|mutation|subscription)\s+\w+\s*(?:\([^`{}]{0,2000}\))?[^{}`=;'"()]{0,200}\{|\b(?:gql|graphql)(?:\(\s*)?`\s*(?:(?:query|mutation|subscription)\b[^{}`]{0,2000})?\{/g
+const COMPOUND = /[a-z][A-Z]/
+
+/**
+ * Whether a text requests a GraphQL field. Names like "order" and "productVariant" are common, so without an operation
+ * only calls, results and generated names count.
+ */
+function requestsField({ text }: Client, { root, field }: EntryPoint): boolean {
+  const asked = fieldsIn(text)
+  const name = quoted(field)
+  const isCompound = COMPOUND.test(field)
+  if (asked.has(field) || (isCompound && new RegExp(`\\.${name}\\(`).test(text))) return true
+  if (asked.size > 0) return false
+  const isGiven = `\\bdata\\b[?!]?(?:\\.|:?\\s*\\{\\s*)${name}\\b|${name}(?:Document|Query|Mutation)\\b`
+  return (isCompound && root !== 'Query') || new RegExp(isGiven, 'i').test(text)
+}
+
+/** Returns the fields at the top of the GraphQL operations in a text. */
+const fieldsIn = ofLastText((text): ReadonlySet<string> => {
+  const found = new Set<string>()
+  for (const { 0: start, index } of text.matchAll(OPERATION)) {
+    let [depth, inBrackets, word] = [1, 0, '']
+    for (let at = index + start.length; at < text.length && depth > 0 && text[at] !== '`'; at++) {
+      const char = text[at]!
+      if (depth === 1 && inBrackets === 0 && /\w/.test(char)) {
+        word += char
+        continue
+      }
+      // `first: orders` asks for "orders".
+      if (word && char !== ':') found.add(word)
+      word = ''
+      if (char === '(') inBrackets++
+      else if (char === ')') inBrackets--
+      else if (char === '{') depth++
+      else if (char === '}') depth--
+    }
+  }
+  return found
+})
 
 /** Whether a text refers to an entry point in the way that callers do. */
 export function names({ text, withoutImports: code }: Client, { api, field }: EntryPoint): boolean {

@@ -2,10 +2,12 @@ import type { OpRule, Pack } from '../contract.ts'
 
 const verb = (match: RegExpExecArray) => (match[1] ?? '').toUpperCase()
 
-const ARGUMENT = String.raw`((?:f(?=['"]))?['"\`]?)([\w.:-]*)(\$?\{|['"]\s*\+|[(=]|)`
+const ARGUMENT = String.raw`(?:new\s+([\w.]+)|((?:f(?=['"]))?['"\`]?)([\w.:-]*)(\$?\{|['"]\s*\+|[(=]|))`
 
 /** Returns the name of a message or a key, if the argument contains it, and otherwise that of the object. */
-function nameIn([, , owner = '', quote = '', name = '', rest = '']: RegExpExecArray): string {
+function nameIn([, , owner = '', type, quote = '', name = '', rest = '']: RegExpExecArray): string {
+  // `publish(new OrderPlaced(order))`
+  if (type) return type
   const isOpen = /[{+]/.test(rest)
   if (quote) return name ? name + (isOpen || name.endsWith(':') ? '*' : '') : owner
   // `key(id)`, `Order{`, `retries=3`, `ctx`

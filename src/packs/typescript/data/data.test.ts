@@ -25,6 +25,7 @@ test.each<[Pack, line: string, effect: string | undefined]>([
   [typeorm, 'this.orderRepo.softDelete(id)', 'DELETE order'],
   [typeorm, 'this.items.save(); repository.save(order); repo.find()', undefined],
   [typeorm, 'db.getRepository(Order).save(order)', 'INSERT Order'],
+  [typeorm, 'this.connection.getRepository(ctx, Order).find()', 'SELECT Order'],
   [typeorm, 'await this.manager.find(Order, { where })', 'SELECT Order'],
   [sequelize, 'Order.destroy({ where })', 'DELETE Order'],
   [sequelize, 'Order.findOrCreate({ where })', 'INSERT Order'],

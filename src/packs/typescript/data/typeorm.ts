@@ -10,7 +10,7 @@ const WRITES = 'insert|update|delete|upsert|softDelete'
 // `db.getRepository(Order).save(order)`, `db.manager.save(Order, order)`
 const onEntity = (methods: string) =>
   new RegExp(
-    String.raw`(?:\bgetRepository\(\s*([A-Z]\w*)\s*\)\s*\.|[mM]anager\.(?=\w+\(\s*([A-Z]\w*)\s*[,)]))(${methods})\s*\(`,
+    String.raw`(?:\bgetRepository\(\s*(?:\w+,\s*)?([A-Z]\w*)\s*\)\s*\.|[mM]anager\.(?=\w+\(\s*([A-Z]\w*)\s*[,)]))(${methods})\s*\(`,
   )
 const entity = (match: RegExpExecArray) => `table:${match[1] ?? match[2]}`
 
