@@ -57,12 +57,14 @@ function rowsOf(text: string): Row[] {
 
 // `include('shop.urls')`, `include((shop_urls, 'shop'))`, `include(api.router.urls)`
 const INCLUDED = /^include\(\s*\(?\s*(?:['"]([\w.]+)['"]|(\w+)(?:\.(?!urls\b)(\w+))?(?:\.urls)?\s*[,)])/
-const TABLE_GIVEN = /^(\w+)\.urls$/
+// `router.urls`, `api_urls`
+const TABLE_GIVEN = /^(?:(\w+)\.urls|(\w+_urls))$/
 const IN_PLACE = /^include\(\s*\(?\s*\[/
 
 /** Returns undefined for a view. */
 function tableOf(target: string): Pick<MountPrefix, 'name' | 'module' | 'member'> | undefined {
-  const [, module, name = TABLE_GIVEN.exec(target)?.[1], member] = INCLUDED.exec(target) ?? []
+  const [, router, table] = TABLE_GIVEN.exec(target) ?? []
+  const [, module, name = router ?? table, member] = INCLUDED.exec(target) ?? []
   if (module) return { module }
   return name === undefined ? undefined : { name, ...(member && { member }) }
 }
@@ -165,6 +167,6 @@ export const django: Pack = {
   entries,
   handlerMethods,
   viewRoutes,
-  mounts: { ere: 'include\\(|\\.urls[,)]|urlpatterns as ', find: mounts },
+  mounts: { ere: 'include\\(|[._]urls[,)]|urlpatterns as ', find: mounts },
   example: { api: [example] },
 }

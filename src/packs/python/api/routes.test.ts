@@ -124,16 +124,18 @@ test('finds the views and the included tables in Django tables', () => {
   path('api/', include('shop.urls')),
   path('shop/', include(('shop.urls', 'shop'))),
   *cart_urls,
+  path('v1/', v1_urls),
 ]
 router.register(r'users', UserViewSet)`
   expect(routes(django, text, 'shop/urls.py')).toEqual([
     '2 ALL /orders/:pk views.order_detail',
     '3 ALL /items/:pk views.ItemView.as_view',
-    '8 ALL /users UserViewSet',
+    '9 ALL /users UserViewSet',
   ])
   expect(django.mounts?.find(text)).toEqual([
     { prefix: 'api/', module: 'shop.urls', on: 'urlpatterns' },
     { prefix: 'shop/', module: 'shop.urls', on: 'urlpatterns' },
+    { prefix: 'v1/', name: 'v1_urls', on: 'urlpatterns' },
     { prefix: '', name: 'cart_urls', on: 'urlpatterns' },
   ])
   expect(routes(django, "path('x', views.x)", 'views.py')).toEqual([])
