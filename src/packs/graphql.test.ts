@@ -7,7 +7,12 @@ const fields = (text: string, path = 'src/resolvers.ts') =>
     .map(({ root, field, line, defLine }) => `${line} ${root}.${field} ${defLine ?? ''}`.trim())
 
 test('finds the fields of resolver maps one level down', () => {
-  const text = `export const resolvers = {
+  const text = `export interface Resolvers {
+  Query: {
+    orders: Orders
+  }
+}
+export const resolvers = {
   Mutation: {
     placeOrder: async (_, args) => {
       log: args
@@ -28,11 +33,11 @@ test('finds the fields of resolver maps one level down', () => {
   },
 }`
   expect(fields(text)).toEqual([
-    '3 Mutation.placeOrder',
-    '6 Mutation.cancel',
-    '8 Mutation.tidy',
-    '11 Mutation.ship',
-    '15 Mutation.pay',
+    '8 Mutation.placeOrder',
+    '11 Mutation.cancel',
+    '13 Mutation.tidy',
+    '16 Mutation.ship',
+    '20 Mutation.pay',
   ])
 })
 

@@ -9,6 +9,8 @@ const ROOT_OPENS = new RegExp(`\\b${ROOT}\\s*:\\s*\\{`)
 const FIELD_FILE = new RegExp(`resolvers/${ROOT}/(\\w+)\\.(?:ts|js)$`)
 // `order: …`, `order(_, { id }) {`, `order,`
 const RESOLVER = /^\s*(?:async\s+)?(\w+)\s*(?::|\([^)]*\)\s*\{|\($|,?\s*$)/
+// The types of resolvers look like them.
+const TYPE = /^(?:export\s+)?(?:declare\s+)?(?:interface|type)\s/
 
 const balance = (line: string, open: string, close: string) => line.split(open).length - line.split(close).length
 const brackets = (line: string) => balance(line, '{', '}') + balance(line, '(', ')') + balance(line, '[', ']')
@@ -29,8 +31,10 @@ function resolverMaps(text: string): EntryDefinition[] {
   let open: { root: string; depth: number } | undefined
   let depth = 0
   let previous = ''
+  let isType = false
   for (const [index, line] of text.split('\n').entries()) {
-    const root = open ? undefined : ROOT_OPENS.exec(line)?.[1]
+    if (depth === 0) isType = TYPE.test(line)
+    const root = open || isType ? undefined : ROOT_OPENS.exec(line)?.[1]
     if (root) open = { root, depth }
     else if (open && depth === open.depth + 1 && !previous.trimEnd().endsWith('=>')) {
       const field = RESOLVER.exec(line)?.[1]

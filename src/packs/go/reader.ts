@@ -66,6 +66,10 @@ export const dependencies = (text: string): string[] => [...text.matchAll(REQUIR
 
 const NOT_CODE = /\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|`[^`]*`|"(?:\\.|[^"\\\n])*"|'(?:\\.[^'\n]*|[^'\\\n])'/g
 
+/** Removes the comments and strings that have several lines, such as examples and templates of code. */
+export const withoutLongTexts = (text: string): string =>
+  text.replace(NOT_CODE, (found) => (found.includes('\n') ? found.replace(/.+/g, '') : found))
+
 /** Removes comments and the contents of strings. After a string with "//", the rest of the line is lost. */
 export function onlyCode(text: string): string {
   const emptied = (found: string) => {

@@ -1,7 +1,7 @@
 import { keeping, once } from '../../../common/once.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import { type EntryDefinition, lineAt, quoted } from '../contract.ts'
-import { codeOf } from './code.ts'
+import { type Code, codeOf } from './code.ts'
 import { ofLastText } from './last-text.ts'
 import { methodCalls, routerNames } from './method-calls.ts'
 
@@ -140,6 +140,10 @@ const isNamed = ([name = '', path = '', handler]: readonly string[]): boolean =>
 const isData = (arg: string): boolean =>
   /^(?:['"`\d]|\{)/.test(arg) && !/^['"][\w/]+[.@]\w+['"]$/.test(arg) && !/^\{[\s\S]*\bhandler\b/.test(arg)
 
+/** Whether a call sends a request instead of declaring a route. Its arguments begin at `start`. */
+export const isRequest = ({ bare }: Code, start: number, last = ''): boolean =>
+  isData(last) || AWAITED.test(bare.slice(Math.max(0, start - 200), start))
+
 /**
  * Finds calls like `router.get('/orders', …)`. `receiver` matches the names of routers, and is only called if needed.
  * If the last argument matches `handler`, the name doesn't matter.
@@ -157,8 +161,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     // `app.get(OrderService, { strict: false })` returns an object.
     const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[Number(isNamed(args))])
     const isPath = own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
-    if (isPath && (isData(args.at(-1)!) || AWAITED.test(code().bare.slice(Math.max(0, call.start - 200), call.start))))
-      return []
+    if (isPath && isRequest(code(), call.start, args.at(-1))) return []
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
     // `app.route('/orders').all(isUser).get(list)` is a single route.
     if (!isPath && method === 'all' && followed().has(call)) return []

@@ -4,6 +4,7 @@ import { beego } from './beego.ts'
 test('reads the routes of Beego, with the namespaces around them', () => {
   const text = `import "github.com/beego/beego/v2/server/web"
 	web.Router("/login", &controllers.Api{}, "get,post:Login;delete:Logout")
+	// web.Router("/old", &controllers.Api{}, "*:Old")
 	web.NewNamespace("/v1",
 		web.NSNamespace("/orders", web.NSRouter("/:id([0-9]+)", &controllers.Orders{})))
 `

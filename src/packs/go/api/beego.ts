@@ -18,13 +18,14 @@ const PARAMETER = /\??(:\w+)(?:\([^()]*\)|:\w+)?/g
 
 function routesIn(text: string): EntryDefinition[] {
   if (!IMPORTED.test(text)) return []
-  const { pair } = codeOf(text, 'script')
+  const { bare, pair } = codeOf(text, 'script')
   const namespaces = Array.from(text.matchAll(NAMESPACE), ({ 0: call, 1: prefix = '', index }) => ({
     prefix,
     start: index,
     end: pair.get(index + call.indexOf('(')) ?? index,
   }))
   return Array.from(text.matchAll(ROUTE), ({ 1: path = '', 2: controller = '', 3: methods = '', index }) => {
+    if (bare[index] !== text[index]) return []
     const around = namespaces.flatMap(({ prefix, start, end }) => (start < index && index < end ? prefix : []))
     const field = joinPath(...around, path.replace(PARAMETER, '$1'))
     const line = text.slice(0, index).split('\n').length

@@ -1,6 +1,7 @@
 import { keeping } from '../../../../common/once.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
+import { withoutLongTexts } from '../reader.ts'
 import { GROUPS } from './routers.ts'
 
 export const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
@@ -67,7 +68,8 @@ export function eachPath(path: string): string[] {
  * Returns the lines of a text in which each path is a single string, with names from other files between bars, and the
  * values of a loop as in `⟨/a,/b⟩`.
  */
-export const linesOf = ofLastText((text): readonly string[] => {
+export const linesOf = ofLastText((whole): readonly string[] => {
+  const text = withoutLongTexts(whole)
   const constants = new Map(Array.from(text.matchAll(CONSTANT), ([, name = '', sum = '']) => [name, sum]))
   const isElsewhere = keeping((name) => isFromElsewhere(text, name))
   const constantFor = keeping((name) => {

@@ -216,7 +216,10 @@ test.each([
   ],
 ])('mounts: %s', (text, mounts) => expect(goRoutes.mounts?.find(text)).toEqual(mounts))
 
-test('ignores the requests of a client', () => {
-  const text = 'import "github.com/go-resty/resty/v2"\nd.Get(API+"/list", func(r *resty.Request) {})\n'
-  expect(routes(text)).toEqual([])
-})
+test.each([
+  ['a client', 'import "github.com/go-resty/resty/v2"\nd.Get(API+"/list", func(r *resty.Request) {})\n'],
+  ['a method that returns an error', 'err := c.Get("/orders", &orders)\nreturn c.shop.Delete("/orders", id)'],
+  ['a method without a handler', 'c.Get("/orders", nil)'],
+  ['a comment', '/*\nr.Get("/orders", h.List)\n*/'],
+  ['a template of code', 'const code = `\nr.Get("/orders", h.List)\n`'],
+])('finds no route in a request or example: %s', (_, text) => expect(routes(text)).toEqual([]))

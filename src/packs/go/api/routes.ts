@@ -24,8 +24,11 @@ const ROUTERS = new RegExp(
 )
 
 const OWN_ROUTER = new RegExp(`"${ROUTER_MODULE}|\\bhttp\\.(?:Handle|HandleFunc|NewServeMux)\\(`)
-// Requests with these clients look like routes: `client.Get("/orders", …)`.
-const CLIENT = /"github\.com\/(?:go-resty\/resty|imroc\/req)[/"]/
+// Requests with these clients look like routes: `client.Get("/orders", …)`. So do mocks of them.
+const CLIENT = /"github\.com\/(?:go-resty\/resty|imroc\/req|jarcoal\/httpmock)[/"]/
+// `return client.Get("/orders", query)`, `err := client.Get("/orders", &orders)`
+const USES_RESULT = String.raw`(?<!(?:\breturn|\berr\s*:?=)\s*[\w.]+\()`
+const NO_HANDLER = /^(?:nil$|")/
 
 const ANY_METHOD = /^(?:any|all|handle|handlefunc)$/i
 
@@ -33,7 +36,7 @@ const ON = String.raw`\b(?<router>\w+)(?<chain>${CHAIN})`
 const REGISTER = String.raw`\w*(?:[hH]andle|[rR]oute|[rR]egister|[aA]ttach|[mM]ount)(?!\w*[rR]equest)\w*`
 const REGISTRATIONS = [
   // `r.Get("/orders", …)`, with or without middleware of its own; `g.GET("", …)`
-  String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"(?:[/|]|"\s*,)))\(\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
+  String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"(?:[/|]|"\s*,)))\(${USES_RESULT}\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
   // `router.Handle("GET", "/orders", …)`
   String.raw`${ON}\.(?:Handle|Add|Method)r?(?:Func)?\(\s*(?:"|http\.Method)(?<method>${METHOD}|${VERB})"?\s*,\s*"(?<path>[/|][^"]*|)"\s*,`,
   // `attach(http.MethodGet, "/orders", …)`: the function registers routes, or is a method of a router.
@@ -111,7 +114,9 @@ function routeAt(lines: readonly string[], index: number, routers: Routers): Ent
   if (!found) return undefined
   const { router, chain, method, path: pattern, rest } = found
   const [, ownMethod = method, path = pattern] = METHOD_IN_PATTERN.exec(pattern) ?? []
-  const handler = handlerOf(restOfCall(lines, index, rest))
+  const whole = restOfCall(lines, index, rest)
+  if (NO_HANDLER.test(lastArgument(whole))) return undefined
+  const handler = handlerOf(whole)
   const { prefix, on } = routers.at(index, router, chain)
   return {
     api: 'http',

@@ -1,7 +1,7 @@
 import { keeping } from '../../../../common/once.ts'
 import { type EntryDefinition, lineAt } from '../../contract.ts'
 import { type Code, codeOf, partsBetween } from '../../shared/code.ts'
-import { joinPath, METHODS, pathIn, placesIn } from '../../shared/http.ts'
+import { isRequest, joinPath, METHODS, pathIn, placesIn } from '../../shared/http.ts'
 import { methodCalls } from '../../shared/method-calls.ts'
 
 const ANY_METHOD = METHODS.join('|')
@@ -123,8 +123,8 @@ export function routesByFunction(text: string, receiver: () => RegExp, handler: 
     const args = partsBetween(code, open + 1, pair.get(open) ?? open)
     const path = pathIn(text, args[first ? 2 : 1])
     const last = args.at(-1) ?? ''
-    if (!IS_METHOD.test(root) || !path || !(isRouter.test(first) || handler.test(last) || (byName && isOwn(name))))
-      return []
+    if (!IS_METHOD.test(root) || !path || isRequest(code, open + 1, last)) return []
+    if (!isRouter.test(first) && !handler.test(last) && !(byName && isOwn(name))) return []
     const on = first ? { router: first, index } : byName
     return [define({ root, path, index, handler: last, ...(on && { on }) })]
   }).flat()

@@ -64,7 +64,9 @@ function route(method, path, handler) {
 }
 route(PST, '/orders', orders.add)
 fetchJson('GET', '/sent')
-add(router, 'put', '/orders/:id', [isUser], orders.change)`
+add(router, 'put', '/orders/:id', [isUser], orders.change)
+send(app, 'post', '/orders', { total })
+const sent = await request(app, 'get', '/orders', query)`
 
 const ACTIONS = `'use server'
 export async function placeOrder() {}
