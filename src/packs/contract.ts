@@ -250,6 +250,8 @@ export type ConcernVariant = {
   ere: string
   /** Only files with such a text count. In others, the line means something else. */
   texts?: RegExp
+  /** A package that the repository must depend on, because other libraries have the same methods. */
+  library?: string
   /** Paths of the files in which it competes with the other variants. Elsewhere, only written rules can object to it. */
   competesIn?: RegExp
   /** Set if it is no alternative to the others: the overview counts it, but nothing is unusual because of it. */

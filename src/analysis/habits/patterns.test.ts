@@ -87,6 +87,16 @@ test('compares code with its own package, and leaves out moved code', () => {
   expect(judged()[0]).toBe('rare console.*')
 })
 
+test('knows the methods of a library only if the repository has it', () => {
+  const variants = (manifest: string) => {
+    const repo = scratchRepo({ 'package.json': manifest, 'src/a.ts': '' })
+    writeFiles(repo, { 'src/a.ts': 'await Order.findOrCreate({ id })\n' })
+    return analyze(repo).patterns.map(({ variant }) => variant)
+  }
+  expect(variants('{ "dependencies": { "sails": "1.0.0" } }')).toEqual([])
+  expect(variants('{ "dependencies": { "sequelize": "6.0.0" } }')).toEqual(['Sequelize models'])
+})
+
 test('accepts what the repository or the folder often does, although most code differs', () => {
   const unusual = (files: Record<string, string>) => {
     const repo = scratchRepo({ 'src/a.ts': calls('fetch', 300), ...files })

@@ -73,7 +73,11 @@ function checkConcerns(run: Run): UntitledFinding[] {
     const places = concern.variants.map((_, nth) => found.get(`${at} ${nth}`) ?? [])
     const isUsed = places.some((locations) => locations.length > 0)
     const counts = isUsed ? countsOf(concern) : []
-    const uses = counts.map((count, n): Use => ({ variant: concern.variants[n]!, locations: places[n]!, count }))
+    const uses = counts.map((count, n): Use => {
+      const variant = concern.variants[n]!
+      const isOther = count.isForeign && !run.files.some((file) => dependsOn(file, variant.library!))
+      return { variant, locations: isOther ? [] : places[n]!, count }
+    })
     const rivals = uses.filter(({ variant }) => !variant.isOnlyCounted)
     const isKnown = uses.some(({ variant, count }) => variant.isOnlyCounted && count.total > 0)
     report({ step: 3, done: at + 1, total: concerns.length })
@@ -82,6 +86,9 @@ function checkConcerns(run: Run): UntitledFinding[] {
       .filter(({ verdict }) => verdict !== 'first' || !isKnown)
   })
 }
+
+const dependsOn = ({ path, content }: ChangedFile, library: string): boolean =>
+  path.endsWith('package.json') && content.includes(`"${library}"`)
 
 const MANIFEST = /(?:^|\/)(?:package\.json|go\.mod|pyproject\.toml)$/
 

@@ -12,6 +12,8 @@ export interface PatternCount {
   total: number
   /** Sorted by count, highest first. */
   files: { path: string; count: number }[]
+  /** Set if the repository doesn't have the variant's library, so its uses are something else. */
+  isForeign?: true
 }
 
 /** Returns the counts for a concern in the code of a commit, without tests, in the order of its variants. */
@@ -49,6 +51,9 @@ function countEach(
   if (before) return before
   const { paths, isLink, find } = committedFiles(repo, commit)
   const texts = pathsLike(paths, globs).filter((path) => !isLink(path) && isOwnCode(path))
+  const manifests = find(pathsLike(paths, ['*package.json']), 'text', (text) => text)
+  const isHere = ({ library }: ConfigConcern['variants'][number]) =>
+    !library || manifests.some((text) => text.includes(`"${library}"`))
   const count = variantCounter(variants)
   const found = find(texts, `uses of ${id}`, (text, path) => (isText(text) ? count(text, path) : []))
   const counts = variants.map((): PatternCount => ({ total: 0, files: [] }))
@@ -57,6 +62,8 @@ function countEach(
       counts[nth]!.total += count
       counts[nth]!.files.push({ path: texts[at]!, count })
     }
+  for (const [nth, variant] of variants.entries())
+    if (!isHere(variant)) counts[nth] = { total: 0, files: [], isForeign: true }
   for (const { files } of counts) files.sort((a, b) => b.count - a.count)
   return known.keep(name, counts, JSON.stringify(counts).length)
 }

@@ -83,6 +83,7 @@ const concerns: Concern[] = [
         id: 'sequelize',
         label: 'Sequelize models',
         kw: ['sequelize'],
+        library: 'sequelize',
         ere: '\\.(?:findAll|findByPk|findAndCountAll|findOrCreate|bulkCreate)\\((?<=\\b[A-Z]\\w*(?:\\.(?:unscoped|scope)\\(.*\\))?\\.\\w+\\()',
       },
       {
@@ -96,6 +97,7 @@ const concerns: Concern[] = [
         id: 'mongoose',
         label: 'Mongoose models',
         kw: ['mongoose'],
+        library: 'mongoose',
         ere: '\\.(?:findById|findByIdAnd\\w+|findOneAnd\\w+|insertMany|(?:update|delete)(?:One|Many)|countDocuments)\\((?<=\\b(?:[A-Z]\\w*|\\w+Model)\\.\\w+\\()',
       },
       {

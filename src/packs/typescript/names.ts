@@ -34,7 +34,7 @@ export function given(text: string): Given[] {
     }
   for (const [, from, own] of text.matchAll(WHOLE)) {
     if (from) found.push({ name: '*', own: '*', from }, { name: 'default', own: '*', from })
-    else if (own && !/^(?:async|function|class|new)$/.test(own)) found.push({ name: 'default', own })
+    else if (own && !/^(?:async|class|extends|function|new)$/.test(own)) found.push({ name: 'default', own })
   }
   for (const [, list = ''] of text.matchAll(OBJECT))
     for (const piece of list.split(',')) {

@@ -10,7 +10,7 @@ import { given, pureTypes, sharedNames, types } from './names.ts'
 import { createResolver } from './resolve.ts'
 
 const DECLARATION =
-  /^\s*export\s+(?:default\s+)?(?:declare\s+)?(?:abstract\s+)?(?:const\s+enum|type|interface|enum|class|const|let)\s+([\w$]+)/
+  /^\s*export\s+(?:default\s+)?(?:declare\s+)?(?:abstract\s+)?(?:const\s+enum|type|interface|enum|class|const|let)\s+(?!extends\b)([\w$]+)/
 
 // Looks backwards from the quote after "from", at most to the previous quote. Searching forwards from each "import"
 // would take minutes in a long text that only mentions imports.
