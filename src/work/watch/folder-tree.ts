@@ -150,12 +150,12 @@ class FolderTree {
     // A submodule is part of the worktree that contains it, but a nested worktree isn't.
     const hasGit = folder !== this.#root && entries.some((entry) => entry.name === '.git' && entry.isFile())
     if (hasGit && dirname(gitFolder(folder)).endsWith('worktrees')) this.#drop(folder)
-    else for (const entry of entries) this.#visit(join(folder, entry.name), entry.isDirectory())
+    else for (const entry of entries) this.#visit(folder + sep + entry.name, entry.isDirectory())
   }
 
   #visit(path: string, isFolder: boolean): void {
     if (isFolder) this.#left.push(path)
-    else if (!this.#mayBeEdited && !this.#isIgnored(path)) this.#mayBeEdited = this.#before?.isChanged(path) !== false
+    else if (!this.#mayBeEdited && this.#before?.isChanged(path) !== false) this.#mayBeEdited = !this.#isIgnored(path)
   }
 
   #hear(event: string, path: string): void {
