@@ -27,6 +27,7 @@ export const resolvers = {
       ship
     ),
     pay,
+    limits: [1, 2],
   },
   Order: {
     total: () => 1,
@@ -39,6 +40,10 @@ export const resolvers = {
     '16 Mutation.ship',
     '20 Mutation.pay',
   ])
+})
+
+test('finds no resolvers in permissions', () => {
+  expect(fields("import { shield } from 'graphql-shield'\nshield({\n  Query: {\n    me: isUser,\n  },\n})")).toEqual([])
 })
 
 test('treats a file with a single field as its handler', () => {

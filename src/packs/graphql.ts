@@ -8,8 +8,9 @@ const BUILDER = new RegExp(`\\.${ROOT}\\.(\\w+)\\(\\)`)
 const ROOT_OPENS = new RegExp(`\\b${ROOT}\\s*:\\s*\\{`)
 const FIELD_FILE = new RegExp(`resolvers/${ROOT}/(\\w+)\\.(?:ts|js)$`)
 // `order: …`, `order(_, { id }) {`, `order,`
-const RESOLVER = /^\s*(?:async\s+)?(\w+)\s*(?::|\([^)]*\)\s*\{|\($|,?\s*$)/
-// The types of resolvers look like them.
+const RESOLVER = /^\s*(?:async\s+)?(\w+)\s*(?::(?!\s*['"[\d])|\([^)]*\)\s*\{|\($|,?\s*$)/
+// Permissions and the state of a client have the same form as resolvers, and so do the types of resolvers.
+const NO_RESOLVERS = /\bfrom\s*['"](?:graphql-shield|@apollo\/client)\b/
 const TYPE = /^(?:export\s+)?(?:declare\s+)?(?:interface|type)\s/
 
 const balance = (line: string, open: string, close: string) => line.split(open).length - line.split(close).length
@@ -20,8 +21,7 @@ function entries(text: string, path: string): EntryDefinition[] {
   if (/\.(?:py|go)$/.test(path)) return []
   const builder = BUILDER.exec(text)
   const single = builder ?? FIELD_FILE.exec(path)
-  // The generated types of a client look like resolvers.
-  if (!single) return ROOT_OPENS.test(text) && !isWritten(text) ? resolverMaps(text) : []
+  if (!single) return ROOT_OPENS.test(text) && !isWritten(text) && !NO_RESOLVERS.test(text) ? resolverMaps(text) : []
   const defLine = builder ? lineAt(text, builder.index) : 1
   return [{ api: 'graphql', root: single[1] ?? '', field: single[2] ?? '', line: 1, defLine, wholeFile: true }]
 }
