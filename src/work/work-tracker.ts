@@ -35,7 +35,7 @@ export interface WorkTrackerOptions extends WatchOptions {
  */
 const PINGS_MS = 1000
 /** How long to wait after a file event, since files are often saved together. The check takes about as long again. */
-const SETTLE_MS = 20
+const SETTLE_MS = 10
 const SLOW_MS = 3000
 const FORGET_MS = 30 * 24 * 60 * 60 * 1000
 

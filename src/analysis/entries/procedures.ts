@@ -66,7 +66,7 @@ const listedIn = (run: Run, path: string, constants: readonly string[]): readonl
   run.findings.keep(`listed in ${path} ${constants.join()}`, () => findListings(run.textOf(path), constants))
 
 function findListings(text: string, constants: readonly string[]): Listing[] {
-  const listed = new RegExp(`(?<![\\w$.])([\\w$]+)\\s*:\\s*(${constants.map(quoted).join('|')})(?![\\w$])`, 'g')
+  const listed = new RegExp(`:(?<=(?<![\\w$.])([\\w$]+)\\s*:)\\s*(${constants.map(quoted).join('|')})(?![\\w$])`, 'g')
   // Most files only import a procedure.
   if (text.search(listed) === -1) return []
   const { bare, pair } = codeOf(text, 'script')

@@ -12,7 +12,7 @@ const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)|\{[^{}]*\})/g
 
 /** Interpolated names become parameters. */
 export function joinPath(...parts: readonly string[]): string {
-  const clean = parts.map((part) =>
+  const clean = parts.filter(Boolean).map((part) =>
     part
       .replace(/\$\{\s*(\w+)\s*\}/g, ':$1')
       .replace(/\$\{[^}]*\}/g, '*')
@@ -106,10 +106,10 @@ export function pluginsAround(text: string): (index: number) => string {
 const OWN_PATH = /^(?:basePath|prefix)$/
 
 const WITH_PREFIX =
-  /(?<![\w$])([\w$]+)\s*(?::[^=;\n]{0,200})?=\s*new\s+\w*Router\s*(?:<[^()]*>)?\(\s*(\{[^{}]*\bprefix:[^{}]*)\}/g
+  /\bnew(?<=(?<![\w$])([\w$]+)\s*(?::[^=;\n]{0,200})?=\s*new)\s+\w*Router\s*(?:<[^()]*>)?\(\s*(\{[^{}]*\bprefix:[^{}]*)\}/g
 
 /** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`, `new Router({ prefix: '/api' })`. */
-export function ownPaths(text: string): Map<string, string> {
+export const ownPaths = ofLastText((text): ReadonlyMap<string, string> => {
   const { on } = routerNames(text)
   const calls = methodCalls(text).filter(({ method, args }) => OWN_PATH.test(method) && args.length === 1)
   const called = calls.map(({ args, owner, start }) => [on(owner, start), pathIn(text, args[0]) ?? ''] as const)
@@ -117,10 +117,10 @@ export function ownPaths(text: string): Map<string, string> {
     return [on(name, index + all.length), pathIn(text, prefixOption(options)) ?? ''] as const
   })
   return new Map([...made, ...called])
-}
+})
 
 /** `on` is the router or function that a route belongs to, `under` the path that the file puts before it. */
-export function placesIn(text: string): (router: string, index: number) => { on: string; under: string } {
+export const placesIn = ofLastText((text): ((router: string, index: number) => { on: string; under: string }) => {
   const names = routerNames(text)
   const around = pluginsAround(text)
   const own = ownPaths(text)
@@ -128,7 +128,7 @@ export function placesIn(text: string): (router: string, index: number) => { on:
     const on = names.on(router, index)
     return { on, under: joinPath(own.get(on) ?? '', around(index)) }
   }
-}
+})
 
 // Clients send requests with similar calls: `await server.post('/orders', { total })`, `api.get('/orders')`.
 const QUERY = /\?\w+=/
