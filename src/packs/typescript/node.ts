@@ -16,11 +16,15 @@ function fileVerb(call: string): string {
   return call.startsWith('mkdir') ? 'MKDIR' : 'WRITE'
 }
 
-// `async rename(path)` declares a function, and "results to fetch (10 by default)" is text.
-const START = String.raw`(?<![.\w$]|\b(?!(?:await|case|do|else|in|new|of|return|typeof|void|yield)\b)[\w']+\s+)`
+// `async rename(path)` declares a function, and "results to fetch (10 by default)" is text. This follows the name, because
+// looking back from every character takes long.
+const isCalled = (names: string) =>
+  String.raw`(?<!(?:[.\w$]|\b(?!(?:await|case|do|else|in|new|of|return|typeof|void|yield)\b)[\w']+\s+)(?:${names}))`
 // `rename(path: string) {` also declares a function.
 const CALL = String.raw`\s*\((?!\s*(?:@|[\w$]+\??:|\):|[^()]*\)\s*\{\s*$))`
-const FILE_CALL = String.raw`(writeFile|writeFileSync|appendFile|appendFileSync|createWriteStream|unlink|unlinkSync|rmSync|rename|renameSync|mkdir|mkdirSync|copyFile|copyFileSync)${CALL}([^,)]*)(?:,\s*([^,)]*))?`
+const FILE_METHODS =
+  'writeFile|writeFileSync|appendFile|appendFileSync|createWriteStream|unlink|unlinkSync|rmSync|rename|renameSync|mkdir|mkdirSync|copyFile|copyFileSync'
+const PATHS = String.raw`${CALL}([^,)]*)(?:,\s*([^,)]*))?`
 
 const fileOp = {
   kind: 'file',
@@ -33,7 +37,7 @@ const fileOp = {
 
 const METHODS = 'get|post|put|patch|delete|head|options|request|stream'
 const CLIENT = String.raw`(?<!\.)\bhttps?\.request|\b(?:axios|got|ky|httpClient)\.(?:${METHODS})|\b(?:window|globalThis|self)\.fetch`
-const SENDS = `(?:${CLIENT}|${START}(?:fetch|axios|got|ky))(?:<[^()]{0,200}>)?${CALL}`
+const SENDS = `(?:${CLIENT}|(?:fetch|axios|got|ky)${isCalled('fetch|axios|got|ky')})(?:<[^()]{0,200}>)?${CALL}`
 const URL = String.raw`\s*['"\`]?https?://(?:[^/'"\`\s$@]*@)?([^/'"\`\s$?#]+)(?=[/'"\`?#\s]|$)`
 
 const httpVerb = ([call]: RegExpExecArray) =>
@@ -45,10 +49,13 @@ const NO_BROWSER =
 
 const ops: OpRule[] = [
   // Caches and storage clients have methods with these names, too.
-  { ...fileOp, re: new RegExp(String.raw`\b(?:fs\w*|\w*F[sS]|promises|\w*[fF]ileSystem|Deno)\.${FILE_CALL}`) },
   {
     ...fileOp,
-    re: new RegExp(START + FILE_CALL),
+    re: new RegExp(String.raw`\.(?<=\b(?:fs\w*|\w*F[sS]|promises|\w*[fF]ileSystem|Deno)\.)(${FILE_METHODS})${PATHS}`),
+  },
+  {
+    ...fileOp,
+    re: new RegExp(`(${FILE_METHODS})${isCalled(FILE_METHODS)}${PATHS}`),
     texts: /['"](?:[^'"\n]*[/:-])?fs(?:[/-][^'"\n]*)?['"]/,
   },
   {
@@ -67,7 +74,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'external',
-    re: new RegExp(String.raw`${START}request${CALL}(?!\s*['"\`]/)(?:${URL})?`),
+    re: new RegExp(String.raw`request${isCalled('request')}${CALL}(?!\s*['"\`]/)(?:${URL})?`),
     target: (match) => `http:${match[1] ?? 'external'}`,
     verb: () => 'CALL',
     // Many applications have a function of this name.

@@ -9,7 +9,7 @@ const tableOf = (variable = '') => `table:${variable.replace(/(?<=.)(?:Table|Sch
 const ops: OpRule[] = [
   {
     kind: 'write',
-    re: /(?:\b(?:db|tx|trx|transaction|database|\w+Db)|^[ \t]*)\.(insert|update|delete)\(\s*(?:\w+\.)?(\w+)\s*\)/m,
+    re: /\.(insert|update|delete)\((?<=(?:\b(?:db|tx|trx|transaction|database|\w+Db)|^[ \t]*)\.\w+\()\s*(?:\w+\.)?(\w+)\s*\)/m,
     target: (match) => tableOf(match[2]),
     verb: (match) => sqlVerb(match[1] ?? ''),
     weak: true,
@@ -22,7 +22,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'read',
-    re: /(?:\bselect\([^()]*\)\s*|^[ \t]*)\.from\(\s*(?:\w+\.)?(\w+)\s*\)/m,
+    re: /\.from\((?<=(?:\bselect\([^()]*\)\s*|^[ \t]*)\.from\()\s*(?:\w+\.)?(\w+)\s*\)/m,
     target: (match) => tableOf(match[1]),
     verb: () => 'SELECT',
     weak: true,

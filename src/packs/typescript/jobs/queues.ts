@@ -78,7 +78,7 @@ const ops: OpRule[] = [
     kind: 'event',
     // A queue of functions runs them itself, and sets have this method, too.
     // With a single argument, that is the data.
-    re: /\b(\w*queue)\.add\(\s*(?!async\b|function\b|\(|\w+\s*=>)(?:['"`]?([\w.:-]+)(?=['"`]|\s*,))?/i,
+    re: /\.add\((?<=\b(\w*queue)\.add\()\s*(?!async\b|function\b|\(|\w+\s*=>)(?:['"`]?([\w.:-]+)(?=['"`]|\s*,))?/i,
     target: (match) => `event:${match[2] || match[1]}`,
     verb: () => 'ADD',
   },
