@@ -187,6 +187,10 @@ test('resolves removed names to their former files, unless their package still h
   expect(importedPackage(before, 'example.com/shop/tools/gone')?.decls.get('Away')).toBe('tools/gone/gone.go')
   expect(found('orders.Charge()')).toEqual([])
   expect(found('x.Cancel()', before)).toEqual([])
+  // The method has moved with its type, and this is a variable.
+  const moved = withGone(index, new Map([['internal/orders/old.go', new Set(['Service.Archive'])]]))
+  expect(found('var s orders.Service\ns.Archive()', moved)).not.toContain('internal/orders/old.go Service.Archive')
+  expect(found('listOrders, err := all()\nuse(listOrders)')).toEqual([])
 })
 
 test.each([

@@ -107,6 +107,7 @@ const FIELD_SET = /^(?!.*\bcase\b)(?:.*[{,])?[ \t]*$/
 /** The keys of these literals are values. */
 const HAS_KEYS = /\bmap\[|\[\.{3}\]/
 
+const LOCALS = /:=(?<=((?:\w+[ \t]*,[ \t]*)*\w+)[ \t]*:=)/g
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
 // `store.Orders().Place(…)`
@@ -167,9 +168,16 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
   for (const [, alias = '', name = ''] of code.matchAll(QUALIFIED))
     add(reach.imported.get(alias)?.decls.get(name), name)
   const hasKeys = HAS_KEYS.test(code)
-  // Of several files with the name, for different systems, this one is meant.
-  const declaring = (name: string) =>
-    file.own().has(name) ? path : (reach.merged.find(({ decls }) => decls.has(name)) ?? reach.own)?.decls.get(name)
+  const locals = new Set(
+    piece === text ? [] : Array.from(code.matchAll(LOCALS), ([, names = '']) => names.split(/\s*,\s*/)).flat(),
+  )
+  const declaring = (name: string) => {
+    if (locals.has(name)) return undefined
+    // Of several files with the name, for different systems, this one is meant.
+    if (file.own().has(name)) return path
+    const merged = /^[A-Z]/.test(name) ? reach.merged.find(({ decls }) => decls.has(name)) : undefined
+    return (merged ?? reach.own)?.decls.get(name)
+  }
   for (const { 0: name, index } of code.matchAll(WORD)) {
     const target = declaring(name)
     if (target !== undefined && !namesField(code, index, name, hasKeys)) add(target, name)
@@ -284,8 +292,10 @@ function methodsMeant(
   const choices: (readonly Method[])[] = [isRare ? near : onlyOne(named())]
   if (held) {
     const home = reach.imported.get(held.pkg ?? '')
+    // A removed method may have moved with its type, whose old name can still refer to it.
+    const hasMoved = ({ gone, type }: Method) => gone && there.some((other) => other.type === type)
     const typed = (methods: readonly Method[] = []) =>
-      methods.filter(({ type }) => type === held.type || (home && !held.type))
+      methods.filter((method) => (method.type === held.type || (home && !held.type)) && !hasMoved(method))
     const declaring = home ?? reach.own
     choices.unshift(
       typed(declaring?.methods.get(name)),
