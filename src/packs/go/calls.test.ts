@@ -53,6 +53,7 @@ describe('finds in a piece of code', () => {
   test.each([
     ['a name of another package', 'gen.Run()', ['tools/gen/gen.go Run']],
     ['a name of its own package', 'go listOrders()', ['internal/api/list.go listOrders']],
+    ['nothing in the name of a method', 'func (h *Handler) listOrders() {}', []],
     [
       'a method of a type made by its constructor',
       'svc, err := orders.NewService(db)\nsvc.Place(ctx)',
