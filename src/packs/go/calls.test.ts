@@ -53,6 +53,7 @@ describe('finds in a piece of code', () => {
   test.each([
     ['a name of another package', 'gen.Run()', ['tools/gen/gen.go Run']],
     ['a name of its own package', 'go listOrders()', ['internal/api/list.go listOrders']],
+    ['no function in a chain over several lines', 'log.With(a).\n\t\tlistOrders(err)', []],
     ['nothing in the name of a method', 'func (h *Handler) listOrders() {}', []],
     [
       'a method of a type made by its constructor',

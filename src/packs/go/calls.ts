@@ -103,6 +103,8 @@ const ANYBODYS = new Set(
 const PACKAGE = /^package \w+/m
 // A method may have the name of a type or a function.
 const METHOD_NAME = /^(func[ \t]*\([^()\n]*\)[ \t]*)\w+/gm
+// A chain of calls may continue on the next line.
+const CONTINUED = /\.[ \t]*\n\s*/g
 const FIELD_DECLARED = /^[ \t]+(?:\w+, *)*$/
 const FIELD_TYPE = /^(?:, *\w+)*[ \t]+[\w*[]/
 const FIELD_SET = /^(?!.*\bcase\b)(?:.*[{,])?[ \t]*$/
@@ -160,7 +162,7 @@ function reachedFrom(index: GoIndex, path: string, text: string, piece: string):
 function findReached(index: GoIndex, path: string, text: string, piece: string): FunctionRef[] {
   if (!isPackageFile(path)) return []
   const file = fileOf(text)
-  const code = onlyCode(piece).replace(PACKAGE, '').replace(METHOD_NAME, '$1')
+  const code = onlyCode(piece).replace(PACKAGE, '').replace(METHOD_NAME, '$1').replace(CONTINUED, '.')
   const reach = reachOf(index, path, file.imports)
   const reached = new Map<string, FunctionRef>()
   const add = (target: string | undefined, fn: string) => {
