@@ -61,8 +61,8 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (JSX.test(path) ? RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)) return 'ui'
   const language = languageOf(path)
   const roles = ROLES_FOR[language.id]
-  const isHelper = layerByName(basename(path))?.layer === 'other'
-  const declared = roles.find(({ registers, handles }) => registers?.test(text) || (!isHelper && handles?.test(text)))
+  const isHelper = () => layerByName(basename(path))?.layer === 'other'
+  const declared = roles.find(({ registers, handles }) => registers?.test(text) || (handles?.test(text) && !isHelper()))
   if (declared) return declared.layer
   if (layer === 'ui') return layer
   if (SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)) return 'data'

@@ -1,4 +1,5 @@
 import type { Layer } from '../../../common/records/profile.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 
 export interface NamedLayer {
   /** "other" for types, helpers and the like, which belong to any layer. */
@@ -54,7 +55,15 @@ export function layerByName(path: string): NamedLayer | undefined {
   return vague
 }
 
+// By name: most paths have the same folders.
+const known = new LruCache<NamedLayer | null>(1024 * 1024)
+
 function layerOfWord(name: string): NamedLayer | undefined {
+  const found = known.get(name)
+  return (found === undefined ? known.keep(name, findLayer(name) ?? null, 0) : found) ?? undefined
+}
+
+function findLayer(name: string): NamedLayer | undefined {
   const words = name
     .replace(/([a-z])([A-Z])/g, '$1-$2')
     .toLowerCase()
