@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
-import { keeping, once, oncePer } from '../../../common/once.ts'
+import { once, oncePer } from '../../../common/once.ts'
 import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
@@ -96,10 +96,14 @@ const removedIn = oncePer((hunks: readonly DiffHunk[]) =>
   hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? quoteLine(text, MOST_QUOTED) : []))),
 )
 
-/** Returns a function for the number of uses below a folder. */
-const countIn = oncePer(({ files }: PatternCount) =>
-  keeping((folder) => files.reduce((sum, { path, count }) => (path.startsWith(`${folder}/`) ? sum + count : sum), 0)),
-)
+/** Returns the number of uses below each folder. */
+const countsBelow = oncePer(({ files }: PatternCount) => {
+  const counts = new Map<string, number>()
+  for (const { path, count } of files)
+    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder))
+      counts.set(folder, (counts.get(folder) ?? 0) + count)
+  return counts
+})
 
 /** Returns a function that checks whether a use continues what the code did before the change. */
 function oldCode({ reviewed, baseFiles }: Run) {
@@ -109,12 +113,13 @@ function oldCode({ reviewed, baseFiles }: Run) {
     const folder = dirname(path)
     return folder === '.' || packages().has(folder) ? folder : packageOf(folder)
   }
+  const countIn = (folder: string, { count }: Use) => countsBelow(count).get(folder) ?? 0
   return ({ file, code }: Locations[number], use: Use, uses: readonly Use[]): boolean => {
     // The change only moves it.
     if (removed().has(code)) return true
     const isUsualIn = (folder: string, least: number) => {
-      const own = countIn(use.count)(folder)
-      return own >= least && own / uses.reduce((sum, other) => sum + countIn(other.count)(folder), 0) >= RARE
+      const own = countIn(folder, use)
+      return own >= least && own / uses.reduce((sum, other) => sum + countIn(folder, other), 0) >= RARE
     }
     // A page and its server are packages with habits of their own, and so may be the files of a folder.
     const [folder, home] = [dirname(file), packageOf(file)]
