@@ -28,6 +28,8 @@ interface Parameter {
   /** Empty if the list doesn't specify it. */
   type: string
   mayBeLeftOut: boolean
+  /** Whether callers that leave it out aren't affected: `note?: string`, `note=None`, `check=True`. */
+  isOption: boolean
   /** Whether it takes all remaining arguments. */
   isRest: boolean
   fields?: Fields
@@ -40,7 +42,10 @@ interface Fields {
   isWhole: boolean
 }
 
-/** Returns what is no longer compatible with a function's callers. New parameters that may be left out don't count. */
+/**
+ * Returns what is no longer compatible with a function's callers. A new parameter counts even if it has a default:
+ * existing callers don't pass it, so they should be checked. Only options and switches are harmless.
+ */
 export function incompatibilities(
   before: ParameterList,
   after: ParameterList,
@@ -56,8 +61,8 @@ export function incompatibilities(
     if (was.mayBeLeftOut && !is.mayBeLeftOut) return [{ who: 'without', at, name: is.name }]
     return fieldMisfits(was.fields, is.fields).map((misfit) => ({ ...misfit, at }))
   })
-  const isNew = ({ name, mayBeLeftOut }: Parameter) =>
-    !mayBeLeftOut && ![...old.order, ...old.named].some((was) => was.name === name)
+  const isNew = ({ name, isOption }: Parameter) =>
+    !isOption && ![...old.order, ...old.named].some((was) => was.name === name)
   for (const [at, is] of now.order.entries())
     if (at >= old.order.length && isNew(is)) found.push({ who: 'without', at, name: is.name })
   if (READERS[language].passing !== 'names') return found
@@ -124,6 +129,9 @@ const NAME = /^(?:(?:public|private|protected|readonly|override)\s+)*(?:\.\.\.|\
 // `?: string = 'open'`, after the name or the destructured object
 const KIND = /^\s*(\?)?\s*(?::\s*((?:[^=]|=>)*?))?\s*(=(?![=>])[\s\S]*)?$/
 
+// Defaults that keep the behavior for existing callers: empty values and switches.
+const AS_BEFORE = /^=\s*(?:null|undefined|None|false|true|''|""|\[\]|\{\}|\(\)|new (?:Set|Map)(?:<[^()]*>)?\(\))\s*$/i
+
 /** Returns the positional parameters, and those that can only be passed by name. */
 function parametersIn(
   { list, text, isComponent }: ParameterList,
@@ -158,6 +166,7 @@ function parameterOf(part: string, text: string, isComponent = false): Parameter
     name: isApart ? '' : NAME.exec(part)![1]!,
     type: type.replace(/\s/g, ''),
     mayBeLeftOut: isRest || !!mark || !!value,
+    isOption: isRest || (value ? AS_BEFORE.test(value) : !!mark),
     isRest,
     ...((typed ?? taken) && { fields: typed ?? taken }),
   }
@@ -201,7 +210,7 @@ function goParameters(parts: readonly string[]): Parameter[] {
     const [, name = part, type] = /^(\w+)\s+(.+)$/s.exec(part) ?? []
     lastType = type ?? lastType
     const isRest = lastType.startsWith('...')
-    return { name, type: lastType.replace(/\s/g, ''), mayBeLeftOut: isRest, isRest }
+    return { name, type: lastType.replace(/\s/g, ''), mayBeLeftOut: isRest, isOption: isRest, isRest }
   })
   return all.reverse()
 }
