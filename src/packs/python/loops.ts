@@ -1,6 +1,7 @@
 import { quoted } from '../contract.ts'
 import { type Code, codeOf, partsBetween } from '../shared/code.ts'
 import { ofLastText } from '../shared/last-text.ts'
+import { endOfBlock } from './blocks.ts'
 import type { Call } from './calls.ts'
 
 interface Loop {
@@ -21,11 +22,9 @@ const loopsIn = ofLastText((text): Loop[] => {
     const { 0: start, 1: indent = '', 2: variables = '', 3: list, index } = match
     const items = itemsOf(code, list ? listNamed(code, list) : index + start.length)
     if (!items) return []
-    const after = new RegExp(`\\n(?!${indent}[ \\t])(?=[^\\s#)\\]])`, 'g')
-    after.lastIndex = index + start.length
     const names = variables.split(',').flatMap((name) => name.trim() || [])
     const rounds = items.slice(0, MOST_ROUNDS).map((item) => valuesIn(item, names))
-    return [{ start: index, end: after.exec(code.bare)?.index ?? text.length, rounds }]
+    return [{ start: index, end: endOfBlock(code.bare, indent, index + start.length), rounds }]
   }).flat()
 })
 

@@ -1,5 +1,7 @@
 import { keeping, once } from '../../../../common/once.ts'
 import { type MountPrefix, quoted } from '../../contract.ts'
+import { codeOf } from '../../shared/code.ts'
+import { endOfBlock } from '../blocks.ts'
 import { type Call, callsOf } from '../calls.ts'
 
 /**
@@ -12,12 +14,9 @@ const FUNCTION = /^([ \t]*)(?:async[ \t]+)?def[ \t]+(\w+)\(/gm
 
 /** `created` are the assignments of new routers, with the variable as the first name. */
 export function routerNames(text: string, created: readonly Call[]): RouterNames {
+  const { bare } = codeOf(text, 'python')
   const functions = callsOf(text, FUNCTION).map(({ names: [indent = '', name = ''], args, start, end }) => {
-    const next = new RegExp(`\\n(?!${indent}[ \\t])(?=[^\\s#)])`, 'g')
-    const last = once(() => {
-      next.lastIndex = end
-      return next.exec(text)?.index ?? text.length
-    })
+    const last = once(() => endOfBlock(bare, indent, end))
     return { name, args, contains: (index: number) => start < index && index < last() }
   })
   const bindingsOf = keeping((name) => {

@@ -93,7 +93,7 @@ test.each([
   ['app.register_blueprint(bp, url_prefix="/admin")', [{ prefix: '/admin', name: 'bp', on: 'app' }]],
   ['api.include_router(orders)\nother(prefix="/x")', [{ prefix: '', name: 'orders', on: 'api' }]],
   [
-    'for bp in (orders.bp, users):\n  app.register_blueprint(bp, url_prefix="/v1")',
+    'for bp in (orders.bp, users):\n  log("""Adding\n  routes""")\n  app.register_blueprint(bp, url_prefix="/v1")',
     [
       { prefix: '/v1', name: 'orders', member: 'bp', on: 'app' },
       { prefix: '/v1', name: 'users', on: 'app' },
