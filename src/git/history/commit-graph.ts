@@ -25,51 +25,68 @@ export function parseCommits(text: string): { commits: Commit[]; edge: Commit[] 
 
 /** Part of a repository's history. Its methods return undefined if they would need the rest to be sure. */
 export class CommitGraph {
-  readonly #commits: ReadonlyMap<string, Commit>
-  readonly #root: string | undefined
+  readonly #commits: readonly Commit[]
+  /** By id. Parents that are missing in `#commits` follow after them. */
+  readonly #positions: ReadonlyMap<string, number>
+  /** Positions, by that of the commit. */
+  readonly #parents: readonly (readonly number[])[]
+  readonly #root: number | undefined
 
   /**
-   * `commits` are the latest ones of some branches: if one is missing, so are all of its ancestors. With `root`, all
-   * missing commits of these branches are ancestors of it.
+   * `commits` are the latest ones of some branches, each before its parents. If one is missing, so are all of its
+   * ancestors. With `root`, all missing commits of these branches are ancestors of it.
    */
-  constructor(commits: readonly Commit[] = [], root?: string) {
-    this.#commits = new Map(commits.map((commit) => [commit.id, commit]))
-    this.#root = root
+  constructor(commits: readonly Commit[] = [], root = '') {
+    const positions = new Map(commits.map(({ id }, at) => [id, at]))
+    const positionOf = (id: string) => {
+      const at = positions.get(id) ?? positions.size
+      positions.set(id, at)
+      return at
+    }
+    this.#commits = commits
+    this.#parents = commits.map(({ parents }) => parents.map(positionOf))
+    this.#positions = positions
+    this.#root = positions.get(root)
   }
 
   /** Returns the latest common ancestor. */
   mergeBase(one: string, other: string): string | undefined {
     const [left, right] = [this.#historyOf(one), this.#historyOf(other)]
+    if (!left || !right) return undefined
     const isKnown = (this.#hasRoot(left) && this.#hasRoot(right)) || this.#isIn(left, right) || this.#isIn(right, left)
-    const shared = isKnown ? [...left].filter((id) => right.has(id)) : []
-    const older = new Set(shared.flatMap((id) => this.#commits.get(id)?.parents ?? []))
-    const latest = shared.filter((id) => !older.has(id))
+    if (!isKnown) return undefined
+    const isShared = (at: number) => left[at] === 1 && right[at] === 1
+    const older = new Set(this.#parents.flatMap((parents, at) => (isShared(at) ? parents : [])))
+    const latest = [...this.#positions].filter(([, at]) => isShared(at) && !older.has(at))
     // Of several, git chooses one.
-    return latest.length === 1 ? latest[0] : undefined
+    return latest.length === 1 ? latest[0]![0] : undefined
   }
 
   /** Returns the commits of `to` that aren't in `from`, the latest first. */
   between(from: string, to: string): Commit[] | undefined {
     const [before, after] = [this.#historyOf(from), this.#historyOf(to)]
-    const areListed = this.#commits.has(to) && (this.#commits.has(from) || after.has(from))
-    const isKnown = areListed && (this.#hasRoot(before) || this.#isIn(after, before))
-    return isKnown ? [...this.#commits.values()].filter(({ id }) => after.has(id) && !before.has(id)) : undefined
+    const isListed = (this.#positions.get(to) ?? this.#commits.length) < this.#commits.length
+    if (!before || !after || !isListed || !(this.#hasRoot(before) || this.#isIn(after, before))) return undefined
+    return this.#commits.filter((_, at) => after[at] === 1 && before[at] === 0)
   }
 
-  /** Returns a commit with its ancestors, up to the first ones that are missing here. */
-  #historyOf(id: string): Set<string> {
-    const found = new Set([id])
-    // This also visits the ids that are added meanwhile.
-    for (const next of found) for (const parent of this.#commits.get(next)?.parents ?? []) found.add(parent)
+  /** Returns 1 at the positions of a commit and its ancestors, up to the first missing ones. Undefined if it isn't known. */
+  #historyOf(id: string): Uint8Array | undefined {
+    const start = this.#positions.get(id)
+    if (start === undefined) return undefined
+    const found = new Uint8Array(this.#positions.size)
+    found[start] = 1
+    for (let at = start; at < this.#parents.length; at++)
+      if (found[at] === 1) for (const parent of this.#parents[at]!) found[parent] = 1
     return found
   }
 
-  #hasRoot(history: ReadonlySet<string>): boolean {
-    return this.#root !== undefined && history.has(this.#root)
+  #hasRoot(history: Uint8Array): boolean {
+    return this.#root !== undefined && history[this.#root] === 1
   }
 
   /** Whether the missing commits of a history are all in the other one. */
-  #isIn(history: ReadonlySet<string>, other: ReadonlySet<string>): boolean {
-    return [...history].every((id) => this.#commits.has(id) || other.has(id))
+  #isIn(history: Uint8Array, other: Uint8Array): boolean {
+    return history.every((found, at) => at < this.#commits.length || found <= other[at]!)
   }
 }

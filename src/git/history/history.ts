@@ -3,8 +3,9 @@ import { LruCache } from '../../base/lru-cache.ts'
 import { git, IN_CHECKS } from '../run/run-git.ts'
 import { COMMIT_FORMAT, type Commit, CommitGraph, parseCommits } from './commit-graph.ts'
 
-/** How many commits to read in advance from the worktrees, and from the main branch. */
-const MOST_COMMITS = 1000
+/** How many commits to list, since a worktree may have a branch without a recent common ancestor. */
+const MOST_COMMITS = 5000
+const LIMIT = `--max-count=${MOST_COMMITS}`
 
 /** Git's output, by repository and arguments. */
 const answers = new LruCache<string>(8 * 1024 * 1024)
@@ -41,12 +42,12 @@ export class History {
     return Number.parseInt(await this.#ask(args, (graph) => graph.between(from, to)?.length.toString()), 10) || 0
   }
 
-  /** Returns the commits of `to` that aren't in `from`, the latest first. Returns none if git can't tell. */
+  /** Returns the latest commits of `to` that aren't in `from`, the latest first. Returns none if git can't tell. */
   async between(from: string, to: string): Promise<Commit[]> {
     if (from === to) return []
     const linesIn = (graph: CommitGraph) => graph.between(from, to)?.map(({ line }) => line)
     return parseCommits(
-      await this.#ask(['log', COMMIT_FORMAT, `${from}..${to}`], (graph) => linesIn(graph)?.join('\n')),
+      await this.#ask(['log', COMMIT_FORMAT, LIMIT, `${from}..${to}`], (graph) => linesIn(graph)?.join('\n')),
     ).commits
   }
 
@@ -64,7 +65,7 @@ export class History {
 async function readGraph(repo: string, heads: readonly string[], mains: readonly string[]): Promise<CommitGraph> {
   if (heads.length === 0 || mains.length === 0) return new CommitGraph()
   // In this order, the list can be cut anywhere.
-  const options = ['log', COMMIT_FORMAT, '--date-order', `--max-count=${MOST_COMMITS}`]
+  const options = ['log', COMMIT_FORMAT, '--date-order', LIMIT]
   const read = async (...range: string[]) =>
     parseCommits(await git(repo, [...options, ...range], { ...IN_CHECKS, onFailure: 'no' }))
   const own = await read('--boundary', ...heads, '--not', ...mains)
