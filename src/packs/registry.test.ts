@@ -55,6 +55,8 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['python', "cache.set(f'session:{id}', v)", 'SET cache:session:*'],
   ['typescript', "client.set('x', 1)"],
   ['typescript', "fetch('/api/orders')"],
+  ['typescript', "axios.get('api/orders')"],
+  ['typescript', `axios.get(\`\${base}/orders\`)`, 'GET http:external'],
   ['typescript', "fetch(withBase('/api/orders'))"],
   ['typescript', 'fetch (url)', 'CALL http:external'],
   ['typescript', "await axios.post('https://api.example.com/v1', body)", 'POST http:api.example.com'],

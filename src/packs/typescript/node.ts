@@ -39,6 +39,8 @@ const METHODS = 'get|post|put|patch|delete|head|options|request|stream'
 const CLIENT = String.raw`(?<!\.)\bhttps?\.request|\b(?:axios|got|ky|httpClient)\.(?:${METHODS})|\b(?:window|globalThis|self)\.fetch`
 const SENDS = `(?:${CLIENT}|(?:fetch|axios|got|ky)${isCalled('fetch|axios|got|ky')})(?:<[^()]{0,200}>)?${CALL}`
 const URL = String.raw`\s*['"\`]?https?://(?:[^/'"\`\s$@]*@)?([^/'"\`\s$?#]+)(?=[/'"\`?#\s]|$)`
+// A path without a host belongs to the application itself, also in `fetch(withBase('/orders'))` and `fetch('api/orders')`.
+const OWN_PATH = String.raw`['"\`](?!\$\{|\w+:)`
 
 const httpVerb = ([call]: RegExpExecArray) =>
   /\.(get|post|put|patch|delete)\b/i.exec(call)?.[1]?.toUpperCase() ?? 'CALL'
@@ -66,15 +68,14 @@ const ops: OpRule[] = [
   },
   {
     kind: 'external',
-    // A path without a host belongs to the application itself, also in `fetch(withBase('/orders'))`.
-    re: new RegExp(String.raw`${SENDS}(?!${URL}|\s*(?:[\w$.]+\(\s*)?['"\`]/)`),
+    re: new RegExp(String.raw`${SENDS}(?!${URL}|\s*(?:[\w$.]+\(\s*)?${OWN_PATH})`),
     target: ([call]) => `http:${call.startsWith('httpClient') ? 'internal client' : 'external'}`,
     verb: httpVerb,
     texts: NO_BROWSER,
   },
   {
     kind: 'external',
-    re: new RegExp(String.raw`request${isCalled('request')}${CALL}(?!\s*['"\`]/)(?:${URL})?`),
+    re: new RegExp(String.raw`request${isCalled('request')}${CALL}(?!\s*${OWN_PATH})(?:${URL})?`),
     target: (match) => `http:${match[1] ?? 'external'}`,
     verb: () => 'CALL',
     // Many applications have a function of this name.
