@@ -17,7 +17,8 @@ export interface Touched {
   functions: ReadonlyMap<string, FunctionRef>
 }
 
-const NO_CODE = /^[\s()[\]{};,]*$/
+/** Matches lines that don't show which function changed: above a new method, `}` becomes `},`. */
+export const BRACKETS = /^[\s()[\]{};,]*$/
 const DECORATOR = /^\s*@/
 const MOST_DECORATOR_LINES = 5
 
@@ -72,7 +73,7 @@ function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
       if (line.newNo) next = line.newNo + 1
       if (line.t === ' ' || !line.text.trim() || COMMENT_LINE.test(line.text)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
-      if (NO_CODE.test(line.text)) continue
+      if (BRACKETS.test(line.text)) continue
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
       else {
         cut.add(next)

@@ -4,7 +4,7 @@ import { type Declared, quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
-import { ownersOf } from '../calls/changed-functions.ts'
+import { BRACKETS, ownersOf } from '../calls/changed-functions.ts'
 import { classAround, classesOf } from '../calls/classes.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
@@ -42,7 +42,7 @@ export function changedSymbols(
   const found = new Map<string, ImpactUse['why']>()
   const owners = new Map<string, Set<string | undefined>>()
   for (const { t, text, oldNo = 0, newNo = 0 } of withoutForm(path, after, hunks).flatMap(({ lines }) => lines)) {
-    if (t === ' ' || !text.trim() || COMMENT_LINE.test(text)) continue
+    if (t === ' ' || BRACKETS.test(text) || COMMENT_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     for (const name of side.ownersOf(line)) {
       if (!names.has(name)) continue

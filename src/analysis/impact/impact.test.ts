@@ -35,6 +35,20 @@ test.each([
     { Order: 'changed', save: 'changed', pay: 'removed' },
   ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
+  // Only the bracket of the method above a new one changes.
+  [
+    'a.js',
+    'module.exports = {\n  pay () {\n    one()\n  }\n}',
+    'module.exports = {\n  pay () {\n    one()\n  },\n  refund () {\n    two()\n  }\n}',
+    { refund: 'changed' },
+  ],
+  // The quotes in the strings don't begin a longer one, in which the body wouldn't end.
+  [
+    'a.ts',
+    "export function pay() {\n  quote('`')\n}\nexport function refund() {\n  one()\n}",
+    "export function pay() {\n  quote('`')\n}\nexport function refund() {\n  two()\n}",
+    { refund: 'changed' },
+  ],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
 ])('finds out how names in %s changed from %j', (path, before, after, symbols) => {
   const hunks = [{ header: '', oldStart: 1, newStart: 1, lines: linesOf(before, after) }]

@@ -1,6 +1,7 @@
 import { addTo } from '../../../common/group-by.ts'
 import { oncePer } from '../../../common/once.ts'
 import type { Declared } from '../../packs/contract.ts'
+import { REGEX, STRING } from '../../packs/shared/code.ts'
 
 /** A function or another declaration, with its end. */
 export interface Body extends Declared {
@@ -29,17 +30,22 @@ const indentOf = (line: string): number => line.search(/\S|$/)
 
 const CLOSES = /^\s*[)\]}>]/
 const GOES_ON = /[([{:<]\s*$|=>\s*$/
-const LONG_STRING = /`|"""|'''/g
+const LONG_STRING = /`|"""|'''/
+// In `'`'` and `/[`]/`, the quote doesn't begin a string.
+const STRINGS = new RegExp(
+  String.raw`"""(?:[^"]|"(?!""))*("""|$)|'''(?:[^']|'(?!''))*('''|$)|${'`'}(?:\\.|[^${'`'}\\])*(${'`'}|$)|${STRING}|${REGEX}`,
+  'g',
+)
 
 /** Returns the line after the body of a function, based on the indentation. */
 export function endOfBody(lines: readonly string[], line: number): number {
   const indent = indentOf(lines[line - 1] ?? '')
   // The lines of a multi-line string may have any indentation.
-  let inText = beginsText(lines[line - 1] ?? '')
+  let quote = quoteAfter(lines[line - 1] ?? '')
   for (let at = line; at < lines.length; at++) {
     const text = lines[at]!
-    const isText = inText
-    if (beginsText(text)) inText = !inText
+    const isText = quote !== undefined
+    quote = quoteAfter(text, quote)
     if (isText || !text.trim() || indentOf(text) > indent) continue
     if (indentOf(text) < indent) return at + 1
     // A closing bracket ends the body, unless the line continues: `) {` only ends the parameters.
@@ -52,5 +58,12 @@ export function endOfBody(lines: readonly string[], line: number): number {
   return end + 1
 }
 
-/** Whether a line contains only the start or only the end of a multi-line string. */
-const beginsText = (line: string): boolean => (line.match(LONG_STRING)?.length ?? 0) % 2 === 1
+/** Returns the quote of the multi-line string that is open after a line; undefined if there is none. */
+function quoteAfter(line: string, open?: string): string | undefined {
+  if (!LONG_STRING.test(line)) return open
+  // The line ends the string that began before it.
+  const text = open ? `${open}${line}` : line
+  const last = [...text.matchAll(STRINGS)].at(-1)
+  const isOpen = last?.slice(1).includes('')
+  return isOpen ? LONG_STRING.exec(last![0])?.[0] : undefined
+}

@@ -9,9 +9,10 @@ export interface Code {
   pair: ReadonlyMap<number, number>
 }
 
-const STRING = String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'`
+/** A string on one line. */
+export const STRING = String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'`
 // The lookahead comes first, because looking back from every blank takes quadratic time.
-const REGEX = String.raw`(?=\/[^*/])(?<=[=(,:[!&|?{};]\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/`
+export const REGEX = String.raw`(?=\/[^*/])(?<=[=(,:[!&|?{};]\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/`
 /** Comments, strings and regular expressions. */
 export const NO_CODE: Readonly<Record<Syntax, RegExp>> = {
   script: new RegExp(String.raw`\/\/.*|\/\*[\s\S]*?\*\/|${STRING}|${'`'}(?:\\[\s\S]|[^${'`'}\\])*${'`'}|${REGEX}`, 'g'),
