@@ -8,17 +8,23 @@ import { routesByFunction } from './route-tables.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
 const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*\[?\s*['"`]/
-// `(req, res) =>`, `list(req: Request, res: Response) {`, `ctx.body = orders`
-const HANDLES =
-  /\(\s*_?req(?:uest)?\b(?:\s*:[^,()]+)?,\s*_?res(?:ponse)?\b(?:\s*:[^,()]+)?(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)|\bctx\.(?:body|status)\s*=[^=]/
+// `(req, res) =>`, `list(req: Request, res: Response) {`
+const TAKES_REQUEST =
+  /\(\s*_?req(?:uest)?\b(?:\s*:[^,()]+)?,\s*_?res(?:ponse)?\b(?:\s*:[^,()]+)?(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)/
+// `res.json(orders)`, `send(res, orders)`, `next()`. Helpers only pass both on: `getSession(req, res)`.
+const ANSWERS = /\bres(?:ponse)?\s*[?!]?\.\s*\w|\(\s*res(?:ponse)?\s*[,)]|\bnext\(/
+const HANDLES = new RegExp(
+  String.raw`${TAKES_REQUEST.source}(?=[\s\S]{0,3000}?(?:${ANSWERS.source}))|\bctx\.(?:body|status)\s*=[^=]`,
+)
 const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)/
 // `(req, res) => …`. Mocks of requests have a third parameter: `rest.get('/orders', (req, res, ctx) => …)`.
 const REQUEST_HANDLER =
   /^(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*re(?:s|sponse|ply)\b(?!\s*,\s*_*ctx\b)/
 const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa)'
-// `const orders = Router()`, `(api: Router) =>`: any name counts if the file shows that it is a router.
+// `const orders = Router()`, `const orders = module.exports = Router()`, `(api: Router) =>`: any name counts if the file
+// shows that it is a router.
 const MADE = new RegExp(
-  `\\b(\\w+)\\s*(?:(?::[^=\\n]{1,80})?=\\s*(?:new\\s+)?${MAKER}\\s*(?:<[^()]*>)?\\(|:\\s*(?:\\w+\\.)?(?:I?Router|Application|Express|Hono)\\b)`,
+  `\\b(\\w+)\\s*(?:(?::[^=\\n]{1,80})?=\\s*(?:[\\w.]+\\s*=\\s*)?(?:new\\s+)?${MAKER}\\s*(?:<[^()]*>)?\\(|:\\s*(?:\\w+\\.)?(?:I?Router|Application|Express|Hono)\\b)`,
   'g',
 )
 

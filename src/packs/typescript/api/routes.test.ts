@@ -80,6 +80,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [express, 'a.ts', `router.post('/orders/:id/refund', refund)`, ['1 POST /orders/:id/refund']],
   [express, 'a.ts', `ordersRouter.get('/x', h)\nmyrouter.get('/y', h)`, ['1 GET /x']],
   [express, 'a.ts', `const orders: Router = express.Router()\norders.get('/x', h)\ncache.get('/y')`, ['2 GET /x']],
+  [express, 'a.js', `const orders = module.exports = Router()\norders.get('/x', h)`, ['2 GET /x']],
   [
     express,
     'a.ts',
