@@ -59,6 +59,7 @@ test.each<[string, EntryPoint, boolean]>([
   ["useSWR('/orders/export', fetcher)", exports, true],
   ['<a href="/orders/export">', exports, true],
   ['<Link to="/orders/export">', exports, true],
+  ["window.location.assign('/orders/export')", exports, true],
   ["apiGet('/orders/export')", exports, true],
   ['<form action="/orders/export" method="post">', exported, true],
   ["// '/orders/export' gives a file", exported, true],

@@ -180,10 +180,13 @@ export function asksElsewhere(
   return isOther || PAGE.test(text) || namesAnother(text, field)
 }
 
+// `<a href="/orders">`, `<Link to="/orders">`, `window.location.assign('/orders')`
+const OPENS = /\bhref\s*=|\bto\s*[=:]\s*\{?['"`]|\blocation(?:\s*=\s*['"`]|\.(?:assign|replace)\()|\bwindow\.open\(/
+
 /** Returns the HTTP method of a link or a form. */
 function methodInMarkup(text: string): string | undefined {
   if (/\baction\s*=\s*["']/.test(text)) return /\bmethod\s*=\s*["']?(\w+)/i.exec(text)?.[1] ?? 'GET'
-  return /\bhref\s*=|\bto\s*[=:]\s*\{?['"`]/.test(text) ? 'GET' : undefined
+  return OPENS.test(text) ? 'GET' : undefined
 }
 
 const MOST_CALL_LINES = 30
