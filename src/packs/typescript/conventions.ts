@@ -190,7 +190,7 @@ const concerns: Concern[] = [
         label: 'process.env directly',
         kw: ['process.env'],
         // Node.js and the framework set these variables, not the application.
-        ere: 'process\\.env\\.(?!(?:NODE_ENV|NEXT_RUNTIME)\\b)',
+        ere: 'process\\.env\\.(?!(?:NODE_ENV|NEXT_RUNTIME|EXPO_OS)\\b)',
         competesIn: USES_SETTINGS,
         isMakeshift: true,
       },
