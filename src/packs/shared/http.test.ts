@@ -4,6 +4,7 @@ import { declaredRoutes, joinPath, pathFromSegments, requestsRoute } from './htt
 test('joins the parts of a path', () => {
   expect(joinPath('/api/', '/orders/$' + '{ orderId }')).toBe('/api/orders/:orderId')
   expect(joinPath('/files/$' + '{a.b}')).toBe('/files/*')
+  expect(joinPath('/orders{/:id}/lines/:line{[0-9]+}')).toBe('/orders/:id?/lines/:line')
   expect(joinPath('', '')).toBe('/')
 })
 
@@ -37,6 +38,7 @@ test('recognizes a request for a route', () => {
   expect(requestsRoute(code, '/api/orders')).toBe(false)
   expect(requestsRoute("get('/api/a.b?x=1')", '/api/a.b')).toBe(true)
   expect(requestsRoute(code, '/api/orders/:id?')).toBe(true)
+  expect(requestsRoute("get('/orders/lines')", '/orders/:id?/lines')).toBe(true)
   expect(requestsRoute(code, '/*')).toBe(false)
   const asked = (text: string) =>
     ['/orders', '/orders/:id', '/orders/:id/lines'].filter((path) => requestsRoute(text, path))

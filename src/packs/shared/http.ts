@@ -8,7 +8,7 @@ import { methodCalls, routerNames } from './method-calls.ts'
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
 // `/orders/:id(\\d+)`, `/files/:path{.+}`
-const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)|\{[^{}]*\})/g
+const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)|\{(?!\/)[^{}]*\})/g
 
 /** Interpolated names become parameters. */
 export function joinPath(...parts: readonly string[]): string {
@@ -18,6 +18,7 @@ export function joinPath(...parts: readonly string[]): string {
       .replace(/\$\{[^}]*\}/g, '*')
       .replace(PATTERN, '$1')
       .replace(/\{\/?\*\w+\}/g, '*')
+      .replace(/\{(\/:\w+)\}/g, '$1?')
       .replace(/^\/+|\/+$/g, ''),
   )
   return `/${clean.filter(Boolean).join('/')}`
@@ -192,15 +193,18 @@ export function pathFromSegments(segments: readonly string[], omitted = NOT_IN_P
 // Another host with a full name isn't the application's own.
 const BEFORE = String.raw`(?:\w+://(?:localhost\b|127\.|0\.0\.0\.0|[^/'"${'`'}]*\$\{)[^/'"${'`'}]*|\$\{[^}]*\})?(?:/(?:api|rest|backend|v\d+|\$\{[^}]*\}))*`
 
+const OPTIONAL = /(\/:\w+)\?(?=\/|$)/g
+const LAST_OPTIONAL = /^(.*)\/:\w+\?(?=\/|$)/
+
 /** Returns "/orders/:id" and "/orders" for "/orders/:id?", and otherwise the path itself. */
 export function pathsOf(path: string): string[] {
-  const [optional] = /\/:\w+\?$/.exec(path) ?? []
-  return optional ? [path.slice(0, -1), path.slice(0, -optional.length)] : [path]
+  const [all, start = ''] = LAST_OPTIONAL.exec(path) ?? []
+  return all === undefined ? [path] : [path.replace(OPTIONAL, '$1'), ...pathsOf(start + path.slice(all.length))]
 }
 
 /** Whether code sends a request to a route of its own application. */
 export function requestsRoute(code: string, path: string): boolean {
-  const paths = path.endsWith('?') ? pathsOf(path) : []
+  const paths = path.includes('?') ? pathsOf(path) : []
   if (paths.length > 1) return paths.some((each) => requestsRoute(code, each))
   if (path.length < 2 || path === '/*') return false
   const form = requestForms.get(path) ?? requestForms.keep(path, requestForm(path), LONGEST_FORM)

@@ -48,13 +48,20 @@ function routes(text: string): EntryDefinition[] {
   return all.flatMap(({ name, args: [path], line, group }) => {
     const [, method] = ROUTE.exec(name) ?? []
     if (!method) return []
-    const controller = all.findLast((each) => CONTROLLER.test(each.name) && each.line < line)
-    const { bases, version: common } = controllerOf(text, controller?.args[0])
+    const { bases, version: common } = controllerOf(text, controllerArgument(all, line))
     const own = all.find((each) => each.name === 'Version' && each.group === group)
     const version = own ? versionIn(own.args[0]) : common
     const route = { api: 'http', root: method.toUpperCase(), line, ...(version !== undefined && { version }) } as const
     return bases.flatMap((base) => pathsIn(text, path).map((each) => ({ ...route, field: joinPath(base, each) })))
   })
+}
+
+/** Returns the first argument of a method's controller, if it has one. */
+function controllerArgument(all: readonly Decorator[], line: number): string | undefined {
+  const last = all.findLast((each) => CONTROLLER.test(each.name) && each.line < line)
+  // A class may also have decorators for its documentation, such as `@ApiExcludeController()`.
+  const ofClass = all.filter((each) => each.group === last?.group && CONTROLLER.test(each.name))
+  return (ofClass.find(({ name }) => /^controller$/i.test(name)) ?? last)?.args[0]
 }
 
 function controllerOf(text: string, given = ''): { bases: string[]; version?: string } {

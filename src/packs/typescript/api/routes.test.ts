@@ -22,6 +22,7 @@ class Orders {
 
 const DECORATED = `const ORDERS = 'orders'
 @controller(ORDERS)
+@ApiExcludeController()
 class Orders {
   @httpGet('/:id', isUser)
   show() {}
@@ -104,7 +105,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [fastify, 'a.ts', `any.route({ url: '/orders' })`, []],
   [nest, 'a.ts', CONTROLLER, ['3 GET /orders', '9 POST /orders/:id/refund']],
   [nest, 'a.ts', `@Controller()\n@Get('health')\n@Controller('late')`, ['2 GET /health']],
-  [nest, 'a.ts', DECORATED, ['4 GET /orders/:id']],
+  [nest, 'a.ts', DECORATED, ['5 GET /orders/:id']],
   [nest, 'a.ts', `class OrdersController {\n  @get('/orders/{id}')\n  show() {}\n}`, ['2 GET /orders/:id']],
   [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '6 Query orders']],
   [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
