@@ -26,7 +26,8 @@ const WORKFLOWS =
 // NestJS has a class for each queue, and a method for each schedule.
 const PROCESSOR =
   /^[ \t]*@Processor\(\s*(?:\{[^{}]*?\bname:\s*)?(?:['"`]([\w:.-]+)['"`]|(?:\w+\.)*(\w+))(?:(?!^[ \t]*@Processor)[\s\S])*?^[ \t]*(?:export\s+)?class\s[^{]*\{/gm
-const SCHEDULED = /^[ \t]*@Cron\((?:[^()]|\([^()]*\))*\)\s*(?:@[\s\S]*?\)\s*)?(?:(?:public|protected|private)\s+)?(?:async\s+)?(\w+)\(/gm
+const SCHEDULED =
+  /^[ \t]*@Cron\((?:[^()]|\([^()]*\))*\)\s*(?:@[\s\S]*?\)\s*)?(?:(?:public|protected|private)\s+)?(?:async\s+)?(\w+)\(/gm
 
 function nestJobs(text: string): EntryDefinition[] {
   const processors = Array.from(
