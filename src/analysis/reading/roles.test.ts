@@ -52,6 +52,12 @@ test.each([
   ['src/routes/orders.ts', `import { wrap } from 'express'\n${CODE}`, 'entry'],
   ['src/routes/orders.ts', CODE, 'other'],
   ['handlers/orders.py', 'from flask import request\n\ndef place():\n', 'entry'],
+  ['handlers/pay.py', 'from fastapi import HTTPException\n\ndef pay():\n    """Sends a request."""\n', 'other'],
+  [
+    'views/orders.py',
+    'from tornado import web\n\nclass Orders(Base):\n    def get(self):\n        self.write("")\n',
+    'entry',
+  ],
   ['handlers/database/orders.py', 'import re\n\ndef place():\n', 'other'],
   ['web/store/actions.ts', 'export const actions: ActionTree<State> = {}', 'other'],
   // Imports alone aren't sufficient.
