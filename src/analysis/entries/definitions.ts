@@ -5,7 +5,7 @@ import { functionKey } from '../calls/links.ts'
 import { namesIn, namesOf } from '../calls/names.ts'
 import type { Run } from '../reading/run.ts'
 import { handlerOf } from './handlers.ts'
-import type { RoutePath } from './mounts.ts'
+import type { RoutePaths } from './mounts.ts'
 
 /** "Mutation.createOrder" for GraphQL, and "POST /orders/:id" for all others. */
 export const entryKey = ({ api, root, field }: Pick<EntryDefinition, 'api' | 'root' | 'field'>): string =>
@@ -44,19 +44,16 @@ export function wholeDefinitions(
   version: Version,
   path: string,
   declared: readonly EntryDefinition[],
-  pathOf: RoutePath,
+  pathsOf: RoutePaths,
 ): WholeDefinition[] {
-  return declared.flatMap((definition): WholeDefinition | WholeDefinition[] => {
-    if (definition.api !== 'http') return definition
-    const whole = { ...definition, field: pathOf(path, definition) }
+  return declared.flatMap((definition): WholeDefinition[] => {
+    if (definition.api !== 'http') return [definition]
+    const fields = pathsOf(path, definition)
     const routes = routesOfClass(run, version, path, definition)
-    if (routes.length === 0) return whole
-    return routes.map(({ root, path: below, parts }) => ({
-      ...whole,
-      root,
-      field: joinPath(whole.field, below),
-      parts,
-    }))
+    if (routes.length === 0) return fields.map((field) => ({ ...definition, field }))
+    return fields.flatMap((field) =>
+      routes.map(({ root, path: below, parts }) => ({ ...definition, root, field: joinPath(field, below), parts })),
+    )
   })
 }
 

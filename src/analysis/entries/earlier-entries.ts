@@ -5,12 +5,12 @@ import { namesIn } from '../calls/names.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { entryDefsOf, entryKey, type Version, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { fixedParts } from './entry-uses.ts'
-import type { RoutePath } from './mounts.ts'
+import type { RoutePaths } from './mounts.ts'
 
 /** Whether an entry point existed at the base: in this file or, if it is a route, in any changed file. */
 export type WasThere = (file: string, definition: WholeDefinition) => boolean
 
-export function earlierEntries(run: Run, pathOf: RoutePath): WasThere {
+export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
   const files = run.reviewed.filter(({ status }) => status !== 'added')
   const texts = once(() => textsAt(run.repo, run.commit, files.map(pathBefore)))
   const version = versionBefore(run, texts)
@@ -24,7 +24,7 @@ export function earlierEntries(run: Run, pathOf: RoutePath): WasThere {
     })
   }
   const placesIn = keeping((path) => {
-    const definitions = wholeDefinitions(run, version, path, declaredIn(path), pathOf)
+    const definitions = wholeDefinitions(run, version, path, declaredIn(path), pathsOf)
     // If a class was moved, its earlier routes are unknown.
     const unknown = definitions.filter(({ view, parts }) => view && !parts).map(({ field }) => field)
     return { places: new Set(definitions.map((definition) => placeOf(path, definition))), unknown }

@@ -18,7 +18,7 @@ import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
-import { mountingFiles, type RoutePath, routePaths } from './mounts.ts'
+import { mountingFiles, type RoutePaths, routePaths } from './mounts.ts'
 import { handlerArgument, madeOf } from './registration.ts'
 
 /** The entry points of a change, with related files and calls. */
@@ -39,7 +39,7 @@ interface Found {
 interface Change extends Touched {
   run: Run
   calls: FunctionCalls
-  pathOf: RoutePath
+  pathsOf: RoutePaths
   wasThere: WasThere
   linesAt(path: string): readonly string[]
   /** Returns the classes of a changed method; empty for other functions. */
@@ -58,8 +58,8 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const namesIn = wordsAmong(run, 'changed functions', names)
   const mounting = once(() => mountingFiles(run))
   const paths = once(() => routePaths(run, mounting(), (path) => run.known(path, entryDefsOf)))
-  const pathOf: RoutePath = (file, route) => paths()(file, route)
-  const before = once(() => earlierEntries(run, pathOf))
+  const pathsOf: RoutePaths = (file, route) => paths()(file, route)
+  const before = once(() => earlierEntries(run, pathsOf))
   const lines = keeping((path) => run.findings.once(() => run.textOf(path).split('\n')))
   const classes = keeping((path) =>
     run.findings.once(() => {
@@ -72,7 +72,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     run,
     ownersOf,
     calls,
-    pathOf,
+    pathsOf,
     linesAt: (path) => lines(path)(),
     wasThere: (file, definition) => before()(file, definition),
     namesClass: (path, name) => classes(path)()(name),
@@ -129,11 +129,11 @@ function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): voi
 }
 
 function readFile(found: Found, change: Change, path: string): void {
-  const { run, pathOf } = change
+  const { run, pathsOf } = change
   const declared = run.known(path, entryDefsOf)
   // Some files declare an entry point by their path alone, even if they have been deleted.
   if (declared.length === 0 || run.known(path, isEmpty)) return
-  const definitions = wholeDefinitions(run, versionNow(run), path, declared, pathOf)
+  const definitions = wholeDefinitions(run, versionNow(run), path, declared, pathsOf)
   const lines = once(() => run.textOf(path).split('\n'))
   const file: DeclaringFile = {
     path,

@@ -270,6 +270,19 @@ export default async function routes(fastify: FastifyInstance) {
     ['GET /orders', 'GET /orders/:id'],
   ],
   [
+    'Hono, with a router that is mounted at two paths',
+    `
+=== src/app.ts
+import files from './files'
+const v1 = new Hono().route('/files', files)
+export default new Hono().basePath('/api').route('/v1', v1).route('/files', files)
+=== src/files.ts
+const app = new Hono().get('/:id', show)
+export default app
+`,
+    ['GET /api/files/:id', 'GET /api/v1/files/:id'],
+  ],
+  [
     'Hono, with an application that a function creates',
     `
 === src/create.ts

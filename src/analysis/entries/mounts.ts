@@ -1,4 +1,5 @@
 import { dirname, join } from 'node:path/posix'
+import { addTo } from '../../../common/group-by.ts'
 import { keeping } from '../../../common/once.ts'
 import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
 import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
@@ -14,8 +15,8 @@ import { explainPaths } from './path-names.ts'
 const MOST_FILES = 200
 const MOST_LEVELS = 6
 
-/** Returns the full path under which clients call a route. */
-export type RoutePath = (file: string, route: Pick<EntryDefinition, 'field' | 'on' | 'version'>) => string
+/** Returns the full paths under which clients call a route. There are several if a router is mounted more than once. */
+export type RoutePaths = (file: string, route: Pick<EntryDefinition, 'field' | 'on' | 'version'>) => string[]
 
 /** A router, or a function that takes one. Without a name, it is any router of the file. */
 interface Router {
@@ -26,6 +27,7 @@ interface Router {
 /** The router on which another one is mounted. */
 interface Mount extends Router {
   prefix: string
+  mounted: Router
 }
 
 /** The prefix of all routes of a program. */
@@ -48,8 +50,8 @@ export function routePaths(
   run: Run,
   files: readonly string[],
   declared: (file: string) => readonly Pick<EntryDefinition, 'on'>[],
-): RoutePath {
-  const mounts = new Map<string, Mount>()
+): RoutePaths {
+  const mounts = new Map<string, Mount[]>()
   const own = new Map<string, string>()
   const defaults = new Map<string, string>()
   const programs = new Map<string, Program>()
@@ -80,21 +82,25 @@ export function routePaths(
       const isOne =
         target.file === file || mount.member || declared(target.file).some((route) => route.on === target.name)
       const outer = routers.on(file, on)
+      const found = { ...outer, prefix: under, mounted: target }
       for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file])
-        if (!mounts.has(key)) mounts.set(key, { ...outer, prefix: under })
+        if (isNew(found, mounts.get(key))) addTo(mounts, key, found)
     }
   }
 
   for (const file of files) for (const mount of run.known(file, mountsIn)) read(file, mount)
 
-  const above = (router: Router, below: readonly Mount[] = []): string => {
-    const mount = mounts.get(keyOf(router)) ?? mounts.get(router.file)
+  const above = (router: Router, below: readonly Mount[] = []): string[] => {
     const usual = defaults.get(keyOf(router)) ?? ''
-    if (!mount || below.length >= MOST_LEVELS || below.includes(mount)) return usual
-    // A function has the path of the router that it returns.
-    const isReturned = router.file === mount.file && router.name?.startsWith(`${mount.name}/`)
-    const path = isReturned ? '' : (own.get(keyOf(mount)) ?? '')
-    return joinPath(above(mount, [...below, mount]), path, mount.prefix || usual)
+    const all = mounts.get(keyOf(router)) ?? mounts.get(router.file) ?? []
+    if (all.length === 0 || below.length >= MOST_LEVELS) return [usual]
+    return all.flatMap((mount) => {
+      if (below.includes(mount)) return usual
+      // A function has the path of the router that it returns.
+      const isReturned = router.file === mount.file && router.name?.startsWith(`${mount.name}/`)
+      const path = isReturned ? '' : (own.get(keyOf(mount)) ?? '')
+      return above(mount, [...below, mount]).map((start) => joinPath(start, path, mount.prefix || usual))
+    })
   }
   const programOf = (file: string): Program | undefined => {
     for (let folder = dirname(file); ; folder = dirname(folder)) {
@@ -105,18 +111,30 @@ export function routePaths(
   return (file, { field, on: name, version }) => {
     const router = routers.on(file, name)
     // In the router's own file, the paths of routes already include its prefix.
-    const path = joinPath(
-      above(router),
-      router.file === file ? '' : (own.get(keyOf(router)) ?? ''),
-      explained(file, field),
-    )
+    const inner = router.file === file ? '' : (own.get(keyOf(router)) ?? '')
+    const paths = above(router).map((start) => joinPath(start, inner, explained(file, field)))
     const program = programOf(file)
-    if (!program) return path
+    if (!program) return paths
     const { prefix, except = [], version: sign, defaultVersion = '' } = program
     const chosen = version ?? defaultVersion
-    return joinPath(except.includes(path) ? '' : prefix, chosen && sign !== undefined ? sign + chosen : '', path)
+    const versioned = chosen && sign !== undefined ? sign + chosen : ''
+    return paths.map((path) => joinPath(except.includes(path) ? '' : prefix, versioned, path))
   }
 }
+
+/**
+ * Whether a mount adds a path to the known ones of a router. Without a prefix, or in another file, it is rather the same
+ * mount, found in another way.
+ */
+const isNew = (mount: Mount, known: readonly Mount[] = []): boolean =>
+  known.every(
+    ({ prefix, name, file, mounted }) =>
+      prefix &&
+      mount.prefix &&
+      file === mount.file &&
+      keyOf(mounted) === keyOf(mount.mounted) &&
+      (prefix !== mount.prefix || name !== mount.name),
+  )
 
 const keyOf = ({ file, name = '' }: Router): string => `${file}#${name}`
 
