@@ -30,6 +30,7 @@ test.each([
   ['a.ts', 'log.info(a)\nLogger.error(a)\nconsole.log(a)', ['logging:logger', 'logging:logger', 'logging:console']],
   ['scripts/a.ts', 'console.log(a)', []],
   ['src/Page.tsx', 'console.error(a)', []],
+  ['public/js/orders.js', 'console.error(a)', []],
   ['a.ts', "throw new NotFoundOrderError('x')\nthrow new Error('x')", ['errors:appError', 'errors:plainError']],
   ['a.ts', "import env from './env'\nenv.PORT\nprocess.env.PORT", ['config:configModule', 'config:processEnv']],
   ['a.ts', "import { PORT, HOST } from '../env'\nimport { useConfig } from '@/api/config'", ['config:configModule']],
