@@ -7,7 +7,6 @@ import { describedRoutes } from './hono.ts'
 import { routesByFunction } from './route-tables.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
-const ROUTE = /(?:\b(?:app|router|routes)|Router)\.(?:get|post|put|patch|delete|all|route)\(\s*\[?\s*['"`]/
 // `(req, res) =>`, `list(req: Request, res: Response) {`
 const TAKES_REQUEST =
   /\(\s*_?req(?:uest)?\b(?:\s*:[^,()]+)?,\s*_?res(?:ponse)?\b(?:\s*:[^,()]+)?(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)/
@@ -21,6 +20,10 @@ const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)
 const REQUEST_HANDLER =
   /^(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*re(?:s|sponse|ply)\b(?!\s*,\s*_*ctx\b)/
 const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa)'
+// `router.get('/orders', …)`, `const orders = Router()`, then `orders.get('/', …)`
+const ROUTE = new RegExp(
+  `(?:\\b(?:app|router|routes)|Router|\\b(\\w+)\\s*=\\s*(?:[\\w.]+\\s*=\\s*)?${MAKER}\\([\\s\\S]{0,3000}?\\b\\1)\\.(?:get|post|put|patch|delete|all|route)\\(\\s*\\[?\\s*['"\`]`,
+)
 // `const orders = Router()`, `const orders = module.exports = Router()`, `(api: Router) =>`: any name counts if the file
 // shows that it is a router.
 const MADE = new RegExp(
