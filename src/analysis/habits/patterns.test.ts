@@ -72,8 +72,12 @@ test('compares code with its own package, and leaves out moved code', () => {
     'web/package.json': '{}',
     'web/a.ts': 'console.log(a)\n',
     'web/b.ts': 'a\n',
+    // It uses neither.
+    'tools/package.json': '{}',
+    'tools/a.ts': '',
   })
   writeFiles(repo, {
+    'tools/a.ts': 'console.log(a)\n',
     'server/a.ts': 'logger.info(a)\n'.repeat(9),
     'server/new-id.ts': 'export const newId = () => nanoid()\n',
     'web/b.ts': 'console.log(b)\n',
@@ -207,6 +211,8 @@ test('recognizes folders and barrel files that the repository has many of', () =
     `new: ${barrel}`,
     'new: New directory src/returns/types/ (no existing files there).',
   ])
+  const elsewhere = Array.from({ length: 10 }, (_, at) => `features/${at}`)
+  expect(judged(...elsewhere)[0]).toBe(`follows: ${barrel}`)
 })
 
 test('counts the habits in components, and knows files that belong together', () => {

@@ -105,6 +105,9 @@ const countsBelow = oncePer(({ files }: PatternCount) => {
   return counts
 })
 
+const mostUsed = (uses: readonly Use[]): Use =>
+  uses.reduce((most, other) => (other.count.total > most.count.total ? other : most))
+
 /** Returns a function that checks whether a use continues what the code did before the change. */
 function oldCode({ reviewed, baseFiles }: Run) {
   const removed = once(() => new Set(reviewed.flatMap(({ hunks }) => removedIn(hunks))))
@@ -123,7 +126,8 @@ function oldCode({ reviewed, baseFiles }: Run) {
     }
     // A page and its server are packages with habits of their own, and so may be the files of a folder.
     const [folder, home] = [dirname(file), packageOf(file)]
-    return (home !== '.' && isUsualIn(home, 1)) || (folder !== '.' && isUsualIn(folder, FEW))
+    const isUnknownIn = (folder: string) => use.count.total > 0 && countIn(folder, mostUsed(uses)) === 0
+    return (home !== '.' && (isUsualIn(home, 1) || isUnknownIn(home))) || (folder !== '.' && isUsualIn(folder, FEW))
   }
 }
 
@@ -219,7 +223,7 @@ function judgedByHabit(
   uses: readonly Use[],
 ): Judged | undefined {
   const all = uses.reduce((sum, other) => sum + other.count.total, 0)
-  const usual = uses.reduce((most, other) => (other.count.total > most.count.total ? other : most))
+  const usual = mostUsed(uses)
   const usualCount = `${usual.count.total}×`
   if (usual.count.total === 0 ? variant.isMakeshift : usual.variant.isMakeshift && !variant.isMakeshift)
     return undefined

@@ -21,6 +21,8 @@ interface Habit {
 const HABIT = 0.6
 // The number of folders or files from which on their common name is a convention.
 const MANY_FOLDERS = 3
+// The number of index files from which on another one isn't new, wherever they are.
+const MANY_INDEXES = 10
 const MANY_FILES = 3
 
 /** Finds barrel files and new folders, and compares new file names with those next to them. */
@@ -63,13 +65,15 @@ function barrel(
   const parent = dirname(dirname(path))
   const beside = [...(folders.get(parent) ?? [])]
   const alike = beside.filter((folder) => names.get(join(parent, folder))?.includes(basename(path)))
+  const isHabit = alike.length > 0 && alike.length / beside.length >= HABIT
+  const isCommon = () => [...names.values()].filter((each) => each.includes(basename(path))).length >= MANY_INDEXES
   return [
     {
       id: `barrel:${path}`,
       concern: 'Project structure',
       variant: 'barrel file',
       kw: ['barrel'],
-      verdict: alike.length > 0 && alike.length / beside.length >= HABIT ? 'follows' : 'new',
+      verdict: isHabit || isCommon() ? 'follows' : 'new',
       note: `${path} only re-exports other files (a barrel file).`,
       locations: [{ file: path, line: 1, code: first.trim() }],
       baseline: [],
