@@ -15,13 +15,14 @@ export interface CalledName {
 }
 
 const BOUND = /\.bind\([^()]*\)/g
-// Strings like `'GET, POST, OPTIONS'` and `"see place()"` would look like calls.
+// Strings like `'GET, POST, OPTIONS'` and comments like `// place(order)` would look like calls.
 const STRING = /'[^'\n]*'|"[^"\n]*"/g
-export const withoutStrings = (code: string): string => code.replace(STRING, "''")
+const COMMENT = /^[ \t]*(?:\/\/|[*#]\s).*/gm
+export const codeWithoutText = (code: string): string => code.replace(COMMENT, '').replace(STRING, "''")
 
 /** Returns the names that code calls or passes as arguments. */
 export function calledNames(code: string): CalledName[] {
-  const piece = withoutStrings(code.includes('.bind(') ? code.replace(BOUND, '') : code)
+  const piece = codeWithoutText(code.includes('.bind(') ? code.replace(BOUND, '') : code)
   return [...piece.matchAll(CALLED), ...piece.matchAll(HANDED_OVER)].map(({ 1: owners = '', 2: name = '', index }) => ({
     name,
     owners: [

@@ -26,6 +26,7 @@ test('finds which function calls which, and the files to which all calls are kno
       '    this.place()',
       '  }',
       '  place() {',
+      '    // mail.undo(byDefault)',
       '    mail.send(byDefault)',
       '    orders.map(short)',
       '  }',

@@ -9,7 +9,7 @@ import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
 import { importedNames } from '../text/imported-names.ts'
-import { type CalledName, calledNames, piecesOf, withoutStrings } from './called-names.ts'
+import { type CalledName, calledNames, codeWithoutText, piecesOf } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 import { type Gone, importsOf, type MethodRef, type Names, namesImported, namesOf } from './names.ts'
 
@@ -155,7 +155,7 @@ export function callPairs(
 
   for (const { from, piece, end } of piecesOf(content, fns)) {
     // Every use of an imported name counts: functions are also assigned, passed as arguments and extended.
-    const words = new Set(withoutStrings(piece).match(/[\w$]+/g))
+    const words = new Set(codeWithoutText(piece).match(/[\w$]+/g))
     const certain = [
       ...[...reach.named].flatMap(([name, ref]) => (words.has(name) ? ref : [])),
       ...calledNames(piece).flatMap((call) => (call.owners.length > 0 && reach.called(call, end)) || []),

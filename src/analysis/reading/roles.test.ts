@@ -47,6 +47,8 @@ test.each([
   ['src/order-service/utils/session.ts', CODE, 'other'],
   ['src/user-config.ts', `${CODE}${CODE}`, 'other'],
   ['services/billing/src/tax.ts', CODE, 'other'],
+  ['src/usecases/place-order/place-order.command.ts', 'export class PlaceOrder {\n  id: string\n}\n', 'other'],
+  ['src/usecases/place-order/place-order.ts', 'export class PlaceOrder {\n  execute() {\n  }\n}\n', 'service'],
   // Vague names need an import.
   ['src/db/client.ts', CLIENT, 'data'],
   ['src/models/order.ts', 'export class Order {}', 'other'],
@@ -78,6 +80,7 @@ test("prefers a repository's own layers", () => {
 
 test.each([
   ['src/hooks/useCart.tsx', 'hook'],
+  ['src/hooks/use-cart.ts', 'hook'],
   ['src/components/user.tsx', 'component'],
   ['app/orders/page.tsx', 'page'],
   ['web/app/layout.tsx', 'page'],

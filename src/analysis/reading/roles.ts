@@ -3,7 +3,7 @@ import { once } from '../../../common/once.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Reading } from '../../git/files/known-files.ts'
-import { appliesTo, LAYERS, languageOf, perLanguage, ROLES, SCHEMAS } from '../../packs/registry.ts'
+import { appliesTo, functionsOf, LAYERS, languageOf, perLanguage, ROLES, SCHEMAS } from '../../packs/registry.ts'
 import { layerByName } from '../../packs/shared/file-names.ts'
 import { DATA, isProse, isWritten } from '../../packs/shared/project.ts'
 import type { AnalysisConfig } from '../rules/config.ts'
@@ -80,6 +80,8 @@ const layerInText: Reading<Layer> = (text, path) => {
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && uses('ui')) return 'ui'
   if (layer === 'other') return layer
-  const isMeant = layerByName(path)?.isVague ? uses(layer) : ACTS.test(text)
-  return isMeant ? layer : 'other'
+  if (layerByName(path)?.isVague) return uses(layer) ? layer : 'other'
+  // Next to services, a class without methods is a command or a record.
+  const acts = layerByName(basename(path)) ? ACTS.test(text) : functionsOf(text, path).length > 0
+  return acts ? layer : 'other'
 }
