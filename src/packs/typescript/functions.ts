@@ -17,6 +17,9 @@ const FUNCTION_SHAPES = [
 const FUNCTION = new RegExp(`^\\s*(?:${FUNCTION_SHAPES.join('|')})`)
 const NO_FUNCTION = new Set('if for while switch catch return async await function new super'.split(' '))
 
+// Parameters don't start with a function or a value. Its end may be too far away to see what follows.
+const FIRST_ARGUMENT = /\(\s*(?:(?:async\b\s*)?(?:function\b|\()|['"`\d])/y
+
 export const functions = (text: string): Declared[] => named(text, functionAt)
 
 /** A quick check that excludes most lines. */
@@ -26,9 +29,11 @@ function functionAt(text: string, start: number, line: string): string | undefin
   const match = mayStart(line) ? FUNCTION.exec(line) : null
   const name = match?.slice(1).find(Boolean)
   if (!match || !name || NO_FUNCTION.has(name)) return undefined
+  if (!match[3] && !match[4]) return name
   // A call at the start of a line looks like a method, but neither a body nor a type follows its parentheses.
-  const isMethod = match[3] || match[4]
-  return isMethod && !/^\s*[:{]/.test(parenthesesAt(text, start)?.after ?? '{') ? undefined : name
+  FIRST_ARGUMENT.lastIndex = text.indexOf('(', start)
+  const isCall = FIRST_ARGUMENT.test(text) || !/^\s*[:{]/.test(parenthesesAt(text, start)?.after ?? '{')
+  return isCall ? undefined : name
 }
 
 // `catchAsync(async (req, res) => …`, `createAction('place', function …`: the result counts as a function.

@@ -24,6 +24,10 @@ test.each([
 test('does not mistake a call over several lines for a function', () => {
   const text = "toast({\n  title: 'Saved',\n})\nand(\n  eq(a, b),\n)\nplace(\n  order: Order,\n): void {\n}\n"
   expect(reader.functions(text)).toEqual([{ name: 'place', line: 7 }])
+  const body = '    draw()\n'.repeat(50)
+  expect(
+    reader.functions(`$(function () {\n${body}})\nforwardRef<Editor, Props>(\n  ({ text }, ref) => {\n${body}`),
+  ).toEqual([])
 })
 
 test('finds functions in further forms, and those that other files can call', () => {
