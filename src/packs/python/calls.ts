@@ -72,6 +72,7 @@ function formatted(text: string, written: string, args: string): string {
 
 /** Returns the value of a name in a string. Calls and other unknown values are written like names from other files. */
 function insertedIn(text: string, code: string): string {
+  if (/^['"]/.test(code)) return textIn(text, code) ?? ''
   // Without the method in `settings.MEDIA_URL.strip('/')`.
   const [name = ''] = /^\w+(?:\.\w+)*?(?=\.\w+\(|[^\w.]|$)/.exec(code) ?? []
   return (name === code ? valueIn(text, name) : undefined) ?? `|${name}|`

@@ -51,7 +51,7 @@ function valuesIn(item: string, names: readonly string[]): ReadonlyMap<string, s
   return new Map(pairs.length > 0 ? pairs : [[name, item]])
 }
 
-const WORDS = /(['"])(?:(?!\1).)*\1|(?<![\w.])[A-Za-z_]\w*(?:\[['"]\w+['"]\])?/g
+const WORDS = /(?<!\w)[fF]?(['"])(?:(?!\1).)*\1|(?<![\w.])[A-Za-z_]\w*(?:\[['"]\w+['"]\])?/g
 
 /** Returns a call in a loop over a list once for each round, with the values instead of the variables. */
 export function unrolled(text: string, calls: readonly Call[]): Call[] {
@@ -62,7 +62,15 @@ export function unrolled(text: string, calls: readonly Call[]): Call[] {
     if (!loop) return [call]
     return loop.rounds.map((values) => ({
       ...call,
-      args: call.args.map((arg) => arg.replace(WORDS, (word) => values.get(word) ?? word)),
+      args: call.args.map((arg) =>
+        arg.replace(WORDS, (word) => values.get(word) ?? (/^f/i.test(word) ? insertValues(word, values) : word)),
+      ),
     }))
   })
 }
+
+const QUOTED = /^(['"])(.*)\1$/
+
+/** Inserts the values that are strings into an f-string. */
+const insertValues = (format: string, values: ReadonlyMap<string, string>): string =>
+  format.replace(/\{(\w+)\}/g, (all, name: string) => QUOTED.exec(values.get(name) ?? '')?.[2] ?? all)

@@ -29,6 +29,11 @@ test.each([
     'for base, old in (("/orders", 0), ("/sales", 1)):\n  bp.add_url_rule(base + "/all", "all", show)\nbp.add_url_rule(base, "x", show)',
     ['2 GET /orders/all show', '2 GET /sales/all show'],
   ],
+  [
+    'for name in ["new", "old"]:\n  bp.add_url_rule("/{}/<id>".format(name), view_func=show)\n  bp.add_url_rule(f"/{name}", view_func=show)',
+    ['2 GET /new/:id show', '2 GET /old/:id show', '3 GET /new show', '3 GET /old show'],
+  ],
+  ['@slack.options("order-menu")\ndef menu():', []],
   ['@router.websocket("/ws")', ['1 WS /ws']],
   ['@protected(router.post, "/orders", [Scope.WRITE])\ndef place():', ['1 POST /orders']],
   ['@app.api_route("/files/{path:path}", methods=["put"])', ['1 PUT /files/:path']],

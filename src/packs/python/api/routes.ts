@@ -66,6 +66,8 @@ function entries(text: string): EntryDefinition[] {
     const given = argumentOf(call, 'path|rule', 0)?.replace(/^[\w.]+\(\s*((['"])[^'"]*\2)\s*\)$/, '$1')
     const path = textIn(text, given)
     if (path === undefined) return []
+    // Slack apps have an `options` method, too, but it gets an id.
+    if (kind === 'options' && path && !path.includes('/')) return []
     const field = joinPath(own.get(on) ?? '', templatePath(path))
     return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
   }
