@@ -35,6 +35,7 @@ test.each([
   ['cmd/orders.go', 'import "database/sql"\n\nfunc (a *App) List(c echo.Context) error {\n}\n', 'entry'],
   ['shop/__init__.py', 'from flask import Flask\n\napp = Flask(__name__)\n', 'entry'],
   ['shop/orders.py', "class Order(db.Model):\n    __tablename__ = 'orders'\n", 'data'],
+  ['auth/rules.py', 'class Rule:\n  """\n  @app.get("/orders")\n  """\n  def check(self): ...', 'other'],
   // Clear names
   ['src/services/orders.ts', CLIENT + CODE, 'service'],
   ['src/orders/OrderService.ts', CODE, 'service'],

@@ -3,7 +3,9 @@ import { once } from '../../../common/once.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Reading } from '../../git/files/known-files.ts'
+import type { Syntax } from '../../packs/contract.ts'
 import { appliesTo, functionsOf, LAYERS, languageOf, perLanguage, ROLES, SCHEMAS } from '../../packs/registry.ts'
+import { NO_CODE } from '../../packs/shared/code.ts'
 import { layerByName } from '../../packs/shared/file-names.ts'
 import { DATA, isProse, isWritten } from '../../packs/shared/project.ts'
 import type { AnalysisConfig } from '../rules/config.ts'
@@ -54,6 +56,11 @@ const ACTS = /=>|\b(?:class|def|func|function)\b/
 
 const ROLES_FOR = perLanguage((id) => ROLES.filter((role) => appliesTo(role, id)))
 
+const LONG_COMMENT = /^(?:\/\*|"""|''')/
+
+const withoutLongComments = (text: string, syntax: Syntax): string =>
+  text.replace(NO_CODE[syntax], (part) => (LONG_COMMENT.test(part) ? '' : part))
+
 /** Checks what a file declares, then its name, and for vague names also its imports. */
 const layerInText: Reading<Layer> = (text, path) => {
   const { layer } = placeOf(path, { own: [] })
@@ -62,7 +69,10 @@ const layerInText: Reading<Layer> = (text, path) => {
   const language = languageOf(path)
   const roles = ROLES_FOR[language.id]
   const isHelper = () => layerByName(basename(path))?.layer === 'other'
-  const declared = roles.find(({ registers, handles }) => registers?.test(text) || (handles?.test(text) && !isHelper()))
+  const code = once(() => withoutLongComments(text, language.syntax))
+  // Comments may show how to register something.
+  const declares = (pattern: RegExp | undefined) => !!pattern?.test(text) && pattern.test(code())
+  const declared = roles.find(({ registers, handles }) => declares(registers) || (declares(handles) && !isHelper()))
   if (declared) return declared.layer
   if (layer === 'ui') return layer
   if (SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)) return 'data'
