@@ -144,8 +144,11 @@ const linesOf = oncePer(({ text, withoutImports }: Client) => ({
 
 // `trpc`, `this.api`, but not `api.shop`, which is another router.
 const CLIENT = /^[\w$]+$|(?:trpc|api|client|utils|caller|proxy)$/i
-// Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`, `route.path === '/orders'`
-const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]|\.path\s*[!=]==?/
+// Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`
+const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]/
+// `path === '/orders'`, `url.startsWith('/orders')`, `$('a[href^="/orders"]')`
+const COMPARED =
+  /\.path\s*[!=]==?|[!=]==?\s*['"`]\/|\.(?:startsWith|endsWith|includes|indexOf)\(\s*['"`]\/|\[\w+[*^$]?=\\?["']?\//
 // `api.get('/orders')`, `apiGet('/orders')`
 const VERB = String.raw`(?:(?<![\w$])\$?(?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE)|(?<=[a-z])(?:Get|Post|Put|Patch|Delete))`
 const METHOD = new RegExp(String.raw`(${VERB})\(\s*(?:['"${'`'}]|$)`)
@@ -177,7 +180,7 @@ export function asksElsewhere(
   const [, called] = METHOD.exec(text) ?? BEGUN.exec(lines[line - 2] ?? '') ?? []
   const method = called ?? methodInMarkup(text) ?? methodAround(lines, line)
   const isOther = !!method && root !== 'ALL' && !root.split('/').includes(method.replace('$', '').toUpperCase())
-  return isOther || PAGE.test(text) || namesAnother(text, field)
+  return isOther || PAGE.test(text) || COMPARED.test(text) || namesAnother(text, field)
 }
 
 // `<a href="/orders">`, `<Link to="/orders">`, `window.location.assign('/orders')`
