@@ -106,6 +106,7 @@ test('leaves out calls that the rest of the file or its kind shows to be somethi
   expect(effectsOf([changed('src/a.ts', [...fetches, 'window.open(all)'])])).toEqual([])
   expect(effectsOf([changed('src/Page.tsx', fetches)])).toEqual([])
   expect(effectsOf([changed('mails/welcome.mustache', fetches)])).toEqual([])
+  expect(effectsOf([changed('src/a.ts', ["type Send = Client['request']", 'request(options)'])])).toEqual([])
   expect(effectsOf([changed('src/a.ts', ['rename(first, second)', 'cache.set(key, 1)'])])).toEqual([
     '2 + SET cache:key',
   ])

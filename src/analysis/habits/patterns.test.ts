@@ -112,11 +112,13 @@ test('accepts what the repository or the folder often does, although most code d
   expect(unusual({ 'src/sync/b.ts': calls('got', 9) })).toBe(false)
 })
 
-test('checks the habits of a language in components, but not in schemas', () => {
+test('checks the habits of a language in components, but not in schemas and generated code', () => {
   const schema = 'model A {\n  id String @default(cuid())\n}\n'
   const repo = scratchRepo({ 'schema.prisma': schema, 'App.vue': '<script>\n</script>\n' })
   writeFiles(repo, { 'schema.prisma': schema + schema, 'App.vue': '<script>\naxios(a)\n</script>\n' })
   expect(analyze(repo).patterns.map(({ title }) => title)).toEqual(['First use of axios'])
+  writeFiles(repo, { 'schema.prisma': schema, 'App.vue': '<script>\n// @generated\naxios(a)\n</script>\n' })
+  expect(analyze(repo).patterns).toEqual([])
 })
 
 test('prefers written rules to habits, each in its own folder', () => {

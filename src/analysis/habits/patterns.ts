@@ -5,7 +5,7 @@ import type { AgentRule, RuleMatch } from '../../../common/records/atlas.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import { appliesTo, LANGUAGES, languageOf } from '../../packs/registry.ts'
-import { VENDORED } from '../../packs/shared/project.ts'
+import { isWritten, VENDORED } from '../../packs/shared/project.ts'
 import { fileId } from '../reading/map.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import type { ConfigConcern } from '../rules/config.ts'
@@ -145,7 +145,7 @@ function waysOf({ reviewed, findings, seeChange }: Run, concerns: readonly Confi
   const waysFor = new Map(LANGUAGES.map(({ id }) => [id, wayFinder(ways.filter((way) => appliesTo(way, id)))]))
   const waysForAll = wayFinder(ways.filter(({ language }) => !language))
   const found = new Map<string, Locations>()
-  for (const file of reviewed.filter(({ path }) => !VENDORED.test(path))) {
+  for (const file of reviewed.filter(({ path, content }) => !VENDORED.test(path) && !isWritten(content))) {
     const { path } = file
     const find = isSource(path) || HOLDS_SCRIPT.test(path) ? waysFor.get(languageOf(path).id)! : waysForAll
     const places = findings.keep(`ways in ${path}`, () => {

@@ -1,7 +1,7 @@
 import { LruCache } from '../../base/lru-cache.ts'
 import { committedFiles } from '../../git/files/committed-files.ts'
 import { isText } from '../../git/files/hidden-text.ts'
-import { EXPLAINS, IGNORE, VENDORED } from '../../packs/shared/project.ts'
+import { EXPLAINS, IGNORE, isWritten, VENDORED } from '../../packs/shared/project.ts'
 import { roleOf } from '../reading/roles.ts'
 import { pathsLike } from '../reading/search.ts'
 import { type ConfigConcern, globsOf } from '../rules/config.ts'
@@ -55,7 +55,9 @@ function countEach(
   const isHere = ({ library }: ConfigConcern['variants'][number]) =>
     !library || manifests.some((text) => text.includes(`"${library}"`))
   const count = variantCounter(variants)
-  const found = find(texts, `uses of ${id}`, (text, path) => (isText(text) ? count(text, path) : []))
+  const found = find(texts, `uses of ${id}`, (text, path) =>
+    isText(text) && !isWritten(text) ? count(text, path) : [],
+  )
   const counts = variants.map((): PatternCount => ({ total: 0, files: [] }))
   for (const [at, uses] of found.entries())
     for (const [nth, count] of uses) {

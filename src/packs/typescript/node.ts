@@ -49,6 +49,10 @@ const httpVerb = ([call]: RegExpExecArray) =>
 const NO_BROWSER =
   /^(?![\s\S]*(?:(?<![.\w$])(?:window|navigator)\.|\blocalStorage\b|\bServiceWorker|\bimport\.meta\.env\b|\bdocument\.(?:body|cookie|createElement|getElementById|querySelector)\b|\bfrom\s*['"](?:@angular\/|@?(?:[\w-]+\/)?(?:react|preact|vue|svelte|solid-js|swr)\b)))/
 
+/** Returns a pattern for texts that import a module. Its name may be in other strings, too. */
+const importing = (module: string) =>
+  new RegExp(String.raw`(?:\bfrom|\bimport|\brequire\(|\bimport\()\s*(['"])${module}\1`)
+
 const ops: OpRule[] = [
   // Caches and storage clients have methods with these names, too.
   {
@@ -58,7 +62,7 @@ const ops: OpRule[] = [
   {
     ...fileOp,
     re: new RegExp(`(${FILE_METHODS})${isCalled(FILE_METHODS)}${PATHS}`),
-    texts: /['"](?:[^'"\n]*[/:-])?fs(?:[/-][^'"\n]*)?['"]/,
+    texts: importing(String.raw`(?:[^'"\n]*[/:-])?fs(?:[/-][^'"\n]*)?`),
   },
   {
     kind: 'external',
@@ -79,7 +83,7 @@ const ops: OpRule[] = [
     target: (match) => `http:${match[1] ?? 'external'}`,
     verb: () => 'CALL',
     // Many applications have a function of this name.
-    texts: /['"](?:request(?:-promise(?:-native)?)?|undici)['"]/,
+    texts: importing('(?:request(?:-promise(?:-native)?)?|undici)'),
   },
 ]
 
