@@ -1,3 +1,4 @@
+import { pairLines } from '../../../common/pair-lines.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { COMMENT_LINE } from './comment-lines.ts'
 import { withoutDocstrings } from './docstrings.ts'
@@ -47,10 +48,17 @@ const DEFAULT = /=[^,()=>]*(?=[,)])/g
 const doesTheSame = ({ before, after }: Edit): boolean =>
   before === after || (DECLARES.test(after) && before === after.replace(DEFAULT, ''))
 
+/** Returns the lines whose indentation or line ending changed, with their replacements. */
+function indentedLines({ lines }: Edit): DiffLine[] {
+  const [was, is] = (['-', '+'] as const).map((side) => lines.filter(({ t }) => t === side)) as [DiffLine[], DiffLine[]]
+  const textOf = ({ text }: DiffLine) => text.trim()
+  return [...pairLines(was.map(textOf), is.map(textOf))].flatMap((now, at) => (now < 0 ? [] : [was[at]!, is[now]!]))
+}
+
 /** Returns the diff of a file with the given text, with reformatted code and edited docstrings as unchanged lines. */
 export function withoutForm(path: string, text: string, hunks: readonly DiffHunk[]): DiffHunk[] {
   return withoutDocstrings(path, text, hunks).map((hunk) => {
-    const same = new Set(editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : [])))
+    const same = new Set(editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : indentedLines(edit))))
     if (same.size === 0) return hunk
     const lines = hunk.lines.flatMap((line): DiffLine[] => {
       if (!same.has(line)) return [line]
