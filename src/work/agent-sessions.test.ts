@@ -126,6 +126,16 @@ test('keeps all conversations over a restart, but lists only those of the last d
   expect(readJson(home('agents.json'), {})).toMatchObject({ a: [{ key: 'claude:1' }, { key: 'claude:2' }] })
 })
 
+test('still knows after days that the conversation that has made a change works elsewhere', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { agents, states } = follow()
+  agents.record({ ...talk, event: 'edit' }, [A, B], 'b')
+  vi.setSystemTime(Date.now() + 2 * DAY_MS)
+  agents.recall('b', agents.lastEditor('b')!)
+  expect(states()).toEqual([[], ['idle, now in /a']])
+})
+
 test('deletes conversations after 30 days, or after one day if their worktree is gone', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())

@@ -155,10 +155,10 @@ export class AgentSessions {
     return last?.changedAt ? last : undefined
   }
 
-  /** Adds a conversation that was found on disk. */
+  /** Lists a conversation that was found on disk. Keeps what is known about it, except for its process. */
   recall(id: string, conversation: Conversation): AgentSession {
-    const changedAt = this.#agents.get(id)?.get(keyOf(conversation))?.changedAt
-    const agent = { ...sessionOf(conversation, 'idle'), ...(changedAt && { changedAt }) }
+    const { pid, ...known }: Partial<AgentSession> = this.#agents.get(id)?.get(keyOf(conversation)) ?? {}
+    const agent = { ...known, ...sessionOf(conversation, 'idle') }
     this.#set(id, agent)
     this.#changed()
     return agent
