@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import { type Edit, filesEditedSince, fingerprintOf, workKeyOf } from './edits.ts'
 
-const edit = (path: string, editedAt = 0, code = ' M'): Edit => ({ path, code, editedAt })
+const edit = (path: string, editedAt = 0, code = ' M', changedAt = editedAt): Edit => ({
+  path,
+  code,
+  editedAt,
+  changedAt,
+})
 
 test('keeps the format of stored work keys', () => {
   const edits = [edit('a b.ts', 1.5), { ...edit('new.ts', 2, 'R '), oldPath: 'old.ts' }, edit('.quillmap/x', 3, '??')]
@@ -32,7 +37,13 @@ test('lists files that were edited or have other line counts since the last anal
 })
 
 test('the fingerprint changes when a file is edited again or added to git, or a new one is renamed', () => {
-  // Renaming a file or adding it keeps its modification time.
-  const edits = [edit('a.ts', 5, '??'), edit('a.ts', 6, '??'), edit('a.ts', 5, 'A '), edit('b.ts', 5, '??')]
+  // Renaming a file or adding it keeps its modification time. Some programs restore it after an edit.
+  const edits = [
+    edit('a.ts', 5, '??'),
+    edit('a.ts', 6, '??'),
+    edit('a.ts', 5, '??', 6),
+    edit('a.ts', 5, 'A '),
+    edit('b.ts', 5, '??'),
+  ]
   expect(new Set(edits.map((file) => fingerprintOf('h', 'b', [file]))).size).toBe(edits.length)
 })

@@ -3,9 +3,12 @@ import type { PendingEdits } from '../../../common/records/work.ts'
 import type { StatusEntry } from '../../git/changes/status.ts'
 import { isOurFile } from '../../git/worktree/own-folder.ts'
 
-/** An uncommitted file. `editedAt` is its modification time in milliseconds, or 0 if unknown. */
+/** An uncommitted file. Its times are in milliseconds, or 0 if unknown. */
 export interface Edit extends StatusEntry {
+  /** The modification time, which programs can set. */
   editedAt: number
+  /** When the system last noted a change of its content, permissions or name. */
+  changedAt: number
 }
 
 /** Filters out Quillo's own files in the worktree, which change with every comment. */
@@ -21,17 +24,18 @@ export function workKeyOf(head: string, edits: readonly Edit[]): string {
 }
 
 /**
- * Returns a text that changes whenever the analysis could. Modification times reveal repeated edits of a file, paths reveal
- * renamed new files.
+ * Returns a text that changes whenever the analysis could. Times reveal repeated edits of a file, paths reveal renamed
+ * new files.
  */
 export function fingerprintOf(head: string, base: string, edits: readonly Edit[]): string {
-  const marks = edits.map(({ path, code, editedAt }) => `${editedAt} ${code === '??' ? code : ''} ${path}`)
+  const marks = edits.map((edit) => `${timesOf(edit)} ${edit.code === '??' ? edit.code : ''} ${edit.path}`)
   return [head, base, ...marks].join('\n')
 }
 
+export const timesOf = ({ editedAt, changedAt }: Edit): string => `${editedAt} ${changedAt}`
+
 /**
- * Returns the sorted paths of files whose line counts (if known) or modification times have changed since the last analysis
- * started.
+ * Returns the sorted paths of files whose line counts (if known) or times have changed since the last analysis started.
  */
 export function filesEditedSince(
   last: { stat?: ReadonlyMap<string, string>; at?: number },
@@ -41,7 +45,7 @@ export function filesEditedSince(
   const [before, now] = last.stat && stat ? [last.stat, stat] : [new Map<string, string>(), new Map<string, string>()]
   const counted = [...before.keys(), ...now.keys()].filter((path) => !isOurFile(path, true))
   const recounted = counted.filter((path) => before.get(path) !== now.get(path))
-  const retimed = editsOfWork(edits).filter((edit) => edit.editedAt > (last.at ?? 0))
+  const retimed = editsOfWork(edits).filter((edit) => Math.max(edit.editedAt, edit.changedAt) > (last.at ?? 0))
   return [...new Set([...recounted, ...retimed.map(({ path }) => path)])].sort()
 }
 

@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { attempt } from '../../../common/attempt.ts'
 import { once } from '../../../common/once.ts'
 import { readNumstat } from '../../git/changes/numstat.ts'
 import { type Ignored, readStatus, readStatusAndIgnored, type StatusEntry } from '../../git/changes/status.ts'
@@ -13,7 +14,7 @@ import { type BaseChoice, shownBranches } from '../bases/base-choice.ts'
 import { commitAt, type Position } from '../bases/base-finder.ts'
 import type { Bases } from '../bases/bases.ts'
 import type { WorktreeSession } from '../change/worktree-session.ts'
-import { type Edit, editsOfWork, workKeyOf } from './edits.ts'
+import { type Edit, editsOfWork, timesOf, workKeyOf } from './edits.ts'
 
 /** Shared by all worktrees of a repository. */
 export interface RepoFacts {
@@ -165,16 +166,13 @@ async function readEdits(worktree: string, withIgnored = false): Promise<Pick<Ed
     : { entries: await readStatus(worktree), ignored: undefined }
   // Git lists nested worktrees and repositories as folders. They have changes of their own.
   const files = entries.filter(({ path }) => !path.endsWith('/'))
-  return { edits: files.map((entry) => ({ ...entry, editedAt: editedAt(worktree, entry) })), ignored }
+  return { edits: files.map((entry) => asEdit(worktree, entry)), ignored }
 }
 
-function editedAt(worktree: string, { path }: StatusEntry): number {
-  try {
-    return lstatSync(join(worktree, path)).mtimeMs
-  } catch {
-    // The file is deleted or not accessible. Don't let it fail the whole check.
-    return 0
-  }
+function asEdit(worktree: string, entry: StatusEntry): Edit {
+  // A file that is deleted or not accessible must not fail the whole check.
+  const { mtimeMs = 0, ctimeMs = 0 } = attempt(() => lstatSync(join(worktree, entry.path))) ?? {}
+  return { ...entry, editedAt: mtimeMs, changedAt: ctimeMs }
 }
 
 async function readCommits(position: Position, base: string, target: string) {
@@ -195,7 +193,7 @@ async function readCommits(position: Position, base: string, target: string) {
 }
 
 const statKeyOf = (head: string, base: string, edits: readonly Edit[]) =>
-  [head, base, ...edits.map(({ code, path, editedAt }) => `${code} ${editedAt} ${path}`)].join('\0')
+  [head, base, ...edits.map((edit) => `${edit.code} ${timesOf(edit)} ${edit.path}`)].join('\0')
 
 /** Counting lines is as slow as a diff, so reuse the counts while nothing has changed. */
 async function readStat(worktree: string, head: string, base: string, statKey: string, known: Known) {
