@@ -56,11 +56,13 @@ function definitionFinder(text: string): (from: number) => { kind?: string; name
   }
 }
 
-function entries(text: string): EntryDefinition[] {
-  if (!DECLARES.test(text)) return []
+/** Returns the routes of a call for its path: one for each HTTP method. */
+type Declare = (call: Call, kind: string, more?: Partial<EntryDefinition>) => EntryDefinition[]
+
+function declarer(text: string): Declare {
   const nameAt = routerNames(text, routersIn(text))
   const own = ownPaths(text, nameAt)
-  const routes = (call: Call, kind: string, more: Partial<EntryDefinition> = {}): EntryDefinition[] => {
+  return (call, kind, more = {}) => {
     const on = nameAt(call.names[0] ?? '', call.start)
     // A call may only add to the path: `@app.route(scoped('/orders'))`
     const given = argumentOf(call, 'path|rule', 0)?.replace(/^[\w.]+\(\s*((['"])[^'"]*\2)\s*\)$/, '$1')
@@ -71,46 +73,61 @@ function entries(text: string): EntryDefinition[] {
     const field = joinPath(own.get(on) ?? '', templatePath(path))
     return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
   }
+}
+
+function entries(text: string): EntryDefinition[] {
+  if (!DECLARES.test(text)) return []
+  const declare = declarer(text)
+  return [...decorated(text, declare), ...added(text, declare), ...resources(text, declare)].sort(
+    (a, b) => a.line - b.line,
+  )
+}
+
+const isNamed = (arg: string) => /^\w+\s*=/.test(arg)
+
+/** A class handles the methods that it defines, at each of the paths. */
+const handledByClass = (declare: Declare, call: Call, paths: readonly string[], handler?: string) =>
+  paths
+    .filter((path) => !isNamed(path))
+    .flatMap((path) => declare({ ...call, args: [path] }, 'all', { handler, view: 'itself' }))
+
+function decorated(text: string, declare: Declare): EntryDefinition[] {
   const definitionAfter = definitionFinder(text)
   const byMethod = callsOf(text, ROUTE_BY_METHOD).map((call) => ({ ...call, args: call.args.slice(1) }))
-  const decorated = [...callsOf(text, ROUTE), ...byMethod]
+  return [...callsOf(text, ROUTE), ...byMethod]
     .sort((a, b) => a.start - b.start)
     .flatMap((call) => {
       const { kind, name, bases = '' } = definitionAfter(call.end)
-      if (kind !== 'class') return routes(call, call.names[1] ?? '')
+      if (kind !== 'class') return declare(call, call.names[1] ?? '')
       // Flask-Smorest has MethodView, Flask-RESTX Resource. Other decorators for classes define paths differently.
-      if (!/\b\w*(?:MethodView|Resource)\b/.test(bases)) return []
-      const urls = call.args.filter((arg) => !/^\w+\s*=/.test(arg))
-      return urls.flatMap((url) => routes({ ...call, args: [url] }, 'all', { handler: name, view: 'itself' }))
+      return /\b\w*(?:MethodView|Resource)\b/.test(bases) ? handledByClass(declare, call, call.args, name) : []
     })
+}
+
+function added(text: string, declare: Declare): EntryDefinition[] {
   const handled = (call: Call, handler = ''): EntryDefinition[] => {
     if (!/^[\w.]+(?:\(.*\))?$/s.test(handler)) return []
-    // A class handles the methods that it defines.
     const isClass = /\.as_view\(/.test(handler) && argumentOf(call, 'methods') === undefined
-    return routes(call, isClass ? 'all' : 'route', { handler, ...(isClass && { view: 'itself' }) })
+    return declare(call, isClass ? 'all' : 'route', { handler, ...(isClass && { view: 'itself' }) })
   }
-  const added = unrolled(text, callsOf(text, ADDED_ROUTE)).flatMap((call) =>
+  const byRouter = unrolled(text, callsOf(text, ADDED_ROUTE)).flatMap((call) =>
     handled(call, argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)),
   )
-  const registered = (text.includes('view_func') ? callsOf(text, REGISTERED) : []).flatMap((call) => {
+  const byFunction = (text.includes('view_func') ? callsOf(text, REGISTERED) : []).flatMap((call) => {
     const paths = call.args.flatMap((arg) => arg.match(/(?<==\s*\[?|^|,\s*)(['"])\/(?:(?!\1).)*\1/g) ?? [])
-    const others = call.args.filter((arg) => /^\w+\s*=/.test(arg))
+    const names = [call.args[0] ?? '']
     return paths.flatMap((path) =>
-      handled({ ...call, names: [call.args[0] ?? ''], args: [path, ...others] }, argumentOf(call, 'view_func')),
+      handled({ ...call, names, args: [path, ...call.args.filter(isNamed)] }, argumentOf(call, 'view_func')),
     )
   })
-  const resources = callsOf(text, RESOURCE).flatMap(
-    ({ names: [name = ''], args: [handler = '', ...urls], line, start }) =>
-      urls.flatMap((url): EntryDefinition[] => {
-        const on = nameAt(name, start)
-        const path = /^\w+\s*=/.test(url) ? undefined : textIn(text, url)
-        if (path === undefined || !/^[\w.]+$/.test(handler)) return []
-        const field = joinPath(own.get(on) ?? '', templatePath(path))
-        return [{ api: 'http', root: 'ALL', field, line, on, handler, view: 'itself' }]
-      }),
-  )
-  return [...decorated, ...added, ...registered, ...resources].sort((a, b) => a.line - b.line)
+  return [...byRouter, ...byFunction]
 }
+
+const resources = (text: string, declare: Declare): EntryDefinition[] =>
+  callsOf(text, RESOURCE).flatMap((call) => {
+    const [handler = '', ...paths] = call.args
+    return /^[\w.]+$/.test(handler) ? handledByClass(declare, call, paths, handler) : []
+  })
 
 // `orders.router`, `app=api`, `orders.make_router(db)`
 const MOUNTED = /^(?:\w+\s*=\s*)?(\w+)(?:\.(\w+))?(?:\(.*\))?$/s
