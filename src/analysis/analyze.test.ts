@@ -19,10 +19,12 @@ test('returns an empty analysis for a clean worktree, from any of its folders', 
 test('assigns layers to changed files, and lists those without code', () => {
   const repo = scratchRepo({
     'src/old.ts': 'export const a = 1\nexport const b = 2\n',
+    'handlers/gone.ts': 'export const gone = true\n',
     'README.md': 'Shop\n',
     'yarn.lock': 'a@1\n',
   })
   runGit(repo, 'mv', 'src/old.ts', 'src/new.ts')
+  runGit(repo, 'rm', '-q', 'handlers/gone.ts')
   writeFiles(repo, {
     'README.md': 'Depot\n',
     'src/new.test.ts': 'test()\n',
@@ -34,14 +36,15 @@ test('assigns layers to changed files, and lists those without code', () => {
   const { files, nodes, summary } = analyze(repo, { atlas: null, onProgress: (progress) => steps.push(progress) })
   expect(files.map(({ path, oldPath, status, layer }) => [path, oldPath, status, layer])).toEqual([
     ['README.md', undefined, 'modified', 'docs'],
+    ['handlers/gone.ts', undefined, 'deleted', 'other'],
     ['src/new.ts', 'src/old.ts', 'renamed', 'other'],
     ['src/new.test.ts', undefined, 'added', 'test'],
     ['yarn.lock', undefined, 'modified', 'other'],
     ['logo.bin', undefined, 'added', 'other'],
   ])
-  expect(nodes.filter(({ id }) => id !== 'file:src/new.ts')).toEqual([])
-  expect(summary).toMatchObject({ filesChanged: 5, tests: 1, linesAdded: 3, linesRemoved: 2 })
-  expect(steps.slice(0, 3)).toEqual([1, 2, 3].map((done) => ({ step: 0, done, total: 3 })))
+  expect(nodes.map(({ id }) => id)).toEqual(['file:handlers/gone.ts', 'file:src/new.ts'])
+  expect(summary).toMatchObject({ filesChanged: 6, tests: 1, linesAdded: 3, linesRemoved: 3 })
+  expect(steps.slice(0, 4)).toEqual([1, 2, 3, 4].map((done) => ({ step: 0, done, total: 4 })))
 })
 
 test('reads code in folders with the names of build output, and only counts the new files of a build', () => {

@@ -1,6 +1,7 @@
 import type { Declared } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bodiesAround, bodiesOf } from '../text/bodies.ts'
+import { COMMENT_LINES } from '../text/comment-lines.ts'
 import { withoutImports } from './import-lines.ts'
 
 // No match starts inside a word, and chains are limited. Otherwise, very long words and chains take quadratic time.
@@ -17,8 +18,7 @@ export interface CalledName {
 const BOUND = /\.bind\([^()]*\)/g
 // Strings like `'GET, POST, OPTIONS'` and comments like `// place(order)` would look like calls.
 const STRING = /'[^'\n]*'|"[^"\n]*"/g
-const COMMENT = /^[ \t]*(?:\/\/|[*#]\s).*/gm
-export const codeWithoutText = (code: string): string => code.replace(COMMENT, '').replace(STRING, "''")
+export const codeWithoutText = (code: string): string => code.replace(COMMENT_LINES, '').replace(STRING, "''")
 
 /** Returns the names that code calls or passes as arguments. */
 export function calledNames(code: string): CalledName[] {

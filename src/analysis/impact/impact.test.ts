@@ -35,6 +35,7 @@ test.each([
     { Order: 'changed', save: 'changed', pay: 'removed' },
   ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
+  ['a.ts', 'exports.pay = (a) => one(a)', 'export const pay = (a) => one(a)', {}],
   // Only the bracket of the method above a new one changes.
   [
     'a.js',

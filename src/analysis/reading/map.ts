@@ -56,9 +56,10 @@ export const fileLabel = (path: string): { label: string; sub: string } => ({
 /** Returns the label of edges to and from an entry point. */
 export const operationWord = ({ root }: Pick<EntryPoint, 'root'>): string => root.toLowerCase()
 
-const HOOK = /^use(?:[A-Z0-9]|-(?!cases?\b))/
+const HOOK = /^(?:use(?:[A-Z0-9]|-(?!cases?\b))|hooks?$)/
 // Components and helpers may be in the folder of their page.
-const PAGE = /(?:^|\/)(?:pages|routes)\/(?!(?:.+\/)?components?\/)|(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)$|Page$/
+const PAGE =
+  /(?:^|\/)(?:pages|routes)\/(?!(?:.+\/)?components?\/|.*Component$)|(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)$|Page$/
 
 export function uiKind(path: string): UiKind {
   const name = path.replace(/\.[^./]*$/, '')

@@ -17,12 +17,13 @@ import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { IGNORE, isBuildScript } from '../../packs/shared/project.ts'
 import { compileConfig, loadConfig } from '../rules/config.ts'
+import { linesOn } from '../text/edits.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 import { keepingTexts, readSource } from '../text/source-text.ts'
 import { buildOutput } from './build-output.ts'
 import { Findings } from './findings.ts'
 import { Edges } from './map.ts'
-import { layerOf } from './roles.ts'
+import { layerOf, roleOf } from './roles.ts'
 import { type ChangedFile, type Run, textIdentity } from './run.ts'
 
 // In characters.
@@ -72,7 +73,9 @@ export function readChange(repo: string, { base: wanted, status, atlas, onProgre
     const content = unread.has(file.path) ? '' : readWorking(repo, file.path, ROOM_FOR_FILE.chars)
     texts.set(file.path, content)
     report({ step: 0, done: at + 1, total: changed.length })
-    return { ...file, content, layer: layerOf({ config, known: read }, file.path), ops: [], fns: [] }
+    const removed = file.status === 'deleted' ? file.hunks.flatMap(({ lines }) => linesOn(lines, '-')).join('\n') : ''
+    const layer = removed ? roleOf(file.path, config, removed) : layerOf({ config, known: read }, file.path)
+    return { ...file, content, layer, ops: [], fns: [] }
   })
   const reviewed = files.filter(({ layer }) => !NOT_REVIEWED.has(layer))
 

@@ -82,12 +82,14 @@ test("prefers a repository's own layers", () => {
 test.each([
   ['src/hooks/useCart.tsx', 'hook'],
   ['src/hooks/use-cart.ts', 'hook'],
+  ['src/cart/hooks.ts', 'hook'],
   ['src/components/user.tsx', 'component'],
   ['app/orders/page.tsx', 'page'],
   ['web/app/layout.tsx', 'page'],
   ['src/OrdersPage.tsx', 'page'],
   ['src/components/Button.tsx', 'component'],
   ['src/pages/orders/components/Total.tsx', 'component'],
+  ['src/pages/orders/TotalComponent.tsx', 'component'],
   ['src/pages/orders/columns.ts', 'component'],
 ])('%s is a %s', (path, kind) => {
   expect(uiKind(path)).toBe(kind)

@@ -14,3 +14,6 @@ export const BARREL_COMMENT_LINE = /^\s*(?:\/\/|\*|\/\*)/
 
 /** Lines that count as wiring, because they change no code. */
 export const WIRING_COMMENT_LINE = /^\s*(?:#|\/\/|\*|\/\*)/
+
+/** All lines of a text that only contain a comment. In JavaScript, "#" may start the name of a private method. */
+export const COMMENT_LINES = /^[ \t]*(?:\/[/*]|[*#](?!\S)).*/gm

@@ -3,8 +3,10 @@ import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { COMMENT_LINE } from './comment-lines.ts'
 import { withoutDocstrings } from './docstrings.ts'
 
-// A leading `export`, whitespace, semicolons, quotes, and trailing commas.
-const FORM = /^[ \t]*export\s+(?:default\s+)?|[\s;'"`]+|,(?=\s*[)\]}])/gm
+// `export const`, `const` or `exports.` before the name of a module's value, whitespace, semicolons, quotes, and trailing
+// commas.
+const FORM =
+  /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|[\s;'"`]+|,(?=\s*[)\]}])/gm
 
 /** Returns code without its comments and formatting. */
 export const codeWithoutForm = (lines: readonly string[]): string =>
