@@ -1,14 +1,10 @@
-import { dirname } from 'node:path/posix'
-import { addTo } from '../../../common/group-by.ts'
 import { keeping, once } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
-import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
-import { BASE_PART } from '../../packs/shared/http.ts'
 import { detectOps } from '../effects/effects.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { bodiesAround, bodiesOf } from '../text/bodies.ts'
-import { type ClientMethod, type ResolvedRequest, requestsOf } from './client-requests.ts'
+import type { ClientMethod } from './client-requests.ts'
 import { entryDefsOf } from './definitions.ts'
 import type { Entries } from './entries.ts'
 import {
@@ -23,7 +19,8 @@ import {
   uiUses,
 } from './entry-uses.ts'
 import type { ProcedureName, ProcedureNames } from './procedures.ts'
-import { baseOf, type ClientRequest, isMethodOf, sentTo } from './requests.ts'
+import { requestedRoutes } from './requested-routes.ts'
+import { isMethodOf } from './requests.ts'
 
 /** An entry point that a file calls, with the numbers of the calling lines. */
 export interface EntryUse {
@@ -36,9 +33,6 @@ export interface EntryUse {
 /** Returns the entry points that a file uses. Only screens can use other ones than HTTP routes. */
 export type EntryUses = (path: string, kind: 'screen' | 'client') => readonly EntryUse[]
 
-const MOST_BESIDE = 100
-// `pages/api/orders.ts`, `routes/api.orders.ts`
-const API_FILE = /(?:^|\/)(?:pages|app|routes)\/(?:.*\/)?api[/.]/
 const CALLS_PROCEDURE = /\.(?:use[A-Z]|query|mutate|subscribe)/
 // `PATHS.orders`
 const CONSTANTS = /(?<![\w$.])(?!JSON\b|URL\b)[A-Z][A-Z\d_]{2,}\.\w/
@@ -46,7 +40,6 @@ const CONSTANTS = /(?<![\w$.])(?!JSON\b|URL\b)[A-Z][A-Z\d_]{2,}\.\w/
 export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: ProcedureNames): EntryUses {
   const { findings } = run
   const parts = new Map(list.map((entry) => [entry, entry.api === 'http' ? askedParts(entry.field) : []]))
-  const matches = new Map(list.map((entry) => [entry, sentTo(entry.field)]))
   const constantOf = keeping(constantName)
   /** By path: the numbers of the entry points that the file declares or handles. */
   const own = new Map<string, Set<number>>()
@@ -72,45 +65,7 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
     })
   }
 
-  const besideAt = findings.source('files beside', (path) => {
-    const folder = `${dirname(path)}/`
-    const beside = [...run.workingFiles].filter((other) => other.startsWith(folder) && other !== path)
-    return beside.slice(0, MOST_BESIDE).join('\0')
-  })
-  /** By path of a catch-all route: checks whether a request goes to another route below its folder. */
-  const ownRoutes = keeping((path) =>
-    findings.once(() => {
-      const routes = besideAt(path)
-        .split('\0')
-        .flatMap((other) => (other ? run.known(other, entryDefsOf) : []))
-      const fixed = routes.flatMap(({ api, field }) => (api === 'http' && !field.includes('*') ? sentTo(field) : []))
-      return (request: ClientRequest) => fixed.some((isSent) => isSent(request))
-    }),
-  )
-
-  const hasApiFiles = findings.source('has API files', () => [...run.workingFiles].some((path) => API_FILE.test(path)))
-  /** Whether a text requests "/api/orders" instead of "/orders", which a file of its own may handle. */
-  const asksApi = ({ field }: EntryPoint, text: string): boolean => {
-    const [part = ''] = askedParts(field)
-    const below = new RegExp(`/(?:${BASE_PART})/${quoted(part)}(?!\\w)`)
-    return baseOf(field) === '' && below.test(text) && !!hasApiFiles('')
-  }
-
-  /** Returns the requests to each route, whatever their methods. */
-  function requestsTo(routes: readonly EntryPoint[], path: string): Map<EntryPoint, ResolvedRequest[]> {
-    const found = new Map<EntryPoint, ResolvedRequest[]>()
-    for (const request of routes.length > 0 ? requestsOf(run, path) : []) {
-      const fitting = routes.filter((entry) => matches.get(entry)!(request) && !asksApi(entry, request.address))
-      const exact = fitting.filter(({ field }) => !field.includes('*'))
-      const isMeant = ({ file }: EntryPoint) => exact.length === 0 && !ownRoutes(file)()(request)
-      for (const entry of fitting) {
-        // An entry without requests isn't called, although the text contains its path.
-        found.set(entry, found.get(entry) ?? [])
-        if (exact.includes(entry) || isMeant(entry)) addTo(found, entry, request)
-      }
-    }
-    return found
-  }
+  const { asksApi, requestsTo } = requestedRoutes(run)
 
   function readUses(path: string, kind: 'screen' | 'client'): EntryUse[] {
     const text = run.textOf(path)
