@@ -15,12 +15,12 @@ test('evicts the least recently used value when a cache or all caches together a
 
   // `texts` takes 140 MB of the shared 192 MB, so one of its two values has to go.
   trees.keep('a', '4', 60 * MB)
-  expect(kept()).toBe('14----')
+  expect(kept()).toBe('-4--3-')
   trees.keep('b', '5', 200 * MB)
-  expect(kept()).toBe('14----')
+  expect(kept()).toBe('-4--3-')
 
   LruCache.limitAll(100 * MB)
-  expect(kept()).toBe('-4----')
+  expect(kept()).toBe('----3-')
 })
 
 test('keeps the values of the latest jobs, even if they need more than fits', () => {

@@ -1,10 +1,12 @@
+/** A value in a linked list that is sorted by the last access. */
 interface Kept<T> {
+  name: string
   value: T
   size: number
   /** Value of `uses` at the last access. */
   used: number
-  /** Value of `used` when the entry got its current position in the map. */
-  placed: number
+  older?: Kept<T>
+  newer?: Kept<T>
 }
 
 /**
@@ -22,14 +24,15 @@ const jobs: number[] = []
 /** Enough for several changes that are analyzed in turn. */
 const MOST_JOBS = 4
 let mostForJobs = 0
-/** After so many values of the latest jobs, the search for an older one ends. The next one continues from there. */
-const MOST_PROTECTED = 10
 
 /** An LRU cache, limited by size in characters. */
 export class LruCache<T> {
   readonly #most: number
   readonly #isSpare: boolean
   readonly #kept = new Map<string, Kept<T>>()
+  // Not the first and last entries of the map: finding its first one takes long after many deletions.
+  #oldest: Kept<T> | undefined
+  #newest: Kept<T> | undefined
   #size = 0
 
   /** `isSpare`: the values are quick to get again, so they are evicted first if those of the latest jobs don't fit. */
@@ -42,17 +45,19 @@ export class LruCache<T> {
   get(name: string): T | undefined {
     const kept = this.#kept.get(name)
     if (!kept) return undefined
-    // Only evictions reorder the map. They are rare, but an analysis reads thousands of values.
-    kept.used = ++uses
+    this.#unlink(kept)
+    this.#append(kept)
     return kept.value
   }
 
   /** `size` is in characters. Returns the value. */
   keep(name: string, value: T, size: number): T {
     this.#forget(name)
-    const now = ++uses
-    const kept = { value, size: size + name.length, used: now, placed: now }
+    // It would only evict all others.
+    if (size > this.#most) return value
+    const kept = { name, value, size: size + name.length, used: 0 }
     this.#kept.set(name, kept)
+    this.#append(kept)
     this.#count(kept.size)
     while (this.#size > this.#most && this.#forgetOldest());
     if (!LruCache.#makeRoom(this.#isSpare)) this.#forget(name)
@@ -90,33 +95,41 @@ export class LruCache<T> {
     return true
   }
 
-  /** Approximate last access of the oldest entry, as a value of `uses`. */
-  get oldest(): number {
-    const [oldest] = this.#kept.values()
-    return oldest?.placed ?? Number.POSITIVE_INFINITY
+  /** The last access of the oldest value, as a value of `uses`. */
+  get usedAt(): number {
+    return this.#oldest?.used ?? Number.POSITIVE_INFINITY
   }
 
-  /** Returns false if it only finds values of the latest jobs, unless `isAny`. */
+  /** Returns false if there are only values of the latest jobs, unless `isAny`. */
   #forgetOldest(isAny = false): boolean {
-    let left = MOST_PROTECTED
-    for (const [name, kept] of this.#kept) {
-      if (kept.used === kept.placed) {
-        if (isAny || kept.used <= (jobs[0] ?? Number.POSITIVE_INFINITY)) {
-          this.#forget(name)
-          return true
-        }
-        if (left-- === 0) return false
-      }
-      kept.placed = kept.used
-      this.#kept.delete(name)
-      this.#kept.set(name, kept)
-    }
-    return false
+    const oldest = this.#oldest
+    if (!oldest || !(isAny || oldest.used <= (jobs[0] ?? Number.POSITIVE_INFINITY))) return false
+    this.#forget(oldest.name)
+    return true
   }
 
   #forget(name: string): void {
-    this.#count(-(this.#kept.get(name)?.size ?? 0))
+    const kept = this.#kept.get(name)
+    if (!kept) return
     this.#kept.delete(name)
+    this.#unlink(kept)
+    this.#count(-kept.size)
+  }
+
+  #append(kept: Kept<T>): void {
+    kept.used = ++uses
+    kept.older = this.#newest
+    kept.newer = undefined
+    if (this.#newest) this.#newest.newer = kept
+    else this.#oldest = kept
+    this.#newest = kept
+  }
+
+  #unlink({ older, newer }: Kept<T>): void {
+    if (older) older.newer = newer
+    else this.#oldest = newer
+    if (newer) newer.older = older
+    else this.#newest = older
   }
 
   #count(size: number): void {
@@ -125,4 +138,4 @@ export class LruCache<T> {
   }
 }
 
-const longestUnused = () => all.reduce((first, memory) => (memory.oldest < first.oldest ? memory : first))
+const longestUnused = () => all.reduce((first, memory) => (memory.usedAt < first.usedAt ? memory : first))
