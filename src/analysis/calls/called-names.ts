@@ -61,11 +61,16 @@ export function piecesOf(content: string, fns: readonly Declared[]): Piece[] {
   const pieces = fns.flatMap(({ name, line }, at): Piece[] => {
     const next = Math.max(line + 1, fns[at + 1]?.line ?? lines.length + 1)
     const end = Math.min(next, Math.max(line + 1, bodies[at]?.end ?? next))
-    const own = { from: name, piece: functionCode(lines, { name, line, end }), end }
-    const after = lines.slice(end - 1, next - 1).join('\n')
-    if (!after.trim()) return [own]
-    const around = bodiesAround(bodies)(end).at(-1)
-    return [own, { from: around?.name ?? null, piece: after, end: next }]
+    const found: Piece[] = [{ from: name, piece: functionCode(lines, { name, line, end }), end }]
+    // The rest may belong to an outer function, which may end before the next one starts.
+    for (let from = end; from < next; ) {
+      const around = bodiesAround(bodies)(from).at(-1)
+      const until = Math.min(next, around?.end ?? next)
+      const piece = lines.slice(from - 1, until - 1).join('\n')
+      if (piece.trim()) found.push({ from: around?.name ?? null, piece, end: until })
+      from = until
+    }
+    return found
   })
   return [{ from: null, piece: head, end: start }, ...pieces]
 }
