@@ -29,6 +29,7 @@ export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
 const MOST_PARAMETER_LINES = 40
 const MOST_OF_ONE_NAME = 50
+const CONSTRUCTOR = /^(?:constructor|__init__)$/
 const GO_RECEIVER = /^func\s*\([^)]*\)/
 
 /** Returns the names that other files can use and that the change touches, based on the texts before and after. */
@@ -41,17 +42,23 @@ export function changedSymbols(
   const names = new Set([...now.all.map(({ name }) => name), ...(now.shared ?? [])])
   const found = new Map<string, ImpactUse['why']>()
   const owners = new Map<string, Set<string | undefined>>()
+  const touch = (name: string, type?: string) => {
+    if (!names.has(name)) return
+    found.set(name, 'changed')
+    owners.set(name, (owners.get(name) ?? new Set()).add(type))
+  }
   for (const { t, text, oldNo = 0, newNo = 0 } of withoutForm(path, after, hunks).flatMap(({ lines }) => lines)) {
     if (t === ' ' || BRACKETS.test(text) || COMMENT_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     for (const name of side.ownersOf(line)) {
-      if (!names.has(name)) continue
-      found.set(name, 'changed')
-      owners.set(name, (owners.get(name) ?? new Set()).add(side.classAt(line)))
+      const type = side.classAt(line)
+      touch(name, type)
+      if (type && CONSTRUCTOR.test(name)) touch(type)
     }
   }
   for (const { name } of old.all)
-    if (!names.has(name)) found.set(name, isInherited(before, memberName(name)) ? 'changed' : 'removed')
+    if (!names.has(name) && !isRenamedDefault(path, name, before, after))
+      found.set(name, isInherited(before, memberName(name)) ? 'changed' : 'removed')
 
   const declared = new Set([...old.declarations, ...now.declarations].map(({ name }) => name))
   const symbols = new Map<string, ChangedSymbol>()
@@ -74,6 +81,15 @@ export function changedSymbols(
 /** Whether a method calls the inherited one, which callers still find after it is removed. */
 const isInherited = (text: string, name: string): boolean =>
   new RegExp(`\\bsuper(?:\\([^()]*\\))?\\.${quoted(name)}\\(`).test(text)
+
+const HAS_DEFAULT = /\bexport\s+default\b|\bas\s+default\b|\bexports\b/
+
+/** Whether a name was only declared for the default export, which others import under names of their own. */
+const isRenamedDefault = (path: string, name: string, before: string, after: string): boolean =>
+  HAS_DEFAULT.test(after) &&
+  !!languageOf(path)
+    .given?.(before)
+    .some((each) => each.name === 'default' && each.own === name)
 
 interface Spans {
   text: string

@@ -36,6 +36,20 @@ test.each([
   ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
   ['a.ts', 'exports.pay = (a) => one(a)', 'export const pay = (a) => one(a)', {}],
+  [
+    'a.ts',
+    'const rates = {\n  a: 1,\n}\nexport { rates }',
+    'const rates = {\n  a: 2,\n}\nexport { rates }',
+    { rates: 'changed' },
+  ],
+  [
+    'a.ts',
+    'export class Cart {\n  constructor() {\n    one()\n  }\n}',
+    'export class Cart {\n  constructor() {\n    two()\n  }\n}',
+    { Cart: 'changed' },
+  ],
+  // The users of a default export don't depend on its name.
+  ['a.js', 'const old = { pay: 1 }\nmodule.exports = old', 'exports.pay = 1', {}],
   // Only the bracket of the method above a new one changes.
   [
     'a.js',

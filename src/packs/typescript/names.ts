@@ -1,4 +1,5 @@
 import { type Declared, type Given, quoted, type TypedName } from '../contract.ts'
+import { ofLastText } from '../shared/last-text.ts'
 import { lineCounter } from '../shared/line-counter.ts'
 
 const NAME = '[\\w$]+'
@@ -52,16 +53,19 @@ export function given(text: string): Given[] {
 
 // `export { place, list }`, `export const { place } = …`, `export default place`, `module.exports = {`, `exports.place = place`
 const EXPORTED =
-  /\bexport\s*(?:const|let|var)?\s*\{([^{}]*)\}|\b(?:export\s+default\s|exports\b[^=\n]{0,200}=)\s*(\{[\s\S]*?\n\}|.*)/g
+  /\bexport\s*(?:const|let|type|var)?\s*\{([^{}]*)\}|\b(?:export\s+default\s|export\s*=|exports\b[^=\n]{0,200}=)\s*(\{[\s\S]*?\n\}|.*)/g
 const WITHIN_ANOTHER = /^\s+(?:private|const|let|var|async\s+function|function)\s/
+
+/** Returns the names in export lists and exported values. */
+export const exportedApart = ofLastText(
+  (text): ReadonlySet<string> =>
+    new Set([...text.matchAll(EXPORTED)].flatMap(([, listed = '', value = listed]) => value.match(/[\w$]+/g) ?? [])),
+)
 
 /** Returns functions, methods and names in export lists, besides exported declarations. */
 export function sharedNames(text: string, functions: readonly Declared[]): string[] {
-  const exported = [...text.matchAll(EXPORTED)].flatMap(
-    ([, listed = '', value = listed]) => value.match(/[\w$]+/g) ?? [],
-  )
-  if (exported.length === 0 && !/^export\b/m.test(text)) return []
-  const names = new Set(exported)
+  const names = new Set(exportedApart(text))
+  if (names.size === 0 && !/^export\b/m.test(text)) return []
   const lines = text.split('\n')
   for (const { name, line } of functions) {
     const start = lines[line - 1] ?? ''

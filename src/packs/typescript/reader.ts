@@ -6,11 +6,13 @@ import { typescriptApp } from './examples/app.ts'
 import { allFunctions, functions } from './functions.ts'
 import { createInheritedAliases } from './inherited-aliases.ts'
 import { matchingLines } from './lines.ts'
-import { given, pureTypes, sharedNames, types } from './names.ts'
+import { exportedApart, given, pureTypes, sharedNames, types } from './names.ts'
 import { createResolver } from './resolve.ts'
 
-const DECLARATION =
-  /^\s*export\s+(?:default\s+)?(?:declare\s+)?(?:abstract\s+)?(?:const\s+enum|type|interface|enum|class|const|let)\s+(?!extends\b)([\w$]+)/
+const KIND =
+  '(?:declare\\s+)?(?:abstract\\s+)?(?:const\\s+enum|type|interface|enum|class|const|let|var)\\s+(?!extends\\b)([\\w$]+)'
+// `const orders = …` may be exported further below.
+const DECLARATION = new RegExp(`^\\s*export\\s+(?:default\\s+)?${KIND}|^${KIND}`)
 
 // Looks backwards from the quote after "from", at most to the previous quote. Searching forwards from each "import"
 // would take minutes in a long text that only mentions imports.
@@ -44,7 +46,10 @@ function resolve(path: string, specifier: string, files: FileList, root = reposi
 }
 
 const declarations = (text: string): Declared[] =>
-  matchingLines(text, DECLARATION).map(({ match, line }) => ({ name: match[1] ?? '', line }))
+  matchingLines(text, DECLARATION).flatMap(({ match: [, exported, own = ''], line }) => {
+    const name = exported ?? (exportedApart(text).has(own) ? own : undefined)
+    return name ? { name, line } : []
+  })
 
 /** `names` is the text between the keyword and "from"; '' for a call. `isType` is set for `typeof import('./orders')`. */
 const taken = ofLastText((text) =>
