@@ -9,7 +9,7 @@ import { classAround, classesOf } from '../calls/classes.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
-import { withoutForm } from '../text/edits.ts'
+import { codeWithoutForm, withoutForm } from '../text/edits.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
 
 /** How a name changed: it was edited or removed, or its parameters are different. */
@@ -56,6 +56,11 @@ export function changedSymbols(
       if (type && CONSTRUCTOR.test(name)) touch(type)
     }
   }
+  for (const name of found.keys()) {
+    const code = now.codeOf(name)
+    // It was only moved.
+    if (code && code === old.codeOf(name)) found.delete(name)
+  }
   for (const { name } of old.all)
     if (!names.has(name) && !isRenamedDefault(path, name, before, after))
       found.set(name, isInherited(before, memberName(name)) ? 'changed' : 'removed')
@@ -101,6 +106,8 @@ interface Spans {
   ownersOf(line: number): string[]
   /** Returns the class around a line, except on the line that declares it. */
   classAt(line: number): string | undefined
+  /** Returns the unformatted code of everything with a name; '' if there is none. */
+  codeOf(name: string): string
   /** The names that other files can use; undefined if that is all of them. */
   shared: ReadonlySet<string> | undefined
 }
@@ -123,9 +130,17 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
       const owners = ownersOf(lines, bodies, line)
       return owners.length > 0 ? owners : ownersOf(lines, others, line)
     },
+    codeOf: (name) =>
+      [...bodies, ...others]
+        .filter((each) => each.name === name)
+        .map(({ line, end }) => codeWithoutForm(lines.slice(line - 1, end - 1)).replace(GROUPED, ''))
+        .join('\n'),
     shared,
   }
 }
+
+// In Go, a constant or variable may be moved into a group: `const (`
+const GROUPED = /^(?:const|var)(?=\w+=)/
 
 /** Returns what breaks callers of a name; empty if one of its functions still accepts the same arguments. */
 function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Incompatibility[][] {

@@ -64,6 +64,14 @@ test.each([
     "export function pay() {\n  quote('`')\n}\nexport function refund() {\n  two()\n}",
     { refund: 'changed' },
   ],
+  // In Go, a backslash before a backtick is part of the string.
+  [
+    'a.go',
+    'func Pay() {\n\tquote(`\\`)\n}\n\nfunc Refund() {\n\tone()\n}',
+    'func Pay() {\n\tquote(`\\`)\n}\n\nfunc Refund() {\n\ttwo()\n}',
+    { Refund: 'changed' },
+  ],
+  ['a.go', 'const Limit = 1', 'const (\n\tLimit = 1\n\tTotal = 2\n)', { Total: 'changed' }],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
 ])('finds out how names in %s changed from %j', (path, before, after, symbols) => {
   const hunks = [{ header: '', oldStart: 1, newStart: 1, lines: linesOf(before, after) }]

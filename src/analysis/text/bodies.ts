@@ -32,20 +32,26 @@ const CLOSES = /^\s*[)\]}>]/
 const GOES_ON = /[([{:<]\s*$|=>\s*$/
 const LONG_STRING = /`|"""|'''/
 // In `'`'` and `/[`]/`, the quote doesn't begin a string.
-const STRINGS = new RegExp(
-  String.raw`"""(?:[^"]|"(?!""))*("""|$)|'''(?:[^']|'(?!''))*('''|$)|${'`'}(?:\\.|[^${'`'}\\])*(${'`'}|$)|${STRING}|${REGEX}`,
-  'g',
-)
+const stringsWith = (character: string) =>
+  new RegExp(
+    `"""(?:[^"]|"(?!""))*("""|$)|'''(?:[^']|'(?!''))*('''|$)|${'`'}${character}*(${'`'}|$)|${STRING}|${REGEX}`,
+    'g',
+  )
+const STRINGS = stringsWith(String.raw`(?:\\.|[^${'`'}\\])`)
+// In Go, a backslash doesn't escape a backtick.
+const GO_FUNCTION = /^func\b/
+const GO_STRINGS = stringsWith('[^`]')
 
 /** Returns the line after the body of a function, based on the indentation. */
 export function endOfBody(lines: readonly string[], line: number): number {
   const indent = indentOf(lines[line - 1] ?? '')
+  const strings = GO_FUNCTION.test(lines[line - 1] ?? '') ? GO_STRINGS : STRINGS
   // The lines of a multi-line string may have any indentation.
-  let quote = quoteAfter(lines[line - 1] ?? '')
+  let quote = quoteAfter(lines[line - 1] ?? '', strings)
   for (let at = line; at < lines.length; at++) {
     const text = lines[at]!
     const isText = quote !== undefined
-    quote = quoteAfter(text, quote)
+    quote = quoteAfter(text, strings, quote)
     if (isText || !text.trim() || indentOf(text) > indent) continue
     if (indentOf(text) < indent) return at + 1
     // A closing bracket ends the body, unless the line continues: `) {` only ends the parameters.
@@ -59,11 +65,11 @@ export function endOfBody(lines: readonly string[], line: number): number {
 }
 
 /** Returns the quote of the multi-line string that is open after a line; undefined if there is none. */
-function quoteAfter(line: string, open?: string): string | undefined {
+function quoteAfter(line: string, strings: RegExp, open?: string): string | undefined {
   if (!LONG_STRING.test(line)) return open
   // The line ends the string that began before it.
   const text = open ? `${open}${line}` : line
-  const last = [...text.matchAll(STRINGS)].at(-1)
+  const last = [...text.matchAll(strings)].at(-1)
   const isOpen = last?.slice(1).includes('')
   return isOpen ? LONG_STRING.exec(last![0])?.[0] : undefined
 }
