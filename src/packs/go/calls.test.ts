@@ -34,6 +34,7 @@ const FILES: Record<string, string> = {
   'internal/orders/pg.go': type('PgRepository', 'Store2', 'Create'),
   'internal/billing/service.go': type('Service', 'Place', 'Create', 'Archive'),
   'internal/billing/mocks/service.go': type('Mock', 'Mocked'),
+  'internal/billing/billingtest/service.go': type('Service', 'Faked'),
   'internal/a/a.go': type('A', 'Archive', 'Spread', 'ModTime'),
   'internal/b/b.go': type('B', 'Archive', 'Spread') + type('C', 'Spread') + type('D', 'Spread'),
 }
@@ -81,6 +82,7 @@ describe('finds in a piece of code', () => {
       'x.Archive()',
       ['internal/billing/service.go Service.Archive', 'internal/a/a.go A.Archive', 'internal/b/b.go B.Archive'],
     ],
+    ['no rare method of what a foreign object returns', 'x, err := h.db.Open()\nx.Archive()', []],
     [
       'a method of the type that its receiver is named after',
       'all.services.Archive()',
@@ -88,7 +90,7 @@ describe('finds in a piece of code', () => {
     ],
     ['no method that too many types have', 'x.Spread()', []],
     ['no method that the standard library has', 'file.ModTime(); var err A\nerr.Archive()', []],
-    ['nothing that only mocks and tests declare', 'x.Mocked(); x.Reset2()', []],
+    ['nothing that only mocks and tests declare', 'x.Mocked(); x.Reset2(); x.Faked()', []],
   ])('%s', (_, piece, reached) => {
     expect(found(piece)).toEqual(reached)
   })

@@ -18,6 +18,8 @@ type Held = { type: string; pkg?: string }
 interface HeldTypes {
   /** Types by name, for each of `SHAPES`. The most reliable one comes first. */
   shapes: readonly (() => ReadonlyMap<string, Held>)[]
+  /** Names of objects, by the variable that gets the result of one of their methods. */
+  results: () => ReadonlyMap<string, string>
   /** Names of variables and fields, by the variable that gets their value or one of their elements. */
   copied: () => ReadonlyMap<string, string>
 }
@@ -42,6 +44,9 @@ const SHAPES = [
 const COPIED =
   /:=(?<=\b(\w+)[ \t]*:=)[ \t]*(?:range[ \t]+)?(?:\w+\.)*([A-Za-z_]\w*)(?:\[[^\]\n]*\])?[ \t]*(?:\{[ \t]*)?$/gm
 
+// `flags := cmd.Flags()`
+const RESULT = /:=(?<=\b(\w+)(?:[ \t]*,[ \t]*\w+)*[ \t]*:=)[ \t]*(?:\w+\.)*([A-Za-z_]\w*)\.\w+\(/g
+
 const heldTypes = (text: string): HeldTypes => ({
   shapes: SHAPES.map((shape) =>
     once(() => {
@@ -51,6 +56,7 @@ const heldTypes = (text: string): HeldTypes => ({
       return held
     }),
   ),
+  results: once(() => new Map(Array.from(text.matchAll(RESULT), ([, name = '', from = '']) => [name, from]))),
   copied: once(() => new Map(Array.from(text.matchAll(COPIED), ([, name = '', from = '']) => [name, from]))),
 })
 
@@ -203,7 +209,10 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
     const holder = typeOf(chain.split('.')[0] ?? '', held, file.held)?.type
     const outer = holder === type?.type ? undefined : holder
     if (holdsForeign(owner)) continue
-    const methods = calledLike(receiver, methodsMeant(index, reach, receiver, name, type, outer))
+    // A foreign object rarely returns one of this repository, unless it is a container.
+    const from = type || chain ? undefined : held.results().get(receiver)
+    const mayBeAnywhere = !from || !holdsForeign(from)
+    const methods = calledLike(receiver, methodsMeant(index, reach, receiver, name, type, outer, mayBeAnywhere))
     for (const { file, type } of methods.slice(0, MOST_FOLLOWED)) add(file, `${type}.${name}`)
   }
   for (const [, first = '', receiver = '', name = ''] of code.matchAll(ON_RESULT)) {
@@ -274,6 +283,7 @@ function methodsMeant(
   name: string,
   held: Held | undefined,
   outer: string | undefined,
+  mayBeAnywhere = true,
 ): readonly Method[] {
   if (!held && ANYBODYS.has(name)) return []
   // Other packages can't use programs and methods in lower case.
@@ -308,7 +318,10 @@ function methodsMeant(
       namedLike(index, name, held).filter(isWithin),
     )
   }
-  return choices.find((methods) => methods.length) ?? (isRare && name.length >= SHORTEST_ANYWHERE ? there : [])
+  return (
+    choices.find((methods) => methods.length) ??
+    (isRare && mayBeAnywhere && name.length >= SHORTEST_ANYWHERE ? there : [])
+  )
 }
 
 const onlyOne = <T>(found: readonly T[]): readonly T[] => (found.length === 1 ? found : [])

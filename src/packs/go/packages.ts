@@ -32,12 +32,17 @@ const TEST = /_test\.go$/
 // A generated mock has all methods of the type that it replaces.
 const MOCK = /(?:^|\/)(?:(?:mocks?|fakes?|mock_[^/]*)\/|mock_[^/]*\.go$)|_mock\.go$/
 
+// Packages for tests of other packages, named like `httptest` and `testutil`
+export const TEST_PACKAGE =
+  /(?:^|\/)(?:test(?:utils?|helpers?|support|kit)|[a-z]+(?<!la|con|pro|at)test)\/(?:.+\/)?[^/]+\.go$/
+
 const GO_MOD = /(?:^|\/)go\.mod$/
 
 /** Whether a file is the repository's own code. */
 export const isPackageFile = (path: string) => path.endsWith('.go') && !ELSEWHERE.test(path)
 /** Whether other files can use the declarations of this one. */
-export const isShared = (path: string) => isPackageFile(path) && !TEST.test(path) && !MOCK.test(path)
+export const isShared = (path: string) =>
+  isPackageFile(path) && !TEST.test(path) && !MOCK.test(path) && !TEST_PACKAGE.test(path)
 
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 

@@ -32,9 +32,9 @@ const MOUNTED_FUNCTION = new RegExp(
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))`, 'g')
-// `api`, `s.router.Group("/orders", auth)`, `orders.Handle`
+// `api`, `s.router.Group("/orders", auth)`, `r.PathPrefix("/orders").Subrouter()`, `orders.Handle`
 const GIVEN = new RegExp(
-  String.raw`^(?:\w+\.)*?(\w+)(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.(?:Handle|HandleFunc|Add))?$`,
+  String.raw`^(?:\w+\.)*?(\w+)(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.Subrouter\(\))?(?:\.(?:Handle|HandleFunc|Add))?$`,
 )
 const NO_FUNCTION = /^(?:func|if|for|switch|return|make|len|append|new|go|defer|panic|print|println)$/
 

@@ -59,6 +59,11 @@ func main() {
 	r.Get("/after", h.After)
 	registerOrders(api,
 		db)
+	registerItems(handler, v2.PathPrefix("/items").Subrouter())
+}
+
+func registerItems(handler *Handler, r *mux.Router) {
+	r.HandleFunc("/all", h.Items).Methods("HEAD", "GET")
 }
 
 func registerOrders(r chi.Router) {
@@ -69,9 +74,11 @@ func registerOrders(r chi.Router) {
     'GET /api/admin/users h.Users',
     'ALL /v2/health h.Health',
     'POST /v2/orders h.List',
+    'PUT /v2/orders h.List',
     'GET /shops/short h.Short',
     'GET /shops/:id h.Shop',
     'GET /after h.After',
+    'GET /v2/items/all h.Items',
     'POST /api/refund h.Refund',
   ])
 })
@@ -183,6 +190,20 @@ var requests = []request{{"GET", "/orders", nil}}
   expect(routes(text)).toEqual(['GET /api/orders/:id h.Show', 'POST /api/orders h.Create'])
 })
 
+test('reads operations that name their method and path', () => {
+  const text = `
+func register(api huma.API) {
+	huma.Register(api, huma.Operation{
+		OperationID: "list",
+		Path:        "/orders/{id}",
+		Method:      http.MethodGet,
+	}, h.List)
+	huma.Register(api, withScope(huma.Operation{Method: "POST", Path: "/orders"}, write), func(ctx context.Context) {})
+}
+`
+  expect(routes(text)).toEqual(['GET /orders/:id h.List', 'POST /orders -'])
+})
+
 test('finds the end of a registration, and reads a changed line without its imports', () => {
   const text = `${GATE}r.Get("/a", func(w http.ResponseWriter) {\n\tw.Write("}")\n})\nr.Get("/b", h.B)\n`
   expect(goRoutes.entries?.(text, 'a.go').map(({ line, end }) => [line, end])).toEqual([
@@ -199,6 +220,10 @@ test.each([
   ['api := r.Group("/api/{shop}")', [{ prefix: '/api/:shop' }]],
   ['r.Route("/orders", func(r chi.Router) {', [{ prefix: '/orders' }]],
   ['register(r.Group("/"))', []],
+  [
+    'type Server struct {\n\torders *orders.Handler\n}\nhttp.StripPrefix("/api", s.orders).ServeHTTP(w, r)',
+    [{ prefix: '/api', name: 'orders.Handler' }],
+  ],
   [
     'func (a *API) Route(r server.Router) {\n\tgroup := r.AttachGroup("/api")\n\ta.orders.Route(group.Handle)\n\ta.shops.Route(r)\n}',
     [

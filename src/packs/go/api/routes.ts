@@ -2,9 +2,10 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { chi, echo, fiber, gin, gorilla, nethttp } from '../examples/api.ts'
 import { handlerRef } from '../handler-ref.ts'
+import { TEST_PACKAGE } from '../packages.ts'
 import { eachPath, linesOf, METHOD, VERB } from './paths.ts'
 import { bare, CHAIN, count, type Routers, routersOf, takesRouter, withoutComment } from './routers.ts'
-import { combinedRoutes, tableRows } from './tables.ts'
+import { combinedRoutes, operations, tableRows } from './tables.ts'
 
 const LIBRARIES = {
   'github.com/go-chi/chi': ['chi', 'framework'],
@@ -16,9 +17,10 @@ const LIBRARIES = {
   'github.com/go-playground/validator': ['validator', 'validation'],
   'github.com/grpc-ecosystem/grpc-gateway': ['gRPC-Gateway', 'api'],
   'google.golang.org/grpc': ['gRPC', 'api'],
+  'github.com/danielgtaylor/huma': ['Huma', 'framework'],
 } as const
 
-const ROUTER_MODULE = String.raw`github\.com/(?:go-chi/chi|gin-gonic/gin|labstack/echo|gofiber/fiber|gorilla/mux|julienschmidt/httprouter)`
+const ROUTER_MODULE = String.raw`github\.com/(?:go-chi/chi|gin-gonic/gin|labstack/echo|gofiber/fiber|gorilla/mux|julienschmidt/httprouter|danielgtaylor/huma)`
 const ROUTERS = new RegExp(
   String.raw`"(?:net/http|${ROUTER_MODULE}|github\.com/(?:beego/beego|astaxie/beego|go-martini/martini))`,
 )
@@ -70,7 +72,7 @@ function registration(
 // The host before the path.
 const HOST = /^[^/|⟨]+(?=\/)/
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
-const CHAINED_METHODS = /\.\s*Methods\(\s*(?:"([A-Z]+)"|http\.Method(\w+))/
+const CHAINED_METHODS = /\.\s*Methods\(([^()]*)\)/
 
 const GROUPS_IN_PLACE = /=\s*[\w.]+(?:\.\w+\([^()]*\))*\.(?:Group|PathPrefix)\(\s*"([^"]*)"/g
 const CLOSURES_IN_PLACE = /\.Route\(\s*"([^"]*)"\s*,\s*func\s*\(/g
@@ -98,34 +100,37 @@ function routesIn(text: string): EntryDefinition[] {
   const open = openAfter(lines)
   const routers = routersOf(lines)
   const routes = [
-    ...lines.flatMap((_, index) => routeAt(lines, index, routers) ?? []),
-    ...[...tableRows(lines, routers), ...combinedRoutes(lines, routers)].map(({ route, rest }) => {
-      const handler = handlerOf(rest)
-      return { ...route, field: params(route.field), ...(handler && { handler }) }
-    }),
+    ...lines.flatMap((_, index) => routesAt(lines, index, routers)),
+    ...[...tableRows(lines, routers), ...combinedRoutes(lines, routers), ...operations(lines, routers)].map(
+      ({ route, rest }) => {
+        const handler = handlerOf(rest)
+        return { ...route, field: params(route.field), ...(handler && { handler }) }
+      },
+    ),
   ]
   return routes.flatMap((route) =>
     eachPath(route.field).map((field) => ({ ...route, field, end: statementEnd(open, route.line - 1) })),
   )
 }
 
-function routeAt(lines: readonly string[], index: number, routers: Routers): EntryDefinition | undefined {
+function routesAt(lines: readonly string[], index: number, routers: Routers): EntryDefinition[] {
   const found = registration(chainAt(lines, index))
-  if (!found) return undefined
+  if (!found) return []
   const { router, chain, method, path: pattern, rest } = found
   const [, ownMethod = method, path = pattern] = METHOD_IN_PATTERN.exec(pattern) ?? []
   const whole = restOfCall(lines, index, rest)
-  if (NO_HANDLER.test(lastArgument(whole))) return undefined
+  if (NO_HANDLER.test(lastArgument(whole))) return []
   const handler = handlerOf(whole)
   const { prefix, on } = routers.at(index, router, chain)
-  return {
+  const methods = ANY_METHOD.test(ownMethod) ? chainedMethods(lines, index) : [ownMethod.toUpperCase()]
+  return methods.map((root) => ({
     api: 'http',
-    root: ANY_METHOD.test(ownMethod) ? (chainedMethod(lines, index) ?? 'ALL') : ownMethod.toUpperCase(),
+    root,
     field: params(joinPath(prefix, method.startsWith('Handle') ? path.replace(HOST, '') : path)),
     line: index + 1,
     ...(handler && { handler }),
     ...(on && { on }),
-  }
+  }))
 }
 
 /** Joins lines if one ends after a dot, or before the path of a call. */
@@ -147,12 +152,17 @@ function restOfCall(lines: readonly string[], index: number, rest: string): stri
 }
 
 /** Checks this line and the next two, unless they belong to another route. */
-function chainedMethod(lines: readonly string[], index: number): string | undefined {
+function chainedMethods(lines: readonly string[], index: number): string[] {
   const below = lines.slice(index + 1, index + 3)
   const next = below.findIndex((line) => registration(withoutComment(line)))
   const own = [lines[index], ...(next === -1 ? below : below.slice(0, next))]
-  const [, method, constant] = CHAINED_METHODS.exec(own.join('\n')) ?? []
-  return method ?? constant?.toUpperCase()
+  const [, list = ''] = CHAINED_METHODS.exec(own.join('\n')) ?? []
+  const methods = Array.from(list.matchAll(/"([A-Z]+)"|http\.Method(\w+)/g), ([, method, constant = '']) =>
+    (method ?? constant).toUpperCase(),
+  )
+  // Handlers of other methods answer these, too.
+  const main = methods.filter((method) => method !== 'HEAD' && method !== 'OPTIONS')
+  return main.length > 0 ? main : methods.length > 0 ? methods : ['ALL']
 }
 
 function handlerOf(rest: string): string | undefined {
@@ -191,12 +201,24 @@ function statementEnd(open: readonly number[], start: number): number {
   return Math.min(end + 2, open.length + 1)
 }
 
+// `http.StripPrefix("/api", s.orders).ServeHTTP(w, r)`
+const STRIPPED = /\bhttp\.StripPrefix\(\s*"([^"]+)"\s*,\s*(?:\w+\.)*(\w+)\s*\)\.ServeHTTP\(/g
+
+/** Returns the mounts of handlers whose types are declared in the text: `orders *orders.Handler`. */
+function forwarded(text: string): MountPrefix[] {
+  return [...text.matchAll(STRIPPED)].flatMap(([, prefix = '', handler = '']) => {
+    const [, name] = new RegExp(`\\b${handler}\\s+\\*?((?:\\w+\\.)?[A-Z]\\w*)`).exec(text) ?? []
+    return name && name !== 'http.Handler' ? [{ prefix, name }] : []
+  })
+}
+
 function mounts(text: string): MountPrefix[] {
   const { calls } = routersOf(linesOf(text))
   const found: MountPrefix[] = [
     ...calls.filter(({ mounted }) => mounted),
     ...calls.filter(({ mounted, prefix, on }) => !mounted && (on || prefix !== '/')),
   ].map(({ fn, prefix, on, held }) => ({ prefix, name: fn, ...(held && { member: fn }), ...(on && { on }) }))
+  found.push(...forwarded(text))
   found.push(...Array.from(text.matchAll(GROUPS_IN_PLACE), ([, prefix = '']) => ({ prefix })))
   found.push(...Array.from(text.matchAll(CLOSURES_IN_PLACE), ([, prefix = '']) => ({ prefix })))
   return found.map((mount) => ({ ...mount, prefix: params(eachPath(mount.prefix)[0] ?? '') }))
@@ -213,6 +235,7 @@ export const goRoutes: Pack = {
   id: 'go/api/routes',
   name: 'Go HTTP routers',
   libraries: LIBRARIES,
+  layers: [{ layer: 'test', match: TEST_PACKAGE }],
   roles: [
     {
       layer: 'entry',
@@ -226,9 +249,10 @@ export const goRoutes: Pack = {
   entriesEre: [
     `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path|Methods|Combo)\\([[:space:]]*"`,
     `\\((http\\.Method|"(${METHOD})",)`,
+    'huma\\.Register\\(',
   ].join('|'),
   mounts: {
-    ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group',
+    ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group|http\\.StripPrefix\\(',
     find: mounts,
   },
   example: { api: [nethttp, chi, gin, echo, fiber, gorilla] },

@@ -80,3 +80,26 @@ export function combinedRoutes(lines: readonly string[], routers: Routers): Row[
     return rows
   })
 }
+
+// `huma.Register(api, huma.Operation{Method: http.MethodGet, Path: "/orders"}, h.List)`; a call may add to the operation.
+const OPERATION = /\bhuma\.Register\(\s*(?:\w+\.)*(\w+)\s*,(?=[^;]{0,80}?\bhuma\.Operation\{)/g
+const LONGEST_OPERATION = 2000
+const OPERATION_METHOD = new RegExp(String.raw`\bMethod:\s*(?:"|http\.Method)(${METHOD}|${VERB})`)
+
+/** Returns the routes of operations, which name their method and path. */
+export function operations(lines: readonly string[], routers: Routers): Row[] {
+  const text = lines.join('\n')
+  const lineOf = lineCounter(text)
+  return [...text.matchAll(OPERATION)].flatMap(({ 0: start, 1: api = '', index }) => {
+    const rest = text.slice(index + start.length, index + LONGEST_OPERATION).split('huma.Register(', 1)[0] ?? ''
+    const [, method] = OPERATION_METHOD.exec(rest) ?? []
+    const [, path] = /\bPath:\s*"(\/[^"]*)"/.exec(rest) ?? []
+    if (!method || !path) return []
+    const line = lineOf(index)
+    const { prefix, on } = routers.at(line - 1, api)
+    return {
+      route: { api: 'http', root: method.toUpperCase(), field: joinPath(prefix, path), line, ...(on && { on }) },
+      rest,
+    }
+  })
+}
