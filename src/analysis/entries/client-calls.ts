@@ -56,6 +56,7 @@ export function clientCalls(run: Run): ClientCalls {
     // Lazy, because most files only need to be searched for names.
     const [bareLines, bodies] = [once(() => bare.split('\n')), once(() => bodiesOf(lines, functionsAt(run, path)))]
     return {
+      source: lines,
       bare,
       get lines() {
         return bareLines()
@@ -70,7 +71,7 @@ export function clientCalls(run: Run): ClientCalls {
     const code = codeAt(path)
     const { lines, bodies } = code
     const [outer, ...others] = bodies.filter((body) => body.line <= line && line < body.end)
-    if (!outer) return []
+    if (!outer || sendsAnything(code.source.slice(outer.line - 1, outer.end - 1))) return []
     const inner = others.at(-1)
     const owner = ownersIn(code).findLast((each) => each.line < outer.line && outer.line < each.end)
     const whole = { name: outer.name, ...(owner && { owner: owner.name }) }
@@ -165,6 +166,22 @@ export function clientCalls(run: Run): ClientCalls {
     }
 
   return { functionsAround, callsOf }
+}
+
+// `fetch(url, options)`, "axios(`${BASE}${path}`)"
+const SENDS =
+  /\b(?:fetch|axios|request)\w*(?:\.\w+)?(?:<[^()\n]*>)?\(\s*(?:([\w$]+)\s*[,)]|`(?:\$\{[^{}`]*\}|\/)*\$\{([\w$]+)\}`)/
+const MOST_PARAMETER_LINES = 8
+
+/**
+ * Whether a function requests any address that it gets. Another request in it, for example to renew a token, isn't the
+ * purpose of its callers.
+ */
+function sendsAnything(lines: readonly string[]): boolean {
+  const [, plain, last = plain] = SENDS.exec(lines.join('\n')) ?? []
+  return (
+    !!last && new RegExp(`[(,]\\s*${quoted(last)}\\s*[?:,)=]`).test(lines.slice(0, MOST_PARAMETER_LINES).join('\n'))
+  )
 }
 
 // `<login-form>` doesn't call `login`, and `login: …` declares it.
