@@ -201,17 +201,23 @@ test('recognizes folders and barrel files that the repository has many of', () =
   const judged = (...features: string[]) => {
     const files = features.flatMap((name) => [`src/${name}/index.ts`, `src/${name}/types/${name}.ts`])
     const repo = scratchRepo(Object.fromEntries(['src/returns/page.ts', ...files].map((path) => [path, ''])))
-    writeFiles(repo, { 'src/returns/index.ts': "export * from './page'\n", 'src/returns/types/item.ts': '' })
+    writeFiles(repo, {
+      'src/returns/index.ts': "export * from './page'\n",
+      'src/returns/types/item.ts': '',
+      'src/shops/dtos/shop.ts': '',
+    })
     return analyze(repo).patterns.map(({ verdict, note }) => `${verdict}: ${note}`)
   }
   const barrel = 'src/returns/index.ts only re-exports other files (a barrel file).'
   expect(judged('orders', 'carts', 'stock')).toEqual([
     `follows: ${barrel}`,
     'follows: New folder, like 3 others named types/.',
+    'follows: New folder next to 4 existing ones in src/.',
   ])
   expect(judged('orders')).toEqual([
     `new: ${barrel}`,
     'new: New directory src/returns/types/ (no existing files there).',
+    'follows: New folder next to 2 existing ones in src/.',
   ])
   const elsewhere = Array.from({ length: 10 }, (_, at) => `features/${at}`)
   expect(judged(...elsewhere)[0]).toBe(`follows: ${barrel}`)

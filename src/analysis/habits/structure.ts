@@ -48,7 +48,7 @@ export function checkStructure(files: readonly ChangedFile[], baseFiles: readonl
   return [
     ...added.flatMap((file) => barrel(file, names, folders)),
     ...added.flatMap(({ path }) =>
-      names.has(dirname(path)) ? naming(path, habits.get(dirname(path)), paths) : newFolder(path, folders),
+      names.has(dirname(path)) ? naming(path, habits.get(dirname(path)), paths) : newFolder(path, names, folders),
     ),
   ]
 }
@@ -81,10 +81,16 @@ function barrel(
   ]
 }
 
-function newFolder(path: string, folders: ReadonlyMap<string, ReadonlySet<string>>): UntitledFinding[] {
+function newFolder(
+  path: string,
+  names: ReadonlyMap<string, readonly string[]>,
+  folders: ReadonlyMap<string, ReadonlySet<string>>,
+): UntitledFinding[] {
   const folder = dirname(path)
-  const parent = dirname(folder)
   if (folder === '.') return []
+  // A folder in a new one is as usual as that one.
+  let parent = dirname(folder)
+  while (parent !== '.' && !names.has(parent) && !folders.has(parent)) parent = dirname(parent)
   // Top-level folders have little in common, so a new one doesn't follow a habit.
   const beside = parent === '.' ? 0 : [...(folders.get(parent) ?? [])].filter((name) => !name.includes('.')).length
   const name = basename(folder)
