@@ -31,6 +31,7 @@ test.each([
   ['app/order-actions.tsx', "'use server'\n\nexport async function place() {}", 'entry'],
   ['src/order.js', 'exports.list = async (req, res) => {\n  res.json([])\n}', 'entry'],
   ['src/auth/index.js', "const auth = module.exports = Router()\nauth.get('/login', login)", 'entry'],
+  ['src/log.ts', 'export const props = (req, res) => ({ user: req.user, time: res?.time })', 'other'],
   ['src/session.ts', 'export const getSession = (req, res) => {\n  return read(req, res, KEY)\n}', 'other'],
   ['cmd/orders.go', 'import "database/sql"\n\nfunc (a *App) List(c echo.Context) error {\n}\n', 'entry'],
   ['shop/__init__.py', 'from flask import Flask\n\napp = Flask(__name__)\n', 'entry'],

@@ -5,6 +5,7 @@ test('joins the parts of a path', () => {
   expect(joinPath('/api/', '/orders/$' + '{ orderId }')).toBe('/api/orders/:orderId')
   expect(joinPath('/files/$' + '{a.b}')).toBe('/files/*')
   expect(joinPath('/orders{/:id}/lines/:line{[0-9]+}')).toBe('/orders/:id?/lines/:line')
+  expect(joinPath('/files/*path', 'by/:name(*)')).toBe('/files/*/by/*')
   expect(joinPath('', '')).toBe('/')
 })
 

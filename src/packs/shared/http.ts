@@ -7,6 +7,8 @@ import { methodCalls, routerNames } from './method-calls.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
+// `/files/:path(*)`, `/files/*path`
+const WILDCARD = /:\w+\(\.?\*\)|(?<=\/)\*\w+/g
 // `/orders/:id(\\d+)`, `/files/:path{.+}`
 const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)|\{(?!\/)[^{}]*\})/g
 
@@ -16,6 +18,7 @@ export function joinPath(...parts: readonly string[]): string {
     part
       .replace(/\$\{\s*(\w+)\s*\}/g, ':$1')
       .replace(/\$\{[^}]*\}/g, '*')
+      .replace(WILDCARD, '*')
       .replace(PATTERN, '$1')
       .replace(/\{\/?\*\w+\}/g, '*')
       .replace(/\{(\/:\w+)\}/g, '$1?')

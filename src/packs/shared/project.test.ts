@@ -8,6 +8,7 @@ test.each([
   ['orders/e2e_test_cart.py', 'test'],
   ['orders/tests.py', 'test'],
   ['cypress/e2e/login.cy.ts', 'test'],
+  ['src/orders/orders.e2e.ts', 'test'],
   ['prisma/seed/orders.ts', 'test'],
   ['src/test-utils/server.ts', 'test'],
   ['src/orders/place.servertest.ts', 'test'],

@@ -11,7 +11,7 @@ import { prefixIn, requiredIn } from './routers.ts'
 const TAKES_REQUEST =
   /\(\s*_?req(?:uest)?\b(?:\s*:[^,()]+)?,\s*_?res(?:ponse)?\b(?:\s*:[^,()]+)?(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)/
 // `res.json(orders)`, `send(res, orders)`, `next()`. Helpers only pass both on: `getSession(req, res)`.
-const ANSWERS = /\bres(?:ponse)?\s*[?!]?\.\s*\w|\(\s*res(?:ponse)?\s*[,)]|\bnext\(/
+const ANSWERS = /\bres(?:ponse)?\s*[?!]?\.\s*\w+\s*(?:\(|=(?!=))|\(\s*res(?:ponse)?\s*[,)]|\bnext\(/
 const HANDLES = new RegExp(
   String.raw`${TAKES_REQUEST.source}(?=[\s\S]{0,3000}?(?:${ANSWERS.source}))|\bctx\.(?:body|status)\s*=[^=]`,
 )
