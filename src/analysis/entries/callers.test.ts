@@ -129,3 +129,35 @@ test("doesn't take a value for a call of the function with its name", () => {
     'file:pages/install.vue',
   ])
 })
+
+test('links a route to the screens that use its mutation, not to all that call the hook around it', () => {
+  const route = (limit: number) => ({ 'src/routes.js': `router.post('/api/login', (req) => login(req, ${limit}))\n` })
+  const screen = (member: string) =>
+    `import { useAuth } from './useAuth'\nexport function Screen() {\n  const { ${member} } = useAuth()\n  return <a onClick={${member}} />\n}\n`
+  const repo = scratchRepo({
+    ...route(1),
+    'web/useAuth.ts': `export const useAuth = () => {
+  const login = async (data) => {
+    await fetch('/api/login', { method: 'POST', body: data })
+  }
+  const signIn = useMutation({
+    mutationFn: login,
+  })
+  const { mutate: renew } = useMutation({
+    mutationFn: (data) => fetch('/api/login', { method: 'POST', body: data }),
+  })
+  return { signIn, renew, user }
+}
+`,
+    'web/Login.tsx': screen('signIn'),
+    'web/Renew.tsx': screen('renew'),
+    'web/Profile.tsx': screen('user'),
+  })
+  writeFiles(repo, route(2))
+  const { edges } = analyze(repo, { atlas: null })
+  expect(edges.flatMap(({ from, to }) => (to === 'op:POST /api/login' ? from : [])).sort()).toEqual([
+    'file:web/Login.tsx',
+    'file:web/Renew.tsx',
+    'file:web/useAuth.ts',
+  ])
+})

@@ -8,7 +8,7 @@ import { roleOf } from '../reading/roles.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { wordsAmong } from '../reading/words.ts'
-import { bodiesOf } from '../text/bodies.ts'
+import { type Body, bodiesOf } from '../text/bodies.ts'
 import { isScript, READER_GLOBS } from '../text/source-files.ts'
 
 export const SCREEN_GLOBS = [...READER_GLOBS, '*.vue', '*.svelte']
@@ -72,16 +72,21 @@ export function clientCalls(run: Run): ClientCalls {
     const { lines, bodies } = code
     const [outer, ...others] = bodies.filter((body) => body.line <= line && line < body.end)
     if (!outer || sendsAnything(code.source.slice(outer.line - 1, outer.end - 1))) return []
-    const inner = others.at(-1)
     const owner = ownersIn(code).findLast((each) => each.line < outer.line && outer.line < each.end)
     const whole = { name: outer.name, ...(owner && { owner: owner.name }) }
+    const mutations = mutationsIn(code).filter((each) => outer.line < each.line && each.line < outer.end)
+    const inner = mutations.find((each) => each.line <= line && line < each.end) ?? others.at(-1)
     if (!inner) return [whole]
     // `useOrders` may return its function `remove`, alone or in an object, or call it.
     const rest = [...lines.slice(outer.line, inner.line - 1), ...lines.slice(inner.end - 1, outer.end - 1)].join('\n')
-    const uses = rest.match(new RegExp(`(?<![\\w$])${quoted(inner.name)}(?![\\w$])\\(?`, 'g')) ?? []
+    const call = String.raw`(?:(?:\.mutate(?:Async)?)?\()?`
+    const uses = rest.match(new RegExp(`(?<![\\w$])${quoted(inner.name)}(?![\\w$])${call}`, 'g')) ?? []
     const isCalled = uses.some((use) => use.endsWith('(')) && !STORE.test(lines[outer.line - 1] ?? '')
     const isGiven = uses.length === 0 || uses.some((use) => !use.endsWith('('))
-    return [...(isGiven ? [{ name: inner.name, owner: outer.name }] : []), ...(isCalled ? [whole] : [])]
+    // `useMutation({ mutationFn: remove })`
+    const through = mutations.filter((each) => each !== inner && bodyOf(lines, each).includes(inner.name))
+    const given = isGiven ? [inner, ...through] : []
+    return [...given.map(({ name }) => ({ name, owner: outer.name })), ...(isCalled ? [whole] : [])]
   }
 
   function callsOf(functions: readonly ClientFunction[]): ClientCall[] {
@@ -198,6 +203,8 @@ function positionsOf(name: string, text: string): number[] {
   return found
 }
 
+const bodyOf = (lines: readonly string[], { line, end }: Body): string => lines.slice(line - 1, end - 1).join('\n')
+
 const CHAIN = /(?:[\w$]+(?:\([^()]*\))?\s*[?!]?\.\s*)+$/
 const LONGEST_CHAIN = 200
 
@@ -232,6 +239,21 @@ const holders = oncePer(({ bare }: { bare: string }) =>
 
 const OWNER =
   /\bclass\s+([\w$]+)|(?:const|let|var)\s+([\w$]+)\s*(?::[^=\n]*)?=\s*(?:[\w$.]+(?:<[^()\n]*>)?\([^()]*)?\{\s*$/
+
+// `const removal = useMutation(…)`, `const [remove] = useMutation(…)`, `const { mutate: remove } = useMutation(…)`
+const MUTATION =
+  /^\s+const\s+(?:\[\s*)?(?:\{.*\bmutate(?:Async)?\s*:\s*)?([\w$]+)[^=]*=\s*(?:[\w$]+\.)*use\w*Mutation\b/
+
+/** Returns the variables that send a request only when they are used, unlike the other calls in a hook. */
+const mutationsIn = oncePer(({ lines }: { lines: readonly string[] }) =>
+  bodiesOf(
+    lines,
+    lines.flatMap((text, at) => {
+      const name = MUTATION.exec(text)?.[1]
+      return name ? [{ name, line: at + 1 }] : []
+    }),
+  ),
+)
 
 /** Returns the classes and objects of a file. */
 const ownersIn = oncePer(({ lines }: { lines: readonly string[] }) =>
