@@ -43,11 +43,6 @@ function effectsOf(files: ChangedFile[], tables: object[] = KNOWN, profile: Prof
   )
 }
 
-test('finds no effect in lines that were only indented', () => {
-  const lines = ['-os.remove(path)', '-os.mkdir(other)', 'if path:', '  os.remove(path)', '  os.mkdir(path)']
-  expect(effectsOf([changed('jobs.py', lines)])).toEqual(['2 - MKDIR file:filesystem', '3 + MKDIR file:filesystem'])
-})
-
 test('ignores a statement that was commented out', () => {
   const file = changed('src/orders.ts', [
     '  // await db.orderItem.create({',

@@ -50,17 +50,25 @@ const DEFAULT = /=[^,()=>]*(?=[,)])/g
 const doesTheSame = ({ before, after }: Edit): boolean =>
   before === after || (DECLARES.test(after) && before === after.replace(DEFAULT, ''))
 
-/** Returns the lines whose indentation or line ending changed, with their replacements. */
-function indentedLines({ lines }: Edit): DiffLine[] {
+// `def place(order) -> Order:`, `function place(order): Order {`, `(order): Order => {`
+const RETURN_TYPE = /\)\s*(?:->[^:]+(?=:$)|:[^=;(){}]+?(?=\s*(?:\{|=>\s*[{(]?)$))/
+// FastAPI and Litestar convert the result to this type.
+const CONVERTS = /^[ \t]*@(?:\w+\.)?(?:get|post|put|patch|delete|api_route)\(/m
+
+/** Returns the lines that only have another indentation, line ending or return type, with their replacements. */
+function similarLines({ lines }: Edit, hasTypes: boolean): DiffLine[] {
   const [was, is] = (['-', '+'] as const).map((side) => lines.filter(({ t }) => t === side)) as [DiffLine[], DiffLine[]]
-  const textOf = ({ text }: DiffLine) => text.trim()
+  const textOf = ({ text }: DiffLine) => (hasTypes ? text.trim().replace(RETURN_TYPE, ')') : text.trim())
   return [...pairLines(was.map(textOf), is.map(textOf))].flatMap((now, at) => (now < 0 ? [] : [was[at]!, is[now]!]))
 }
 
 /** Returns the diff of a file with the given text, with reformatted code and edited docstrings as unchanged lines. */
 export function withoutForm(path: string, text: string, hunks: readonly DiffHunk[]): DiffHunk[] {
+  const hasTypes = /\.(?:py|[cm]?tsx?|vue|svelte)$/.test(path) && !CONVERTS.test(text)
   return withoutDocstrings(path, text, hunks).map((hunk) => {
-    const same = new Set(editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : indentedLines(edit))))
+    const same = new Set(
+      editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : similarLines(edit, hasTypes))),
+    )
     if (same.size === 0) return hunk
     const lines = hunk.lines.flatMap((line): DiffLine[] => {
       if (!same.has(line)) return [line]

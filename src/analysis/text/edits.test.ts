@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { hunk } from '../../../test/support/page/sample-change.ts'
+import { withoutForm } from './edits.ts'
+
+test.each([
+  ['a.py', ['-save(a)', '-send(a)', '+if a:', '+  save(a)', '+  send(b)'], ['-send(a)', '+if a:', '+  send(b)']],
+  ['a.py', ['-save(a)\r', '-send(a)\r', '+save(a)', '+send(b)'], ['-send(a)\r', '+send(b)']],
+  ['a.py', ['-def place(a):', '+def place(a) -> Order:'], []],
+  [
+    'a.py',
+    [' @app.get("/a")', '-def place(a):', '+def place(a) -> Order:'],
+    ['-def place(a):', '+def place(a) -> Order:'],
+  ],
+  [
+    'a.ts',
+    ['-const place = (a) => {', '+const place = (a): Order => {', '-save(a)', '+save(b)'],
+    ['-save(a)', '+save(b)'],
+  ],
+])('ignores changes in %s that have no effect: %j', (path, lines, left) => {
+  const text = lines.flatMap((line) => (line.startsWith('-') ? [] : line.slice(1))).join('\n')
+  const [{ lines: found } = { lines: [] }] = withoutForm(path, text, [hunk(1, 1, lines.join('\n'))])
+  expect(found.flatMap(({ t, text }) => (t === ' ' ? [] : t + text))).toEqual(left)
+})
