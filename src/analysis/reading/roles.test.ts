@@ -51,7 +51,9 @@ test.each([
   ['services/billing/src/tax.ts', CODE, 'other'],
   ['src/usecases/place-order/place-order.command.ts', 'export class PlaceOrder {\n  id: string\n}\n', 'other'],
   ['src/usecases/place-order/place-order.ts', 'export class PlaceOrder {\n  execute() {\n  }\n}\n', 'service'],
+  ['src/client/http.ts', 'export function GET(url: string) {}', 'other'],
   // Vague names need an import.
+  ['sync/orders_to_repo.py', 'from django.db.models import Q\n\ndef place():\n', 'other'],
   ['src/db/client.ts', CLIENT, 'data'],
   ['src/models/order.ts', 'export class Order {}', 'other'],
   ['src/routes/orders.ts', `import { wrap } from 'express'\n${CODE}`, 'entry'],

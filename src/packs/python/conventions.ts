@@ -20,7 +20,12 @@ const concerns: Concern[] = [
       },
       { id: 'httpx', label: 'HTTPX', kw: ['httpx'], ere: '\\bhttpx\\.' },
       { id: 'aiohttp', label: 'aiohttp', kw: ['aiohttp'], ere: '\\baiohttp\\.' },
-      { id: 'urllib', label: 'urllib', kw: ['urllib'], ere: '\\burlopen\\(|\\burllib3\\.' },
+      {
+        id: 'urllib',
+        label: 'urllib',
+        kw: ['urllib'],
+        ere: '\\burlopen\\(|\\burllib3\\.(PoolManager|ProxyManager|request)\\(',
+      },
       { id: 'tornado', label: "Tornado's client", kw: ['asynchttpclient'], ere: '\\bAsyncHTTPClient\\(' },
     ],
   },

@@ -63,10 +63,14 @@ function layerOfWord(name: string): NamedLayer | undefined {
   return (found === undefined ? known.keep(name, findLayer(name) ?? null, 0) : found) ?? undefined
 }
 
+// `orders_to_repo` aren't a repository.
+const FOR_ANOTHER = /[^a-z](?:from|to|into|of|for|with|by)[^a-z]+[a-z]+$/
+
 function findLayer(name: string): NamedLayer | undefined {
   const words = name
     .replace(/([a-z])([A-Z])/g, '$1-$2')
     .toLowerCase()
+    .replace(FOR_ANOTHER, '')
     .replace(/ies$/, 'y')
     .replace(/s$/, '')
   return LAYERS.find(([names]) => names.test(words))?.[1]

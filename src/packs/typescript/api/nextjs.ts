@@ -6,7 +6,8 @@ import { handlers } from './exported.ts'
 
 const REGISTERS = new RegExp(
   [
-    'export\\s+(?:async\\s+)?function\\s+(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)\\b',
+    // An API client may have functions of these names, too, but they get an address.
+    'export\\s+(?:async\\s+)?function\\s+(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)\\b(?!(?:<[^()]*>)?\\(\\s*(?:ur[il]|path|\\w+\\s*:\\s*string)\\b)',
     'export\\s+const\\s+(?:GET|POST|PUT|PATCH|DELETE)\\s*[:=]',
     `^[ \\t]*['"]use server['"]`,
   ].join('|'),
