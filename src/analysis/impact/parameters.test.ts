@@ -23,11 +23,12 @@ test.each<[before: string, after: string, call: string, isSo: boolean]>([
   ['(node: React.ReactNode)', '(node: ReactNode)', 'pay(node)', false],
   ['(status: string)', '(status: OrderStatus)', 'pay(status)', false],
   ['(id: string)', '(id: string, note?: string, silent = false, ...more: Row[])', 'pay(id)', false],
-  // A new parameter with a meaningful default may change the result for callers that don't pass it.
-  ['(total: number)', '(total: number, credit = 0)', 'pay(total)', true],
-  ['(total: number)', '(total: number, credit = 0)', 'pay(total, 5)', false],
-  ['(total: number)', '(total: number, credit = 0)', 'pay(...totals)', false],
-  ['(total: number)', '(total: number, credit = 0)', 'totals.map(pay)', false],
+  ['(total: number)', '(total: number, digits = 2, unit = "EUR")', 'pay(total)', false],
+  // A computed default may change the result for callers that don't pass it.
+  ['(total: number)', '(total: number, credit = creditOf(user))', 'pay(total)', true],
+  ['(total: number)', '(total: number, credit = creditOf(user))', 'pay(total, 5)', false],
+  ['(total: number)', '(total: number, credit = creditOf(user))', 'pay(...totals)', false],
+  ['(total: number)', '(total: number, credit = creditOf(user))', 'totals.map(pay)', false],
   ['(id: string)', '(id: string, more?: Pick<Order, "note">)', 'pay(id)', false],
   ['(id: string, of: Map<string, Row>)', '(id: string)', 'pay(id)', false],
   ['(id: string, note?: string)', '(id: string)', 'pay(id)', false],
@@ -53,8 +54,8 @@ test.each<[before: string, after: string, call: string, isSo: boolean]>([
 
 test.each<[LanguageId, before: string, after: string, call: string, isSo: boolean]>([
   ['python', '(self, id)', '(self, id, note=None, check=True)', 'pay(id)', false],
-  ['python', '(self, id)', '(self, id, size=1)', 'pay(id)', true],
-  ['python', '(self, id)', '(self, id, size=1)', 'pay(id, size=size)', false],
+  ['python', '(self, id)', '(self, id, size=page_size())', 'pay(id)', true],
+  ['python', '(self, id)', '(self, id, size=page_size())', 'pay(id, size=size)', false],
   ['python', '(self, id=None)', '(self, id=0)', 'pay()', false],
   ['python', '(self, id)', '(self, key)', 'pay(id)', false],
   ['python', '(self, id)', '(self, key)', 'pay(id=id)', true],

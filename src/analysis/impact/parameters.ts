@@ -43,8 +43,8 @@ interface Fields {
 }
 
 /**
- * Returns what is no longer compatible with a function's callers. A new parameter counts even if it has a default:
- * existing callers don't pass it, so they should be checked. Only options and switches are harmless.
+ * Returns what is no longer compatible with a function's callers. A new parameter counts even if its default is computed:
+ * existing callers don't pass it, so they should be checked. Options and fixed values are harmless.
  */
 export function incompatibilities(
   before: ParameterList,
@@ -129,8 +129,9 @@ const NAME = /^(?:(?:public|private|protected|readonly|override)\s+)*(?:\.\.\.|\
 // `?: string = 'open'`, after the name or the destructured object
 const KIND = /^\s*(\?)?\s*(?::\s*((?:[^=]|=>)*?))?\s*(=(?![=>])[\s\S]*)?$/
 
-// Defaults that keep the behavior for existing callers: empty values and switches.
-const AS_BEFORE = /^=\s*(?:null|undefined|None|false|true|''|""|\[\]|\{\}|\(\)|new (?:Set|Map)(?:<[^()]*>)?\(\))\s*$/i
+// Fixed values as defaults usually keep the behavior for existing callers: `digits = 2`, but not `at = new Date()`.
+const AS_BEFORE =
+  /^=\s*(?:null|undefined|None|false|true|-?[\d._]+|'[^']*'|"[^"]*"|\[\]|\{\}|\(\)|new (?:Set|Map)(?:<[^()]*>)?\(\))\s*$/i
 
 /** Returns the positional parameters, and those that can only be passed by name. */
 function parametersIn(
