@@ -5,6 +5,7 @@ import type { Atlas } from '../common/records/atlas.ts'
 import { analyze } from '../src/analysis/analyze.ts'
 import { scan } from '../src/analysis/atlas/scan.ts'
 import { readStatus } from '../src/git/changes/status.ts'
+import { indexState } from '../src/git/files/index-listing.ts'
 import { applicationText, filesOf } from './support/applications.ts'
 import { commitAll, runGit, scratchRepo, scratchWorktree, writeFiles } from './support/scratch.ts'
 
@@ -59,7 +60,8 @@ test.each([
       ...(await import('../src/analysis/atlas/scan.ts')),
     }
     // The engine passes the status on, while a fresh analysis reads it.
-    const status = await readStatus(repo)
+    await expect.poll(() => indexState(repo)).toBeDefined()
+    const status = { entries: await readStatus(repo), index: indexState(repo) }
     const same = <T>(of: (engine: Pick<typeof fresh, 'analyze' | 'scan'>) => T): T => {
       const found = of({ analyze: (folder, options) => analyze(folder, { ...options, status }), scan })
       expect(JSON.stringify(found, null, 1), done.join('\n')).toBe(JSON.stringify(of(fresh), null, 1))

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import type { Analysis, AnalysisFile, AnalysisProgress } from '../../common/records/analysis.ts'
 import type { Atlas } from '../../common/records/atlas.ts'
 import type { DiffFile } from '../../common/records/diff.ts'
-import type { StatusEntry } from '../git/changes/status.ts'
+import type { KnownStatus } from '../git/files/index-listing.ts'
 import { repoRoot } from '../git/worktree/repo-root.ts'
 import { scan } from './atlas/scan.ts'
 import { linkFiles } from './calls/links.ts'
@@ -25,8 +25,8 @@ import { summaryOf } from './summary.ts'
 export interface AnalyzeOptions {
   /** A commit or ref. Default: the commit where the branch left the main one. */
   base?: string
-  /** The entries of `git status`, if they have just been read. */
-  status?: readonly StatusEntry[]
+  /** The output of `git status`, if it has just been read. */
+  status?: KnownStatus
   /** Null analyzes without an atlas. By default, the repository is scanned. */
   atlas?: Atlas | null
   onProgress?: (progress: AnalysisProgress) => void

@@ -6,9 +6,9 @@ import type { DiffFile } from '../../../common/records/diff.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { readDiff } from '../../git/changes/diff.ts'
 import { identityOf } from '../../git/changes/known-patches.ts'
-import type { StatusEntry } from '../../git/changes/status.ts'
 import { fitted, ROOM_FOR_FILE, roomOf, textOf } from '../../git/changes/unified-diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
+import type { KnownStatus } from '../../git/files/index-listing.ts'
 import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
 import { listBaseFiles, treeAt } from '../../git/files/tree.ts'
 import { listWorktree, readWorking, workingReader } from '../../git/files/working-files.ts'
@@ -36,7 +36,7 @@ const NOT_REVIEWED = new Set(['test', 'config', 'docs'])
 
 interface ChangeOptions {
   base?: string
-  status?: readonly StatusEntry[]
+  status?: KnownStatus
   atlas: Atlas | null
   onProgress?: (progress: AnalysisProgress) => void
 }

@@ -12,7 +12,7 @@ import {
   writeFiles,
 } from '../../../test/support/scratch.ts'
 import { CACHE_BUDGET, LruCache } from '../../base/lru-cache.ts'
-import { listIndex } from '../files/index-listing.ts'
+import { indexState, listIndex } from '../files/index-listing.ts'
 import type { Change } from './change.ts'
 import { readDiff } from './diff.ts'
 import { identityOf } from './known-patches.ts'
@@ -105,7 +105,7 @@ test('reuses a cached diff only if nothing that affects it has changed', async (
     change()
     const main = idOf(repo, 'main')
     await settled()
-    expect(listIndex(repo, await readStatus(repo)), step).toEqual(listIndex(repo))
+    expect(listIndex(repo, { entries: await readStatus(repo), index: indexState(repo) }), step).toEqual(listIndex(repo))
     const changes = readChanges(repo, main).map(withoutBlob)
     for (const _ of [1, 2]) {
       const found = findChanges(repo, main, listIndex(repo).staged)

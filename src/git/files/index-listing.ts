@@ -23,8 +23,13 @@ export interface IndexListing {
   staged?: Staged[]
 }
 
-/** Entries of `git status`, with a code of two letters each. */
-type Status = readonly { path: string; code: string }[]
+/** The output of `git status`. */
+export interface KnownStatus {
+  /** With a code of two letters each. */
+  entries: readonly { path: string; code: string }[]
+  /** Result of `indexState` before git started. */
+  index?: string
+}
 
 const STAGED = ['ls-files', '-t', '--stage', '-z']
 const ALL = [...STAGED, '--cached', '--others', '--modified', '--deleted', '--exclude-standard', '--']
@@ -32,8 +37,8 @@ const ALL = [...STAGED, '--cached', '--others', '--modified', '--deleted', '--ex
 const listings = new WeakMap<readonly string[], IndexListing>()
 
 /** Pass the current `status` if you have it, or git has to check all files again. Throws git's error. */
-export function listIndex(repo: string, status?: Status): IndexListing {
-  const known = status && withStatus(readStaged(repo), status)
+export function listIndex(repo: string, status?: KnownStatus): IndexListing {
+  const known = status && withStatus(readStaged(repo, status.index), status.entries)
   const listing = known ?? parseIndexListing(gitSync(repo, ALL))
   listings.set(listing.untracked, listing)
   return listing
@@ -43,21 +48,28 @@ export function listIndex(repo: string, status?: Status): IndexListing {
 const indexes = new LruCache<readonly Staged[]>(16 * 1024 * 1024)
 const SIZE_OF_ENTRY = 120
 
-/** Returns what git's index contains, without comparing it with the files. */
-function readStaged(repo: string): readonly Staged[] | undefined {
+/** Returns a key for the content of git's index; undefined shortly after a change, when another could go unnoticed. */
+export function indexState(repo: string): string | undefined {
   const file = join(gitFolder(repo), 'index')
   const stats = statsOf(file)
   const state = stats && stateIn(stats)
-  const known = state && indexes.get(`${file} ${state}`)
+  return state && `${file} ${state}`
+}
+
+/** Returns what git's index contains, without comparing it with the files; undefined if it is no longer in this state. */
+function readStaged(repo: string, state: string | undefined): readonly Staged[] | undefined {
+  if (!state || indexState(repo) !== state) return undefined
+  const known = indexes.get(state)
   if (known) return known
   const { staged } = parseIndexListing(gitSync(repo, STAGED))
-  return state && staged ? indexes.keep(`${file} ${state}`, staged, SIZE_OF_ENTRY * staged.length) : staged
+  const isSame = staged && indexState(repo) === state
+  return isSame ? indexes.keep(state, staged, SIZE_OF_ENTRY * staged.length) : undefined
 }
 
 /** Returns undefined in a conflict, and if a file was only announced to git. */
-function withStatus(staged: readonly Staged[] | undefined, status: Status): IndexListing | undefined {
-  const untracked = status.flatMap(({ path, code }) => (code === '??' ? path : []))
-  const edits = new Map(status.flatMap(({ path, code }) => (code === '??' ? [] : [[path, code[1]!]])))
+function withStatus(staged: readonly Staged[] | undefined, entries: KnownStatus['entries']): IndexListing | undefined {
+  const untracked = entries.flatMap(({ path, code }) => (code === '??' ? path : []))
+  const edits = new Map(entries.flatMap(({ path, code }) => (code === '??' ? [] : [[path, code[1]!]])))
   if (!staged || [...edits.values()].some((edit) => !' MTD'.includes(edit))) return undefined
   return {
     all: [...untracked, ...staged.map(({ path }) => path)],

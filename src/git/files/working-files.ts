@@ -8,7 +8,7 @@ import { contains } from '../../base/files/paths.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import { parseListing } from '../run/listing.ts'
 import { git, gitSync } from '../run/run-git.ts'
-import { listIndex } from './index-listing.ts'
+import { type KnownStatus, listIndex } from './index-listing.ts'
 import { withoutZeros } from './zeros.ts'
 
 interface KnownText {
@@ -79,10 +79,7 @@ export function listWorkingFiles(repo: string, globs: readonly string[] = []): s
 }
 
 /** See `listIndex` for `status`. */
-export function listWorktree(
-  repo: string,
-  status?: Parameters<typeof listIndex>[1],
-): { all: string[]; untracked: string[] } {
+export function listWorktree(repo: string, status?: KnownStatus): { all: string[]; untracked: string[] } {
   const { all, untracked } = listIndex(repo, status)
   return { all: onlyFiles(all), untracked }
 }

@@ -2,12 +2,11 @@ import { basename } from 'node:path'
 import type { Analysis, AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { ReviewInfo } from '../../../common/records/reviews.ts'
 import type { PendingEdits } from '../../../common/records/work.ts'
-import type { StatusEntry } from '../../git/changes/status.ts'
+import type { KnownStatus } from '../../git/files/index-listing.ts'
 import { readAnalysis, type WrittenAnalysis } from './written-analysis.ts'
 
 /** The uncommitted files as listed by git. `readAt` is when git started, in milliseconds. */
-export interface ReadStatus {
-  entries: readonly StatusEntry[]
+export interface ReadStatus extends KnownStatus {
   readAt: number
 }
 

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { changeIdOf } from '../../base/change-id.ts'
+import { indexState } from '../../git/files/index-listing.ts'
 import { fullRef } from '../../git/history/refs.ts'
 import type { Worktree } from '../../git/worktree/worktrees.ts'
 import { chooseBase } from '../bases/base-choice.ts'
@@ -92,9 +93,9 @@ export async function checkWorktree(
   let fingerprint: string
   let analyzedAt: number | undefined
   try {
-    const readAt = Date.now()
+    const [readAt, index] = [Date.now(), indexState(path)]
     const found = await findEdits(facts, worktree, choice, bases, isReadFirst)
-    if (change) change.status = { entries: found.edits, readAt }
+    if (change) change.status = { entries: found.edits, index, readAt }
     if (found.ignored) watch.noteIgnored(path, found.ignored)
     analyzedAt = change?.analyzedAt
     const isOnSame = change?.version && change.head === head && change.base === found.base

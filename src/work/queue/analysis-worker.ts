@@ -58,7 +58,7 @@ function analyzed({ path, base, status, atlas }: AnalyzeJob, onProgress: Analyze
   let signNow = () => ''
   const analysis = analyze(path, {
     base,
-    status: status && Date.now() - status.readAt < RECENT_MS ? status.entries : undefined,
+    status: status && Date.now() - status.readAt < RECENT_MS ? status : undefined,
     atlas,
     onProgress,
     known(sign) {
