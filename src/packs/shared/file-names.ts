@@ -10,7 +10,7 @@ export interface NamedLayer {
 
 const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   [
-    /(?:^|[^a-z])(?:command|common|constant|const|decorator|dto|enum|error|exception|fixture|form|helper|interface|lib|mapper|mock|schema|serializer|shared|type|util|utility|validation|validator)$/,
+    /(?:^|[^a-z])(?:common|constant|const|decorator|dto|enum|error|exception|fixture|form|helper|interface|lib|mapper|mock|schema|serializer|shared|type|util|utility|validation|validator)$/,
     { layer: 'other' },
   ],
   [/(?:service|use-?case)$/, { layer: 'service' }],
