@@ -57,7 +57,13 @@ test.each([
     'module.exports = {\n  pay () {\n    one()\n  },\n  refund () {\n    two()\n  }\n}',
     { refund: 'changed' },
   ],
-  // The quotes in the strings don't begin a longer one, in which the body wouldn't end.
+  // The quotes in strings and comments don't begin a longer string, in which the body wouldn't end.
+  [
+    'a.py',
+    'def pay():\n    one()  # without ```\n\ndef refund():\n    one()\n',
+    'def pay():\n    one()  # without ```\n\ndef refund():\n    two()\n',
+    { refund: 'changed' },
+  ],
   [
     'a.ts',
     "export function pay() {\n  quote('`')\n}\nexport function refund() {\n  one()\n}",

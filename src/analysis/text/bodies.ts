@@ -31,10 +31,11 @@ const indentOf = (line: string): number => line.search(/\S|$/)
 const CLOSES = /^\s*[)\]}>]/
 const GOES_ON = /[([{:<]\s*$|=>\s*$/
 const LONG_STRING = /`|"""|'''/
-// In `'`'` and `/[`]/`, the quote doesn't begin a string.
+// In `'`'`, in `/[`]/` and in comments, the quote doesn't begin a string.
+const COMMENT = String.raw`(?:^|\s)#\s.*|\/\/.*|^\s*\/?\*.*`
 const stringsWith = (character: string) =>
   new RegExp(
-    `"""(?:[^"]|"(?!""))*("""|$)|'''(?:[^']|'(?!''))*('''|$)|${'`'}${character}*(${'`'}|$)|${STRING}|${REGEX}`,
+    `"""(?:[^"]|"(?!""))*("""|$)|'''(?:[^']|'(?!''))*('''|$)|${'`'}${character}*(${'`'}|$)|${STRING}|${REGEX}|${COMMENT}`,
     'g',
   )
 const STRINGS = stringsWith(String.raw`(?:\\.|[^${'`'}\\])`)
