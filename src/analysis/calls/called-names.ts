@@ -1,4 +1,4 @@
-import type { Declared } from '../../packs/contract.ts'
+import { type Declared, quoted } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINES } from '../text/comment-lines.ts'
@@ -13,6 +13,8 @@ export interface CalledName {
   name: string
   /** The names before it: `this` and `orders` for `this.orders.place()`. "()" stands for any other expression. */
   owners: readonly string[]
+  /** The name is only passed as an argument, so it may be a variable. */
+  isArgument?: true
 }
 
 const BOUND = /\.bind\([^()]*\)/g
@@ -23,14 +25,29 @@ export const codeWithoutText = (code: string): string => code.replace(COMMENT_LI
 /** Returns the names that code calls or passes as arguments. */
 export function calledNames(code: string): CalledName[] {
   const piece = codeWithoutText(code.includes('.bind(') ? code.replace(BOUND, '') : code)
-  return [...piece.matchAll(CALLED), ...piece.matchAll(HANDED_OVER)].map(({ 1: owners = '', 2: name = '', index }) => ({
+  const named = ({ 1: owners = '', 2: name = '', index }: RegExpExecArray): CalledName => ({
     name,
     owners: [
       // The dots of `{ ...totals(order) }` are no member access.
       ...(piece[index - 1] === '.' && piece.slice(index - 3, index) !== '...' ? ['()'] : []),
       ...(owners.replace(/\([^()]*\)/g, '').match(/[\w$]+/g) ?? []),
     ],
-  }))
+  })
+  const passed = Array.from(piece.matchAll(HANDED_OVER), (match): CalledName => ({ ...named(match), isArgument: true }))
+  return [...Array.from(piece.matchAll(CALLED), named), ...passed]
+}
+
+/** Whether a piece of code has a variable or a parameter of this name, which isn't the function of the same name. */
+export function hasVariable(piece: string, name: string): boolean {
+  const word = `(?<![\\w$.])${quoted(name)}(?![\\w$])`
+  const forms = [
+    // Functions in variables count as functions.
+    `^[ \\t]*(?:(?:const|let|var)\\s+)?(?:[{[][^={}]*)?${word}[^=().\\n]*=(?![=>])(?!.*(?:=>|\\bfunction\\b|\\blambda\\b))`,
+    `\\b(?:def|function)\\s*\\w*\\([^()]*${word}`,
+    `\\([^()]*${word}[^()]*\\)\\s*=>`,
+    `\\b(?:for|as)\\s+(?:\\w+,\\s*)*${word}`,
+  ]
+  return new RegExp(forms.join('|'), 'm').test(piece)
 }
 
 export interface Piece {

@@ -39,7 +39,7 @@ test('finds which function calls which, and the files to which all calls are kno
   })
 })
 
-test('finds calls in Python modules', () => {
+test('finds calls in Python modules, but no variables with the names of functions', () => {
   const { pairs, local } = read('app/a.py', [
     'import httpx',
     'from app.b import (',
@@ -50,6 +50,9 @@ test('finds calls in Python modules', () => {
     '    httpx.get(order.url)',
     'def get(order):',
     '    place(order)',
+    'def show(place):',
+    '    get = 1',
+    '    log(place, get)',
     '',
     'class Orders:',
     '    saves = save',
