@@ -29,11 +29,18 @@ function functionAt(text: string, start: number, line: string): string | undefin
   const match = mayStart(line) ? FUNCTION.exec(line) : null
   const name = match?.slice(1).find(Boolean)
   if (!match || !name || NO_FUNCTION.has(name)) return undefined
+  if (match[5]) return holdsValue(text, start) ? undefined : name
   if (!match[3] && !match[4]) return name
   // A call at the start of a line looks like a method, but neither a body nor a type follows its parentheses.
   FIRST_ARGUMENT.lastIndex = text.indexOf('(', start)
   const isCall = FIRST_ARGUMENT.test(text) || !/^\s*[:{]/.test(parenthesesAt(text, start)?.after ?? '{')
   return isCall ? undefined : name
+}
+
+/** Whether the parentheses after a name only contain a value, as in `open = (orders ?? []).filter(isOpen)`. */
+function holdsValue(text: string, start: number): boolean {
+  const parentheses = parenthesesAt(text, start)
+  return !!parentheses && !/^\s*(?::|=>)/.test(parentheses.after)
 }
 
 // `catchAsync(async (req, res) => …`, `createAction('place', function …`: the result counts as a function.

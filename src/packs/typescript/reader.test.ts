@@ -17,6 +17,8 @@ test.each([
   ['  } else if (ready) {', undefined],
   ['  return (', undefined],
   ['  log(total)', undefined],
+  ['  open = (orders ?? []).filter(isOpen)', undefined],
+  ['  open = (order: Order): boolean => !order.paid', 'open'],
 ])('finds the function that a line starts: %s', (line, name) => {
   expect(reader.functions(`\n${line}\n`)).toEqual(name ? [{ name, line: 2 }] : [])
 })
