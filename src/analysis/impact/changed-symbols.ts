@@ -10,6 +10,7 @@ import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 import { codeWithoutForm, withoutForm } from '../text/edits.ts'
+import { type Members, membersIn } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
 
 /** How a name changed: it was edited or removed, or its parameters are different. */
@@ -22,6 +23,8 @@ export interface ChangedSymbol {
   misfits?: readonly (readonly Incompatibility[])[]
   /** The classes whose methods of this name changed, if only methods did. */
   owners?: readonly string[]
+  /** The members that changed, if only these did. */
+  members?: readonly string[]
 }
 
 /** By name; methods don't include their type. */
@@ -42,17 +45,21 @@ export function changedSymbols(
   const names = new Set([...now.all.map(({ name }) => name), ...(now.shared ?? [])])
   const found = new Map<string, ImpactUse['why']>()
   const owners = new Map<string, Set<string | undefined>>()
-  const touch = (name: string, type?: string) => {
-    if (!names.has(name)) return
+  const members = new Map<string, Set<string | undefined>>()
+  const touch = (name: string, type?: string, member?: string) => {
+    const { isClass, names: known } = old.membersOf(name)
+    // Other files don't use a new member of a class yet, but they may read all members of an object.
+    if (!names.has(name) || (isClass && member && !known.has(member))) return
     found.set(name, 'changed')
     owners.set(name, (owners.get(name) ?? new Set()).add(type))
+    members.set(name, (members.get(name) ?? new Set()).add(member))
   }
   for (const { t, text, oldNo = 0, newNo = 0 } of withoutForm(path, after, hunks).flatMap(({ lines }) => lines)) {
     if (t === ' ' || BRACKETS.test(text) || COMMENT_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     for (const name of side.ownersOf(line)) {
       const type = side.classAt(line)
-      touch(name, type)
+      touch(name, type, side.membersOf(name).at(line))
       if (type && CONSTRUCTOR.test(name)) touch(type)
     }
   }
@@ -72,10 +79,15 @@ export function changedSymbols(
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
-    const classes = [...(change === 'changed' ? (owners.get(name) ?? []) : [])]
+    const allOf = (known: typeof owners) => {
+      const all = [...(change === 'changed' ? (known.get(name) ?? []) : [])]
+      return all.length > 0 && !all.includes(undefined) ? all.flatMap((each) => each ?? []) : undefined
+    }
+    const [classes, parts] = [allOf(owners), allOf(members)]
     const symbol: ChangedSymbol = {
       ...(misfits.length > 0 ? { why: 'params', misfits } : { why: change }),
-      ...(classes.length > 0 && !classes.includes(undefined) && { owners: classes.flatMap((each) => each ?? []) }),
+      ...(classes && { owners: classes }),
+      ...(parts && { members: parts }),
     }
     const namesake = symbols.get(memberName(name))
     if (!namesake || namesake.why === 'changed' || symbol.why !== 'changed') symbols.set(memberName(name), symbol)
@@ -108,6 +120,7 @@ interface Spans {
   classAt(line: number): string | undefined
   /** Returns the unformatted code of everything with a name; '' if there is none. */
   codeOf(name: string): string
+  membersOf(name: string): Members
   /** The names that other files can use; undefined if that is all of them. */
   shared: ReadonlySet<string> | undefined
 }
@@ -121,6 +134,7 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
   const classes = once(() => classesOf(lines))
   return {
     classAt: (line) => classAround(classes(), line),
+    membersOf: membersIn(lines, others),
     text,
     lines,
     functions,

@@ -29,6 +29,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     const name = memberName(use.fn)
     const symbol = use.file === module.path ? module.symbols.get(name) : undefined
     if (!symbol || (use.owner && symbol.owners && !symbol.owners.includes(use.owner))) return []
+    if (symbol.members && use.members?.every((member) => !symbol.members?.includes(member))) return []
     const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
     return [{ name, why, line: use.line, code: use.code }]
   })

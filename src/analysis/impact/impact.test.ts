@@ -48,6 +48,13 @@ test.each([
     'export class Cart {\n  constructor() {\n    two()\n  }\n}',
     { Cart: 'changed' },
   ],
+  // Nothing uses a new field yet.
+  [
+    'a.ts',
+    'class Cart extends Store<\n  Row\n> {\n  total = 1\n}\nexport default Cart',
+    'class Cart extends Store<\n  Row\n> {\n  total = 1\n\n  @Column()\n  note = 1\n}\nexport default Cart',
+    {},
+  ],
   // The users of a default export don't depend on its name.
   ['a.js', 'const old = { pay: 1 }\nmodule.exports = old', 'exports.pay = 1', {}],
   // Only the bracket of the method above a new one changes.
@@ -145,6 +152,23 @@ test('lists only the lines that call the method of the changed Go type', () => {
   writeFiles(repo, { 'orders.go': `package shop\n\n${store('Order').replace('{\n}', '{\n\tone()\n}')}` })
   const { impacted } = analyze(repo, { atlas: null })
   expect(impacted.map(({ impact }) => impact.symbols.map(({ name, line }) => `${name} ${line}`))).toEqual([['Close 5']])
+})
+
+test('affects only the files that may read the changed member of an object', () => {
+  const rates = (vat: number) =>
+    `const rates = {\n  vat: ${vat},\n  discounts: {\n    staff: 1,\n  },\n}\nexport default rates\n`
+  const using = (code: string) => `import rates from './rates'\n${code}\n`
+  const repo = scratchRepo({
+    'src/rates.ts': rates(1),
+    'src/a.ts': using('pay(rates.vat)'),
+    'src/b.ts': using('pay(rates.discounts.staff)'),
+    'src/c.ts': using('const { discounts } = rates'),
+    'src/d.ts': using('pay(rates[kind])'),
+  })
+  writeFiles(repo, { 'src/rates.ts': rates(2) })
+  const { impacted } = analyze(repo, { atlas: null })
+  const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
+  expect(affected).toEqual(['src/a.ts', 'src/d.ts'])
 })
 
 test('finds the callers of cached functions and of modules with very short names', () => {

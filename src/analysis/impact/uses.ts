@@ -16,6 +16,8 @@ export interface Use extends MethodRef {
   /** The name that is used there. */
   as: string
   line: number
+  /** The members that the code reads: `rates.vat`, `const { vat } = rates`. Undefined if it may read all. */
+  members?: readonly string[]
   /** The line, as quoted in findings. */
   code: string
 }
@@ -36,6 +38,16 @@ function ownersAt(code: string, index: number): string[] | undefined {
       ?.replace(/\([^()]*\)/g, '')
       .match(WORD) ?? undefined
   )
+}
+
+const MEMBER_READ = /^\s*[?!]?\.\s*([\w$]+)/
+const MEMBERS_TAKEN = /\{([^{}.]*)\}\s*=\s*$/
+
+function membersAt(code: string, index: number, { length }: string): string[] | undefined {
+  const [, read] = MEMBER_READ.exec(code.slice(index + length, index + length + LONGEST_CHAIN)) ?? []
+  if (read) return [read]
+  const [, taken] = MEMBERS_TAKEN.exec(code.slice(Math.max(0, index - LONGEST_CHAIN), index)) ?? []
+  return taken?.split(',').flatMap((each) => each.match(/[\w$]+/)?.[0] ?? [])
 }
 
 /** Whether a word only names a key or an argument: `{ place: 1 }`, `<Order place="…">`, `order(place=1)`. */
@@ -103,7 +115,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       const line = lineOf(index)
       const chain = [...owners, word]
       const found = now.meant(path, chain, line) ?? (isGone(word) ? before.meant(path, chain, line) : undefined)
-      return found ? [{ ...found, as: word, line }] : []
+      return found ? [{ ...found, as: word, line, members: membersAt(code, index, word) }] : []
     })
   }
 

@@ -1,0 +1,53 @@
+import { keeping } from '../../../common/once.ts'
+import { isDecorator } from '../calls/changed-functions.ts'
+import type { Body } from '../text/bodies.ts'
+import { COMMENT_LINE } from '../text/comment-lines.ts'
+
+/** The members of an object or a class. */
+export interface Members {
+  isClass: boolean
+  names: ReadonlySet<string>
+  /** Returns the member to which a line belongs, also if it is above it like a decorator; undefined if it is unknown. */
+  at(line: number): string | undefined
+}
+
+const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
+const CLASS = /\bclass\b.*[{<]\s*$/
+const MODIFIERS = '(?:(?:declare|override|private|protected|public|readonly|static)\\s+)*'
+const MEMBER = new RegExp(`^\\s*${MODIFIERS}['"]?([\\w$]+)['"]?\\s*(?:[?!]?\\s*[:=,;]|$)`)
+const CLOSES = /^\s*[)\]}]/
+
+const NONE: Members = { isClass: false, names: new Set(), at: () => undefined }
+
+/** Returns a function that finds the members of a declaration by its name. */
+export const membersIn = (lines: readonly string[], declared: readonly Body[]): ((name: string) => Members) =>
+  keeping((name) => {
+    const body = declared.find((each) => each.name === name)
+    const first = lines[(body?.line ?? 0) - 1] ?? ''
+    const isClass = CLASS.test(first)
+    if (!body || !(isClass || OBJECT.test(first))) return NONE
+    const found = readMembers(lines.slice(body.line, body.end - 2))
+    return { isClass, names: new Set(found.flatMap((each) => each ?? [])), at: (line) => found[line - body.line - 1] }
+  })
+
+/** Returns the member to which each line between the first and the last one of a declaration belongs. */
+function readMembers(inner: readonly string[]): (string | undefined)[] {
+  const indentOf = (text: string) => text.search(/\S/)
+  // The head of a class may end on a later line: `> {`.
+  const level = inner.reduce((least, text) => (/^\s+\S/.test(text) ? Math.min(least, indentOf(text)) : least), Infinity)
+  const found: (string | undefined)[] = []
+  let member: string | undefined
+  let decorators: number | undefined
+  for (const [at, text] of inner.entries()) {
+    if (indentOf(text) === level && !CLOSES.test(text) && !COMMENT_LINE.test(text)) {
+      if (isDecorator(text)) decorators ??= at
+      else {
+        member = MEMBER.exec(text)?.[1]
+        found.fill(member, decorators ?? at)
+        decorators = undefined
+      }
+    }
+    found.push(member)
+  }
+  return found
+}
