@@ -22,7 +22,7 @@ const REQUEST_HANDLER =
 const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa)'
 // `router.get('/orders', …)`, `const orders = Router()`, then `orders.get('/', …)`
 const ROUTE = new RegExp(
-  `(?:\\b(?:app|router|routes)|Router|\\b(\\w+)\\s*=\\s*(?:[\\w.]+\\s*=\\s*)?${MAKER}\\([\\s\\S]{0,3000}?\\b\\1)\\.(?:get|post|put|patch|delete|all|route)\\(\\s*\\[?\\s*['"\`]`,
+  `(?:\\b(?:app|router|routes)|Router|=(?<=\\b(\\w+)\\s*=)\\s*(?:[\\w.]+\\s*=\\s*)?${MAKER}\\([\\s\\S]{0,3000}?\\b\\1)\\.(?:get|post|put|patch|delete|all|route)\\(\\s*\\[?\\s*['"\`]`,
 )
 // `const orders = Router()`, `const orders = module.exports = Router()`, `(api: Router) =>`: any name counts if the file
 // shows that it is a router.
