@@ -22,6 +22,7 @@ test.each([
   ["xhr.open('PUT', '/orders/1')", ['PUT /orders/1']],
   ["query('/orders', 'DELETE', {})", ['DELETE /orders']],
   ['api.get(ROUTES.orders)', ['GET |ROUTES.orders|']],
+  ["registry.registerPath({ method: 'post', path: '/orders', responses: { 200: order } })", []],
   ["headers.get('content-type')", []],
   ['orders.get(id)', []],
 ])('finds the requests in %s', (text, found) => {

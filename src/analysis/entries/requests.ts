@@ -23,6 +23,9 @@ const OPTION = /(?<![\w$.])(?:method|type)\s*:\s*(['"`])(get|post|put|patch|dele
 const METHOD = /^\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
 const ADDRESS = /(?<![\w$.])(?:url|path|uri|endpoint)\s*(?::\s*([^\n]*)|(?=[,}\n]))/
 
+// `registry.registerPath({ method: 'post', path: '/orders', responses })` documents a route.
+const DESCRIBED = /(?<![\w$.])responses\s*[:,}]/
+
 const LONGEST_PIECE = 200_000
 
 /** Finds calls like `api.get('/orders')`, `fetch(routes.orders, { method: 'POST' })` and `request({ url, method })`. */
@@ -52,6 +55,7 @@ function requestsInPiece(text: string): ClientRequest[] {
     const [, , given] = METHOD.exec(all.find((arg) => METHOD.test(arg)) ?? '') ?? []
     const args = all.filter((arg) => !METHOD.test(arg))
     const options = args.find((arg) => arg.startsWith('{')) ?? ''
+    if (DESCRIBED.test(options)) return []
     const [, , option = given] = OPTION.exec(options) ?? []
     const address = addressOf(code, addressArgument(args, options, option), start)
     // `headers.get('content-type')` isn't a request.
