@@ -21,6 +21,7 @@ test.each([
   ['templates/orders.html', '', 'ui'],
   ['src/components/route-guard.tsx', '', 'ui'],
   ['static/js/orders.js', CODE, 'ui'],
+  ['static/.eslintrc.js', '', 'config'],
   ['apps/worker/package.json', '', 'config'],
   ['src/lib/languages/de.json', '', 'other'],
   // Declarations precede names.

@@ -18,7 +18,7 @@ const layers: LayerRule[] = [
   {
     layer: 'ui',
     match:
-      /\.(vue|svelte|[jt]sx)$|\.(component|page|stories)\.[jt]s$|(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$|^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/.+\.js$/,
+      /\.(vue|svelte|[jt]sx)$|\.(component|page|stories)\.[jt]s$|(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$|^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/(.+\/)?[^/.][^/]*\.js$/,
   },
   {
     layer: 'config',
