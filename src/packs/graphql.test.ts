@@ -28,6 +28,9 @@ export const resolvers = {
     ),
     pay,
     limits: [1, 2],
+    /*
+    removed: () => 1,
+    */
   },
   Order: {
     total: () => 1,

@@ -1,5 +1,5 @@
 import { type EntryDefinition, lineAt, type Pack } from './contract.ts'
-import { filled } from './shared/code.ts'
+import { codeOf, filled } from './shared/code.ts'
 import { isWritten } from './shared/project.ts'
 import { graphql as example } from './typescript/examples/graphql.ts'
 
@@ -21,7 +21,10 @@ function entries(text: string, path: string): EntryDefinition[] {
   if (/\.(?:py|go)$/.test(path)) return []
   const builder = BUILDER.exec(text)
   const single = builder ?? FIELD_FILE.exec(path)
-  if (!single) return ROOT_OPENS.test(text) && !isWritten(text) && !NO_RESOLVERS.test(text) ? resolverMaps(text) : []
+  if (!single)
+    return ROOT_OPENS.test(text) && !isWritten(text) && !NO_RESOLVERS.test(text)
+      ? resolverMaps(codeOf(text, 'script').bare)
+      : []
   const defLine = builder ? lineAt(text, builder.index) : 1
   return [{ api: 'graphql', root: single[1] ?? '', field: single[2] ?? '', line: 1, defLine, wholeFile: true }]
 }

@@ -27,6 +27,7 @@ test.each<[Pack, string, ...string[]]>([
   [goQueues, `${TEMPORAL}w.RegisterWorkflow(workflows.Order)`, '2 Workflow Order workflows.Order'],
   [goQueues, `${TEMPORAL}w.RegisterActivity(acts.sendEmail)`, '2 Activity sendEmail'],
   [goQueues, `${TEMPORAL}w.RegisterActivity(&Activities{})`],
+  [goQueues, `${TEMPORAL}/*\nw.RegisterActivity(acts.sendEmail)\n*/`],
   [goQueues, `${CRON}c.AddFunc("@daily", jobs.Cleanup)`, '2 Cron Cleanup jobs.Cleanup'],
   [goQueues, `${CRON}c.AddFunc("*/5 * * * *", func() {`, '2 Cron */5 * * * *'],
   [celery, '@shared_task\ndef expire_points():', '1 Job expire_points'],

@@ -2,6 +2,7 @@ import { type EntryDefinition, type OpRule, type Pack, quoted } from '../../cont
 import { memberName } from '../../shared/member-name.ts'
 import { asynq as example } from '../examples/asynq.ts'
 import { handlerRef } from '../handler-ref.ts'
+import { withoutLongTexts } from '../reader.ts'
 
 const ASYNQ = 'github.com/hibiken/asynq'
 const TEMPORAL = 'go.temporal.io/sdk'
@@ -61,13 +62,15 @@ function entries(text: string): EntryDefinition[] {
     ...(text.includes(`"${TEMPORAL}`) ? [temporal] : []),
     ...(text.includes(`"${CRON}`) ? [cron] : []),
   ]
-  return text.split('\n').flatMap((line, index) => {
-    const code = line.replace(/\/\/.*/, '')
-    return forms.flatMap((form): EntryDefinition[] => {
-      const found = form(code, text)
-      return found ? [{ api: 'job', ...found, line: index + 1 }] : []
+  return withoutLongTexts(text)
+    .split('\n')
+    .flatMap((line, index) => {
+      const code = line.replace(/\/\/.*/, '')
+      return forms.flatMap((form): EntryDefinition[] => {
+        const found = form(code, text)
+        return found ? [{ api: 'job', ...found, line: index + 1 }] : []
+      })
     })
-  })
 }
 
 const ops: OpRule[] = [

@@ -205,7 +205,7 @@ export const pythonRoutes: Pack = {
         /^[ \t]*@\w+\.(?:get|post|put|patch|delete|api_route|route)\(\s*['"]|=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Quart|Starlette)\(|^class\s+\w+\((?:\w+\.)?(?:MethodView|Resource|RequestHandler)\)/m,
       imports: /^(?:aiohttp\.web|fastapi|flask|litestar|quart|sanic|starlette|tornado)(?:\.|$)/,
       // Comments also mention requests, perhaps those that the code sends.
-      uses: /\bimport\s.*\b[rR]equest\b|[(,]\s*[rR]equest\s*[:,)]|\b(?:jsonify|render_template)\(|\bRouter\b|\bself\.(?:finish|get_argument|render|set_status|write)\(/,
+      uses: /\bimport\s.{0,200}\b[rR]equest\b|[(,]\s*[rR]equest\s*[:,)]|\b(?:jsonify|render_template)\(|\bRouter\b|\bself\.(?:finish|get_argument|render|set_status|write)\(/,
     },
   ],
   entries,

@@ -1,4 +1,5 @@
 import { type EntryDefinition, lineAt, quoted } from '../../contract.ts'
+import { codeOf } from '../../shared/code.ts'
 import { matchingLines } from '../lines.ts'
 
 /** An exported function. If another file may define it, `handler` is its name here. */
@@ -12,12 +13,13 @@ const LISTED_NAME = /^([\w$]+)\s*(?:(?:\bas\s+|:\s*)([\w$]+))?$/
 
 /** Finds the exported functions with these names, in the order of the file. */
 export function exported(text: string, names: ReadonlySet<string>): Exported[] {
-  const direct = matchingLines(text, DIRECT).map(({ match, line }) => ({ name: match[1] ?? '', line }))
-  const listed = Array.from(text.matchAll(LISTED), ({ 1: isNew, 2: list = '', 3: from, index }) =>
+  const { bare } = codeOf(text, 'script')
+  const direct = matchingLines(bare, DIRECT).map(({ match, line }) => ({ name: match[1] ?? '', line }))
+  const listed = Array.from(bare.matchAll(LISTED), ({ 1: isNew, 2: list = '', 3: from, index }) =>
     list.split(',').flatMap((piece): Exported[] => {
       const [, own = '', name = own] = LISTED_NAME.exec(piece.trim()) ?? []
       if (!names.has(name)) return []
-      const line = isNew || from ? undefined : declarationOf(text, own)
+      const line = isNew || from ? undefined : declarationOf(bare, own)
       return [line === undefined ? { name, line: lineAt(text, index), handler: name } : { name, line }]
     }),
   )

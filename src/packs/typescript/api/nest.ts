@@ -45,10 +45,11 @@ function decoratorsIn(text: string): Decorator[] {
 
 function routes(text: string): EntryDefinition[] {
   const all = decoratorsIn(text)
+  const controllers = all.filter(({ name }) => CONTROLLER.test(name))
   return all.flatMap(({ name, args: [path], line, group }) => {
     const [, method] = ROUTE.exec(name) ?? []
     if (!method) return []
-    const { bases, version: common } = controllerOf(text, controllerArgument(all, line))
+    const { bases, version: common } = controllerOf(text, controllerArgument(controllers, line))
     const own = all.find((each) => each.name === 'Version' && each.group === group)
     const version = own ? versionIn(own.args[0]) : common
     const route = { api: 'http', root: method.toUpperCase(), line, ...(version !== undefined && { version }) } as const
@@ -57,10 +58,10 @@ function routes(text: string): EntryDefinition[] {
 }
 
 /** Returns the first argument of a method's controller, if it has one. */
-function controllerArgument(all: readonly Decorator[], line: number): string | undefined {
-  const last = all.findLast((each) => CONTROLLER.test(each.name) && each.line < line)
+function controllerArgument(controllers: readonly Decorator[], line: number): string | undefined {
+  const last = controllers.findLast((each) => each.line < line)
   // A class may also have decorators for its documentation, such as `@ApiExcludeController()`.
-  const ofClass = all.filter((each) => each.group === last?.group && CONTROLLER.test(each.name))
+  const ofClass = controllers.filter(({ group }) => group === last?.group)
   return (ofClass.find(({ name }) => /^controller$/i.test(name)) ?? last)?.args[0]
 }
 

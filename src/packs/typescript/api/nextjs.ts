@@ -1,4 +1,5 @@
 import { type EntryDefinition, lineAt, type Pack } from '../../contract.ts'
+import { codeOf } from '../../shared/code.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { nextjs as example } from '../examples/file-routers.ts'
 import { matchingLines } from '../lines.ts'
@@ -47,7 +48,7 @@ function apiRoute(text: string, path: string): EntryDefinition[] {
 
 function serverActions(text: string): EntryDefinition[] {
   if (!text.split('\n', 5).some((line) => USE_SERVER.test(line))) return []
-  return matchingLines(text, ACTION).map(({ match, line }) => ({
+  return matchingLines(codeOf(text, 'script').bare, ACTION).map(({ match, line }) => ({
     api: 'action',
     root: 'Action',
     field: match[1] ?? '',

@@ -71,11 +71,17 @@ const sent = await request(app, 'get', '/orders', query)`
 
 const ACTIONS = `'use server'
 export async function placeOrder() {}
-export function format() {}`
+export function format() {}
+/*
+export async function removed() {}
+*/`
 
 const METHODS = `export async function GET() {}
 export const DELETE = remove
-export const revalidate = 60`
+export const revalidate = 60
+/*
+export const PATCH = removed
+*/`
 
 test.each<[Pack, path: string, text: string, entries: string[]]>([
   [express, 'a.ts', `router.post('/orders/:id/refund', refund)`, ['1 POST /orders/:id/refund']],
