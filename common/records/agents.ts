@@ -21,6 +21,8 @@ export interface AgentSession {
   byHelper?: true
   /** Time of its latest edit of the current change in this worktree, in milliseconds. */
   changedAt?: number
+  /** The same for earlier changes in this worktree, by change name. */
+  changedBefore?: Readonly<Record<string, number>>
   /** Set if it only runs for a single prompt, for example for a script. */
   isAside?: true
   /** The agent's process, if known. */

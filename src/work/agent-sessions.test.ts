@@ -64,7 +64,7 @@ test('treats a one-off run as a stranger where another conversation gets the com
   expect(agents.isStranger(script, 'a', 'a')).toBe(false)
 })
 
-test('lists the conversation first that has made the current change', () => {
+test('lists the conversation first that has made the current change, even if that was away', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const { agents } = follow()
@@ -79,11 +79,15 @@ test('lists the conversation first that has made the current change', () => {
     ['2', '1'],
     ['1', '2'],
   ])
-  agents.forgetEdits('b', Date.now())
+  agents.swapEdits('b', { before: 'one', now: 'two', until: Date.now() })
   expect(keys()).toEqual([
     ['2', '1'],
     ['2', '1'],
   ])
+  agents.record({ ...talk, sessionId: '2', event: 'edit' }, [B], 'b')
+  agents.record({ ...talk, event: 'stop' }, [A, B])
+  agents.swapEdits('b', { before: 'two', now: 'one', until: Date.now() })
+  expect(keys()[1]).toEqual(['1', '2'])
 })
 
 test('is working while its helpers run, and takes the parent of two successive hooks for its program', () => {

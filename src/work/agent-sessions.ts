@@ -5,6 +5,7 @@ import type { AgentSession } from '../../common/records/agents.ts'
 import { processInfo } from '../base/programs/processes.ts'
 import { home } from '../base/state/home.ts'
 import { readJson, writeJson } from '../base/state/json-file.ts'
+import type { Replacement } from './change/change-names.ts'
 
 /** The part of a hook event that the tracker needs. */
 export type AgentReport = Pick<AgentEvent, 'kind' | 'sessionId' | 'cwd' | 'event'> &
@@ -75,13 +76,14 @@ export class AgentSessions {
     for (const [nth, { worktreeId }] of worktrees.entries()) {
       const before = this.#agents.get(worktreeId)?.get(key)
       const changedAt = edited === worktreeId ? session.lastSeen : before?.changedAt
-      const byHelper = before?.byHelper
+      const { byHelper, changedBefore } = before ?? {}
       const elsewhere = nth > 0 && { elsewhere: worktrees[0]!.worktree }
       this.#set(worktreeId, {
         ...session,
         ...elsewhere,
         ...(byHelper && { byHelper }),
         ...(changedAt && { changedAt }),
+        ...(changedBefore && { changedBefore }),
       })
     }
     this.#save()
@@ -119,7 +121,7 @@ export class AgentSessions {
   lend(id: string, key: string, from: AgentWorktree): AgentSession | undefined {
     const agent = this.#agents.get(from.worktreeId)?.get(key)
     if (!agent) return undefined
-    const lent = { ...agent, elsewhere: from.worktree, changedAt: undefined }
+    const lent = { ...agent, elsewhere: from.worktree, changedAt: undefined, changedBefore: undefined }
     this.#set(id, lent)
     this.#changed()
     return lent
@@ -140,13 +142,16 @@ export class AgentSessions {
     return Math.max(0, ...[...(this.#agents.get(id)?.values() ?? [])].map(({ changedAt = 0 }) => changedAt))
   }
 
-  /** Called when a worktree has another change. Edits until then (in milliseconds) belong to the previous one. */
-  forgetEdits(id: string, until: number): void {
-    const before = [...(this.#agents.get(id)?.values() ?? [])].filter(
-      ({ changedAt = 0 }) => changedAt > 0 && changedAt <= until,
-    )
-    for (const agent of before) this.#set(id, { ...agent, changedAt: undefined })
-    if (before.length > 0) this.#changed()
+  /** Called when a worktree has another change. Remembers who has made the previous one, which may come back. */
+  swapEdits(id: string, { before, now, until }: Replacement): void {
+    for (const agent of this.#agents.get(id)?.values() ?? []) {
+      const { [now]: own, ...past }: Record<string, number> = agent.changedBefore ?? {}
+      const { changedAt = 0 } = agent
+      const isNew = changedAt > until
+      if (changedAt > 0 && !isNew) past[before] = changedAt
+      this.#set(id, { ...agent, changedAt: isNew ? changedAt : own, changedBefore: past })
+    }
+    this.#changed()
   }
 
   /** Returns the conversation that last changed a worktree, even if that was days ago. */

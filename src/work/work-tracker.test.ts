@@ -530,6 +530,25 @@ test('keeps comments with their branch if the worktree has left it since the las
   expect(await commentsOn('one')).toEqual([comment])
 })
 
+test("after a restart, an agent's edits don't count for the next task in the worktree", async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  const id = changeIdOf(repo)
+  const begin = async () => {
+    const tracker = track({ repos: [repo], persist: true })
+    await tracker.tick()
+    await tracker.whenAnalyzed(id)
+    return tracker
+  }
+  writeFiles(repo, { 'a.txt': 'one' })
+  const tracker = await begin()
+  tracker.agentEvent({ kind: 'codex', sessionId: '1', cwd: repo, event: 'edit', edited: repo })
+  expect(tracker.agents.lastEditor(id)).toBeDefined()
+  tracker.stop()
+  runGit(repo, 'checkout', '--quiet', '--force', '-b', 'next')
+  writeFiles(repo, { 'b.txt': 'two' })
+  expect((await begin()).agents.lastEditor(id)).toBeUndefined()
+})
+
 test('guesses the agent from the current branch, not from an earlier one', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   writeFiles(repo, { 'a.txt': 'b' })

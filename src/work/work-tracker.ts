@@ -11,6 +11,7 @@ import { Bases } from './bases/bases.ts'
 import { updateMain } from './bases/main-update.ts'
 import { PullRequests } from './bases/pull-requests.ts'
 import { prettyAgent } from './change/agent-labels.ts'
+import type { Replacement } from './change/change-names.ts'
 import type { TrackerEvents } from './change/tracker-events.ts'
 import { forgetGone } from './change/work-state.ts'
 import type { WorktreeSession } from './change/worktree-session.ts'
@@ -87,7 +88,7 @@ export class WorkTracker extends EventEmitter<TrackerEvents> {
       emit,
       check: () => this.tick(),
       focusMoved: () => this.sortWork(),
-      changeReplaced: (id: string, until: number) => this.#agents.forgetEdits(id, until),
+      changeReplaced: (id: string, names: Replacement) => this.#agents.swapEdits(id, names),
     }
     this.#queue = new AnalysisQueue(host, { persist })
     this.#check = new WorkCheck({

@@ -34,8 +34,8 @@ test.each([
 ])('keeps the name of a change when %s: %s', (what, isSame, files, place) => {
   // The second instance stands for the engine after a restart.
   const [before, now] = [new ChangeNames({ persist: true }), new ChangeNames({ persist: true })]
-  const name = before.note(what, 'main', signs(FIRST))
-  expect(now.note(what, place, signs(files)) === name).toBe(isSame)
+  const { name } = before.note(what, 'main', signs(FIRST))
+  expect(now.note(what, place, signs(files)).name === name).toBe(isSame)
 })
 
 test('starts the next task of a folder without marks, and restores the earlier ones when their change comes back', () => {
@@ -43,7 +43,7 @@ test('starts the next task of a folder without marks, and restores the earlier o
   const marks = () => [loadViewed().w, loadDismissed().w, loadNotAProblem('w')]
   // As in versions without change names.
   saveViewed('w', { 'a.ts': 'h1' })
-  const first = names.note('w', 'main|1', signs(FIRST))
+  const first = names.note('w', 'main|1', signs(FIRST)).name
   saveDismissed('w', ['issue'])
   saveNotAProblem('w', 'Slow', true)
 
@@ -52,7 +52,7 @@ test('starts the next task of a folder without marks, and restores the earlier o
   expect(marks()).toEqual([undefined, undefined, []])
   saveViewed('w', { 'a.ts': 'h2' })
 
-  expect(names.note('w', 'main|1', signs(FIRST))).toBe(first)
+  expect(names.note('w', 'main|1', signs(FIRST)).name).toBe(first)
   expect(marks()).toEqual([{ 'a.ts': 'h1' }, ['issue'], ['Slow']])
   names.note('w', 'main|2', signs(next))
   expect(marks()).toEqual([{ 'a.ts': 'h2' }, undefined, []])

@@ -25,6 +25,13 @@ interface NamedChange {
   signs: ChangeSigns
 }
 
+/** The names of two successive changes in a worktree. Edits until `until`, in milliseconds, belong to the first one. */
+export interface Replacement {
+  before: string
+  now: string
+  until: number
+}
+
 const MOST_SIGNS = 12
 // A file with fewer of its signs in common belongs to another change.
 const LEAST_SHARED = 1 / 4
@@ -54,8 +61,11 @@ export class ChangeNames {
     this.#persist = persist
   }
 
-  /** Names the current change of a worktree. When the name changes, swaps the user's marks, too. */
-  note(id: string, place: string, signs: ChangeSigns, worktree?: string): string {
+  /**
+   * Names the current change of a worktree. When the name changes, swaps the user's marks, too. `before` is the name of the
+   * change that it has replaced, if any.
+   */
+  note(id: string, place: string, signs: ChangeSigns, worktree?: string): { name: string; before?: string } {
     const file = stateFile<readonly NamedChange[]>(home('changes', `${id}.json`), [], areNamed)
     if (this.#persist && worktree && file.read().length === 0) takeOverState(id, worktree)
     const known = this.#persist ? file.read() : (this.#known.get(id) ?? [])
@@ -67,7 +77,7 @@ export class ChangeNames {
       if (isOther && worktree && before.place !== place) swapComments(id, worktree, before.name, now.name)
     } catch {
       // Don't store the new name, so that the next analysis tries again.
-      return now.name
+      return { name: now.name }
     }
     const after = [now, ...known.filter(({ name }) => name !== now.name)].slice(0, MOST_CHANGES)
     attempt(() => {
@@ -76,7 +86,7 @@ export class ChangeNames {
       if (worktree) forgetRestored(id, worktree, now.name)
     })
     if (isOther) attempt(() => changeMarks(id, before.name, now.name))
-    return now.name
+    return { name: now.name, ...(isOther && { before: before.name }) }
   }
 }
 

@@ -8,7 +8,7 @@ import { loadPerProcessor } from '../../base/programs/load.ts'
 import { readNumstat } from '../../git/changes/numstat.ts'
 import { branchInHead } from '../../git/worktree/git-folder.ts'
 import { identityOf } from '../../git/worktree/repo-root.ts'
-import { ChangeNames } from '../change/change-names.ts'
+import { ChangeNames, type Replacement } from '../change/change-names.ts'
 import type { TrackerEvents } from '../change/tracker-events.ts'
 import type { WorktreeSession } from '../change/worktree-session.ts'
 import type { WrittenAnalysis } from '../change/written-analysis.ts'
@@ -24,8 +24,8 @@ export interface AnalysisHost {
   check(): Promise<void>
   /** Called when another change was opened. */
   focusMoved(): void
-  /** Called when a worktree has another change. Edits until then (in milliseconds) belong to the previous one. */
-  changeReplaced(id: string, until: number): void
+  /** Called when a worktree has another change, even if that happened before the engine started. */
+  changeReplaced(id: string, names: Replacement): void
 }
 
 export interface QueueOptions {
@@ -85,6 +85,7 @@ export class AnalysisQueue {
    * if the worktree is created again.
    */
   readonly #versions = new Map<string, number>()
+  readonly #startedAt = Date.now()
   readonly #names: ChangeNames
   #stopped = false
 
@@ -378,8 +379,10 @@ export class AnalysisQueue {
     this.#versions.set(id, next)
     const place = placeOf(change)
     // If the worktree switched branches during the analysis, the result may belong to either branch.
-    const changeName = this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs, change.path)
-    if (change.changeName && change.changeName !== changeName) this.#host.changeReplaced(id, change.lastChange ?? 0)
+    const noted = this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs, change.path)
+    const { name: changeName, before } = noted
+    const until = change.lastChange ?? this.#startedAt
+    if (before) this.#host.changeReplaced(id, { before, now: changeName, until })
     Object.assign(change, {
       written,
       changeName,
