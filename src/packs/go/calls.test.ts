@@ -26,6 +26,8 @@ const FILES: Record<string, string> = {
   'go.mod': 'module example.com/shop\n',
   'tools/go.mod': 'module example.com/shop/tools\n',
   'tools/gen/gen.go': 'func Run() {}\n',
+  'worker/go.mod': 'module example.com/worker\n',
+  'worker/queue.go': type('Queue', 'Enqueue'),
   'main.go': 'func main() {}\n',
   'internal/api/handler.go': HANDLER,
   'internal/api/list.go': 'func listOrders() {}\n',
@@ -90,6 +92,7 @@ describe('finds in a piece of code', () => {
     ],
     ['no method that too many types have', 'x.Spread()', []],
     ['no method that the standard library has', 'file.ModTime(); var err A\nerr.Archive()', []],
+    ['no method of a module that its own one lacks', 'x.Enqueue()', []],
     ['nothing that only mocks and tests declare', 'x.Mocked(); x.Reset2(); x.Faked()', []],
   ])('%s', (_, piece, reached) => {
     expect(found(piece)).toEqual(reached)

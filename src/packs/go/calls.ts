@@ -9,6 +9,7 @@ import {
   isForeign,
   isPackageFile,
   type Method,
+  usableFrom,
 } from './packages.ts'
 import { declarations, functions, type GoImport, importsOf, onlyCode } from './reader.ts'
 
@@ -132,6 +133,8 @@ type Reach = {
   /** Packages whose names are used without a prefix. */
   merged: readonly GoPackage[]
   foreign: ReadonlySet<string>
+  /** Whether the types of a folder can be used. */
+  isUsable(folder: string): boolean
 }
 
 function reachOf(index: GoIndex, path: string, imports: readonly GoImport[]): Reach {
@@ -140,11 +143,13 @@ function reachOf(index: GoIndex, path: string, imports: readonly GoImport[]): Re
     return found ? [[alias, found]] : []
   })
   const foreign = imports.filter((each) => isForeign(index, each.path)).map(({ alias }) => alias)
+  const folders = imported.flatMap(([, { files }]) => files.slice(0, 1).map(folderOf))
   return {
     own: index.pkgs.get(folderOf(path)),
     imported: new Map(imported),
     merged: imported.flatMap(([alias, found]) => (alias === '.' ? found : [])),
     foreign: new Set(foreign),
+    isUsable: usableFrom(index, folderOf(path), folders),
   }
 }
 
@@ -288,8 +293,9 @@ function methodsMeant(
   if (!held && ANYBODYS.has(name)) return []
   // Other packages can't use programs and methods in lower case.
   const isWithin = ({ file }: Method) => {
-    const pkg = index.pkgs.get(folderOf(file))
-    return pkg === reach.own || (/^[A-Z]/.test(name) && !pkg?.decls.has('main'))
+    const folder = folderOf(file)
+    const pkg = index.pkgs.get(folder)
+    return pkg === reach.own || (/^[A-Z]/.test(name) && !pkg?.decls.has('main') && reach.isUsable(folder))
   }
   const all = (index.methods.get(name) ?? []).filter((method) => method.type !== outer && isWithin(method))
   // Don't guess that a call refers to a removed method.

@@ -1,3 +1,4 @@
+import { keeping, oncePer } from '../../../common/once.ts'
 import type { FileList } from '../contract.ts'
 import { declarations, functions, interfaceMethods } from './reader.ts'
 
@@ -15,9 +16,16 @@ export type GoPackage = {
   interfaces: ReadonlyMap<string, readonly string[]>
 }
 
+export type GoModule = {
+  dir: string
+  path: string
+  /** The paths of the modules that its `go.mod` lists. */
+  requires: ReadonlySet<string>
+}
+
 export type GoIndex = {
   /** Longest path first. */
-  modules: readonly { dir: string; path: string }[]
+  modules: readonly GoModule[]
   /** By folder. */
   pkgs: ReadonlyMap<string, GoPackage>
   /** Of all packages, by method name. */
@@ -37,6 +45,7 @@ export const TEST_PACKAGE =
   /(?:^|\/)(?:test(?:utils?|helpers?|support|kit)|[a-z]+(?<!la|con|pro|at)test)\/(?:.+\/)?[^/]+\.go$/
 
 const GO_MOD = /(?:^|\/)go\.mod$/
+const REQUIRED = /^[ \t]*(?:require[ \t]+)?(\S+)[ \t]+v\d/gm
 
 /** Whether a file is the repository's own code. */
 export const isPackageFile = (path: string) => path.endsWith('.go') && !ELSEWHERE.test(path)
@@ -64,13 +73,15 @@ export function indexPackages(
   readFile: (path: string) => string,
   declarationsOf = (path: string) => declaredIn(readFile(path)),
 ): GoIndex {
-  const modules: { dir: string; path: string }[] = []
+  const modules: GoModule[] = []
   const pkgs = new Map<string, NewPackage>()
   const methods = new Map<string, Method[]>()
   for (const file of files) {
     if (GO_MOD.test(file)) {
-      const [, path] = /^module[ \t]+(\S+)/m.exec(readFile(file)) ?? []
-      if (path) modules.push({ dir: folderOf(file), path })
+      const text = readFile(file)
+      const [, path] = /^module[ \t]+(\S+)/m.exec(text) ?? []
+      const requires = new Set(Array.from(text.matchAll(REQUIRED), ([, required = '']) => required))
+      if (path) modules.push({ dir: folderOf(file), path, requires })
     }
     if (!isPackageFile(file)) continue
     const pkg = entry(pkgs, folderOf(file), () => ({
@@ -132,6 +143,23 @@ export function withGone(index: GoIndex, gone: GoneNames): GoIndex {
 
 const moduleOf = ({ modules }: GoIndex, path: string) =>
   modules.find((each) => path === each.path || path.startsWith(`${each.path}/`))
+
+/** Returns a function that finds the module of a folder. */
+const moduleAround = oncePer(({ modules }: GoIndex) => {
+  const innerFirst = modules.toSorted((a, b) => b.dir.length - a.dir.length)
+  return keeping((folder) => innerFirst.find(({ dir }) => !dir || `${folder}/`.startsWith(`${dir}/`)))
+})
+
+/** Returns whether code can use the types of a folder. `imported` has the folders of the packages that it imports. */
+export function usableFrom(index: GoIndex, folder: string, imported: readonly string[]): (other: string) => boolean {
+  const moduleOf = moduleAround(index)
+  const own = moduleOf(folder)
+  const others = new Set(imported.map(moduleOf))
+  return (other) => {
+    const module = moduleOf(other)
+    return !own || !module || own === module || own.requires.has(module.path) || others.has(module)
+  }
+}
 
 /** Whether an import is third-party code. False if there is no `go.mod` to tell. */
 export const isForeign = (index: GoIndex, path: string): boolean => index.modules.length > 0 && !moduleOf(index, path)
