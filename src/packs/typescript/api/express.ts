@@ -62,31 +62,35 @@ function madeBy(text: string, router: string): string | undefined {
   return maker && !NO_MAKER.test(maker) ? `${maker}()` : undefined
 }
 
-function mounts(text: string): MountPrefix[] {
+/** Returns the router that a call mounts. */
+function mountedBy(call: MethodCall, text: string, names: RouterNames): MountPrefix | undefined {
   // A single line doesn't show whether a call without a path, or with another call's result, mounts a router.
   const whole = text.includes('\n')
+  const { method } = call
+  const args = call.args.filter((arg) => !NO_ROUTES.test(arg))
+  const isMount = method === 'use' || (method === 'route' && args.length > 1)
+  const forwards = method === 'all' && FORWARDED.test(args.at(-1) ?? '')
+  if (!isMount && !forwards) return undefined
+  // Koa has the path in an inner call: `app.use(mount('/api', orders))`.
+  const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
+  const given = inner ?? args.at(-1) ?? ''
+  const last = madeBy(text, given) ?? given
+  // A router that handles a path like this gets requests with the whole path.
+  const path = forwards ? '' : inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
+  // With a wildcard, the function is middleware: `app.use('/api/*', isUser)`.
+  if (path?.endsWith('*')) return undefined
+  const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
+  const router = requiredIn(last) ?? (name && { name: names.held(name, call.start), ...(member && { member }) })
+  return router && (path !== undefined || whole)
+    ? { prefix: path ?? '', ...router, on: names.on(call.owner, call.start) }
+    : undefined
+}
+
+function mounts(text: string): MountPrefix[] {
   const calls = methodCalls(text)
   const names = routerNames(text)
-  const on = ({ owner, start }: MethodCall) => ({ on: names.on(owner, start) })
-  const mounted = calls.flatMap((call): MountPrefix[] => {
-    const { method } = call
-    const args = call.args.filter((arg) => !NO_ROUTES.test(arg))
-    const isMount = method === 'use' || (method === 'route' && args.length > 1)
-    const forwards = method === 'all' && FORWARDED.test(args.at(-1) ?? '')
-    if (!isMount && !forwards) return []
-    // Koa has the path in an inner call: `app.use(mount('/api', orders))`.
-    const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
-    const given = inner ?? args.at(-1) ?? ''
-    const last = madeBy(text, given) ?? given
-    // A router that handles a path like this gets requests with the whole path.
-    const path = forwards ? '' : inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
-    // With a wildcard, the function is middleware: `app.use('/api/*', isUser)`.
-    if (path?.endsWith('*')) return []
-    const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
-    const router = requiredIn(last) ?? (name && { name: names.held(name, call.start), ...(member && { member }) })
-    return router && (path !== undefined || whole) ? [{ prefix: path ?? '', ...router, ...on(call) }] : []
-  })
-  if (!whole) return mounted
+  const mounted = calls.flatMap((call) => mountedBy(call, text, names) ?? [])
+  if (!text.includes('\n')) return mounted
   const paths = ownPaths(text)
   const own = Array.from(paths, ([router, prefix]) => ({ prefix, on: router }))
   const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
