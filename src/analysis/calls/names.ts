@@ -38,6 +38,8 @@ export interface Names {
    * the same name, the last one above `line` counts.
    */
   meant(path: string, chain: readonly string[], line?: number): MethodRef | undefined
+  /** Returns the file behind a name that stands for a whole module, or for its unnamed default export. */
+  moduleOf(path: string, name: string): string | undefined
   /** Returns the function that a framework calls to provide a value of this type. */
   providerOf(path: string, type: string): FunctionRef | undefined
 }
@@ -319,6 +321,11 @@ export function readNames(
         const owner = chain.length > 1 ? objectIn(path, chain.slice(0, -1), line) : undefined
         const found = chain.length > 1 ? owner && methodOf(owner, name) : seenIn(path, name)
         return found?.fn === ALL ? undefined : found
+      }),
+    moduleOf: (path, name) =>
+      fresh(() => {
+        const found = seenIn(path, name)
+        return found?.fn === ALL ? found.file : undefined
       }),
   }
 }

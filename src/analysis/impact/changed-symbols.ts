@@ -58,6 +58,8 @@ export function changedSymbols(
     if (t === ' ' || BRACKETS.test(text) || COMMENT_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     for (const name of side.ownersOf(line)) {
+      // Listed functions have names of their own.
+      if (name === UNNAMED && LISTED.test(text)) continue
       const type = side.classAt(line)
       touch(name, type, side.membersOf(name).at(line))
       if (type && CONSTRUCTOR.test(name)) touch(type)
@@ -69,7 +71,7 @@ export function changedSymbols(
     if (code && code === old.codeOf(name)) found.delete(name)
   }
   for (const { name } of old.all)
-    if (!names.has(name) && !isRenamedDefault(path, name, before, after))
+    if (name !== UNNAMED && !names.has(name) && !isRenamedDefault(path, name, before, after))
       found.set(name, isInherited(before, memberName(name)) ? 'changed' : 'removed')
 
   const declared = new Set([...old.declarations, ...now.declarations].map(({ name }) => name))
@@ -125,12 +127,24 @@ interface Spans {
   shared: ReadonlySet<string> | undefined
 }
 
+// `pay,`, `...taxes,`
+const LISTED = /^\s*(?:\.{3})?[\w$.]+\s*,?\s*$/
+
+/** Stands for a default export without a name. */
+export const UNNAMED = 'default'
+// `export default {`, `module.exports = (req, res) =>`. The group is set if it isn't a function.
+const EXPORTS_UNNAMED =
+  /^(?:export\s+default|export\s*=|module\.exports\s*=)\s*(?:(\{\s*$|\[|class\s*(?:\{|extends\b))|\(|[\w$]+\s*=>|(?:async\b\s*)?(?:\(|function\s*\*?\s*\())/
+
 function spansOf(path: string, text: string, functions = functionsOf(text, path)): Spans {
   const reader = languageOf(path)
-  const declarations = reader.declarations(text)
   const lines = text.split('\n')
+  const at = reader.given ? lines.findIndex((each) => EXPORTS_UNNAMED.test(each)) : -1
+  const declarations = [...reader.declarations(text), ...(at === -1 ? [] : [{ name: UNNAMED, line: at + 1 }])]
   const [bodies, others] = [bodiesOf(lines, functions), bodiesOf(lines, declarations)]
-  const shared = reader.shared && new Set(reader.shared(text, functions))
+  const shared = reader.shared && new Set([...reader.shared(text, functions), UNNAMED])
+  const isFunction = at !== -1 && !EXPORTS_UNNAMED.exec(lines[at]!)?.[1]
+  const unnamed = isFunction ? others.find(({ name }) => name === UNNAMED) : undefined
   const classes = once(() => classesOf(lines))
   return {
     classAt: (line) => classAround(classes(), line),
@@ -142,7 +156,8 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
     all: [...functions, ...declarations],
     ownersOf: (line) => {
       const owners = ownersOf(lines, bodies, line)
-      return owners.length > 0 ? owners : ownersOf(lines, others, line)
+      if (owners.length === 0) return ownersOf(lines, others, line)
+      return unnamed && unnamed.line < line && line < unnamed.end ? [...owners, UNNAMED] : owners
     },
     codeOf: (name) =>
       [...bodies, ...others]

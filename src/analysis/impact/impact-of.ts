@@ -6,7 +6,7 @@ import type { Run } from '../reading/run.ts'
 import { quoteLine } from '../text/lines.ts'
 import { callArguments } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
-import type { ChangedSymbol } from './changed-symbols.ts'
+import { type ChangedSymbol, UNNAMED } from './changed-symbols.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
 import type { Use } from './uses.ts'
@@ -31,7 +31,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     if (!symbol || (use.owner && symbol.owners && !symbol.owners.includes(use.owner))) return []
     if (symbol.members && use.members?.every((member) => !symbol.members?.includes(member))) return []
     const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
-    return [{ name, why, line: use.line, code: use.code }]
+    return [{ name: name === UNNAMED ? use.as : name, why, line: use.line, code: use.code }]
   })
   return found.sort((a, b) => Number(a.why === 'changed') - Number(b.why === 'changed'))
 }

@@ -171,6 +171,29 @@ test('affects only the files that may read the changed member of an object', () 
   expect(affected).toEqual(['src/a.ts', 'src/d.ts'])
 })
 
+test('finds the users of default exports without a name', () => {
+  const texts = (rate: number) => ({
+    'src/rates.js': `module.exports = {\n  vat: ${rate},\n  staff: 1,\n}\n`,
+    'src/total.ts': `export default (order) => {\n  return ${rate}\n}\n`,
+    'src/tools.js': `const add = () => {}\nmodule.exports = {\n  add,${rate === 1 ? '' : '\n  pay,'}\n}\n`,
+  })
+  const repo = scratchRepo({
+    ...texts(1),
+    'src/a.js': "const rates = require('./rates')\npay(rates.vat)\n",
+    'src/b.js': "const rates = require('./rates')\npay(rates.staff)\n",
+    'src/c.ts': "import sum from './total'\nsum(order)\n",
+    'src/d.ts': "import * as all from './total'\nshow(all)\n",
+    'src/e.js': "const tools = require('./tools')\ntools.add()\nshow(tools)\n",
+  })
+  writeFiles(repo, texts(2))
+  const { impacted } = analyze(repo, { atlas: null })
+  const affected = impacted.flatMap(({ file, impact: { symbols } }) => symbols.map(({ name }) => [file, name]))
+  expect(affected).toEqual([
+    ['src/a.js', 'rates'],
+    ['src/c.ts', 'sum'],
+  ])
+})
+
 test('finds the callers of cached functions and of modules with very short names', () => {
   const repo = scratchRepo({
     'src/db.ts': "import { cache } from 'react'\nexport const find = cache(async (id: string) => {\n  return id\n})\n",

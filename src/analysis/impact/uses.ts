@@ -1,4 +1,4 @@
-import type { FunctionRef } from '../../packs/contract.ts'
+import { type FunctionRef, quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -10,6 +10,7 @@ import { functionsAt, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { quoteLine } from '../text/lines.ts'
+import { UNNAMED } from './changed-symbols.ts'
 
 /** A place where a file uses a name of another one. */
 export interface Use extends MethodRef {
@@ -27,6 +28,8 @@ type Place = Omit<Use, 'code'>
 const WORD = /[\w$]+/g
 const OWNERS = /(?<![\w$])((?:[\w$]+\s*(?:\([^()]*\)\s*)?[?!]?\.\s*)+)$/
 const LONGEST_CHAIN = 300
+// `const rates = require('./rates')`
+const REQUIRES_WHOLE = /\b(?:const|let|var)\s+([\w$]+)\s*=\s*require\(/g
 const PASSED_ON = /\bexport\s*(?:type\s*)?\{[^{}]*\}\s*from\b/g
 
 /** Returns the names before the dots of a word; undefined if there is any other expression. */
@@ -87,25 +90,41 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       ...(gone.filesWithGone === run.workingFiles ? [] : before.importedBy(path)),
     ]
     const named = imported.filter(([local, { fn }]) => local !== fn)
-    const byDefault = importedNames(text).flatMap(({ local, name }): [string, FunctionRef][] => {
-      const found = name === undefined || name === 'default' ? now.meant(path, [local]) : undefined
+    const whole = [
+      ...importedNames(text).flatMap(({ local, name }) => (name === undefined || name === 'default' ? local : [])),
+      ...Array.from(text.matchAll(REQUIRES_WHOLE), ([, local = '']) => local),
+    ]
+    const byDefault = whole.flatMap((local): [string, FunctionRef][] => {
+      const found = now.meant(path, [local]) ?? unnamed(path, text, local)
       return found ? [[local, found]] : []
     })
     return new Map([...named, ...byDefault].filter(([, { fn }]) => isWanted(fn)))
   }
 
+  function unnamed(path: string, text: string, name: string): FunctionRef | undefined {
+    const isNamespace = () => new RegExp(`\\*\\s*as\\s+${quoted(name)}(?![\\w$])`).test(text)
+    const file = isWanted(UNNAMED) && !isNamespace() ? now.moduleOf(path, name) : undefined
+    return file === undefined ? undefined : { file, fn: UNNAMED }
+  }
+
   function byName(path: string, own: readonly string[]): Place[] {
     const text = run.textOf(path)
-    const words = [...new Set([...own, ...aliases(path, text).keys()])]
+    const known = aliases(path, text)
+    const words = [...new Set([...own, ...known.keys()])]
     if (words.length === 0) return []
     const code = /\brequire\(|\bexport\s*(?:type\s*)?\{/.test(text)
       ? text.replace(REQUIRED, blank).replace(PASSED_ON, blank)
       : text
     const lines = withoutImports(code.split('\n'))
-    return [...namedIn(path, bareCode(path, lines.join('\n')), words), ...passedOn(path, text)]
+    return [...namedIn(path, bareCode(path, lines.join('\n')), words, known), ...passedOn(path, text)]
   }
 
-  function namedIn(path: string, code: string, words: readonly string[]): Place[] {
+  function namedIn(
+    path: string,
+    code: string,
+    words: readonly string[],
+    known: ReadonlyMap<string, FunctionRef>,
+  ): Place[] {
     const wanted = new Set(words)
     const lineOf = lineCounter(code)
     const found = Array.from(code.matchAll(WORD)).filter(([word]) => wanted.has(word))
@@ -114,7 +133,10 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       if (!owners || (owners.length === 0 && isMember(path, code, index, word))) return []
       const line = lineOf(index)
       const chain = [...owners, word]
-      const found = now.meant(path, chain, line) ?? (isGone(word) ? before.meant(path, chain, line) : undefined)
+      const found =
+        now.meant(path, chain, line) ??
+        (isGone(word) ? before.meant(path, chain, line) : undefined) ??
+        (owners.length === 0 ? known.get(word) : undefined)
       return found ? [{ ...found, as: word, line, members: membersAt(code, index, word) }] : []
     })
   }
