@@ -32,7 +32,11 @@ test.each([
   ['src/Page.tsx', 'console.error(a)', []],
   ['public/js/orders.js', 'console.error(a)', []],
   ['a.ts', "throw new NotFoundOrderError('x')\nthrow new Error('x')", ['errors:appError', 'errors:plainError']],
-  ['a.ts', "import env from './env'\nenv.PORT\nprocess.env.PORT", ['config:configModule', 'config:processEnv']],
+  [
+    'a.ts',
+    "import env from './env'\nimport { list } from './api/orders'\nenv.PORT\nprocess.env.PORT",
+    ['config:configModule', 'config:processEnv'],
+  ],
   ['a.ts', "import { PORT, HOST } from '../env'\nimport { useConfig } from '@/api/config'", ['config:configModule']],
   ['a.ts', "import config from '@/api/config'\nconfig.list()\nconfig.theme", []],
   ['a.ts', 'config.headers\nprocess.env.NODE_ENV', []],

@@ -178,7 +178,7 @@ const concerns: Concern[] = [
         texts: new RegExp(
           [
             // Other modules with this name request the settings of users.
-            '\\bimport\\s[^;\'"()]{0,500}\\b(?:config|env)\\b[^;\'"()]{0,500}\\bfrom\\b(?![^;]*\\bapi/)',
+            '\\bimport\\s[^;\'"()]{0,500}\\b(?:config|env)\\b[^;\'"()]{0,500}\\bfrom\\b(?!\\s*[\'"][^\'"]*\\bapi/)',
             SETTINGS,
             `\\b(?:config|env)\\s*=\\s*(?:require\\(|${HOSTS}\\.)`,
             `\\b(?:${HOSTS}\\.config|[cC]onfig(?:uration)?Service)\\.`,
