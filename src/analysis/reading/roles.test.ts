@@ -35,6 +35,11 @@ test.each([
   ['src/log.ts', 'export const props = (req, res) => ({ user: req.user, time: res?.time })', 'other'],
   ['src/session.ts', 'export const getSession = (req, res) => {\n  return read(req, res, KEY)\n}', 'other'],
   ['cmd/orders.go', 'import "database/sql"\n\nfunc (a *App) List(c echo.Context) error {\n}\n', 'entry'],
+  [
+    'shop/order_service.go',
+    'func (h *Shop) place(w http.ResponseWriter, r *http.Request) *api.HandlerError {\n}\n',
+    'entry',
+  ],
   ['shop/__init__.py', 'from flask import Flask\n\napp = Flask(__name__)\n', 'entry'],
   ['shop/orders.py', "class Order(db.Model):\n    __tablename__ = 'orders'\n", 'data'],
   ['auth/rules.py', 'class Rule:\n  """\n  @app.get("/orders")\n  """\n  def check(self): ...', 'other'],

@@ -16,6 +16,8 @@ const CONSTANT = new RegExp(
   'gm',
 )
 const MOST_LEVELS = 6
+// `r.Get(healthPath, h.Health)`
+const NAMES_PATH = /^\w+(?:Path|Route|Endpoint)$/
 // `http.MethodGet, `
 const GIVEN_METHOD = String.raw`(?:http\.Method\w+|"(?:${METHOD})")\s*,\s*`
 const CALL = String.raw`\.(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount)\(\s*(?:${GIVEN_METHOD})?`
@@ -101,7 +103,11 @@ export const linesOf = ofLastText((whole): readonly string[] => {
   const written = simple.replace(COMPOSED, (code, call: string, joined: string | undefined, sum = '', index = 0) => {
     const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
     const isText = pieces.some((piece) => piece.startsWith('"'))
-    const isPath = /[A-Z]{3}|Group|http\.Method/.test(call) || valuesAt(sum, index)
+    const isPath =
+      /[A-Z]{3}|Group|http\.Method/.test(call) ||
+      valuesAt(sum, index) ||
+      NAMES_PATH.test(sum) ||
+      constantFor(sum)?.startsWith('"/')
     if (pieces.length === 1 && (isText || !isPath)) return code
     const paths = pieces.map((piece, at) => valuesAt(piece, index) ?? pathOf(piece, at === 0))
     return isText || paths.some(Boolean)

@@ -32,6 +32,8 @@ test.each([
     'const (\n\tKey = "id"\n\tBase = "/shops/:" + Key\n\tPath = Base +\n\t\t"/orders" // all of them\n)\nr.Handle(http.MethodGet, Path, h.List)',
     'GET /shops/:id/orders h.List',
   ],
+  ['r.Get(healthPath, h.Health)', 'GET /|healthPath| h.Health'],
+  ['const health = "/health"\nmux.HandleFunc(health, h.Health)', 'ALL /health h.Health'],
   ['import "shop/paths"\nr.Get(fmt.Sprintf("/shops/{%s}", paths.ShopID), h.Shop)', 'GET /shops/:|paths.ShopID| h.Shop'],
   ['r.GET(fmt.Sprintf("/shops/%d/orders/%s", shop.ID, n+1), h.List)', 'GET /shops/:ID/orders/:n h.List'],
   ['attachHandler(http.MethodGet, "/orders", h.List)', 'GET /orders h.List'],

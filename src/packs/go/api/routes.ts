@@ -229,7 +229,7 @@ const REGISTERS = new RegExp(
 )
 // `func (a *App) GetOrders(c echo.Context) error {`, `func Orders() http.HandlerFunc {`, but no helper with other results
 const HANDLES =
-  /^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error|\w+\s+\*gin\.Context\)|\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\)|[^\n]*\)\s*http\.HandlerFunc)\s*\{/m
+  /^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error|\w+\s+\*gin\.Context\)|\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\)(?:\s*\*(?:\w+\.)?\w+Error)?|[^\n]*\)\s*http\.HandlerFunc)\s*\{/m
 
 export const goRoutes: Pack = {
   id: 'go/api/routes',
