@@ -1,6 +1,7 @@
 import { keeping, once, oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
+import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import { bareCode } from '../calls/bare-code.ts'
 import { withoutImports } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
@@ -24,6 +25,8 @@ interface ClientCall {
   path: string
   line: number
   fn: ClientFunction
+  /** The HTTP method among the arguments: `send(path, 'DELETE')`. */
+  method?: string
 }
 
 interface Mention {
@@ -41,6 +44,7 @@ export interface ClientCalls {
 const MOST_FILES = 300
 const SHORTEST_NAME = 4
 const TEMPLATE = /\.(?:vue|svelte)$/
+const SCRIPT = /(?<=<script\b[^>]*>)[\s\S]*?(?=<\/script>)/g
 
 // The functions in a store run when they are called, not whenever a screen uses the store.
 const STORE = /\b(?:defineStore|createStore|create)\b/
@@ -52,7 +56,7 @@ export function clientCalls(run: Run): ClientCalls {
     const lines = run.textOf(path).split('\n')
     const code = withoutImports(lines).join('\n')
     // Templates have code in the attributes.
-    const bare = TEMPLATE.test(path) ? code : bareCode(path, code)
+    const bare = TEMPLATE.test(path) ? code.replace(SCRIPT, (script) => bareCode(path, script)) : bareCode(path, code)
     // Lazy, because most files only need to be searched for names.
     const [bareLines, bodies] = [once(() => bare.split('\n')), once(() => bodiesOf(lines, functionsAt(run, path)))]
     return {
@@ -113,7 +117,11 @@ export function clientCalls(run: Run): ClientCalls {
       return files
         .filter((path) => namesIn(path).has(name))
         .flatMap((path) =>
-          mentions(path, name).flatMap((mention) => (isMeant(path, mention) ? { path, line: mention.line, fn } : [])),
+          mentions(path, name).flatMap((mention) => {
+            if (!isMeant(path, mention)) return []
+            const method = mention.isCalled && methodGiven(codeAt(path).source, mention.line, name)
+            return { path, line: mention.line, fn, ...(method && { method }) }
+          }),
         )
     })
   }
@@ -153,8 +161,9 @@ export function clientCalls(run: Run): ClientCalls {
       names.see(path)
       const meant = names.meant(path, [...owners, name], line)
       if (meant) return meant.file === file && meant.fn === name
+      const isOwn = owners.every((owner) => owner === 'this') && functionsAt(run, path).some((fn) => fn.name === name)
       // `user.setPassword` may be a value.
-      return (isCalled || owners.length === 0) && isOnly()
+      return !isOwn && (isCalled || owners.length === 0) && isOnly()
     }
 
   const holdersIn = (path: string, owner: string) => holders(codeAt(path))(owner)
@@ -171,6 +180,14 @@ export function clientCalls(run: Run): ClientCalls {
     }
 
   return { functionsAround, callsOf }
+}
+
+const METHOD = /(?<=[(,]\s*)(['"`])(GET|POST|PUT|PATCH|DELETE)\1(?=\s*[,)])/
+const MOST_CALL_LINES = 8
+
+function methodGiven(lines: readonly string[], line: number, name: string): string | undefined {
+  const text = lines.slice(line - 1, line - 1 + MOST_CALL_LINES).join('\n')
+  return METHOD.exec(parenthesesAt(text, text.indexOf(`${name}(`) + name.length)?.all ?? '')?.[2]
 }
 
 // `fetch(url, options)`, "axios(`${BASE}${path}`)"

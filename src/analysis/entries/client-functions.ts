@@ -67,8 +67,10 @@ function followFunctions(
   for (let level = 0; level < MOST_LEVELS && next.size > 0; level++) {
     const functions = [...next.values()]
     next = new Map()
-    for (const { path, line, fn } of callsOf(functions)) {
-      const entries = entriesOf.get(keyOf(fn))!
+    for (const { path, line, fn, method } of callsOf(functions)) {
+      const asked = ({ api, root }: EntryPoint) => !method || api !== 'http' || root === method || root === 'ALL'
+      const entries = [...entriesOf.get(keyOf(fn))!].filter(asked)
+      if (entries.length === 0) continue
       if (layerAt(path) === 'ui') for (const entry of entries) found.push({ path, entry, lines: [line] })
       if (!isLast(path)) for (const around of functionsAround(path, line)) add({ ...around, file: path }, entries)
     }

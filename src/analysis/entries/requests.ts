@@ -20,6 +20,8 @@ const VERB =
 const SENDS = /fetch|axios|request|ajax|^(?:ky|got|http|api)$|swr|query|mutation|(?:down|up)load/i
 // `{ method: 'POST' }`, and `{ type: 'POST' }` in jQuery
 const OPTION = /(?<![\w$.])(?:method|type)\s*:\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
+// `{ method }`, `{ method: options.method }`
+const GIVES_METHOD = /(?<![\w$.])method\b/
 const METHOD = /^\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
 const ADDRESS = /(?<![\w$.])(?:url|path|uri|endpoint)\s*(?::\s*([^\n]*)|(?=[,}\n]))/
 
@@ -60,7 +62,10 @@ function requestsInPiece(text: string): ClientRequest[] {
     const address = addressOf(code, addressArgument(args, options, option), start)
     // `headers.get('content-type')` isn't a request.
     if (!address || !/[/|]/.test(address) || !/[\w|]/.test(address.replace(/\{\}/g, ''))) return []
-    const method = option ?? verb ?? (/fetch|swr/i.test(name) && (args.length === 1 || options) ? 'get' : undefined)
+    const method =
+      option ??
+      verb ??
+      (/fetch|swr/i.test(name) && (args.length === 1 || (options && !GIVES_METHOD.test(options))) ? 'get' : undefined)
     return [
       { address, line: lineOf(index), ...(method && { method: method.toUpperCase().replace(/^DEL$/, 'DELETE') }) },
     ]
