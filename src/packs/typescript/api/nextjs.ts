@@ -16,6 +16,9 @@ const REGISTERS = new RegExp(
 )
 
 const ROUTE_FILE = /(?:^|\/)app\/(?:(.+)\/)?route\.[jt]sx?$/
+const ROUTE_IN_SRC = /(?:^|\/)src\/app\/(?:(.+)\/)?route\.[jt]sx?$/
+// The program may be called `app`, too: `apps/app/app/orders/route.ts`.
+const PROGRAM = /^(?:apps|packages)\/[^/]+\/(?=(?:.+\/)?app\/)/
 const PAGES_API_FILE = /(?:^|\/)pages\/(api\/.+)\.[jt]sx?$/
 // `export default`, or `export { default } from './orders'`
 const DEFAULT = /\bexport\s+(?:(default)\b|\{[^{}]*\bdefault\b)/
@@ -30,7 +33,7 @@ function entries(text: string, path: string): EntryDefinition[] {
 const ALL = /^[ \t]*export\s*\*\s*from\b/m
 
 function routeHandlers(text: string, path: string): EntryDefinition[] {
-  const file = ROUTE_FILE.exec(path)
+  const file = ROUTE_IN_SRC.exec(path) ?? ROUTE_FILE.exec(path.replace(PROGRAM, ''))
   if (!file) return []
   const field = pathFromSegments((file[1] ?? '').split('/'))
   const all = ALL.exec(text)

@@ -116,6 +116,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '6 Query orders']],
   [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
   [nextjs, 'src/app/(shop)/cart/route.ts', METHODS, ['1 GET /cart', '2 DELETE /cart']],
+  [nextjs, 'apps/app/src/app/app/cart/route.ts', METHODS, ['1 GET /app/cart', '2 DELETE /app/cart']],
+  [nextjs, 'apps/app/app/app/cart/route.ts', METHODS, ['1 GET /app/cart', '2 DELETE /app/cart']],
   [nextjs, 'src/myapp/cart/route.ts', METHODS, []],
   [nextjs, 'app/api/auth/route.ts', 'export const { GET, POST } = handlers', ['1 GET /api/auth', '1 POST /api/auth']],
   [nextjs, 'app/api/auth/route.ts', "export { handler as PUT, auth } from '@/auth'", ['1 PUT /api/auth']],
