@@ -34,6 +34,7 @@ function effectsOf(files: ChangedFile[], tables: object[] = KNOWN, profile: Prof
     seeChange: findings.source('change', () => ({})),
     report() {},
     known,
+    workingFiles: new Set(files.map(({ path }) => path)),
   }
   findEffects(run as unknown as Run, tableNames(run))
   return files.flatMap(({ ops }) =>
@@ -106,6 +107,10 @@ test('leaves out calls that the rest of the file or its kind shows to be somethi
   expect(effectsOf([changed('src/a.ts', [...fetches, 'window.open(all)'])])).toEqual([])
   expect(effectsOf([changed('src/Page.tsx', fetches)])).toEqual([])
   expect(effectsOf([changed('mails/welcome.mustache', fetches)])).toEqual([])
+  const inPackage = (dependencies: string) =>
+    effectsOf([changed('web/package.json', [dependencies]), changed('web/src/a.ts', fetches)])
+  expect(inPackage('{ "vue": "3", "vite": "6" }')).toEqual([])
+  expect(inPackage('{ "vue": "3", "vite": "6", "nuxt": "3" }')).toEqual(['1 + CALL http:external'])
   expect(effectsOf([changed('src/a.ts', ["type Send = Client['request']", 'request(options)'])])).toEqual([])
   expect(effectsOf([changed('src/a.ts', ['rename(first, second)', 'cache.set(key, 1)'])])).toEqual([
     '2 + SET cache:key',

@@ -14,6 +14,7 @@ import { NO_EFFECT_LINE } from '../text/comment-lines.ts'
 import { withoutForm } from '../text/edits.ts'
 import { LONGEST_LINE, quoteLine } from '../text/lines.ts'
 import { MARKUP } from '../text/source-files.ts'
+import { isBrowserCode } from './browser-code.ts'
 import { rowWrites } from './row-writes.ts'
 import { editedStatements } from './statements.ts'
 import { isKnownTable, isQuery, isTable, type TableNames, tableRef } from './tables.ts'
@@ -108,16 +109,22 @@ export function findEffects(run: Run, tables: TableNames): void {
   for (const [at, file] of run.reviewed.entries()) {
     const { path, layer } = file
     file.fns = run.known(path, functionsOf)
-    if (!isProse(path) && !DATA.test(path))
-      file.ops = findings.keep(`effects ${layer} ${path}`, () => {
+    if (!isProse(path) && !DATA.test(path)) {
+      const ops = findings.keep(`effects ${layer} ${path}`, () => {
         run.seeChange(path)
         seeTables('')
         seeRules(languageOf(path).id)
         return effectsOf(file, config.ops, tables)
       })
+      // Web clients mostly request their own server, at an address that only the running code knows.
+      const isOwn = ops.some(isToUnknownHost) && (MARKUP.test(path) || isBrowserCode(run, path))
+      file.ops = isOwn ? ops.filter((op) => !isToUnknownHost(op)) : ops
+    }
     run.report({ step: 1, done: at + 1, total: run.reviewed.length })
   }
 }
+
+const isToUnknownHost = ({ target }: EffectOp): boolean => target === 'http:external'
 
 function effectsOf(changed: ChangedFile, ops: ConfigOps, tables: TableNames): EffectOp[] {
   const file = { ...changed, hunks: withoutForm(changed.path, changed.content, changed.hunks) }
@@ -172,8 +179,6 @@ function lineOps(
       const effects = detectOps(withArguments(hunk, at), rules)
       return effects.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
         if (layer === 'schema' && effectFacts(kind).reaches !== 'setting') return []
-        // Screens mostly request their own server, at an address that only the running code knows.
-        if (target === 'http:external' && MARKUP.test(path)) return []
         const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
         const named = table === undefined ? { target } : refOf(table, t)
         if (table && !guessed && isQuery(table, texts[t], tables)) return []

@@ -1,0 +1,25 @@
+import { dirname, join } from 'node:path/posix'
+import type { Run } from '../reading/run.ts'
+import { isScript } from '../text/source-files.ts'
+
+const SHOWS = /"(?:react-dom|vue|svelte|preact|solid-js|@angular\/core)"\s*:/
+const BUNDLES = /"(?:vite|webpack|parcel|react-scripts|@angular\/cli|@vue\/cli-service|@rsbuild\/core)"\s*:/
+// Their packages also contain code that runs on the server, or in a program on the desktop.
+const RUNS_ELSEWHERE =
+  /"(?:next|nuxt|astro|vike|electron|@nestjs\/core|@sveltejs\/kit|@remix-run\/[\w-]+|@react-router\/(?:node|serve)|@tanstack\/react-start)"\s*:/
+
+const isForBrowser = (manifest: string): boolean =>
+  SHOWS.test(manifest) && BUNDLES.test(manifest) && !RUNS_ELSEWHERE.test(manifest)
+
+/**
+ * Whether a script is in the package of a web client. A package at the top of the repository doesn't tell, because it may
+ * contain the server, too.
+ */
+export function isBrowserCode({ workingFiles, known }: Pick<Run, 'workingFiles' | 'known'>, path: string): boolean {
+  if (!isScript(path)) return false
+  for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
+    const manifest = join(folder, 'package.json')
+    if (workingFiles.has(manifest)) return known(manifest, isForBrowser)
+  }
+  return false
+}
