@@ -102,14 +102,15 @@ test('knows the methods of a library only if the repository has it', () => {
 })
 
 test('accepts what the repository or the folder often does, although most code differs', () => {
-  const unusual = (files: Record<string, string>) => {
+  const unusual = (files: Record<string, string>, path = 'src/sync/new.ts') => {
     const repo = scratchRepo({ 'src/a.ts': calls('fetch', 300), ...files })
-    writeFiles(repo, { 'src/sync/new.ts': 'got(a)\n' })
+    writeFiles(repo, { [path]: 'got(a)\n' })
     return analyze(repo).patterns.some(({ verdict, variant }) => verdict === 'rare' && variant === 'got')
   }
   expect(unusual({ 'src/b.ts': calls('got', 9), 'src/sync/b.ts': '' })).toBe(true)
   expect(unusual({ 'src/b.ts': calls('got', 60) })).toBe(false)
   expect(unusual({ 'src/sync/b.ts': calls('got', 9) })).toBe(false)
+  expect(unusual({ 'src/b.ts': calls('got', 9) }, 'bench/new.ts')).toBe(false)
 })
 
 test('checks the habits of a language in components, but not in schemas and generated code', () => {

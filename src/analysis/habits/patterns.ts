@@ -16,7 +16,7 @@ import { otherRegistries } from './registries.ts'
 import { asksIn, forbidsIn, matchRules, ruleScore, rulesFor } from './rule-match.ts'
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
-import { type PatternCount, variantCounts } from './variant-counts.ts'
+import { isOwnCode, type PatternCount, variantCounts } from './variant-counts.ts'
 import { competes, HOLDS_SCRIPT, idOfVariants, variantFinder } from './variant-finder.ts'
 
 type Variant = ConfigConcern['variants'][number]
@@ -184,7 +184,9 @@ function findingOf(
 ): UntitledFinding | undefined {
   const { variant, locations } = use
   if (locations.length === 0) return undefined
-  const competing = variant.isOnlyCounted ? [] : locations.filter(({ file }) => competes(variant, file))
+  const competing = variant.isOnlyCounted
+    ? []
+    : locations.filter(({ file }) => competes(variant, file) && isOwnCode(file))
   const fresh = competing.filter((location) => !isOld(location, use, uses))
   const habit = competing.length > 0 ? judgedByHabit(concern, { ...use, locations: fresh }, uses) : undefined
   const rules = allRules.filter((rule) => isInScope(rule, locations))

@@ -70,9 +70,10 @@ function countEach(
   return known.keep(name, counts, JSON.stringify(counts).length)
 }
 
-const TEST_HELPERS = /(?:^|\/)(?:suites?|testutils?|testing|testdata|fixtures|mocks?|fakes?)\//
+const TEST_HELPERS = /(?:^|\/)(?:suites?|testutils?|testing|testdata|fixtures|mocks?|fakes?|bench(?:marks?)?)\//
 
-const isOwnCode = (path: string): boolean =>
+/** Whether the code of a file shows and should follow the habits, unlike tests, examples and copies of libraries. */
+export const isOwnCode = (path: string): boolean =>
   ![TEST_HELPERS, EXPLAINS, IGNORE, VENDORED].some((other) => other.test(path)) &&
   roleOf(path, { own: [] }, '') !== 'test'
 
