@@ -4,7 +4,7 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
-import { codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
+import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
 import { functionKey } from './links.ts'
 
@@ -73,7 +73,7 @@ function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
       if (line.newNo) next = line.newNo + 1
       if (line.t === ' ' || !line.text.trim() || COMMENT_LINE.test(line.text)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
-      if (BRACKETS.test(line.text)) continue
+      if (BRACKETS.test(line.text) || addsSetting(line, hunk)) continue
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
       else {
         cut.add(next)

@@ -9,7 +9,7 @@ import { classAround, classesOf } from '../calls/classes.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
-import { codeWithoutForm, withoutForm } from '../text/edits.ts'
+import { addsSetting, codeWithoutForm, withoutForm } from '../text/edits.ts'
 import { type Members, membersIn } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
 
@@ -54,7 +54,10 @@ export function changedSymbols(
     owners.set(name, (owners.get(name) ?? new Set()).add(type))
     members.set(name, (members.get(name) ?? new Set()).add(member))
   }
-  for (const { t, text, oldNo = 0, newNo = 0 } of withoutForm(path, after, hunks).flatMap(({ lines }) => lines)) {
+  const edited = withoutForm(path, after, hunks).flatMap((hunk) =>
+    hunk.lines.filter((line) => !addsSetting(line, hunk)),
+  )
+  for (const { t, text, oldNo = 0, newNo = 0 } of edited) {
     if (t === ' ' || BRACKETS.test(text) || COMMENT_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     for (const name of side.ownersOf(line)) {

@@ -35,6 +35,12 @@ test.each([
     { Order: 'changed', save: 'changed', pay: 'removed' },
   ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
+  [
+    'a.ts',
+    'export const env = createEnv({\n  MAIL_HOST: z.url(),\n})',
+    'export const env = createEnv({\n  MAIL_HOST: z.url(),\n  MAIL_PORT: z.int(),\n})',
+    {},
+  ],
   ['a.ts', 'exports.pay = (a) => one(a)', 'export const pay = (a) => one(a)', {}],
   [
     'a.ts',

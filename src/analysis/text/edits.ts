@@ -18,6 +18,15 @@ export const codeWithoutForm = (lines: readonly string[]): string =>
 export const linesOn = (lines: readonly DiffLine[], side: DiffLine['t']): string[] =>
   lines.flatMap(({ t, text }) => (t === side ? text : []))
 
+// `SMTP_HOST: z.string(),`
+const SETTING = /^\s*([A-Z][A-Z\d]*_[A-Z\d_]+)['"]?\s*:/
+
+/** Whether a line adds a setting. Code that reads the others isn't affected. */
+export function addsSetting({ t, text }: DiffLine, { lines }: DiffHunk): boolean {
+  const [, name] = (t === '+' && SETTING.exec(text)) || []
+  return !!name && !lines.some((line) => line.t === '-' && line.text.includes(name))
+}
+
 /** Removed lines and their replacement, with the unformatted code of both. */
 interface Edit {
   lines: readonly DiffLine[]
