@@ -34,6 +34,7 @@ import { sharing, sharingMemory, waitWhileSharing } from './bench/engine/sharing
 import { headOfLongFile, laterSnapshots, sentAfterEdit, storyAgain } from './bench/engine/story.ts'
 import { listAgain } from './bench/engine/work-list.ts'
 import { type BenchInput, makeInput } from './bench/input/input.ts'
+import { stopEngines } from './bench/input/own-process.ts'
 import type { Row } from './bench/input/row.ts'
 import { allDay } from './bench/page/all-day.ts'
 import {
@@ -159,7 +160,8 @@ try {
   }
   if (wanted.length === 0) await tellMemory(input)
 } finally {
-  // Delete the folder last, because the engines write to it until this process exits.
+  await stopEngines()
+  // Delete the folder last, because the trackers in this process write to it until it exits.
   process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 }))
 }
 // The timer of a tracker may still be active.

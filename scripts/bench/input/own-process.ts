@@ -1,4 +1,5 @@
-import { execFile, execFileSync, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -21,6 +22,20 @@ export interface EngineProcess {
   stop(): void
 }
 
+const engines = new Set<ChildProcess>()
+
+/** Kills all engines. When it resolves, they no longer write files. */
+export async function stopEngines(): Promise<void> {
+  await Promise.all(
+    Array.from(engines, (engine) => {
+      // Otherwise, this process could exit first.
+      engine.ref()
+      engine.kill('SIGKILL')
+      return once(engine, 'exit')
+    }),
+  )
+}
+
 /** Starts an engine with its own state folder. It is killed when this process exits. */
 export function startEngine(state: string, repos: readonly string[], env: NodeJS.ProcessEnv = {}): EngineProcess {
   mkdirSync(state, { recursive: true })
@@ -31,6 +46,8 @@ export function startEngine(state: string, repos: readonly string[], env: NodeJS
     env: { ...process.env, QUILLMAP_HOME: state, ...env },
   })
   engine.unref()
+  engines.add(engine)
+  engine.once('exit', () => engines.delete(engine))
   process.once('exit', () => engine.kill('SIGKILL'))
   return {
     ask(path, body) {
