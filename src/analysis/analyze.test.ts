@@ -206,3 +206,19 @@ test('links changed files by their code, not by their types', () => {
   expect(from('src/orders.ts')).toEqual(['file:src/role.ts', 'file:src/total.ts'])
   expect(from('src/mail.ts')).toEqual([])
 })
+
+test('reads a file again that was edited during an analysis', () => {
+  const repo = scratchRepo({ 'src/pay.ts': 'export const pay = (sum: number) => sum\n', 'src/services/cart.ts': '' })
+  writeFiles(repo, {
+    'src/pay.ts': 'export const pay = (sum: number) => sum + 1\n',
+    'src/services/cart.ts': "import { pay } from '../pay'\n\nexport const close = () => pay(2)\n",
+  })
+  const edit = ({ step, done, total }: AnalysisProgress) => {
+    if (step > 0 || done < total) return
+    writeFiles(repo, { 'src/services/cart.ts': 'export const close = () => {}\n' })
+    // Results are only cached once the file hasn't changed for a moment.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 150)
+  }
+  expect(analyze(repo, { atlas: null, onProgress: edit }).edges).toHaveLength(1)
+  expect(analyze(repo, { atlas: null }).edges).toEqual([])
+})

@@ -70,6 +70,8 @@ export function readChange(repo: string, { base: wanted, status, atlas, onProgre
   const unread = new Set(changed.flatMap(({ path, status, cut }) => (status === 'deleted' || cut ? path : [])))
   const read: ReadFile = (path, reading) => (unread.has(path) ? reading('', path) : readFile(path, reading))
   const files = changed.map((file, at): ChangedFile => {
+    // Results are cached for the state in which a file is first requested, so do that before reading its text.
+    read(file.path, textIdentity)
     const content = unread.has(file.path) ? '' : readWorking(repo, file.path, ROOM_FOR_FILE.chars)
     texts.set(file.path, content)
     report({ step: 0, done: at + 1, total: changed.length })
