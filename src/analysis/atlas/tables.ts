@@ -5,7 +5,7 @@ import type { RemovedTable, SchemaTable } from '../../packs/contract.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
 import { appliedPart } from '../../packs/shared/migrations.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
-import { tableKey } from '../effects/tables.ts'
+import { keysOfModel, tableKey } from '../effects/tables.ts'
 import { roleOf } from '../reading/roles.ts'
 
 type Step = SchemaTable | RemovedTable
@@ -30,7 +30,19 @@ export function tablesOf(paths: readonly string[], find: FindIn): AtlasTable[] {
       if ('source' in step) declare(tables, path, step)
       else remove(tables, step)
     }
+  for (const table of tables.values()) joinModel(tables, table)
   return [...tables.values()]
+}
+
+/** Joins a model with the table that migrations create for it: `Order` and `orders`. */
+function joinModel(tables: Map<string, AtlasTable>, { key, name, sources, fields, aliases = [] }: AtlasTable): void {
+  if (sources.some(isMigration)) return
+  const table = keysOfModel(name).flatMap((each) => (each === key ? [] : (tables.get(each) ?? [])))[0]
+  if (!table?.sources.some(isMigration)) return
+  table.sources.push(...sources)
+  addOnce(table.fields, ...fields)
+  table.aliases = [...new Set([...(table.aliases ?? []), name, ...aliases])]
+  tables.delete(key)
 }
 
 function stepsIn(whole: string, path: string): Step[] {

@@ -42,7 +42,9 @@ export function tableNames({ atlas, files, reviewed }: Pick<Run, 'atlas' | 'file
   const sources = new Map<string, Set<string>>()
   const aliases = new Map<string, string>()
   for (const { name, aliases: others = [], ...table } of [...(atlas?.tables ?? []), ...defined]) {
-    const key = tableKey(name)
+    const own = tableKey(name)
+    // The atlas knows the tables of models.
+    const key = 'sources' in table ? own : (aliases.get(own) ?? own)
     if (!spellings.has(key)) spellings.set(key, name)
     const from = 'sources' in table ? table.sources.map(({ source }) => source) : [table.source]
     sources.set(key, new Set([...(sources.get(key) ?? []), ...from]))
