@@ -56,7 +56,8 @@ function tables(text: string): SchemaTable[] {
     const [, model] = NEXT_CLASS.exec(text.slice(match.index + match[0].length + body.length)) ?? []
     return model ? named(model, line, body) : []
   })
-  const [, own] = CLASS.exec(text) ?? []
+  // Other libraries have models without this option.
+  const [, own] = (/\bsequelize\b/.test(text) && CLASS.exec(text)) || []
   const begun = own
     ? definitions(text, INIT).map(({ match: [, on = own], line, body }) =>
         named(/^(?:super|this)$/.test(on) ? own : on, line, body),
