@@ -39,6 +39,7 @@ test.each([
   ],
   ['a.ts', "import { PORT, HOST } from '../env'\nimport { useConfig } from '@/api/config'", ['config:configModule']],
   ['a.ts', "import config from '@/api/config'\nconfig.list()\nconfig.theme", []],
+  ['a.js', 'SHOP.config.port\nshop.config.port', ['config:configModule']],
   ['a.ts', 'config.headers\nprocess.env.NODE_ENV', []],
   ['src/config/index.ts', 'process.env.PORT', []],
   ['a.ts', 'Math.random().toString(36)\nwait(1000 * Math.random())', ['ids:random']],

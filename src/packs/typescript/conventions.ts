@@ -6,8 +6,8 @@ const importing = (modules: string) => new RegExp(`['"](?:${modules})(?:/[^'"]*)
 // A program prints its results.
 const NO_PROGRAM = /^(?!#!)(?![\s\S]*\bprocess\.argv\b)/
 
-// These objects also have a `config` without an import.
-const HOSTS = '(?:app|sails|strapi|fastify)'
+// These objects also have a `config` without an import, and so has a global object like `SHOP`.
+const HOSTS = '(?:app|sails|strapi|fastify|[A-Z][A-Z\\d_]+)'
 
 // `import { PORT } from '@environments'`
 const SETTINGS = `\\bimport\\s*\\{\\s*[A-Z][A-Z\\d_]+\\b[^'"]*from\\s*['"][.@~#/](?:[^'"]*/)?(?:config|env|environments?)['"]`
