@@ -530,7 +530,7 @@ test('keeps comments with their branch if the worktree has left it since the las
   expect(await commentsOn('one')).toEqual([comment])
 })
 
-test("after a restart, an agent's edits don't count for the next task in the worktree", async () => {
+test('after a restart, still knows which agent works on the next task in a worktree', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const id = changeIdOf(repo)
   const begin = async () => {
@@ -539,14 +539,23 @@ test("after a restart, an agent's edits don't count for the next task in the wor
     await tracker.whenAnalyzed(id)
     return tracker
   }
-  writeFiles(repo, { 'a.txt': 'one' })
-  const tracker = await begin()
-  tracker.agentEvent({ kind: 'codex', sessionId: '1', cwd: repo, event: 'edit', edited: repo })
-  expect(tracker.agents.lastEditor(id)).toBeDefined()
-  tracker.stop()
-  runGit(repo, 'checkout', '--quiet', '--force', '-b', 'next')
-  writeFiles(repo, { 'b.txt': 'two' })
-  expect((await begin()).agents.lastEditor(id)).toBeUndefined()
+  const edit = (tracker: WorkTracker, sessionId: string) =>
+    tracker.agentEvent({ kind: 'codex', sessionId, cwd: repo, event: 'edit', edited: repo })
+  const checkOut = (...branch: string[]) => runGit(repo, 'checkout', '--quiet', ...branch)
+  checkOut('-b', 'one')
+  commit(repo, { 'a.txt': 'one' }, 'One')
+  const first = await begin()
+  edit(first, 'one')
+  checkOut('-b', 'two', 'main')
+  commit(repo, { 'b.txt': 'two' }, 'Two')
+  edit(first, 'two')
+  // The engine stops before it has analyzed the second task.
+  first.stop()
+  const second = await begin()
+  expect(second.agents.lastEditor(id)?.key).toBe('codex:two')
+  second.stop()
+  checkOut('one')
+  expect((await begin()).agents.lastEditor(id)?.key).toBe('codex:one')
 })
 
 test('guesses the agent from the current branch, not from an earlier one', async () => {

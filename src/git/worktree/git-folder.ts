@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { attempt } from '../../../common/attempt.ts'
+import { changedAt } from '../../base/files/paths.ts'
 
 /** Returns the folder with a worktree's own data, such as its index. */
 export function gitFolder(worktree: string): string {
@@ -22,6 +23,9 @@ export function sharedFolder(own: string): string {
     return own
   }
 }
+
+/** Returns when the worktree last switched to another branch, in milliseconds. */
+export const switchedAt = (worktree: string): number => changedAt(join(gitFolder(worktree), 'HEAD'))
 
 /** Returns the current branch without running git; undefined if HEAD is detached, or the repository uses reftables. */
 export function branchInHead(worktree: string): string | undefined {

@@ -6,7 +6,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { loadPerProcessor } from '../../base/programs/load.ts'
 import { readNumstat } from '../../git/changes/numstat.ts'
-import { branchInHead } from '../../git/worktree/git-folder.ts'
+import { branchInHead, switchedAt } from '../../git/worktree/git-folder.ts'
 import { identityOf } from '../../git/worktree/repo-root.ts'
 import { ChangeNames, type Replacement } from '../change/change-names.ts'
 import type { TrackerEvents } from '../change/tracker-events.ts'
@@ -85,7 +85,6 @@ export class AnalysisQueue {
    * if the worktree is created again.
    */
   readonly #versions = new Map<string, number>()
-  readonly #startedAt = Date.now()
   readonly #names: ChangeNames
   #stopped = false
 
@@ -381,7 +380,7 @@ export class AnalysisQueue {
     // If the worktree switched branches during the analysis, the result may belong to either branch.
     const noted = this.#names.note(id, place === began ? place : `${began} ${place}`, written.signs, change.path)
     const { name: changeName, before } = noted
-    const until = change.lastChange ?? this.#startedAt
+    const until = Math.max(change.lastChange ?? 0, switchedAt(change.path))
     if (before) this.#host.changeReplaced(id, { before, now: changeName, until })
     Object.assign(change, {
       written,
