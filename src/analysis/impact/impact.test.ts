@@ -41,6 +41,7 @@ test.each([
     'export const env = createEnv({\n  MAIL_HOST: z.url(),\n  MAIL_PORT: z.int(),\n})',
     {},
   ],
+  ['a.ts', "export enum State {\n  OPEN = 'o',\n}", "export enum State {\n  OPEN = 'o',\n  PAID = 'p',\n}", {}],
   ['a.ts', 'exports.pay = (a) => one(a)', 'export const pay = (a) => one(a)', {}],
   [
     'a.ts',

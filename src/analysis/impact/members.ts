@@ -3,8 +3,9 @@ import { isDecorator } from '../calls/changed-functions.ts'
 import type { Body } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 
-/** The members of an object or a class. */
+/** The members of an object, a class or an enum. */
 export interface Members {
+  /** Also set for enums. */
   isClass: boolean
   names: ReadonlySet<string>
   /** Returns the member to which a line belongs, also if it is above it like a decorator; undefined if it is unknown. */
@@ -12,7 +13,7 @@ export interface Members {
 }
 
 const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
-const CLASS = /\bclass\b.*[{<]\s*$/
+const CLASS = /\b(?:class|enum)\b.*[{<]\s*$/
 const MODIFIERS = '(?:(?:declare|override|private|protected|public|readonly|static)\\s+)*'
 const MEMBER = new RegExp(`^\\s*${MODIFIERS}['"]?([\\w$]+)['"]?\\s*(?:[?!]?\\s*[:=,;]|$)`)
 const CLOSES = /^\s*[)\]}]/
