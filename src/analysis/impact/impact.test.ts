@@ -42,6 +42,8 @@ test.each([
     {},
   ],
   ['a.ts', "export enum State {\n  OPEN = 'o',\n}", "export enum State {\n  OPEN = 'o',\n  PAID = 'p',\n}", {}],
+  ['a.ts', 'export const LIMIT = one(1);', 'export const LIMIT = one(1); // At most', {}],
+  ['a.py', 'def pay(a):\n    return a // 2', 'def pay(a):\n    return a // 3', { pay: 'changed' }],
   ['a.ts', 'exports.pay = (a) => one(a)', 'export const pay = (a) => one(a)', {}],
   [
     'a.ts',

@@ -3,10 +3,10 @@ import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { COMMENT_LINE } from './comment-lines.ts'
 import { withoutDocstrings } from './docstrings.ts'
 
-// `export const`, `const` or `exports.` before the name of a module's value, whitespace, semicolons, quotes, and trailing
-// commas.
+// `export const`, `const` or `exports.` before the name of a module's value, comments after a statement or an entry,
+// whitespace, semicolons, quotes, and trailing commas. In Python, "//" divides.
 const FORM =
-  /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|[\s;'"`]+|,(?=\s*[)\]}])/gm
+  /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|\/\/(?<=[;,{}][ \t]*\/\/)[^'"`\n]{0,500}$|[\s;'"`]+|,(?=\s*[)\]}])/gm
 
 /** Returns code without its comments and formatting. */
 export const codeWithoutForm = (lines: readonly string[]): string =>
