@@ -2,10 +2,11 @@ import { keeping } from '../../../../common/once.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { withoutLongTexts } from '../reader.ts'
-import { GROUPS } from './routers.ts'
 
 export const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
 export const VERB = 'Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|All'
+// `AttachGroup` is an application's own method.
+export const GROUPS = String.raw`\w*Group|PathPrefix|Path|Route|Party`
 
 const PIECE = String.raw`(?:"[^"\n]*"|[\w.]+(?:\(\))?)`
 const PIECES = new RegExp(PIECE, 'g')
@@ -58,6 +59,12 @@ function loopsIn(text: string): (name: string, index: number) => string | undefi
 }
 
 const ONE_OF = /⟨([^⟩]*)⟩/
+
+/** Returns a path that stands for several ones. */
+export function anyOf(paths: readonly string[]): string {
+  const [first = '', ...others] = new Set(paths)
+  return others.length > 0 && !/[⟨,]/.test([first, ...others].join('')) ? `⟨${[first, ...others].join()}⟩` : first
+}
 
 /** Returns a path for each value of a loop in it. */
 export function eachPath(path: string): string[] {

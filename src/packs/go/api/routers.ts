@@ -1,14 +1,14 @@
 import { addTo, groupBy } from '../../../../common/group-by.ts'
+import { keeping } from '../../../../common/once.ts'
 import { joinPath } from '../../shared/http.ts'
 import { memberName } from '../../shared/member-name.ts'
+import { anyOf, GROUPS } from './paths.ts'
 
 export const ARGUMENTS = String.raw`\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)`
 /** Chained calls, such as `.Use(auth)`. */
 export const CHAIN = String.raw`(?:\.\w+${ARGUMENTS})*`
 // The router may be a field: in `s.router.Group("/api")`, its name is `router`.
 const ROUTER = String.raw`(?:\w+\.)*(\w+)`
-// `AttachGroup` is an application's own method.
-export const GROUPS = String.raw`\w*Group|PathPrefix|Path|Route|Party`
 const PATH = String.raw`\(\s*"([^"]*)"`
 
 const GROUP = new RegExp(String.raw`\b(\w+)\s*:?=\s*${ROUTER}(${CHAIN})\.(?:${GROUPS})${PATH}`)
@@ -46,6 +46,8 @@ const ROUTER_TYPES = new RegExp(ROUTER_TYPE, 'g')
 export const takesRouter = (text: string): boolean => TAKES_ROUTER.test(text)
 const TAKES_ROUTER = new RegExp(String.raw`^func\b.*[(,]\s*${ROUTER_TYPE}`, 'm')
 const MOST_PARAMETER_LINES = 12
+/** Most applications add the same routes to one or two routers. */
+const MOST_CALLS = 3
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
 const SET = /^\s*\w+\s*=/
@@ -210,20 +212,25 @@ export function routersOf(all: readonly string[]): Routers {
     const field = fields.at(-1)?.replace(/s$/, '')
     return first !== '' && !imported.has(first) && (!field || type.includes(field) || field.includes(type))
   }
-  const callOf = (within = '') =>
-    callsByName
-      .get(memberName(within))
-      ?.find(
-        ({ fn: called, path }) =>
-          path.fn !== within && (within.includes('.') ? mayBeMethod(called, within) : called === within),
-      )?.path
+  const callsOf = keeping((within) => {
+    const called = callsByName.get(memberName(within)) ?? []
+    const isMeant = ({ fn, path }: Call) =>
+      path.fn !== within && (within.includes('.') ? mayBeMethod(fn, within) : fn === within)
+    // Calls of methods are only found by name, so the first one has to do.
+    return called
+      .filter(isMeant)
+      .slice(0, within.includes('.') ? 1 : MOST_CALLS)
+      .map(({ path }) => path)
+  })
 
   /** Follows the calls and mounts in the rest of the file. */
   function placeOf({ name, fn: within, prefix, free }: Path, levels = 6): Place {
-    const outer = mounted.get(`${within}#${name}`) ?? (free ? fields.get(name) : undefined) ?? callOf(within)
-    if (!outer || levels === 0) return { prefix, ...(within && { on: within }) }
-    const place = placeOf(outer, levels - 1)
-    return { ...place, prefix: joinPath(place.prefix, prefix) }
+    const known = mounted.get(`${within}#${name}`) ?? (free ? fields.get(name) : undefined)
+    const outer = known ? [known] : callsOf(within ?? '')
+    const [place, ...others] = levels === 0 ? [] : outer.map((path) => placeOf(path, levels - 1))
+    if (!place) return { prefix, ...(within && { on: within }) }
+    const prefixes = [place, ...others.filter(({ on }) => on === place.on)].map((each) => each.prefix)
+    return { ...place, prefix: joinPath(anyOf(prefixes), prefix) }
   }
   return {
     at: (index, name, chain = '') => placeOf(pathAt(index, name, chained(chain))),

@@ -132,6 +132,20 @@ func (s shops) Routes() chi.Router {
   ])
 })
 
+test('lists the routes of a function for each router that it gets', () => {
+  const text = `
+func main() {
+	orders(r.Group("/v1"))
+	orders(r.Group("/v2"))
+}
+
+func orders(r *gin.RouterGroup) {
+	r.GET("/orders", h.List)
+}
+`
+  expect(routes(text)).toEqual(['GET /v1/orders h.List', 'GET /v2/orders h.List'])
+})
+
 test('reads a route for each value of a loop', () => {
   const text = `
 	versions := []string{"/v1", "/v2"}

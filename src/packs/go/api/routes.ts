@@ -206,10 +206,13 @@ const STRIPPED = /\bhttp\.StripPrefix\(\s*"([^"]+)"\s*,\s*(?:\w+\.)*(\w+)\s*\)\.
 
 /** Returns the mounts of handlers whose types are declared in the text: `orders *orders.Handler`. */
 function forwarded(text: string): MountPrefix[] {
-  return [...text.matchAll(STRIPPED)].flatMap(([, prefix = '', handler = '']) => {
+  const prefixes = new Map<string, string>()
+  for (const [, prefix = '', handler = ''] of text.matchAll(STRIPPED)) {
     const [, name] = new RegExp(`\\b${handler}\\s+\\*?((?:\\w+\\.)?[A-Z]\\w*)`).exec(text) ?? []
-    return name && name !== 'http.Handler' ? [{ prefix, name }] : []
-  })
+    // Of two handlers with the same type, each has routes of its own.
+    if (name && name !== 'http.Handler' && !prefixes.has(name)) prefixes.set(name, prefix)
+  }
+  return Array.from(prefixes, ([name, prefix]) => ({ prefix, name }))
 }
 
 function mounts(text: string): MountPrefix[] {
@@ -221,7 +224,7 @@ function mounts(text: string): MountPrefix[] {
   found.push(...forwarded(text))
   found.push(...Array.from(text.matchAll(GROUPS_IN_PLACE), ([, prefix = '']) => ({ prefix })))
   found.push(...Array.from(text.matchAll(CLOSURES_IN_PLACE), ([, prefix = '']) => ({ prefix })))
-  return found.map((mount) => ({ ...mount, prefix: params(eachPath(mount.prefix)[0] ?? '') }))
+  return found.flatMap((mount) => eachPath(mount.prefix).map((prefix) => ({ ...mount, prefix: params(prefix) })))
 }
 
 const REGISTERS = new RegExp(
