@@ -21,6 +21,11 @@ class Other {
   constructor(private service: Unknown) {}
 }
 `,
+  'src/bank.ts': 'export interface Bank {\n  pay(): void\n}\n',
+  'src/giro.ts': "import type { Bank } from './bank'\nexport class Giro implements Bank {\n  pay() {\n  }\n}\n",
+  'src/shop.ts': "import type { Bank } from './bank'\nclass Shop {\n  constructor(private bank: Bank) {}\n}\n",
+  'src/cash.ts':
+    "import type { Bank } from './bank'\nclass Cash implements Bank {\n  constructor(private bank: Bank) {}\n}\n",
   'lib/orders.js': 'const place = () => {\n}\nmodule.exports = { place }\n',
   'lib/index.js': "exports.orders = require('./orders')\n",
   'lib/job.js': "const { orders } = require('.')\nconst place = require('./orders').place\n",
@@ -37,6 +42,8 @@ test.each([
   ['src/till.ts', 'till.refund', 'src/till.ts refund'],
   ['src/handler.ts', 'all.OrderService', 'src/orders/service.ts Orders'],
   ['src/handler.ts', 'map.place', undefined],
+  ['src/shop.ts', 'this.bank.pay', 'src/giro.ts pay'],
+  ['src/cash.ts', 'this.bank.pay', undefined],
   ['lib/job.js', 'orders.place', 'lib/orders.js place'],
   ['app/views.py', 'services.place', 'app/services/orders.py place'],
   ['app/views.py', 'orders.refund', 'app/services/orders.py refund'],
@@ -48,7 +55,7 @@ test.each([
     workingFiles: new Set(Object.keys(FILES)),
     findings: new Findings(),
     see() {},
-    reviewed: [],
+    reviewed: [{ path: 'src/giro.ts', fns: [] }] as unknown as Run['reviewed'],
     reviewedAt: new Map(),
   }
   const meant = readNames(run).meant(path, chain.split('.'), 4)

@@ -253,6 +253,12 @@ export function readNames(
       isNew('type', path, type) ? objectIn(path, type.split('.')) : undefined,
     )
 
+  /** Whether a file has a class that implements an interface or extends a class. */
+  const hasHeir = (path: string, type: string) =>
+    [...fileAt(path).types()].some(
+      ([name, types]) => /^[A-Z]/.test(name) && types.some(([, each]) => memberName(each) === type),
+    )
+
   /** Returns a class that the file doesn't export, if it extends another one. */
   const heirIn = (path: string, name: string): FunctionRef | undefined =>
     /^[A-Z]/.test(name) && fileAt(path).types().has(name) ? { file: path, fn: name } : undefined
@@ -319,7 +325,10 @@ export function readNames(
       fresh(() => {
         const name = chain.at(-1) ?? ''
         const owner = chain.length > 1 ? objectIn(path, chain.slice(0, -1), line) : undefined
-        const found = chain.length > 1 ? owner && methodOf(owner, name) : seenIn(path, name)
+        const found: MethodRef | undefined = chain.length > 1 ? owner && methodOf(owner, name) : seenIn(path, name)
+        // Of several classes that implement an interface, a file means its own.
+        const isOther = owner && found?.owner && heirOf(`${owner.fn}.${name}`) === `${found.file}#${found.owner}`
+        if (isOther && found.file !== path && hasHeir(path, owner.fn)) return undefined
         return found?.fn === ALL ? undefined : found
       }),
     moduleOf: (path, name) =>
