@@ -105,9 +105,6 @@ test.runIf(process.platform === 'linux')('reads the ignored files again only if 
     await expect.poll(() => [...told]).toContain('src/a.txt')
     return told.has('dist/a.js')
   }
-  expect([await reported('src/a.txt'), await reported('src'), await reported('.gitignore')]).toEqual([
-    false,
-    true,
-    true,
-  ])
+  for (const changed of ['src', '.gitignore', '.git/info/exclude']) expect(await reported(changed), changed).toBe(true)
+  expect(await reported('src/a.txt')).toBe(false)
 })

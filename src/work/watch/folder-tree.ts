@@ -33,6 +33,8 @@ class FolderTree {
   readonly #onEvent: (path: string) => void
   readonly #onError: () => void
   readonly #watchers = new Map<string, FSWatcher>()
+  /** The ignore rules in the git folder, which all worktrees share. */
+  readonly #excludes: string
   readonly #rules: FSWatcher | undefined
   /** Folders that have no watch yet. */
   readonly #left: string[] = []
@@ -53,6 +55,7 @@ class FolderTree {
     this.#onError = onError
     this.#before = ignored
     this.#mayBeEdited = !ignored || (statsOf(join(gitFolder(root), 'index'))?.size ?? 0) > MOST_INDEX
+    this.#excludes = join(sharedFolder(gitFolder(root)), 'info/exclude')
     this.#rules = this.#watchRules()
     this.#add(root)
   }
@@ -63,11 +66,9 @@ class FolderTree {
     this.#drop(this.#root)
   }
 
-  /** Watches the ignore rules that are in the git folder, which all worktrees share. */
   #watchRules(): FSWatcher | undefined {
-    const folder = join(sharedFolder(gitFolder(this.#root)), 'info')
-    const hear = (_event: string, name: string | null) => name === 'exclude' && this.#startAgain()
-    return attempt(() => watch(folder, { persistent: false }, hear).on('error', () => {}))
+    const hear = (_event: string, name: string | null) => name === basename(this.#excludes) && this.#startAgain()
+    return attempt(() => watch(dirname(this.#excludes), { persistent: false }, hear).on('error', () => {}))
   }
 
   /** Called when ignore rules have changed, which can affect any folder. */
@@ -94,7 +95,7 @@ class FolderTree {
       this.#before = undefined
       this.#mayBeEdited = true
       const isChanged = (folder: string) => before?.isChanged(folder) || before?.isChanged(join(folder, '.gitignore'))
-      if ([...this.#watchers.keys()].some(isChanged)) {
+      if (before?.isChanged(this.#excludes) || [...this.#watchers.keys()].some(isChanged)) {
         // Git may ignore other files by now, so start again.
         this.#drop(this.#root)
         this.#left.push(this.#root)
