@@ -107,6 +107,9 @@ test('leaves out calls that the rest of the file or its kind shows to be somethi
   expect(effectsOf([changed('src/a.ts', [...fetches, 'window.open(all)'])])).toEqual([])
   expect(effectsOf([changed('src/Page.tsx', fetches)])).toEqual([])
   expect(effectsOf([changed('mails/welcome.mustache', fetches)])).toEqual([])
+  const chain = (start: string) => effectsOf([changed('src/b.ts', [start, '  .update(payments)'])])
+  expect(chain('await db')).toEqual(['2 + UPDATE payments'])
+  expect(chain("const id = createHash('sha256')")).toEqual([])
   const inPackage = (dependencies: string) =>
     effectsOf([changed('web/package.json', [dependencies]), changed('web/src/a.ts', fetches)])
   expect(inPackage('{ "vue": "3", "vite": "6" }')).toEqual([])

@@ -176,6 +176,7 @@ function lineOps(
       const { t } = line
       if (t === ' ' || line.text.length > LONGEST_LINE) return []
       if (!path.endsWith('.sql') && NO_EFFECT_LINE.test(line.text)) return []
+      if (CHAINED.test(line.text) && HASH.test(startOfChain(hunk, at))) return []
       const effects = detectOps(withArguments(hunk, at), rules)
       return effects.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
         if (layer === 'schema' && effectFacts(kind).reaches !== 'setting') return []
@@ -188,6 +189,17 @@ function lineOps(
       })
     }),
   )
+}
+
+const CHAINED = /^\s*\./
+// A hash has a method `update`, like a query.
+const HASH = /\bcreateH(?:ash|mac)\(/
+
+/** Returns the line on which a chain of calls begins. */
+function startOfChain({ lines }: DiffHunk, at: number): string {
+  const { t } = lines[at] as DiffLine
+  const above = lines.slice(0, at).filter((line) => line.t === t || line.t === ' ')
+  return above.findLast(({ text }) => !CHAINED.test(text))?.text ?? ''
 }
 
 /** Returns a line, together with the next one if that starts the arguments of its call. */
