@@ -58,7 +58,7 @@ const concerns: Concern[] = [
       },
       {
         id: 'fmt',
-        label: 'fmt.Println',
+        label: 'fmt.Print',
         kw: ['fmt.Println', 'fmt.Printf'],
         ere: '^\\s*fmt\\.(Println|Printf|Print)\\(',
         competesIn: LOGS,
