@@ -55,7 +55,7 @@ const SEARCHES: Search[] = [
 
 test.each([
   ['little code', 1],
-  ['more code than we search ourselves', 25_000_000],
+  ['more code than we search ourselves', 260_000],
 ])('finds the same files as git in each worktree, in the same order: %s', { timeout: 600_000 }, (_, length) => {
   const repo = scratchRepo({
     'a.ts': 'a $store\n',
@@ -69,7 +69,7 @@ test.each([
     'h.ts': 'the\nend\n',
     'i.ts': 'nothing, so far\n',
     'j.ts': 'axb store\n',
-    'long.ts': 'x'.repeat(length),
+    'long.ts': `${'-'.repeat(99)}\n`.repeat(length),
   })
   symlinkSync('a store', join(repo, 'link.ts'))
   commitAll(repo)
@@ -81,7 +81,9 @@ test.each([
       for (const most of [2, 100]) {
         const expected = [...new Set([...filesWith(repo, search).slice(0, most), ...changed])]
         const known: Run['known'] = (path, reading) => reading(readWorking(repo, path), path)
-        expect(mayHold({ repo, commit, known, files: files as ChangedFile[] }, search, most)).toEqual(expected)
+        expect(mayHold({ repo, commit, known, files: files as ChangedFile[], unread: [] }, search, most)).toEqual(
+          expected,
+        )
       }
   }
   expectSame()
@@ -89,4 +91,14 @@ test.each([
   runGit(repo, 'mv', 'b/c.ts', 'z.ts')
   rmSync(join(repo, 'j.ts'))
   expectSame()
+})
+
+test('finds files again that were edited during an earlier search of a large codebase', () => {
+  const repo = scratchRepo({ 'a.ts': 'store\n', 'b.ts': 'store\n', 'long.ts': `${'-'.repeat(99)}\n`.repeat(260_000) })
+  const known: Run['known'] = (path, reading) => reading(readWorking(repo, path), path)
+  const find = () => mayHold({ repo, commit: commitOf(repo, 'HEAD'), known, files: [], unread: [] }, SEARCHES[0]!)
+  writeFiles(repo, { 'a.ts': '' })
+  expect(find()).toEqual(['b.ts'])
+  writeFiles(repo, { 'a.ts': 'store\n' })
+  expect(find()).toEqual(['a.ts', 'b.ts'])
 })

@@ -5,6 +5,7 @@ import { type CommittedFiles, committedFiles } from '../../git/files/committed-f
 import { isText, textFlag } from '../../git/files/hidden-text.ts'
 import { parseListing } from '../../git/run/listing.ts'
 import { git, gitSync } from '../../git/run/run-git.ts'
+import { isOurFile } from '../../git/worktree/own-folder.ts'
 import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
@@ -66,7 +67,7 @@ export function mayHold(run: SearchedRun, search: Search, most = Number.POSITIVE
   return [...new Set([...found.slice(0, most), ...changed])]
 }
 
-type SearchedRun = Pick<Run, 'repo' | 'commit' | 'files' | 'known'>
+type SearchedRun = Pick<Run, 'repo' | 'commit' | 'files' | 'unread' | 'known'>
 
 const changedPaths = oncePer(
   (files: Run['files']) => new Set(files.flatMap(({ path, oldPath }) => [path, oldPath ?? path])),
@@ -105,17 +106,25 @@ function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) =
   const files = committedFiles(repo, commit)
   const code = codeAt(commit, files, search.globs)
   const isOther = changedPaths(run.files)
-  const found =
-    code.length <= MOST_SEARCHED
-      ? files.filter(mayName(code, files, search), holds)
-      : merged(
-          filesWith(repo, search).filter((path) => !isOther.has(path)),
-          files.filter(
-            code.paths.filter((path) => isOther.has(path)),
-            holds,
-          ),
-        )
-  return answers.keep(key, found, found.join().length)
+  const isLarge = code.length > MOST_SEARCHED
+  const found = isLarge
+    ? merged(
+        filesWith(repo, search).filter((path) => !isOther.has(path)),
+        files.filter(
+          code.paths.filter((path) => isOther.has(path)),
+          holds,
+        ),
+      )
+    : files.filter(mayName(code, files, search), holds)
+  // Git searches the worktree, so an edit since the start of the analysis would affect all worktrees with this commit.
+  return isLarge && isEditedSince(run) ? found : answers.keep(key, found, found.join().length)
+}
+
+/** Whether a tracked file was edited after the changes were listed. */
+function isEditedSince({ repo, files, unread }: SearchedRun): boolean {
+  const listed = new Set([...files, ...unread].map(({ path }) => path))
+  const edited = parseListing(gitSync(repo, ['ls-files', '--modified', '-z'], { onFailure: 'output' }))
+  return edited.some((path) => !listed.has(path) && !isOurFile(path, true))
 }
 
 interface CommittedCode {
