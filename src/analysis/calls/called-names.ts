@@ -1,4 +1,5 @@
-import { type Declared, quoted } from '../../packs/contract.ts'
+import type { Declared } from '../../packs/contract.ts'
+import { ofLastText } from '../../packs/shared/last-text.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { COMMENT_LINES } from '../text/comment-lines.ts'
@@ -37,18 +38,21 @@ export function calledNames(code: string): CalledName[] {
   return [...Array.from(piece.matchAll(CALLED), named), ...passed]
 }
 
-/** Whether a piece of code has a variable or a parameter of this name, which isn't the function of the same name. */
-export function hasVariable(piece: string, name: string): boolean {
-  const word = `(?<![\\w$.])${quoted(name)}(?![\\w$])`
-  const forms = [
-    // Functions in variables count as functions.
-    `^[ \\t]*(?:(?:const|let|var)\\s+)?(?:[{[][^={}]*)?${word}[^=().\\n]*=(?![=>])(?!.*(?:=>|\\bfunction\\b|\\blambda\\b))`,
-    `\\b(?:def|function)\\s*\\w*\\([^()]*${word}`,
-    `\\([^()]*${word}[^()]*\\)\\s*=>`,
-    `\\b(?:for|as)\\s+(?:\\w+,\\s*)*${word}`,
-  ]
-  return new RegExp(forms.join('|'), 'm').test(piece)
-}
+// `const { total } = …`, but neither `total == 1` nor `place(order, quick=True)`
+const ASSIGNED = /^[ \t]*(?=[\w$[{])((?:const |let |var )?[\w$ \t,{}[\]:]+)=(?![=>])(.*)/gm
+const FUNCTION = /=>|\b(?:function|lambda)\b/
+const PARAMETERS = /\b(?:def|function)\s[^()\n]*\(([^()]*)|\(([^()]*)\)\s*=>|\b(?:for|as)[ \t]+(\w+(?:,[ \t]*\w+)*)/g
+
+/** Returns the variables and parameters in a piece of code. They aren't the functions of the same names. */
+export const variablesIn = ofLastText((piece): ReadonlySet<string> => {
+  const names = new Set<string>()
+  // Functions in variables count as functions.
+  for (const [, assigned = '', value = ''] of piece.matchAll(ASSIGNED))
+    if (!FUNCTION.test(value)) for (const name of assigned.match(/[\w$]+/g) ?? []) names.add(name)
+  for (const [, ...lists] of piece.matchAll(PARAMETERS))
+    for (const part of lists.join('').split(',')) names.add(/[\w$]+/.exec(part)?.[0] ?? '')
+  return names
+})
 
 export interface Piece {
   /** The name of the function; null for code outside of functions. */

@@ -9,7 +9,7 @@ import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
 import { importedNames } from '../text/imported-names.ts'
-import { type CalledName, calledNames, codeWithoutText, hasVariable, piecesOf } from './called-names.ts'
+import { type CalledName, calledNames, codeWithoutText, piecesOf, variablesIn } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 import { type Gone, importsOf, type MethodRef, type Names, namesImported, namesOf } from './names.ts'
 
@@ -128,7 +128,7 @@ export function localCalls(
   const called = seenWithin
     ? seenWithin(piece).filter((name) => places.has(name))
     : calledNames(piece).flatMap((call) =>
-        byMember.has(call.name) && !isForeign(call) && !(call.isArgument && hasVariable(piece, call.name))
+        byMember.has(call.name) && !isForeign(call) && !(call.isArgument && variablesIn(piece).has(call.name))
           ? byMember.get(call.name)!
           : [],
       )
