@@ -30,6 +30,20 @@ test('reads a file again only if it has changed, even in a second worktree', () 
   expect(knownFiles(repo, ['*.ts'])('a.ts', (text) => text.length)).toBe(2)
 })
 
+test('reads a file again that was edited after git listed the unchanged ones', () => {
+  const repo = scratchRepo({ 'a.ts': 'a', 'b.ts': 'before' })
+  const text = (text: string) => text
+  const all = () => ['a.ts', 'b.ts'].map((path) => knownFiles(repo, ['*.ts'])(path, text))
+  expect(all()).toEqual(['a', 'before'])
+  const known = knownFiles(repo, ['*.ts'])
+  known('a.ts', text)
+  writeFiles(repo, { 'b.ts': 'now' })
+  // Results are only cached once the file hasn't changed for a moment.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 150)
+  known('b.ts', text)
+  expect(all()).toEqual(['a', 'now'])
+})
+
 test('keeps the results of a changed file apart from those of its old blob', () => {
   const repo = scratchRepo({ 'a.ts': 'before' })
   const blob = idOf(repo, 'HEAD:a.ts')

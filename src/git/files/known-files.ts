@@ -1,5 +1,6 @@
+import type { BigIntStats } from 'node:fs'
 import { join } from 'node:path'
-import { stateIn, statsOf } from '../../base/files/file-state.ts'
+import { isSettled, stateIn, statsOf } from '../../base/files/file-state.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import { unchangedBlobs } from './blobs.ts'
 import { isTextOf } from './texts-at.ts'
@@ -42,6 +43,7 @@ export function knownFiles(
   { readText = (path) => readWorking(root, path), blobAt }: KnownFilesOptions = {},
 ): ReadFile {
   let blobs: ReadonlyMap<string, string> | undefined
+  let listedAt = 0
   const files = new Map<string, OpenFile>()
 
   function open(path: string): OpenFile {
@@ -50,15 +52,20 @@ export function knownFiles(
   }
 
   function look(path: string): OpenFile {
-    const place = placeOf(join(root, path))
+    const stats = statsOf(join(root, path))
+    const place = stats && placeOf(join(root, path), stats)
     const names = place ? [place] : []
     const findings = place && known.get(place)
     if (findings) return { findings, names }
     // Another worktree may have read the same file. Ask git only now, because it checks all files.
-    if (!blobAt) blobs ??= unchangedBlobs(root, globs)
+    if (!blobAt && !blobs) {
+      listedAt = Date.now()
+      blobs = unchangedBlobs(root, globs)
+    }
     const blob = blobs?.get(path)
     const same = blob && known.get(nameOf(blob, path))
-    if (place && same) known.keep(place, same, same.size)
+    // The file may have been edited after git listed it.
+    if (place && same && isSettled(stats.ctimeNs, listedAt)) known.keep(place, same, same.size)
     return { findings: same || nothing(), names, blob }
   }
 
@@ -87,8 +94,7 @@ const nothing = (): Findings => ({ found: new Map(), size: 0 })
 const nameOf = (blob: string, path: string): string => `${blob} ${path}`
 
 /** Returns undefined for a link, whose target changes independently. */
-function placeOf(file: string): string | undefined {
-  const stats = statsOf(file)
-  const state = stats?.isFile() ? stateIn(stats) : undefined
+function placeOf(file: string, stats: BigIntStats): string | undefined {
+  const state = stats.isFile() ? stateIn(stats) : undefined
   return state && `${file}\0${state}`
 }
