@@ -61,7 +61,7 @@ test.each([
     }
     // The engine passes the status on, while a fresh analysis reads it.
     await expect.poll(() => indexState(repo)).toBeDefined()
-    const status = { entries: await readStatus(repo), index: indexState(repo) }
+    const status = { readAt: Date.now(), entries: await readStatus(repo), index: indexState(repo) }
     const same = <T>(of: (engine: Pick<typeof fresh, 'analyze' | 'scan'>) => T): T => {
       const found = of({ analyze: (folder, options) => analyze(folder, { ...options, status }), scan })
       expect(JSON.stringify(found, null, 1), done.join('\n')).toBe(JSON.stringify(of(fresh), null, 1))

@@ -43,6 +43,7 @@ interface ChangeOptions {
 
 /** Reads the change of a worktree, and assigns a layer to each file. */
 export function readChange(repo: string, { base: wanted, status, atlas, onProgress }: ChangeOptions): Run {
+  const since = status?.readAt ?? Date.now()
   const base = resolveBase(repo, wanted)
   const commit = commitOf(repo, base)
   const { all: listed, untracked } = listWorktree(repo, status)
@@ -64,7 +65,7 @@ export function readChange(repo: string, { base: wanted, status, atlas, onProgre
 
   const texts = new Map<string, string>()
   const blobAt = blobsLeftAlone(repo, commit, diff)
-  const readText = keepingTexts(repo, texts, MOST_KEPT, blobAt)
+  const readText = keepingTexts(repo, texts, { room: MOST_KEPT, blobAt, since })
   const readFile = knownFiles(repo, READER_GLOBS, { readText, blobAt })
   // Treat deleted and truncated files as empty, whatever is at their paths now.
   const unread = new Set(changed.flatMap(({ path, status, cut }) => (status === 'deleted' || cut ? path : [])))

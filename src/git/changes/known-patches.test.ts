@@ -105,7 +105,10 @@ test('reuses a cached diff only if nothing that affects it has changed', async (
     change()
     const main = idOf(repo, 'main')
     await settled()
-    expect(listIndex(repo, { entries: await readStatus(repo), index: indexState(repo) }), step).toEqual(listIndex(repo))
+    expect(
+      listIndex(repo, { entries: await readStatus(repo), index: indexState(repo), readAt: Date.now() }),
+      step,
+    ).toEqual(listIndex(repo))
     const changes = readChanges(repo, main).map(withoutBlob)
     for (const _ of [1, 2]) {
       const found = findChanges(repo, main, listIndex(repo).staged)

@@ -10,7 +10,7 @@ test('ignores a status from before a change of the index', async () => {
   writeFiles(repo, { 'a.txt': 'b' })
   runGit(repo, 'add', 'a.txt')
   await expect.poll(() => indexState(repo)).toBeDefined()
-  const status = { entries: await readStatus(repo), index: indexState(repo) }
+  const status = { readAt: Date.now(), entries: await readStatus(repo), index: indexState(repo) }
   runGit(repo, 'reset', '--quiet')
   expect(listIndex(repo, status).staged).toMatchObject([{ path: 'a.txt', isChanged: true }])
 })

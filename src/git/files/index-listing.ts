@@ -29,6 +29,8 @@ export interface KnownStatus {
   entries: readonly { path: string; code: string }[]
   /** Result of `indexState` before git started. */
   index?: string
+  /** When git started, in milliseconds. */
+  readAt: number
 }
 
 const STAGED = ['ls-files', '-t', '--stage', '-z']

@@ -53,6 +53,10 @@ function readBlobs(repo: string, paths: ReadonlyMap<string, string>): Map<string
 export const blobText = (repo: string, path: string, blob: string): string | undefined =>
   texts.get(blob) ?? textInWorktree(repo, path, blob)
 
+/** Like `blobText`, but reads the blob with git if necessary. Undefined if it doesn't exist. */
+export const storedText = (repo: string, path: string, blob: string): string | undefined =>
+  readBlobs(repo, new Map([[blob, path]])).get(blob)
+
 export const isTextOf = (blob: string, text: string): boolean =>
   texts.get(blob) === text || blobOf(text, blob.length) === blob
 

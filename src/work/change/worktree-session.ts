@@ -5,11 +5,6 @@ import type { PendingEdits } from '../../../common/records/work.ts'
 import type { KnownStatus } from '../../git/files/index-listing.ts'
 import { readAnalysis, type WrittenAnalysis } from './written-analysis.ts'
 
-/** The uncommitted files as listed by git. `readAt` is when git started, in milliseconds. */
-export interface ReadStatus extends KnownStatus {
-  readAt: number
-}
-
 /** The state of a worktree, updated by the check. */
 interface SeenWork {
   /** "(detached)" without a branch; the review's label in a review checkout. */
@@ -47,7 +42,7 @@ interface SeenWork {
   /** Changes with every edit, commit and requested check. If undefined, the next check starts an analysis. */
   fingerprint?: string
   /** The latest one. An analysis that starts right after the check uses it. */
-  status?: ReadStatus
+  status?: KnownStatus
   /** The number of requested checks; see `WorkTracker.requestCheck`. */
   checkRequests: number
   /** The line counts of each changed file, by path. Undefined before the first analysis. */

@@ -1,6 +1,6 @@
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
-import type { ReadStatus } from '../change/worktree-session.ts'
+import type { KnownStatus } from '../../git/files/index-listing.ts'
 import type { WrittenAnalysis } from '../change/written-analysis.ts'
 
 export type Job = AnalyzeJob | ScanJob
@@ -10,7 +10,7 @@ export interface AnalyzeJob {
   /** The path of the worktree. */
   path: string
   base: string
-  status?: ReadStatus
+  status?: KnownStatus
   atlas: Atlas
 }
 
