@@ -16,6 +16,7 @@ test.each([
     ['-const place = (a) => {', '+const place = (a): Order => {', '-save(a)', '+save(b)'],
     ['-save(a)', '+save(b)'],
   ],
+  ['a.py', ['     order = models.ForeignKey(Order)', '+    order_id: int', '+    total = 1'], ['+    total = 1']],
 ])('ignores changes in %s that have no effect: %j', (path, lines, left) => {
   const text = lines.flatMap((line) => (line.startsWith('-') ? [] : line.slice(1))).join('\n')
   const [{ lines: found } = { lines: [] }] = withoutForm(path, text, [hunk(1, 1, lines.join('\n'))])

@@ -71,13 +71,18 @@ function similarLines({ lines }: Edit, hasTypes: boolean): DiffLine[] {
   return [...pairLines(was.map(textOf), is.map(textOf))].flatMap((now, at) => (now < 0 ? [] : [was[at]!, is[now]!]))
 }
 
+// Django adds this member for a foreign key itself: `customer_id: int | None`
+const KEY_TYPE = /^\s+\w+_id:\s*[\w.]+(?:\s*\|\s*None)?\s*$/
+
 /** Returns the diff of a file with the given text, with reformatted code and edited docstrings as unchanged lines. */
 export function withoutForm(path: string, text: string, hunks: readonly DiffHunk[]): DiffHunk[] {
   const hasTypes = /\.(?:py|[cm]?tsx?|vue|svelte)$/.test(path) && !CONVERTS.test(text)
+  const hasModels = path.endsWith('.py') && text.includes('models.ForeignKey')
   return withoutDocstrings(path, text, hunks).map((hunk) => {
-    const same = new Set(
-      editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : similarLines(edit, hasTypes))),
-    )
+    const same = new Set([
+      ...editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : similarLines(edit, hasTypes))),
+      ...(hasModels ? hunk.lines.filter(({ t, text }) => t !== ' ' && KEY_TYPE.test(text)) : []),
+    ])
     if (same.size === 0) return hunk
     const lines = hunk.lines.flatMap((line): DiffLine[] => {
       if (!same.has(line)) return [line]
