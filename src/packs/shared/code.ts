@@ -3,7 +3,7 @@ import type { Syntax } from '../contract.ts'
 /** Positions in `bare` are the same as in `text`. */
 export interface Code {
   text: string
-  /** The text with spaces instead of comments, and with "~" instead of the contents of strings. */
+  /** The text with spaces instead of comments, and with "~" instead of the contents of strings and patterns. */
   bare: string
   /** Matching brackets, by position. */
   pair: ReadonlyMap<number, number>
@@ -12,10 +12,22 @@ export interface Code {
 /** A string on one line. */
 export const STRING = String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'`
 // The lookahead comes first, because looking back from every blank takes quadratic time.
-export const REGEX = String.raw`(?=\/[^*/])(?<=[=(,:[!&|?{};]\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/`
+// At the start of a line, it follows a comment. `/>` ends a JSX element.
+export const REGEX = String.raw`(?=\/[^*/>])(?<=(?:^|[\n=(,:[!&|?{};])\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/`
+
+// The expressions of a template string may contain others: `/orders${id ? `/${id}` : ''}`.
+const template = (levels = 3): string =>
+  String.raw`\x60(?:\\[\s\S]|[^\x60\\$]|\$(?!\{)|\$\{${expression(levels - 1)}\})*\x60`
+const expression = (levels: number): string => {
+  const nested = levels > 0 ? String.raw`|\{${expression(levels - 1)}\}|${template(levels)}` : ''
+  return String.raw`(?:[^{}'"\x60]|${STRING}${nested})*`
+}
+// Unusual ones end at the next backtick.
+const TEMPLATE = String.raw`${template()}|\x60(?:\\[\s\S]|[^\x60\\])*\x60`
+
 /** Comments, strings and regular expressions. */
 export const NO_CODE: Readonly<Record<Syntax, RegExp>> = {
-  script: new RegExp(String.raw`\/\/.*|\/\*[\s\S]*?\*\/|${STRING}|${'`'}(?:\\[\s\S]|[^${'`'}\\])*${'`'}|${REGEX}`, 'g'),
+  script: new RegExp(String.raw`\/\/.*|\/\*[\s\S]*?\*\/|${STRING}|${TEMPLATE}|${REGEX}`, 'g'),
   python: new RegExp(String.raw`#.*|"""[\s\S]*?"""|'''[\s\S]*?'''|${STRING}`, 'g'),
 }
 
@@ -26,7 +38,7 @@ export const filled = (text: string, character: string): string =>
     : character.repeat(text.length)
 
 const blank = (part: string) => {
-  const [quote = ''] = /^(?:"""|'''|["'`])/.exec(part) ?? []
+  const [quote = ''] = /^(?:"""|'''|["'`]|\/(?![/*]))/.exec(part) ?? []
   if (!quote) return filled(part, ' ')
   return quote + filled(part.slice(quote.length, part.length - quote.length), '~') + quote
 }

@@ -87,10 +87,16 @@ export function pathIn(text: string, code = ''): string | undefined {
   return pieces.includes(undefined) ? undefined : pieces.join('')
 }
 
+// `/.*/`, `/^\/files\/(.+)$/`
+const ANY_BELOW = /^\/(?:\^((?:\\\/[\w-]+)*))?(?:\\\/)?\(?\.[*+]\)?\$?\/i?$/
+
 /** Returns two paths for `['/orders', '/orders/:id']`. */
 function pathsIn(text: string, code = ''): string[] {
   const listed = code.startsWith('[') ? code.slice(1, -1).split(',') : [code]
-  return listed.flatMap((each) => pathIn(text, each.trim()) ?? [])
+  return listed.flatMap((each) => {
+    const [isPattern, start = ''] = ANY_BELOW.exec(each.trim()) ?? []
+    return isPattern ? `${start.replaceAll('\\', '')}/*` : (pathIn(text, each.trim()) ?? [])
+  })
 }
 
 const FUNCTION = /^(?:async\b\s*)?(?:function\b|\(|\w+\s*=>)/
