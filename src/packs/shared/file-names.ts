@@ -22,7 +22,7 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
     { layer: 'data', isVague: true },
   ],
 ]
-// The names of these files in a Django project.
+// The names of these files in a Django project. They say more than the folder, which is named after the subject.
 const PYTHON = new Map<string, NamedLayer>([
   ['views', { layer: 'entry', isVague: true }],
   ['urls', { layer: 'entry', isVague: true }],
@@ -45,9 +45,11 @@ export function layerByName(path: string): NamedLayer | undefined {
   const top = folders.findIndex((folder) => PROGRAM.test(folder))
   const above = top < 0 ? folders : folders.slice(0, top)
   if (layerOfWord(file)?.layer === 'other') return { layer: 'other' }
+  const inDjango = path.endsWith('.py') ? PYTHON : undefined
+  if (inDjango?.has(file)) return inDjango.get(file)
   let vague: NamedLayer | undefined
   for (const name of ONE_WORD.test(file) ? [...above, file] : [file, ...above]) {
-    const found = (path.endsWith('.py') && PYTHON.get(name)) || layerOfWord(name)
+    const found = inDjango?.get(name) ?? layerOfWord(name)
     if (found?.layer === 'other') return vague ?? found
     if (found && !found.isVague) return found
     vague ??= found
