@@ -3,7 +3,7 @@ import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
-import { COMMENT_LINE } from '../text/comment-lines.ts'
+import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
 import { functionKey } from './links.ts'
@@ -71,7 +71,7 @@ function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
     let next = hunk.newStart
     for (const line of hunk.lines) {
       if (line.newNo) next = line.newNo + 1
-      if (line.t === ' ' || !line.text.trim() || COMMENT_LINE.test(line.text)) continue
+      if (line.t === ' ' || !line.text.trim() || COMMENT_ONLY_LINE.test(line.text)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
       if (BRACKETS.test(line.text) || addsSetting(line, hunk)) continue
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))

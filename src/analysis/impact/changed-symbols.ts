@@ -8,7 +8,7 @@ import { BRACKETS, ownersOf } from '../calls/changed-functions.ts'
 import { classAround, classesOf } from '../calls/classes.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
-import { COMMENT_LINE } from '../text/comment-lines.ts'
+import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, withoutForm } from '../text/edits.ts'
 import { type Members, membersIn } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
@@ -58,7 +58,7 @@ export function changedSymbols(
     hunk.lines.filter((line) => !addsSetting(line, hunk)),
   )
   for (const { t, text, oldNo = 0, newNo = 0 } of edited) {
-    if (t === ' ' || BRACKETS.test(text) || COMMENT_LINE.test(text)) continue
+    if (t === ' ' || BRACKETS.test(text) || COMMENT_ONLY_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     for (const name of side.ownersOf(line)) {
       // Listed functions have names of their own.

@@ -6,6 +6,13 @@ test.each([
   ['a.py', ['-save(a)', '-send(a)', '+if a:', '+  save(a)', '+  send(b)'], ['-send(a)', '+if a:', '+  send(b)']],
   ['a.py', ['-save(a)\r', '-send(a)\r', '+save(a)', '+send(b)'], ['-send(a)\r', '+send(b)']],
   ['a.py', ['-def place(a):', '+def place(a) -> Order:'], []],
+  ['a.py', ['-TTL = 60 * 60  # 2h', '+TTL = 60 * 60  # 1h'], []],
+  ['a.py', ['-db.execute(', '-  """SELECT 1', '+db.execute("""SELECT 1', '   LIMIT 1"""', '-)', '+)'], []],
+  [
+    'a.py',
+    [' db.execute(', '-  """DELETE FROM a"""', '+  """DELETE FROM b"""', ' )'],
+    ['-  """DELETE FROM a"""', '+  """DELETE FROM b"""'],
+  ],
   [
     'a.py',
     [' @app.get("/a")', '-def place(a):', '+def place(a) -> Order:'],

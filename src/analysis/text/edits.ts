@@ -1,17 +1,17 @@
 import { pairLines } from '../../../common/pair-lines.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
-import { COMMENT_LINE } from './comment-lines.ts'
+import { COMMENT_ONLY_LINE } from './comment-lines.ts'
 import { withoutDocstrings } from './docstrings.ts'
 
 // `export const`, `const` or `exports.` before the name of a module's value, comments after a statement or an entry,
-// whitespace, semicolons, quotes, and trailing commas. In Python, "//" divides.
+// whitespace, semicolons, quotes, and trailing commas. In Python, "//" divides, and two spaces precede such a comment.
 const FORM =
-  /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|\/\/(?<=[;,{}][ \t]*\/\/)[^'"`\n]{0,500}$|[\s;'"`]+|,(?=\s*[)\]}])/gm
+  /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|\/\/(?<=[;,{}][ \t]*\/\/)[^'"`\n]{0,500}$|[ \t]{2,}#[ \t][^'"`\n]{0,500}$|[\s;'"`]+|,(?=\s*[)\]}])/gm
 
 /** Returns code without its comments and formatting. */
 export const codeWithoutForm = (lines: readonly string[]): string =>
   lines
-    .filter((line) => !COMMENT_LINE.test(line))
+    .filter((line) => !COMMENT_ONLY_LINE.test(line))
     .join('\n')
     .replace(FORM, '')
 
