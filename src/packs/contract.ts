@@ -133,6 +133,13 @@ export interface ViewRoute {
   root: string
   path: string
   parts: readonly Part[]
+  /** The parameters of the whole path, if the class only handles paths with exactly these. */
+  params?: PathParameters
+}
+
+export interface PathParameters {
+  needed: readonly string[]
+  optional: readonly string[]
 }
 
 export type EntryDefinition = {

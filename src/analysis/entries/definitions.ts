@@ -1,4 +1,4 @@
-import type { EntryDefinition, FunctionRef, Part, TypedName } from '../../packs/contract.ts'
+import type { EntryDefinition, FunctionRef, Part, TypedName, ViewRoute } from '../../packs/contract.ts'
 import { appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { functionKey } from '../calls/links.ts'
@@ -52,9 +52,29 @@ export function wholeDefinitions(
     const routes = routesOfClass(run, version, path, definition)
     if (routes.length === 0) return fields.map((field) => ({ ...definition, field }))
     return fields.flatMap((field) =>
-      routes.map(({ root, path: below, parts }) => ({ ...definition, root, field: joinPath(field, below), parts })),
+      routesAt(field, routes).map(({ root, path: below, parts }) => ({
+        ...definition,
+        root,
+        field: joinPath(field, below),
+        parts,
+      })),
     )
   })
+}
+
+/** A class may have several paths, but each of its methods only handles those with its parameters. */
+function routesAt(field: string, routes: readonly ViewRoute[]): readonly ViewRoute[] {
+  // Without a name, or with an unknown part, the parameters can't be compared.
+  if (/[*|]/.test(field)) return routes
+  const given = Array.from(field.matchAll(/:(\w+)/g), ([, name = '']) => name)
+  const fitting = routes.filter(
+    ({ params }) =>
+      !params ||
+      (params.needed.every((name) => given.includes(name)) &&
+        given.every((name) => params.needed.includes(name) || params.optional.includes(name))),
+  )
+  // If none fits, the path is incomplete.
+  return fitting.length > 0 ? fitting : routes
 }
 
 /** Returns no routes if the handler isn't a class, or wasn't found. */

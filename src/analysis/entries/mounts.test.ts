@@ -558,6 +558,54 @@ class User(Resource):
     ['GET /v1/orders', 'GET /v1/people/:id', 'GET /v1/stock/:sku'],
   ],
   [
+    'Django, with classes that have several paths, but not every method for each',
+    `
+=== shop/urls.py
+from django.urls import path
+from django.views.generic import TemplateView
+from shop.views import ItemView, OrderList, OrderView
+
+urlpatterns = [
+    path('about/', TemplateView.as_view(template_name='about.html')),
+    path('all/', OrderList.as_view()),
+    path('<slug:shop>/orders/', OrderView.as_view()),
+    path('<slug:shop>/orders/<int:pk>/', OrderView.as_view()),
+    path('items/', ItemView.as_view(http_method_names=['post'])),
+]
+=== shop/views.py
+class OrderList(ListView):
+    def post(self, request):
+        return self.get(request)
+
+class OrderView(APIView):
+    def get(self, request, shop, pk=None):
+        return Response()
+
+    def post(self, request, shop):
+        return Response()
+
+    def delete(self, request, shop: str, pk):
+        return Response()
+
+class ItemView(APIView):
+    def post(self, request):
+        return Response()
+
+    def patch(self, request):
+        return Response()
+`,
+    [
+      'DELETE /:shop/orders/:pk',
+      'GET /:shop/orders',
+      'GET /:shop/orders/:pk',
+      'GET /about',
+      'GET /all',
+      'POST /:shop/orders',
+      'POST /all',
+      'POST /items',
+    ],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py

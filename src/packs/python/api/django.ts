@@ -5,7 +5,7 @@ import { django as example } from '../examples/django.ts'
 import { patternPath } from './paths.ts'
 import { USES_TORNADO } from './route-tables.ts'
 import { routerNames, routersGiven } from './router-names.ts'
-import { viewRoutes } from './view-sets.ts'
+import { SHOWS, viewRoutes } from './view-sets.ts'
 
 const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 const PATHS = /\b(?:(?:re_)?path|url)\(/g
@@ -75,6 +75,9 @@ const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
 // `OrderViewSet.as_view({'get': 'list'})`
 const AS_VIEW = /(\.as_view\()\s*(?:\{([^}]*)\})?/
 const PAIR = /['"](\w+)['"]\s*:\s*['"](\w+)['"]/g
+// `OrderView.as_view(http_method_names=['get', 'patch'])`
+const ALLOWED = /\bhttp_method_names\s*=\s*[[(]([^\])]*)/
+const VERB = /\b(?:get|post|put|patch|delete)\b/g
 
 // drf-extensions: `orders = router.register('orders', OrderViewSet)`, `orders.register('items', …)`
 const REGISTERED = /^[ \t]*(\w+)\s*=\s*(\w+)\.register\(/gm
@@ -105,10 +108,15 @@ function entries(text: string, path: string): EntryDefinition[] {
     const handler = VIEW.exec(target)?.[1]
     if (!handler || target.startsWith('include(') || tableOf(target)) return []
     const [, isClass, methods = ''] = AS_VIEW.exec(target) ?? []
-    const given = Array.from(methods.matchAll(PAIR), ([, verb = '', name = '']) => [verb, name] as const)
+    const allowed = ALLOWED.exec(target)?.[1]?.match(VERB) ?? []
+    const given = [
+      ...Array.from(methods.matchAll(PAIR), ([, verb = '', name = '']) => [verb, name] as const),
+      ...allowed.map((verb) => [verb, verb] as const),
+    ]
     const view = given.length > 0 ? given : 'itself'
     const field = joinPath(under, patternPath(own))
-    return [{ api: 'http', root: 'ALL', field, line, handler, ...(isClass && { view }), ...(on && { on }) }]
+    const root = isClass && SHOWS.test(handler) ? 'GET' : 'ALL'
+    return [{ api: 'http', root, field, line, handler, ...(isClass && { view }), ...(on && { on }) }]
   })
   const routers = callsOf(text, ROUTER)
   const nameAt = routerNames(text, routers)

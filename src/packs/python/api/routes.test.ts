@@ -42,6 +42,7 @@ test.each([
     'api.add_resource(OrderResource, "/orders", "/orders/<id>")',
     ['1 ALL /orders OrderResource', '1 ALL /orders/:id OrderResource'],
   ],
+  ['app.add_url_rule("/logo", endpoint="logo", view_func=images.logo)', ['1 GET /logo images.logo']],
   ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /x/y']],
   ['def check():\n  pass\n\nrouter = APIRouter(\n  prefix="/x",\n)\n\n@router.get("/y")', ['8 GET /x/y']],
 ])('%s', (text, found) => {
@@ -222,15 +223,27 @@ test('finds the actions that a view set gets from a mixin, with all their method
 
 class OrderViewSet(NotesMixin, ModelViewSet):
     http_method_names = ["get", "delete"]
+    lookup_field = "number"
+    lookup_url_kwarg = "order"
+
+    @list_route(methods=["get"])
+    def open(self, request):
+        return Response()
+
+    @detail_route()
+    def items(self, request, order=None):
+        return Response()
 
     def perform_destroy(self, order):
         order.hide()`
   const routes = django.viewRoutes?.(family(text, 'OrderViewSet', 'NotesMixin'), 'on router')
   expect(routes?.map(({ root, path, parts }) => [root, path, parts.length].join(' '))).toEqual([
     'GET  2',
-    'GET :pk 2',
-    'DELETE :pk 3',
-    'GET :pk/notes/:note_id 3',
-    'DELETE :pk/notes/:note_id 3',
+    'GET :order 2',
+    'DELETE :order 3',
+    'GET open 3',
+    'GET :order/items 3',
+    'GET :order/notes/:note_id 3',
+    'DELETE :order/notes/:note_id 3',
   ])
 })

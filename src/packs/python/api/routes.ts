@@ -111,7 +111,8 @@ function added(text: string, declare: Declare): EntryDefinition[] {
     return declare(call, isClass ? 'all' : 'route', { handler, ...(isClass && { view: 'itself' }) })
   }
   const byRouter = unrolled(text, callsOf(text, ADDED_ROUTE)).flatMap((call) =>
-    handled(call, argumentOf(call, 'endpoint|view_func', call.names[1] === 'url_rule' ? 2 : 1)),
+    // Flask's `endpoint` is only a name.
+    handled(call, call.names[1] === 'url_rule' ? argumentOf(call, 'view_func', 2) : argumentOf(call, 'endpoint', 1)),
   )
   const byFunction = (text.includes('view_func') ? callsOf(text, REGISTERED) : []).flatMap((call) => {
     const paths = call.args.flatMap((arg) => arg.match(/(?<==\s*\[?|^|,\s*)(['"])\/(?:(?!\1).)*\1/g) ?? [])

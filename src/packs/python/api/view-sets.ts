@@ -1,5 +1,5 @@
 import { firstFound } from '../../../../common/first-found.ts'
-import type { ClassSource, EntryDefinition, Part, ViewRoute } from '../../contract.ts'
+import type { ClassSource, EntryDefinition, Part, PathParameters, ViewRoute } from '../../contract.ts'
 import { argumentOf, callsOf } from '../calls.ts'
 import { classesOf, type PythonClass } from '../classes.ts'
 
@@ -46,9 +46,13 @@ const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b/
 const VERBS = ['get', 'post', 'put', 'patch', 'delete']
 // These views of Django show a form and receive it, whichever of the two methods a class overrides.
 const EDITS = /\b(?:Create|Update|Delete|Form)View\b/
+// These only show something, unless a class adds other methods.
+export const SHOWS =
+  /\b(?:(?:Template|List|Detail|DateDetail)View|(?:ArchiveIndex|(?:Year|Month|Week|Day|Today)Archive)View)\b/
 
-const ACTION = /^[ \t]+@(?:\w+\.)*(action)\(/gm
-const LOOKUP = /^[ \t]+lookup_(?:url_kwarg|field)\s*=\s*['"](\w+)['"]/m
+// Older versions have a decorator for each kind: `@detail_route(methods=['post'])`
+const ACTION = /^[ \t]+@(?:\w+\.)*(action|detail_route|list_route)\(/gm
+const LOOKUPS = [/^[ \t]+lookup_url_kwarg\s*=\s*['"](\w+)['"]/m, /^[ \t]+lookup_field\s*=\s*['"](\w+)['"]/m]
 const METHOD = /^(?: {4}|\t)(?:async\s+)?def\s+(\w+)\(/
 const DECORATOR = /^(?: {4}|\t)@/
 // Code at the level of the methods, except for decorators and closing brackets.
@@ -60,11 +64,13 @@ type SourceClass = PythonClass & Pick<Part, 'file'>
 interface Method extends Part {
   name: string
   readsRows: boolean
+  params?: PathParameters
 }
 
 interface Answer extends Pick<ViewRoute, 'root' | 'path'> {
   /** The names of the methods that answer, in the class or in a library. */
   by: readonly string[]
+  params?: PathParameters
 }
 
 const ALLOWED = /^[ \t]+http_method_names\s*=\s*[[(]([^\])]*)/m
@@ -86,12 +92,13 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
     ...family.flatMap((each) => besides(each, methods)),
     ...methods.filter(({ name }) => FOR_ALL.test(name)),
   ]
-  return answers.map(({ root, path, by }) => {
+  return answers.map(({ root, path, by, params }) => {
     const readsRows = methods.some((method) => method.readsRows && by[0] === method.name)
     const names = new Set([...by, ...(readsRows ? ROW : [])])
     // A method may also call the one that it overrides.
     const own = methods.filter(({ name }) => names.has(name))
-    return { root, path, parts: [...own, ...common].map(({ file, start, end }) => ({ file, start, end })) }
+    const parts = [...own, ...common].map(({ file, start, end }) => ({ file, start, end }))
+    return { root, path, parts, ...(params && { params }) }
   })
 }
 
@@ -103,25 +110,28 @@ function answersOf(
   const has = (name: string) => methods.some((method) => method.name === name)
   const bases = family.map((each) => each.bases).join()
   if (view === 'on router') {
-    const row = `:${firstFound(family, ({ body }) => LOOKUP.exec(body)?.[1]) ?? 'pk'}`
+    const lookup = firstFound(LOOKUPS, (form) => firstFound(family, ({ body }) => form.exec(body)?.[1]))
+    const row = `:${lookup ?? 'pk'}`
     const standard = ACTIONS.flatMap((action): Answer[] => {
       const isThere = has(action.name) || ALL_ACTIONS.test(bases) || action.base.test(bases)
       return isThere ? [{ root: action.root, path: action.one ? row : '', by: methodsFor(action) }] : []
     })
     return [...standard, ...family.flatMap((each) => ownActions(each, row, methods))]
   }
-  if (view !== 'itself')
-    return view.map(([verb, name]) => {
-      const action = ACTIONS.find((each) => each.name === name)
-      return { root: verb.toUpperCase(), path: '', by: action ? methodsFor(action) : [name] }
-    })
-  if (EDITS.test(bases)) return []
-  return VERBS.flatMap((verb): Answer[] => {
+  const byVerb = (verb: string): Answer[] => {
     const root = verb.toUpperCase()
     const actions = ACTIONS.filter((action) => action.root === root)
-    const isThere = has(verb) || actions.some(({ base }) => base.test(bases))
-    return isThere ? [{ root, path: '', by: [verb, ...actions.flatMap(methodsFor)] }] : []
-  })
+    const own = methods.find(({ name }) => name === verb)
+    const isThere = own || actions.some(({ base }) => base.test(bases)) || (verb === 'get' && SHOWS.test(bases))
+    return isThere ? [{ root, path: '', by: [verb, ...actions.flatMap(methodsFor)], params: own?.params }] : []
+  }
+  if (view !== 'itself')
+    return view.flatMap(([verb, name]) => {
+      if (VERBS.includes(name)) return byVerb(name)
+      const action = ACTIONS.find((each) => each.name === name)
+      return [{ root: verb.toUpperCase(), path: '', by: action ? methodsFor(action) : [name] }]
+    })
+  return EDITS.test(bases) ? [] : VERBS.flatMap(byVerb)
 }
 
 /** Finds methods with `@action(detail=True, methods=['post'])`. */
@@ -130,7 +140,7 @@ function ownActions(found: SourceClass, row: string, methods: readonly Method[])
     const by = methodAt(found, call.line, methods)
     const [, written = by?.name ?? ''] = /^r?['"](.*)['"]$/.exec(argumentOf(call, 'url_path') ?? '') ?? []
     const path = written.replace(/\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)/g, ':$1')
-    const isOfRow = argumentOf(call, 'detail', 1)?.startsWith('True')
+    const isOfRow = call.names[0] === 'detail_route' || argumentOf(call, 'detail', 1)?.startsWith('True')
     const roots = argumentOf(call, 'methods', 0)?.toUpperCase().match(/\w+/g) ?? ['GET']
     const answerOf = (root: string, method: Method | undefined): Answer => ({
       root,
@@ -181,9 +191,26 @@ function methodsOf(found: SourceClass): Method[] {
     if (DECORATOR.test(line)) decorators ??= at
     else if (STATEMENT.test(line)) decorators = undefined
   }
-  for (const method of methods)
-    method.readsRows = READS_ROWS.test(lines.slice(method.start - first, method.end - first).join('\n'))
+  for (const method of methods) {
+    const text = lines.slice(method.start - first, method.end - first).join('\n')
+    method.readsRows = READS_ROWS.test(text)
+    if (VERBS.includes(method.name)) method.params = pathParameters(text)
+  }
   return methods
+}
+
+const SIGNATURE = /^\s*(?:async\s+)?def\s+\w+\(\s*self\s*,?\s*(?:(?:_|\w*req\w*)\b[^,()]*,?)?([^()[\]*#]*)\)/m
+
+/** Returns undefined for methods that accept any parameters, or that are hard to read. */
+function pathParameters(text: string): PathParameters | undefined {
+  const [, list] = SIGNATURE.exec(text) ?? []
+  if (list === undefined) return undefined
+  const all = list.split(',').filter((each) => each.trim())
+  const namesOf = (params: readonly string[]) => params.map((each) => /\w+/.exec(each)?.[0] ?? '')
+  return {
+    needed: namesOf(all.filter((each) => !each.includes('='))),
+    optional: namesOf(all.filter((each) => each.includes('='))),
+  }
 }
 
 // A new one in the list of base classes adds a route, but doesn't affect the others.
