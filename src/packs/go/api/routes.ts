@@ -3,8 +3,10 @@ import { joinPath } from '../../shared/http.ts'
 import { chi, echo, fiber, gin, gorilla, nethttp } from '../examples/api.ts'
 import { handlerRef } from '../handler-ref.ts'
 import { TEST_PACKAGE } from '../packages.ts'
+import { takesRouter } from './given-routers.ts'
 import { eachPath, linesOf, METHOD, VERB } from './paths.ts'
-import { bare, CHAIN, count, type Routers, routersOf, takesRouter, withoutComment } from './routers.ts'
+import { type Routers, routersOf } from './routers.ts'
+import { bare, CHAIN, count, withoutComment } from './syntax.ts'
 import { combinedRoutes, operations, tableRows } from './tables.ts'
 
 const LIBRARIES = {

@@ -2,7 +2,8 @@ import type { EntryDefinition } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { lineCounter } from '../../shared/line-counter.ts'
 import { METHOD, VERB } from './paths.ts'
-import { ARGUMENTS, CHAIN, type Routers } from './routers.ts'
+import type { Routers } from './routers.ts'
+import { ARGUMENTS, CHAIN } from './syntax.ts'
 
 // In other tables, a method and a path belong to a request.
 const TABLE = /\b\w*(?:[rR]oute|[eE]ndpoint)\w*\{/

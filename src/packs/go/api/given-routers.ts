@@ -1,0 +1,65 @@
+import type { Path } from './scopes.ts'
+import { ARGUMENTS, CHAIN, count, withoutComment } from './syntax.ts'
+
+/** `fn` adds routes to a path: it gets the router there, or creates the one to mount. */
+export interface Call {
+  fn: string
+  path: Path
+  mounted?: true
+  /** `fn` is a variable with the router, not a function. */
+  held?: true
+}
+
+const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))`, 'g')
+// `api`, `s.router.Group("/orders", auth)`, `r.PathPrefix("/orders").Subrouter()`, `orders.Handle`
+const GIVEN = new RegExp(
+  String.raw`^(?:\w+\.)*?(\w+)(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.Subrouter\(\))?(?:\.(?:Handle|HandleFunc|Add))?$`,
+)
+const NO_FUNCTION = /^(?:func|if|for|switch|return|make|len|append|new|go|defer|panic|print|println)$/
+
+// Types of libraries, and the application's own routers: `r server.Router`
+const ROUTER_TYPE = String.raw`\b(\w+)\s+\*?(?:(?:chi|mux|gin|echo|fiber|http|httprouter|iris)\.(?:IRoutes|Group|Engine|Echo|ServeMux|Mux|App|Party)|(?:\w+\.)?\w*Router(?:Group)?)\b`
+const ROUTER_TYPES = new RegExp(ROUTER_TYPE, 'g')
+/** Whether a function of the text gets a router as an argument. */
+export const takesRouter = (text: string): boolean => TAKES_ROUTER.test(text)
+const TAKES_ROUTER = new RegExp(String.raw`^func\b.*[(,]\s*${ROUTER_TYPE}`, 'm')
+const MOST_PARAMETER_LINES = 12
+
+/** Returns the parameters that are routers, of the function that begins on a line. */
+export function routersGiven(lines: readonly string[], index: number): string[] {
+  const [parameters = ''] = lines
+    .slice(index, index + MOST_PARAMETER_LINES)
+    .join('\n')
+    .split('{', 1)
+  return Array.from(parameters.matchAll(ROUTER_TYPES), ([, name = '']) => name)
+}
+
+/**
+ * Returns the calls that may get a router. Of several names, the one with a path counts, or else one that comes from
+ * elsewhere.
+ */
+export function callsWithRouter(line: string, pathOf: (name: string, chain?: string) => Path): Call[] {
+  return [...line.matchAll(CALL)].flatMap(([, fn = '', list = '']): Call[] => {
+    if (NO_FUNCTION.test(fn)) return []
+    const paths = list
+      .slice(1, -1)
+      .split(/,(?![^()]*\))/)
+      .flatMap((argument) => {
+        const [, router, chain] = GIVEN.exec(argument.trim()) ?? []
+        return router ? [pathOf(router, chain)] : []
+      })
+    const path = paths.find(({ prefix }) => prefix !== '/') ?? paths.find(({ given }) => given)
+    return (path ? [path] : paths).map((each) => ({ fn, path: each }))
+  })
+}
+
+/** Adds the lines on which a call continues. */
+export function wholeCall(lines: readonly string[], index: number): string {
+  let call = withoutComment(lines[index] ?? '')
+  if (!/[(,]\s*$/.test(call)) return call
+  for (let next = index + 1; next < index + MOST_PARAMETER_LINES; next++) {
+    if (count(call, '(') <= count(call, ')') || call.includes('{')) break
+    call += ` ${withoutComment(lines[next] ?? '').trim()}`
+  }
+  return call
+}

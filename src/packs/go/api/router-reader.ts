@@ -1,0 +1,149 @@
+import { joinPath } from '../../shared/http.ts'
+import { type Call, callsWithRouter, routersGiven, wholeCall } from './given-routers.ts'
+import { GROUPS } from './paths.ts'
+import { type Path, Scopes } from './scopes.ts'
+import { ARGUMENTS, bare, CHAIN, count, withoutComment } from './syntax.ts'
+
+// The router may be a field: in `s.router.Group("/api")`, its name is `router`.
+const ROUTER = String.raw`(?:\w+\.)*(\w+)`
+const PATH = String.raw`\(\s*"([^"]*)"`
+
+const GROUP = new RegExp(String.raw`\b(\w+)\s*:?=\s*${ROUTER}(${CHAIN})\.(?:${GROUPS})${PATH}`)
+// `admin := api.With(auth)`
+const SAME = new RegExp(
+  String.raw`\b(\w+)\s*:?=\s*${ROUTER}((?:\.(?:With|Use|NewRoute|Subrouter|Group|Host)${ARGUMENTS})+)()\s*$`,
+)
+// `handle := orders.Handle`
+const METHOD_VALUE = new RegExp(String.raw`\b(\w+)\s*:=\s*${ROUTER}(${CHAIN})()\.(?:Handle|HandleFunc|Add)\s*$`)
+// Without a parameter, the router itself has another path within the function.
+const CLOSURE = new RegExp(
+  String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\(\s*(?:"([^"]*)"\s*,)?)\s*func\s*\(\s*(\w*)`,
+)
+const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
+const MOUNTED_VARIABLE = new RegExp(String.raw`${MOUNT}(\w+)\s*\)`)
+const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)\(`)
+// `r.Route("/orders", orders.Routes)`, `r.Group(orders.Routes)`
+const MOUNTED_FUNCTION = new RegExp(
+  String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*([A-Za-z_][\w.]*)\s*\)`,
+)
+const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
+
+const FUNCTION = /^func\s+(?:\(\s*(?:\w+\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
+const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
+// `api = router.Group("/api")` sets a variable that is declared elsewhere.
+const SET = /^\s*\w+\s*=/
+
+/** Returns the path of the groups that are chained to a router. */
+export const chained = (chain: string) =>
+  joinPath(...Array.from(chain.matchAll(CHAINED_GROUP), ([, path = '']) => path))
+
+/** Reads the routers of a file line by line. */
+export class RouterReader {
+  /** Groups by name alone: a field may be set in one function and used in another. */
+  readonly fields = new Map<string, Path>()
+  /** Where routers of the file are mounted, by `routerKey`. */
+  readonly mounted = new Map<string, Path>()
+  readonly #lines: readonly string[]
+  readonly #scopes = new Scopes()
+  readonly #calls: Call[] = []
+  /** Calls with a router that has no path yet. It may be mounted further down. */
+  readonly #others: Call[] = []
+  #fn: string | undefined
+  #depth = 0
+
+  constructor(lines: readonly string[]) {
+    this.#lines = lines
+  }
+
+  /** Returns the functions that get or create routers. */
+  read(): readonly Call[] {
+    for (const index of this.#lines.keys()) this.#readLine(index)
+    return [...this.#calls, ...this.#others.filter(({ path }) => this.mounted.has(routerKey(path)))]
+  }
+
+  /** Returns the path to which a router adds routes on a line. */
+  pathAt(line: number, name: string, ...parts: readonly string[]): Path {
+    const known = this.#scopes.find(name, line) ?? this.fields.get(name)
+    const path = known ?? { name, fn: this.#fn, prefix: '', free: true }
+    return { ...path, prefix: joinPath(path.prefix, ...parts) }
+  }
+
+  #readLine(index: number): void {
+    const raw = this.#lines[index] ?? ''
+    const line = withoutComment(raw)
+    const header = FUNCTION.exec(line)
+    if (header) this.#readFunction(index, header)
+    else this.#readCalls(index)
+    // These checks exclude most lines much faster than the patterns.
+    if (/\.(?:Mount|Handle|Route|Group)\(/.test(line)) this.#readMount(index, line)
+    if (line.includes('=') || line.includes('var')) this.#readVariable(index, line)
+    if (line.includes('func')) this.#readClosure(index, line)
+    if (raw.includes('{') || raw.includes('}')) this.#readBraces(index, bare(raw))
+  }
+
+  #readFunction(index: number, [, type, name, first]: RegExpExecArray): void {
+    const fn = type ? `${type}.${name}` : name
+    this.#fn = fn
+    if (first) this.#scopes.bind(first, { name: first, fn, prefix: '' }, index, this.#depth + 1)
+    for (const router of routersGiven(this.#lines, index))
+      this.#scopes.bind(router, { name: router, fn, prefix: '', given: true }, index, this.#depth + 1)
+  }
+
+  #readCalls(index: number): void {
+    const pathOf = (name: string, chain = '') => this.pathAt(index, name, chained(chain))
+    for (const call of callsWithRouter(wholeCall(this.#lines, index), pathOf))
+      (call.path.prefix !== '/' || call.path.given ? this.#calls : this.#others).push(call)
+  }
+
+  #readMount(index: number, line: string): void {
+    const [, on = '', path = '', stripped = '', variable] = MOUNTED_VARIABLE.exec(line) ?? []
+    if (variable) this.mounted.set(routerKey({ fn: this.#fn, name: variable }), this.pathAt(index, on, path, stripped))
+    const [, onto = '', callPath = '', strippedPath = '', maker, method = ''] = MOUNTED_CALL.exec(line) ?? []
+    if (maker) this.#addMounted(maker + method, this.pathAt(index, onto, callPath, strippedPath))
+    const [, above = '', chain = '', routePath = '', given] = MOUNTED_FUNCTION.exec(line) ?? []
+    if (given) this.#addMounted(given, this.pathAt(index, above, chained(chain), routePath))
+  }
+
+  #addMounted(fn: string, path: Path): void {
+    this.#calls.push({ fn, mounted: true, path })
+  }
+
+  #readVariable(index: number, line: string): void {
+    const [, group, parent = '', chain = '', path = ''] =
+      GROUP.exec(line) ?? SAME.exec(line) ?? METHOD_VALUE.exec(line) ?? []
+    if (!group) {
+      this.#readDeclaration(index, line)
+      return
+    }
+    const found = this.pathAt(index, parent, chained(chain), path)
+    if (SET.test(line)) this.#calls.push({ fn: group, path: found, held: true })
+    if (parent !== group) this.fields.set(group, found)
+    this.#scopes.bind(group, found, index + 1, this.#depth)
+  }
+
+  /** A new variable hides a router with the same name. */
+  #readDeclaration(index: number, line: string): void {
+    const [, local = '', name = local] = LOCAL.exec(line) ?? []
+    if (!name) return
+    // Other files of the package may use its variables, and set them.
+    const isShared = this.#depth === 0 && routersGiven(this.#lines, index).includes(name)
+    const path: Path = isShared ? { name, fn: name, prefix: '', given: true } : { name, fn: this.#fn, prefix: '' }
+    this.#scopes.bind(name, path, index + 1, this.#depth)
+  }
+
+  #readClosure(index: number, line: string): void {
+    const [, on, chain = '', path = '', group = '', parameter] = CLOSURE.exec(line) ?? []
+    if (!on) return
+    const within = this.pathAt(index, on, chained(chain), path, group)
+    this.#scopes.bind(parameter || on, within, index + 1, this.#depth + 1)
+  }
+
+  #readBraces(index: number, code: string): void {
+    this.#depth += count(code, '{') - count(code, '}')
+    if (!code.includes('}')) return
+    this.#scopes.close(this.#depth, index)
+    if (this.#depth === 0) this.#fn = undefined
+  }
+}
+
+export const routerKey = ({ fn, name }: Pick<Path, 'fn' | 'name'>) => `${fn}#${name}`
