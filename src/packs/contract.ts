@@ -198,8 +198,8 @@ export type MountRule = { ere: string; find(text: string): MountPrefix[] }
 
 export type OpRule = {
   kind: KnownEffect
-  /** Some rules depend on the repository and aren't regular expressions, so only `exec` is available. */
-  re: { exec(text: string): RegExpExecArray | null }
+  /** Some rules aren't regular expressions. They only find what the pattern in `source` also matches. */
+  re: Pick<RegExp, 'exec' | 'source'>
   /** `table:orders`, `http:api.example.com`, `env:PORT`, … */
   target(match: RegExpExecArray): string
   verb(match: RegExpExecArray): string

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { SHOP, STACKS } from '../../test/support/example-apps.ts'
 import type { LanguageReader, Pack } from './contract.ts'
 import { CONCERNS, languageOf, mayHaveEffect, opsFor, PACKS, ROLES } from './registry.ts'
+import { PatternSearch } from './shared/pattern-search.ts'
 
 test('lists every pack, and keeps the order of parts in each table', async () => {
   const folder = import.meta.dirname
@@ -126,8 +127,16 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
 
 test('skips no line with an effect', () => {
   for (const { language, ...writers } of STACKS) {
-    const lines = [...language.example.write(SHOP, writers).values()].flatMap((text) => text.split('\n'))
-    const missed = lines.filter((line) => !mayHaveEffect(line) && opsFor(language.id).some(({ re }) => re.exec(line)))
-    expect(missed).toEqual([])
+    const patterns = opsFor(language.id).map(({ re }) => re)
+    const search = new PatternSearch(patterns)
+    for (const text of language.example.write(SHOP, writers).values()) {
+      const possible = new Map(search.possibleLines(text).map((line) => [line.at, line.patterns]))
+      const missed = text
+        .split('\n')
+        .filter((line, at) =>
+          patterns.some((re) => re.exec(line) && !(mayHaveEffect(line) && possible.get(at)?.includes(re))),
+        )
+      expect(missed).toEqual([])
+    }
   }
 })

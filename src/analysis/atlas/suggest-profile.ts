@@ -1,15 +1,16 @@
 import { dirname } from 'node:path/posix'
+import { once } from '../../../common/once.ts'
 import type { Layer, Profile, SinkRule, SuggestedProfile } from '../../../common/records/profile.ts'
 import { committedFiles } from '../../git/files/committed-files.ts'
 import { isText } from '../../git/files/hidden-text.ts'
 import { listWorkingFiles } from '../../git/files/working-files.ts'
 import { commitOf } from '../../git/history/refs.ts'
 import { quoted } from '../../packs/contract.ts'
+import { PatternSearch } from '../../packs/shared/pattern-search.ts'
 import { IGNORE } from '../../packs/shared/project.ts'
 import { serviceRegistry } from '../effects/services.ts'
 import { roleOf } from '../reading/roles.ts'
 import { type AnalysisConfig, analyzeConfig } from '../rules/config.ts'
-import { anyOf } from '../text/expression.ts'
 
 const SCRIPT = /\.[cm]?[jt]sx?$/
 
@@ -29,7 +30,12 @@ const READS = new RegExp(`^(?:${READ})`)
 const ENTRY =
   /\b(?:Query|Mutation|Subscription)\s*:\s*\{|\.(?:Query|Mutation|Subscription)\.\w+\(\)|\b(?:router|app|server)\.(?:get|post|put|patch|delete)\(/
 
-const isTelling = anyOf([MEMBER, SERVICE_CALL, ACCESS, ACCESSOR, ENTRY])
+const search = once(() => new PatternSearch([MEMBER, SERVICE_CALL, ACCESS, ACCESSOR, ENTRY]))
+
+const tellingLines = (text: string): string[] =>
+  search()
+    .possibleLines(text)
+    .flatMap(({ text, patterns }) => (patterns.some((pattern) => pattern.test(text)) ? text : []))
 
 interface CommittedLine {
   path: string
@@ -60,7 +66,7 @@ export function suggestProfile(
   const paths = files.paths.filter((path) => SCRIPT.test(path) && !IGNORE.test(path))
   const texts = paths.filter((path) => !files.isLink(path))
   const lines = files
-    .find(texts, 'telling lines', (text) => (isText(text) ? text.split('\n').filter(isTelling) : []))
+    .find(texts, 'telling lines', (text) => (isText(text) ? tellingLines(text) : []))
     .flatMap((found, at) => found.map((text): CommittedLine => ({ path: texts[at]!, text })))
 
   const services = servicesIn(lines)

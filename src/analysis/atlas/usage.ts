@@ -5,18 +5,17 @@ import type { Atlas, AtlasTable, TableUse } from '../../../common/records/atlas.
 import type { EffectKind, Layer } from '../../../common/records/profile.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
 import type { OpRule } from '../../packs/contract.ts'
-import { LANGUAGES, languageOf, mayHaveEffect } from '../../packs/registry.ts'
+import { LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { appliedPart } from '../../packs/shared/migrations.ts'
+import { PatternSearch } from '../../packs/shared/pattern-search.ts'
 import { VENDORED } from '../../packs/shared/project.ts'
 import { rulesFor, rulesOn } from '../effects/effects.ts'
 import { rowWrites } from '../effects/row-writes.ts'
 import { classesHeld, keysOfModel, tableKey } from '../effects/tables.ts'
 import { roleOf } from '../reading/roles.ts'
-import type { AnalysisConfig, ConfigOp } from '../rules/config.ts'
+import type { AnalysisConfig } from '../rules/config.ts'
 import { NO_CODE_LINE } from '../text/comment-lines.ts'
 import { continuedLines } from '../text/continued.ts'
-import { anyOf } from '../text/expression.ts'
-import { LONGEST_LINE } from '../text/lines.ts'
 
 const CODE = /\.(?:tsx?|jsx?|mjs|cjs|py|rb|go)$/
 /** Named queries that the code loads. */
@@ -86,27 +85,18 @@ function findEach(paths: readonly string[], config: AnalysisConfig, find: FindIn
     const own = paths.filter((path) => languageOf(path).id === id)
     if (own.length === 0) continue
     const rules = config.ops[id].flatMap(({ goesBy }) => goesBy?.() ?? [])
-    const mayFit = mayFitAny(config.ops[id])
+    const search = new PatternSearch(config.ops[id].map(({ re }) => re))
     const each = find(own, `uses ${rules.join()}`, (text, path) => ({
       layer: roleOf(path, { own: [] }, text),
-      uses: usesIn(path, appliedPart(text, path), config, mayFit),
+      uses: usesIn(path, appliedPart(text, path), config, search),
     }))
     for (const [at, path] of own.entries()) found.set(path, each[at]!)
   }
   return found
 }
 
-/** Returns a fast check that excludes most lines, so that the rules needn't be tried one by one. */
-function mayFitAny(rules: readonly ConfigOp[]): (line: string) => boolean {
-  const patterns = rules.flatMap(({ re }) => (re instanceof RegExp ? re : []))
-  const others = rules.filter(({ re }) => !(re instanceof RegExp))
-  const isAny = anyOf(patterns)
-  const hasOwnRules = rules.some(({ custom }) => custom)
-  return (line) => (hasOwnRules || mayHaveEffect(line)) && (isAny(line) || others.some(({ re }) => re.exec(line)))
-}
-
 /** Returns the effects of a file by line, followed by its writes through row objects. */
-function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (line: string) => boolean): Use[] {
+function usesIn(path: string, text: string, { ops }: AnalysisConfig, search: PatternSearch<OpRule['re']>): Use[] {
   if (QUERIES.test(path) && SCHEMA.test(text)) return []
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
@@ -117,8 +107,8 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, mayFit: (li
     known.set(variable, classes)
     return classes
   }
-  for (const [at, line] of continuedLines(text).entries()) {
-    if (line === '' || line.length > LONGEST_LINE || !mayFit(line) || NO_CODE_LINE.test(line)) continue
+  for (const { at, text: line } of search.possibleLines(continuedLines(text).join('\n'))) {
+    if (NO_CODE_LINE.test(line)) continue
     for (const { rule, match } of rulesOn(line, rules())) {
       const { kind, weak } = rule
       if (effectFacts(kind).reaches === 'setting') continue

@@ -54,6 +54,7 @@ export const rulesFor = (path: string, text: string, ops: ConfigOps): readonly C
     return {
       ...rule,
       re: {
+        source: re.source,
         exec(line: string) {
           const match = re.exec(line)
           return match && counts() ? match : null

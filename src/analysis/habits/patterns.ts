@@ -161,16 +161,12 @@ function waysOf({ reviewed, findings, seeChange }: Run, concerns: readonly Confi
 function wayFinder(ways: readonly { way: string; variant: Variant }[]) {
   const find = variantFinder(ways.map(({ variant }) => variant))
   return ({ path, content, hunks }: ChangedFile) => {
-    const findIn = find(content)
-    return hunks.flatMap(({ lines }) =>
-      lines.flatMap(({ t, text, newNo }) => {
-        if (t !== '+' || !newNo) return []
-        return findIn(text).map((nth) => ({
-          way: ways[nth]!.way,
-          place: { file: path, line: newNo, code: quoteLine(text, MOST_QUOTED) },
-        }))
-      }),
-    )
+    const added = hunks.flatMap(({ lines }) => lines.filter(({ t, newNo }) => t === '+' && newNo))
+    return find(added.map(({ text }) => text).join('\n'), content).flatMap(({ at, variants }) => {
+      const { text, newNo } = added[at]!
+      const place = { file: path, line: newNo!, code: quoteLine(text, MOST_QUOTED) }
+      return variants.map((nth) => ({ way: ways[nth]!.way, place }))
+    })
   }
 }
 

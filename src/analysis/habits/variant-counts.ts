@@ -82,11 +82,7 @@ function variantCounter(variants: ConfigConcern['variants']): (text: string, pat
   const find = variantFinder(variants)
   return (text, path) => {
     const counts = new Map<number, number>()
-    const findIn = find(text)
-    for (const line of text.split('\n')) {
-      const found = findIn(line)
-      if (found.length > 0) for (const nth of found) counts.set(nth, (counts.get(nth) ?? 0) + 1)
-    }
+    for (const line of find(text)) for (const nth of line.variants) counts.set(nth, (counts.get(nth) ?? 0) + 1)
     return [...counts].filter(([nth]) => competes(variants[nth]!, path))
   }
 }

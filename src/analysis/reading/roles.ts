@@ -7,6 +7,7 @@ import type { Syntax } from '../../packs/contract.ts'
 import { appliesTo, functionsOf, LAYERS, languageOf, perLanguage, ROLES, SCHEMAS } from '../../packs/registry.ts'
 import { NO_CODE } from '../../packs/shared/code.ts'
 import { layerByName } from '../../packs/shared/file-names.ts'
+import { PatternSearch } from '../../packs/shared/pattern-search.ts'
 import { DATA, isProse, isWritten } from '../../packs/shared/project.ts'
 import type { AnalysisConfig } from '../rules/config.ts'
 import type { Run } from './run.ts'
@@ -55,6 +56,12 @@ const SOME_FUNCTIONS = 2
 const ACTS = /=>|\b(?:class|def|func|function)\b/
 
 const ROLES_FOR = perLanguage((id) => ROLES.filter((role) => appliesTo(role, id)))
+const SEARCHES = perLanguage((id) =>
+  once(() => {
+    const patterns = ROLES_FOR[id].flatMap(({ registers, handles, uses }) => [registers, handles, uses])
+    return new PatternSearch(patterns.flatMap((pattern) => pattern ?? []))
+  }),
+)
 
 const LONG_COMMENT = /^(?:\/\*|"""|''')/
 
@@ -70,8 +77,10 @@ const layerInText: Reading<Layer> = (text, path) => {
   const roles = ROLES_FOR[language.id]
   const isHelper = () => layerByName(basename(path))?.layer === 'other'
   const code = once(() => withoutLongComments(text, language.syntax))
+  const possible = once(() => SEARCHES[language.id]().possibleIn(text))
+  const isIn = (pattern: RegExp | undefined) => !!pattern && possible().has(pattern) && pattern.test(text)
   // Comments may show how to register something.
-  const declares = (pattern: RegExp | undefined) => !!pattern?.test(text) && pattern.test(code())
+  const declares = (pattern: RegExp | undefined) => isIn(pattern) && pattern!.test(code())
   const declared = roles.find(({ registers, handles }) => declares(registers) || (declares(handles) && !isHelper()))
   if (declared) return declared.layer
   if (layer === 'ui') return layer
@@ -83,9 +92,7 @@ const layerInText: Reading<Layer> = (text, path) => {
   const uses = (wanted: Layer) =>
     roles.some(
       ({ layer, imports: library, uses }) =>
-        layer === wanted &&
-        (library ? imports().some((each) => library.test(each)) : uses) &&
-        (!uses || uses.test(text)),
+        layer === wanted && (library ? imports().some((each) => library.test(each)) : uses) && (!uses || isIn(uses)),
     )
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && uses('ui')) return 'ui'

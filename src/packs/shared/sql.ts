@@ -37,6 +37,7 @@ const WRITE_IN_ANY_CASE = new RegExp(BEGINS + WRITE, 'i')
 // "Update profile" may be the label of a button.
 const LABEL = /^(?:Update|Insert into|Delete from)\b/
 const write = {
+  source: WRITE_IN_ANY_CASE.source,
   exec(text: string) {
     const found = WRITE_IN_ANY_CASE.exec(text)
     return found && !found[3] && LABEL.test(found[0]) ? null : found

@@ -1,3 +1,4 @@
+import { oncePer } from '../../../../common/once.ts'
 import type { OpRule, Pack } from '../../contract.ts'
 import { sqlc as example } from '../examples/sqlc.ts'
 
@@ -41,30 +42,26 @@ function queriesIn(text: string): [string, Query][] {
   })
 }
 
-/** Matches calls of generated methods: `q.CreateOrder(ctx, order)`. */
-class Queries {
-  private readonly kind: Query['kind']
-  private compiled: { of?: ReadonlyMap<string, Query>; pattern?: RegExp } = {}
+/** Returns a pattern for calls of generated methods: `q.CreateOrder(ctx, order)`. */
+function callsOf(queries: ReadonlyMap<string, Query>, wanted: Query['kind']): RegExp {
+  const names = [...queries].filter(([, { kind }]) => kind === wanted).map(([name]) => name)
+  return names.length ? new RegExp(String.raw`\.(${names.join('|')})\(\s*\w`) : /(?!)/
+}
 
-  constructor(kind: Query['kind']) {
-    this.kind = kind
-  }
-
-  exec(text: string): RegExpExecArray | null {
-    const of = queries()
-    if (this.compiled.of !== of) this.compiled = { of, pattern: this.pattern(of) }
-    return this.compiled.pattern?.exec(text) ?? null
-  }
-
-  private pattern(of: ReadonlyMap<string, Query>): RegExp | undefined {
-    const names = [...of].filter(([, { kind }]) => kind === this.kind).map(([name]) => name)
-    return names.length ? new RegExp(String.raw`\.(${names.join('|')})\(\s*\w`) : undefined
+/** Matches the calls of the queries that the repository has now. */
+function matcher(kind: Query['kind']): OpRule['re'] {
+  const patternFor = oncePer((queries: ReadonlyMap<string, Query>) => callsOf(queries, kind))
+  return {
+    exec: (text) => patternFor(queries()).exec(text),
+    get source() {
+      return patternFor(queries()).source
+    },
   }
 }
 
 const called = (kind: Query['kind']): OpRule => ({
   kind,
-  re: new Queries(kind),
+  re: matcher(kind),
   target: ([, name = '']) => `table:${queries().get(name)?.table}`,
   verb: ([, name = '']) => queries().get(name)?.verb ?? '',
   sql: true,
