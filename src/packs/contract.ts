@@ -133,7 +133,7 @@ export interface ViewRoute {
   root: string
   path: string
   parts: readonly Part[]
-  /** The parameters of the whole path, if the class only handles paths with exactly these. */
+  /** The parameters of the method that handles it, if it accepts no others. */
   params?: PathParameters
 }
 

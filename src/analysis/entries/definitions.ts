@@ -51,8 +51,9 @@ export function wholeDefinitions(
     const fields = pathsOf(path, definition)
     const routes = routesOfClass(run, version, path, definition)
     if (routes.length === 0) return fields.map((field) => ({ ...definition, field }))
+    const paths = declared.flatMap((each) => (each.handler === definition.handler ? each.field : []))
     return fields.flatMap((field) =>
-      routesAt(field, routes).map(({ root, path: below, parts }) => ({
+      routesAt(field, routes, paths).map(({ root, path: below, parts }) => ({
         ...definition,
         root,
         field: joinPath(field, below),
@@ -62,17 +63,20 @@ export function wholeDefinitions(
   })
 }
 
-/** A class may have several paths, but each of its methods only handles those with its parameters. */
-function routesAt(field: string, routes: readonly ViewRoute[]): readonly ViewRoute[] {
+const parametersIn = (path: string) => Array.from(path.matchAll(/:(\w+)/g), ([, name = '']) => name)
+
+/** A class may have several `paths`, but each of its methods only handles those with its parameters. */
+function routesAt(field: string, routes: readonly ViewRoute[], paths: readonly string[]): readonly ViewRoute[] {
   // Without a name, or with an unknown part, the parameters can't be compared.
   if (/[*|]/.test(field)) return routes
-  const given = Array.from(field.matchAll(/:(\w+)/g), ([, name = '']) => name)
-  const fitting = routes.filter(
-    ({ params }) =>
-      !params ||
-      (params.needed.every((name) => given.includes(name)) &&
-        given.every((name) => params.needed.includes(name) || params.optional.includes(name))),
-  )
+  const given = parametersIn(field)
+  const known = new Set([...given, ...paths.flatMap(parametersIn)])
+  const fitting = routes.filter(({ params }) => {
+    // A decorator provides parameters that no path contains, perhaps instead of others.
+    if (!params?.needed.every((name) => known.has(name))) return true
+    const isAccepted = (name: string) => params.needed.includes(name) || params.optional.includes(name)
+    return params.needed.every((name) => given.includes(name)) && given.every(isAccepted)
+  })
   // If none fits, the path is incomplete.
   return fitting.length > 0 ? fitting : routes
 }

@@ -456,8 +456,18 @@ def show(id):
     return {}
 
 bp.add_url_rule('/<int:id>', view_func=show)
+
+class Items(Resource):
+    def get(self, id):
+        return {}
+
+    def post(self):
+        return {}
+
+api = Api(bp)
+api.add_resource(Items, '/items', '/items/<int:id>')
 `,
-    ['GET /v1/orders/:id', 'PUT /v1/orders/:id'],
+    ['GET /v1/orders/:id', 'GET /v1/orders/items/:id', 'POST /v1/orders/items', 'PUT /v1/orders/:id'],
   ],
   [
     'Django, with named and inline route tables, routers, and examples in a docstring',
@@ -587,6 +597,10 @@ class OrderView(APIView):
     def delete(self, request, shop: str, pk):
         return Response()
 
+    @with_data
+    def put(self, request, data):
+        return Response()
+
 class ItemView(APIView):
     def post(self, request):
         return Response()
@@ -603,6 +617,8 @@ class ItemView(APIView):
       'POST /:shop/orders',
       'POST /all',
       'POST /items',
+      'PUT /:shop/orders',
+      'PUT /:shop/orders/:pk',
     ],
   ],
   [

@@ -199,7 +199,7 @@ function methodsOf(found: SourceClass): Method[] {
   return methods
 }
 
-const SIGNATURE = /^\s*(?:async\s+)?def\s+\w+\(\s*self\s*,?\s*(?:(?:_|\w*req\w*)\b[^,()]*,?)?([^()[\]*#]*)\)/m
+const SIGNATURE = /^\s*(?:async\s+)?def\s+\w+\(\s*self\s*,?\s*(?:(?:_|_?req(?:uest)?)\b[^,()]*,?)?([^()[\]*#]*)\)/m
 
 /** Returns undefined for methods that accept any parameters, or that are hard to read. */
 function pathParameters(text: string): PathParameters | undefined {
