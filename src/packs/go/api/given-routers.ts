@@ -63,3 +63,19 @@ export function wholeCall(lines: readonly string[], index: number): string {
   }
   return call
 }
+
+const RETURNED_CALL = /^\s*return\s+&?(?!http\.)([A-Za-z_][\w.]*)(?:\{.*\})?((?:\.\w+)*)\(/
+const RETURNED_LITERAL = /^(\s*)return\s+&?([A-Za-z_][\w.]*)\{\s*$/
+const MOST_LITERAL_LINES = 40
+
+/** Returns "orders.Routes" for `return orders{db}.Routes()`. The literal may have several lines. */
+export function returnedCall(lines: readonly string[], index: number): string | undefined {
+  const line = withoutComment(lines[index] ?? '')
+  const [, called, method = ''] = RETURNED_CALL.exec(line) ?? []
+  if (called) return called + method
+  const [, indent = '', type] = RETURNED_LITERAL.exec(line) ?? []
+  if (!type) return undefined
+  const end = lines.slice(index + 1, index + MOST_LITERAL_LINES).find((each) => each.startsWith(`${indent}}`))
+  const [, ofLiteral] = /^\s*\}((?:\.\w+)+)\(/.exec(end ?? '') ?? []
+  return ofLiteral && type + ofLiteral
+}

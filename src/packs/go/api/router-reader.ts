@@ -1,5 +1,5 @@
 import { joinPath } from '../../shared/http.ts'
-import { type Call, callsWithRouter, routersGiven, wholeCall } from './given-routers.ts'
+import { type Call, callsWithRouter, returnedCall, routersGiven, wholeCall } from './given-routers.ts'
 import { GROUPS } from './paths.ts'
 import { type Path, Scopes } from './scopes.ts'
 import { ARGUMENTS, bare, CHAIN, count, withoutComment } from './syntax.ts'
@@ -29,6 +29,7 @@ const MOUNTED_FUNCTION = new RegExp(
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const FUNCTION = /^func\s+(?:\(\s*(?:\w+\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
+const RETURNS_ROUTER = /\)\s*\*?(?:\w+\.)?\w*(?:Router|Handler|Engine|Mux)\s*\{/
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
 const SET = /^\s*\w+\s*=/
@@ -49,6 +50,7 @@ export class RouterReader {
   /** Calls with a router that has no path yet. It may be mounted further down. */
   readonly #others: Call[] = []
   #fn: string | undefined
+  #returnsRouter = false
   #depth = 0
 
   constructor(lines: readonly string[]) {
@@ -76,6 +78,7 @@ export class RouterReader {
     else this.#readCalls(index)
     // These checks exclude most lines much faster than the patterns.
     if (/\.(?:Mount|Handle|Route|Group)\(/.test(line)) this.#readMount(index, line)
+    if (this.#returnsRouter && line.includes('return')) this.#readReturned(index)
     if (line.includes('=') || line.includes('var')) this.#readVariable(index, line)
     if (line.includes('func')) this.#readClosure(index, line)
     if (raw.includes('{') || raw.includes('}')) this.#readBraces(index, bare(raw))
@@ -84,6 +87,7 @@ export class RouterReader {
   #readFunction(index: number, [, type, name, first]: RegExpExecArray): void {
     const fn = type ? `${type}.${name}` : name
     this.#fn = fn
+    this.#returnsRouter = RETURNS_ROUTER.test(this.#lines[index] ?? '')
     if (first) this.#scopes.bind(first, { name: first, fn, prefix: '' }, index, this.#depth + 1)
     for (const router of routersGiven(this.#lines, index))
       this.#scopes.bind(router, { name: router, fn, prefix: '', given: true }, index, this.#depth + 1)
@@ -102,6 +106,12 @@ export class RouterReader {
     if (maker) this.#addMounted(maker + method, this.pathAt(index, onto, callPath, strippedPath))
     const [, above = '', chain = '', routePath = '', given] = MOUNTED_FUNCTION.exec(line) ?? []
     if (given) this.#addMounted(given, this.pathAt(index, above, chained(chain), routePath))
+  }
+
+  /** The returned router is mounted where the callers mount the result. */
+  #readReturned(index: number): void {
+    const maker = returnedCall(this.#lines, index)
+    if (maker) this.#addMounted(maker, { name: '', fn: this.#fn, prefix: '' })
   }
 
   #addMounted(fn: string, path: Path): void {

@@ -72,7 +72,10 @@ function pathsByFunction(calls: readonly Call[], lines: readonly string[]): (fn:
   return keeping((fn) => {
     const isMethod = fn.includes('.')
     const isMeant = (call: Call) => call.path.fn !== fn && (isMethod ? mayBeMethod(call.fn, fn) : call.fn === fn)
-    const meant = (callsByName.get(memberName(fn)) ?? []).filter(isMeant)
+    const sameName = callsByName.get(memberName(fn)) ?? []
+    // `orders{}.Routes()` names the type.
+    const exact = sameName.filter((call) => call.fn === fn)
+    const meant = (exact.length > 0 ? exact : sameName).filter(isMeant)
     // Calls of methods are only found by name, so the first one has to do.
     return meant.slice(0, isMethod ? 1 : MOST_CALLS).map(({ path }) => path)
   })

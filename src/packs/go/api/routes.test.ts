@@ -113,6 +113,19 @@ func items(auth gin.HandlerFunc, r *gin.RouterGroup) {
 func New() {
 	r := chi.NewRouter()
 	r.Mount("/shops", shops{}.Routes())
+	r.Mount("/tags", s.tagRoutes())
+}
+
+func (s *Server) tagRoutes() chi.Router {
+	return tags{
+		db: s.db,
+	}.Routes()
+}
+
+func (t tags) Routes() chi.Router {
+	r := chi.NewRouter()
+	r.Get("/{id}", t.Show)
+	return r
 }
 
 func (s shops) Routes() chi.Router {
@@ -128,6 +141,7 @@ func (s shops) Routes() chi.Router {
     'GET /admin h.Admin',
     'GET /api/health h.Health',
     'GET /orders/items/new h.New',
+    'GET /tags/:id t.Show',
     'GET /shops/:id s.Show',
   ])
 })
