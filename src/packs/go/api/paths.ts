@@ -6,7 +6,7 @@ import { withoutLongTexts } from '../reader.ts'
 export const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
 export const VERB = 'Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|All'
 // `AttachGroup` is an application's own method.
-export const GROUPS = String.raw`\w*Group|PathPrefix|Path|Route|Party`
+export const GROUPS = String.raw`\w*Group|PathPrefix|Path|Route|Party|Mount`
 
 const PIECE = String.raw`(?:"[^"\n]*"|[\w.]+(?:\(\))?)`
 const PIECES = new RegExp(PIECE, 'g')

@@ -16,9 +16,7 @@ const SAME = new RegExp(
 // `handle := orders.Handle`
 const METHOD_VALUE = new RegExp(String.raw`\b(\w+)\s*:=\s*${ROUTER}(${CHAIN})()\.(?:Handle|HandleFunc|Add)\s*$`)
 // Without a parameter, the router itself has another path within the function.
-const CLOSURE = new RegExp(
-  String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\(\s*(?:"([^"]*)"\s*,)?)\s*func\s*\(\s*(\w*)`,
-)
+const CLOSURE = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(?:Route|Group)\(\s*(?:"([^"]*)"\s*,\s*)?func\s*\(\s*(\w*)`)
 const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
 const MOUNTED_VARIABLE = new RegExp(String.raw`${MOUNT}(\w+)\s*\)`)
 const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)\(`)
@@ -142,9 +140,9 @@ export class RouterReader {
   }
 
   #readClosure(index: number, line: string): void {
-    const [, on, chain = '', path = '', group = '', parameter] = CLOSURE.exec(line) ?? []
+    const [, on, chain = '', path = '', parameter] = CLOSURE.exec(line) ?? []
     if (!on) return
-    const within = this.pathAt(index, on, chained(chain), path, group)
+    const within = this.pathAt(index, on, chained(chain), path)
     this.#scopes.bind(parameter || on, within, index + 1, this.#depth + 1)
   }
 

@@ -59,6 +59,13 @@ func main() {
 		r.Get("/{id}", h.Shop)
 	})
 	r.Get("/after", h.After)
+	v3 := r.Mount("/v3")
+	v3.Group().Route(func(open *routegroup.Bundle) {
+		open.HandleFunc("GET /carts", h.Carts)
+		open.Mount("/feeds").Route(func(r *routegroup.Bundle) {
+			r.HandleFunc("GET /new", h.Feed)
+		})
+	})
 	registerOrders(api,
 		db)
 	registerItems(handler, v2.PathPrefix("/items").Subrouter())
@@ -80,6 +87,8 @@ func registerOrders(r chi.Router) {
     'GET /shops/short h.Short',
     'GET /shops/:id h.Shop',
     'GET /after h.After',
+    'GET /v3/carts h.Carts',
+    'GET /v3/feeds/new h.Feed',
     'GET /v2/items/all h.Items',
     'POST /api/refund h.Refund',
   ])
