@@ -52,6 +52,7 @@ test('recognizes translations by the code of their language', () => {
 
 test.each([
   ['vendor/github.com/pkg/errors/errors.go', true],
+  ['server/vendor/golang.org/x/net/html/parse.go', true],
   ['shop/static/js/vendor/select2.js', true],
   ['public/jquery.min.js', true],
   ['src/vendor/vendor.service.ts', false],

@@ -58,10 +58,11 @@ export const IGNORE = new RegExp(
 
 /**
  * Third-party code that is stored in the repository. It says nothing about how the repository's own code works. The
- * vendors of a shop aren't meant: only a `vendor` folder at the top or among static files.
+ * vendors of a shop aren't meant: only a `vendor` folder at the top, among static files, or with packages of Go, whose
+ * folders start with a domain.
  */
 export const VENDORED =
-  /^vendor\/|(^|\/)((assets|js|libs?|public|static)\/(.+\/)?vendors?|third[-_]?party|bower_components|pdfjs|_static)\/|[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i
+  /^vendor\/|(^|\/)(vendor\/[\w-]+(\.[\w-]+)+|(assets|js|libs?|public|static)\/(.+\/)?vendors?|third[-_]?party|bower_components|pdfjs|_static)\/|[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i
 
 /** The documentation and examples, which are often built with other tools than the application. */
 export const EXPLAINS = /^(?:[^/]+\/)?(?:(?:[\w-]*[-_]|api)?docs?|documentation|examples?|samples?)\//
