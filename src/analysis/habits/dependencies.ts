@@ -1,7 +1,7 @@
 import type { ChangedFile } from '../reading/run.ts'
 import type { UntitledFinding } from './structure.ts'
 
-const TABLES = ['dependencies', 'devDependencies', 'peerDependencies', 'optionalDependencies'] as const
+const TABLE = /^\s*"(?:dev|peer|optional)?[dD]ependencies"\s*:\s*\{/
 const MEMBER = /^\s*"([^"]+)"\s*:/
 const VERSION = /^\s*"(@?[\w./-]+)"\s*:\s*"[\^~]?\d/
 
@@ -10,10 +10,10 @@ export function newDependencies({ path, content, hunks }: ChangedFile): Untitled
   if (!path.endsWith('package.json')) return []
   const lines = hunks.flatMap((hunk) => hunk.lines)
   const removed = new Set(lines.flatMap(({ t, text }) => (t === '-' ? (MEMBER.exec(text)?.[1] ?? []) : [])))
-  const known = dependenciesOf(content)
+  const all = content.split('\n')
   return lines.flatMap(({ t, text, newNo }): UntitledFinding[] => {
     const name = t === '+' ? VERSION.exec(text)?.[1] : undefined
-    if (!name || !newNo || removed.has(name) || known?.has(name) === false) return []
+    if (!name || !newNo || removed.has(name) || !TABLE.test(lineAround(all, newNo))) return []
     return [
       {
         id: `dep:${name}`,
@@ -28,12 +28,10 @@ export function newDependencies({ path, content, hunks }: ChangedFile): Untitled
   })
 }
 
-/** Returns undefined if the text doesn't parse, for example because it is being edited. */
-function dependenciesOf(text: string): Set<string> | undefined {
-  try {
-    const manifest = JSON.parse(text)
-    return new Set(TABLES.flatMap((table) => Object.keys(manifest?.[table] ?? {})))
-  } catch {
-    return undefined
-  }
+const indentOf = (line: string) => line.search(/\S/)
+
+/** Returns the line that opens the object around a line. Tables such as `overrides` also contain names and versions. */
+function lineAround(lines: readonly string[], number: number): string {
+  const level = indentOf(lines[number - 1] ?? '')
+  return lines.slice(0, number - 1).findLast((line) => line.trim() && indentOf(line) < level) ?? ''
 }
