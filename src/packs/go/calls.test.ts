@@ -36,6 +36,7 @@ const FILES: Record<string, string> = {
   'internal/orders/pg.go': type('PgRepository', 'Store2', 'Create'),
   'internal/billing/service.go': type('Service', 'Place', 'Create', 'Archive'),
   'internal/billing/mocks/service.go': type('Mock', 'Mocked'),
+  'internal/billing/doubles.go': type('FakeService', 'Mocked'),
   'internal/billing/billingtest/service.go': type('Service', 'Faked'),
   'internal/a/a.go': type('A', 'Archive', 'Spread', 'ModTime'),
   'internal/b/b.go': type('B', 'Archive', 'Spread') + type('C', 'Spread') + type('D', 'Spread'),

@@ -39,10 +39,12 @@ const ELSEWHERE = /(?:^|\/)(?:vendor|testdata)\//
 const TEST = /_test\.go$/
 // A generated mock has all methods of the type that it replaces.
 const MOCK = /(?:^|\/)(?:(?:mocks?|fakes?|mock_[^/]*)\/|mock_[^/]*\.go$)|_mock\.go$/
+// `MockStore.Get`, `storeStub.Get`
+const OF_DOUBLE = /^(?:(?:[Mm]ock|[Ff]ake|[Ss]tub)[A-Z]\w*|\w+(?:Mock|Fake|Stub))\./
 
 // Packages for tests of other packages, named like `httptest` and `testutil`
 export const TEST_PACKAGE =
-  /(?:^|\/)(?:test(?:utils?|helpers?|support|kit)|[a-z]+(?<!la|con|pro|at)test)\/(?:.+\/)?[^/]+\.go$/
+  /(?:^|\/)(?:test(?:utils?|helpers?|support|kit)|[a-z]+(?<!la|con|pro|at)tests?)\/(?:.+\/)?[^/]+\.go$/
 
 const GO_MOD = /(?:^|\/)go\.mod$/
 const REQUIRED = /^[ \t]*(?:require[ \t]+)?(\S+)[ \t]+v\d/gm
@@ -98,6 +100,7 @@ export function indexPackages(
         entry(pkg.interfaces, type, () => []).push(required)
         continue
       }
+      if (OF_DOUBLE.test(declared)) continue
       const dot = declared.indexOf('.')
       if (dot === -1) {
         if (!pkg.decls.has(declared)) pkg.decls.set(declared, file)
