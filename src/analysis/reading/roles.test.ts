@@ -74,6 +74,8 @@ test.each([
   ['orders_db/views.py', 'from django import db\nfrom django.shortcuts import render\n\ndef home(request):\n', 'entry'],
   ['handlers/database/orders.py', 'import re\n\ndef place():\n', 'other'],
   ['web/store/actions.ts', 'export const actions: ActionTree<State> = {}', 'other'],
+  ['services/store/sqlstore/old_orders.go', 'import "database/sql"\n\nfunc Place() {\n}\n', 'data'],
+  ['web/assets/auto-imports.d.ts', "import type { Ref } from 'vue'\nimport { ref } from 'vue'\n", 'other'],
   // Imports alone aren't sufficient.
   ['src/scanner.ts', CLIENT + CODE, 'other'],
   ['src/job/worker.ts', CODE, 'other'],

@@ -39,6 +39,7 @@ const placed = new LruCache<Placed>(16 * 1024 * 1024)
 
 function placeByPath(path: string): Placed {
   if (isProse(path) || DOCS_PAGE.test(path)) return { layer: 'docs', isSure: true }
+  if (TYPES.test(path)) return { layer: 'other', isSure: true }
   const layer = LAYERS.find(({ match }) => match.test(path))?.layer
   // Files with this extension may contain only server actions.
   if (layer) return layer === 'ui' && JSX.test(path) ? { layer } : { layer, isSure: true }
@@ -48,6 +49,7 @@ function placeByPath(path: string): Placed {
 }
 
 const DOCS_PAGE = /(?:^|\/)docs?\/(?:.+\/)?(?:[^/]+\.(?:html?|css)|searchindex\.js|_static\/.+)$/
+const TYPES = /\.d\.[cm]?ts$/
 const JSX = /\.[jt]sx$/
 const RENDERS = /<\/|\/>/
 /** In a plain script, other tags may be text. */
@@ -97,7 +99,9 @@ const layerInText: Reading<Layer> = (text, path) => {
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && uses('ui')) return 'ui'
   if (layer === 'other') return layer
-  if (layerByName(path)?.isVague) return uses(layer) ? layer : 'other'
+  const { isVague, nearer } = layerByName(path) ?? {}
+  if (isVague) return uses(layer) ? layer : 'other'
+  if (nearer && uses(nearer)) return nearer
   // Next to services, a class without methods is a command or a record.
   const acts = layerByName(basename(path)) ? ACTS.test(text) : functionsOf(text, path).length > 0
   return acts ? layer : 'other'

@@ -6,6 +6,8 @@ export interface NamedLayer {
   layer: Layer
   /** The word has other meanings, too: a `handler` may handle anything, and a `store` may sell books. */
   isVague?: true
+  /** A folder with a vague name that is nearer to the file: `services/store/sql/orders.go` may well access data. */
+  nearer?: Layer
 }
 
 const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
@@ -48,11 +50,13 @@ export function layerByName(path: string): NamedLayer | undefined {
   const inDjango = path.endsWith('.py') ? PYTHON : undefined
   if (inDjango?.has(file)) return inDjango.get(file)
   let vague: NamedLayer | undefined
+  let nearer: Layer | undefined
   for (const name of ONE_WORD.test(file) ? [...above, file] : [file, ...above]) {
     const found = inDjango?.get(name) ?? layerOfWord(name)
     if (found?.layer === 'other') return vague ?? found
-    if (found && !found.isVague) return found
+    if (found && !found.isVague) return nearer ? { ...found, nearer } : found
     vague ??= found
+    if (name !== file) nearer ??= found?.layer
   }
   return vague
 }
