@@ -1,3 +1,4 @@
+import { keeping } from '../../../common/once.ts'
 import type { Impact, ImpactUse } from '../../../common/records/findings.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -25,11 +26,15 @@ export function impactOf(run: Run, path: string, module: ChangedModule, uses: re
 
 /** Returns the uses of names that changed in a module, breaking ones first. */
 function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
+  // In Go, these are the fields of a struct. Code that doesn't name them doesn't depend on them.
+  const isGo = path.endsWith('.go')
+  const names = keeping((member) => new RegExp(`\\b${member}\\b`).test(run.textOf(path)))
   const found = uses.flatMap((use): ImpactUse[] => {
     const name = memberName(use.fn)
     const symbol = use.file === module.path ? module.symbols.get(name) : undefined
     if (!symbol || (use.owner && symbol.owners && !symbol.owners.includes(use.owner))) return []
     if (symbol.members && use.members?.every((member) => !symbol.members?.includes(member))) return []
+    if (symbol.members && isGo && !symbol.members.some(names)) return []
     const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
     return [{ name: name === UNNAMED ? use.as : name, why, line: use.line, code: use.code }]
   })

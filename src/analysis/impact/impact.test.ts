@@ -64,6 +64,12 @@ test.each([
     'class Cart extends Store<\n  Row\n> {\n  total = 1\n\n  @Column()\n  note = 1\n}\nexport default Cart',
     {},
   ],
+  [
+    'a.go',
+    'type Order struct {\n\tID int // A number\n}',
+    'type Order struct {\n\tID    int // The number\n\tTotal float64\n}',
+    {},
+  ],
   // The users of a default export don't depend on its name.
   ['a.js', 'const old = { pay: 1 }\nmodule.exports = old', 'exports.pay = 1', {}],
   // Only the bracket of the method above a new one changes.
@@ -163,9 +169,10 @@ test('lists only the lines that call the method of the changed Go type', () => {
   expect(impacted.map(({ impact }) => impact.symbols.map(({ name, line }) => `${name} ${line}`))).toEqual([['Close 5']])
 })
 
-test('affects only the files that may read the changed member of an object', () => {
+test('affects only the files that may read the changed member of an object or struct', () => {
   const rates = (vat: number) =>
     `const rates = {\n  vat: ${vat},\n  discounts: {\n    staff: 1,\n  },\n}\nexport default rates\n`
+  const order = (total: string) => `package shop\n\ntype Order struct {\n\tNote  string\n\tTotal ${total}\n}\n`
   const using = (code: string) => `import rates from './rates'\n${code}\n`
   const repo = scratchRepo({
     'src/rates.ts': rates(1),
@@ -173,11 +180,15 @@ test('affects only the files that may read the changed member of an object', () 
     'src/b.ts': using('pay(rates.discounts.staff)'),
     'src/c.ts': using('const { discounts } = rates'),
     'src/d.ts': using('pay(rates[kind])'),
+    'go.mod': 'module shop\n',
+    'order.go': order('int'),
+    'show.go': 'package shop\n\nfunc show(order *Order) string {\n\treturn order.Note\n}\n',
+    'sum.go': 'package shop\n\nfunc sum(order *Order) {\n\tadd(order.Total)\n}\n',
   })
-  writeFiles(repo, { 'src/rates.ts': rates(2) })
+  writeFiles(repo, { 'src/rates.ts': rates(2), 'order.go': order('float64') })
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
-  expect(affected).toEqual(['src/a.ts', 'src/d.ts'])
+  expect(affected).toEqual(['src/a.ts', 'src/d.ts', 'sum.go'])
 })
 
 test('finds the users of default exports without a name', () => {

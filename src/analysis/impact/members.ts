@@ -14,6 +14,9 @@ export interface Members {
 
 const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
 const CLASS = /\b(?:class|enum)\b.*[{<]\s*$/
+const STRUCT = /\bstruct\s*\{\s*$/
+// `Name string`, `Width, Height int`
+const FIELD = /^\s*(\w+)(?:\s*,\s*\w+)*\s+[\w*[(]/
 const MODIFIERS = '(?:(?:declare|override|private|protected|public|readonly|static)\\s+)*'
 const MEMBER = new RegExp(`^\\s*${MODIFIERS}['"]?([\\w$]+)['"]?\\s*(?:[?!]?\\s*[:=,;]|$)`)
 const CLOSES = /^\s*[)\]}]/
@@ -25,14 +28,15 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
   keeping((name) => {
     const body = declared.find((each) => each.name === name)
     const first = lines[(body?.line ?? 0) - 1] ?? ''
-    const isClass = CLASS.test(first)
+    const isStruct = STRUCT.test(first)
+    const isClass = isStruct || CLASS.test(first)
     if (!body || !(isClass || OBJECT.test(first))) return NONE
-    const found = readMembers(lines.slice(body.line, body.end - 2))
+    const found = readMembers(lines.slice(body.line, body.end - 2), isStruct ? FIELD : MEMBER)
     return { isClass, names: new Set(found.flatMap((each) => each ?? [])), at: (line) => found[line - body.line - 1] }
   })
 
 /** Returns the member to which each line between the first and the last one of a declaration belongs. */
-function readMembers(inner: readonly string[]): (string | undefined)[] {
+function readMembers(inner: readonly string[], form: RegExp): (string | undefined)[] {
   const indentOf = (text: string) => text.search(/\S/)
   // The head of a class may end on a later line: `> {`.
   const level = inner.reduce((least, text) => (/^\s+\S/.test(text) ? Math.min(least, indentOf(text)) : least), Infinity)
@@ -43,7 +47,7 @@ function readMembers(inner: readonly string[]): (string | undefined)[] {
     if (indentOf(text) === level && !CLOSES.test(text) && !COMMENT_LINE.test(text)) {
       if (isDecorator(text)) decorators ??= at
       else {
-        member = MEMBER.exec(text)?.[1]
+        member = form.exec(text)?.[1]
         found.fill(member, decorators ?? at)
         decorators = undefined
       }

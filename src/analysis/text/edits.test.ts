@@ -24,6 +24,9 @@ test.each([
     ['-save(a)', '+save(b)'],
   ],
   ['a.py', ['     order = models.ForeignKey(Order)', '+    order_id: int', '+    total = 1'], ['+    total = 1']],
+  ['a.go', ['-\tURL string // An address', '+\tURL   string // A path', '+\tTotal int'], ['+\tTotal int']],
+  ['a.ts', ["-  | 'a'", "-  | 'b'", "+  'a' | 'b'"], []],
+  ['a.ts', ['-  https://a.test/b', '+  https://a.test/c'], ['-  https://a.test/b', '+  https://a.test/c']],
 ])('ignores changes in %s that have no effect: %j', (path, lines, left) => {
   const text = lines.flatMap((line) => (line.startsWith('-') ? [] : line.slice(1))).join('\n')
   const [{ lines: found } = { lines: [] }] = withoutForm(path, text, [hunk(1, 1, lines.join('\n'))])

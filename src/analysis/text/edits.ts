@@ -1,5 +1,8 @@
 import { pairLines } from '../../../common/pair-lines.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import type { Syntax } from '../../packs/contract.ts'
+import { languageOf } from '../../packs/registry.ts'
+import { NO_CODE } from '../../packs/shared/code.ts'
 import { COMMENT_ONLY_LINE } from './comment-lines.ts'
 import { withoutDocstrings } from './docstrings.ts'
 
@@ -34,6 +37,9 @@ interface Edit {
   after: string
 }
 
+// On several lines, the first type of a union may follow a bar, too.
+const FIRST = /^\|(?!\|)/
+
 export function editsIn({ lines }: DiffHunk): Edit[] {
   // After reformatting, an unchanged line may separate the old code from the new one, so compare the whole hunk first.
   const sideOf = (side: DiffLine['t']) =>
@@ -45,8 +51,10 @@ export function editsIn({ lines }: DiffHunk): Edit[] {
     let end = start
     while (end < lines.length && lines[end]!.t !== ' ') end++
     const edit = lines.slice(start, end)
-    const before = codeWithoutForm(linesOn(edit, '-'))
-    if (before) edits.push({ lines: edit, before, after: codeWithoutForm(linesOn(edit, '+')) })
+    const [before, after] = (['-', '+'] as const).map((side) =>
+      codeWithoutForm(linesOn(edit, side)).replace(FIRST, ''),
+    ) as [string, string]
+    if (before) edits.push({ lines: edit, before, after })
     start = end
   }
   return edits
@@ -64,10 +72,28 @@ const RETURN_TYPE = /\)\s*(?:->[^:]+(?=:$)|:[^=;(){}]+?(?=\s*(?:\{|=>\s*[{(]?)$)
 // FastAPI and Litestar convert the result to this type.
 const CONVERTS = /^[ \t]*@(?:\w+\.)?(?:get|post|put|patch|delete|api_route)\(/m
 
-/** Returns the lines that only have another indentation, line ending or return type, with their replacements. */
-function similarLines({ lines }: Edit, hasTypes: boolean): DiffLine[] {
+const CODE = /\.(?:py|go|[cm]?[jt]sx?)$/
+const NOTE = /^(?:\/\/|#)/
+
+/** Removes the comment after the code on a line. */
+const withoutNote = (line: string, syntax: Syntax): string =>
+  /\s(?:\/\/|#)/.test(line)
+    ? line.replace(NO_CODE[syntax], (part, at: number) =>
+        NOTE.test(part) && /\s/.test(line[at - 1] ?? '') ? '' : part,
+      )
+    : line
+
+/**
+ * Returns the lines that only have another indentation, line ending, comment or return type, with their replacements.
+ */
+function similarLines({ lines }: Edit, path: string, hasTypes: boolean): DiffLine[] {
   const [was, is] = (['-', '+'] as const).map((side) => lines.filter(({ t }) => t === side)) as [DiffLine[], DiffLine[]]
-  const textOf = ({ text }: DiffLine) => (hasTypes ? text.trim().replace(RETURN_TYPE, ')') : text.trim())
+  const textOf = ({ text }: DiffLine) => {
+    const code = CODE.test(path) ? withoutNote(text, languageOf(path).syntax).trim() : text.trim()
+    if (hasTypes) return code.replace(RETURN_TYPE, ')')
+    // Gofmt aligns the lines around an edited one.
+    return path.endsWith('.go') ? code.replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' ')) : code
+  }
   return [...pairLines(was.map(textOf), is.map(textOf))].flatMap((now, at) => (now < 0 ? [] : [was[at]!, is[now]!]))
 }
 
@@ -80,7 +106,7 @@ export function withoutForm(path: string, text: string, hunks: readonly DiffHunk
   const hasModels = path.endsWith('.py') && text.includes('models.ForeignKey')
   return withoutDocstrings(path, text, hunks).map((hunk) => {
     const same = new Set([
-      ...editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : similarLines(edit, hasTypes))),
+      ...editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : similarLines(edit, path, hasTypes))),
       ...(hasModels ? hunk.lines.filter(({ t, text }) => t !== ' ' && KEY_TYPE.test(text)) : []),
     ])
     if (same.size === 0) return hunk
