@@ -254,7 +254,7 @@ test('lists a route as new if only the line with its address changed', () => {
 })
 
 test('finds the handlers of entry points that a schema or a route table only names', () => {
-  const schema = 'type Mutation {\n  cancel: Order\n}\n'
+  const schema = 'type Mutation {\n  cancel: Order\n  find(\n    id: ID!,\n  ): Order\n  list: [Order]\n}\n'
   const view = [
     '@require_POST',
     'def cancel(',
@@ -273,11 +273,18 @@ test('finds the handlers of entry points that a schema or a route table only nam
         'shop/views.py': `${view.join('\n')}\n\ndef all(request):\n    return []\n`,
       },
       {
-        'schema.graphql': schema.replace('}', '  place: Order\n}'),
+        'schema.graphql': schema
+          .replace(/\(.*,\n {2}\)/s, '(id: ID!)')
+          .replace('list:', 'list(page: Int):')
+          .replace('}', '  place: Order\n}'),
         'shop/views.py': `${view.toSpliced(5, 0, '    refund(order)').join('\n')}\n\ndef all(request):\n    return []\n`,
       },
     ),
-  ).toEqual({ 'Mutation.place': ['added', 'src/resolvers.ts'], 'POST /cancel': 'handler changed' })
+  ).toEqual({
+    'Mutation.list': 'resolver changed',
+    'Mutation.place': ['added', 'src/resolvers.ts'],
+    'POST /cancel': 'handler changed',
+  })
 
   const handlers = 'package shop\n\nfunc (a *App) List(c *gin.Context) {\n\tfind()\n}\n\nfunc find() {\n}\n'
   const routes = '\tr.GET("/orders", may(a.List, "orders"))\n\tr.POST("/orders", may(a.Place, "orders"))\n'

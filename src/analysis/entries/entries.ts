@@ -117,15 +117,34 @@ function withCallers(
   return { touched: { ...touched, functions }, ownersOf: (ref) => owners.get(functionKey(ref)) ?? [] }
 }
 
-/** Adds the GraphQL fields that are declared on added lines. */
+/** Adds the GraphQL fields that are declared on added lines, unless these were only reformatted. */
 function readSchema({ list }: Found, { path, content, hunks }: ChangedFile): void {
   const fields = sdlFields(content)
-  for (const { t, text, newNo } of hunks.flatMap((hunk) => hunk.lines)) {
+  const lines = hunks.flatMap((hunk) => hunk.lines)
+  const removed = lines.flatMap(({ t, text }) => (t === '-' ? text : []))
+  const all = once(() => content.split('\n'))
+  for (const { t, text, newNo } of lines) {
     const field = t === '+' && newNo ? fields.get(newNo) : undefined
     if (!field || !newNo) continue
+    const declares = new RegExp(`^\\s*${field.field}\\s*[(:]`)
+    const earlier = removed.findIndex((line) => declares.test(line))
+    if (earlier !== -1 && declarationAt(removed, earlier) === declarationAt(all(), newNo - 1)) continue
     const key = entryKey({ api: 'graphql', ...field })
-    list.set(key, { key, ...field, file: path, line: newNo, change: 'added', code: text.trim() })
+    const change = earlier === -1 ? 'added' : 'resolver changed'
+    list.set(key, { key, ...field, file: path, line: newNo, change, code: text.trim() })
   }
+}
+
+const MOST_ARGUMENT_LINES = 50
+
+/** Returns the declaration of a GraphQL field without its formatting. Its arguments may have lines of their own. */
+function declarationAt(lines: readonly string[], start: number): string {
+  let declaration = ''
+  for (const line of lines.slice(start, start + MOST_ARGUMENT_LINES)) {
+    declaration += line.replace(/#.*|[\s,]+/g, '')
+    if (declaration.split('(').length <= declaration.split(')').length) break
+  }
+  return declaration
 }
 
 function readFile(found: Found, change: Change, path: string): void {
