@@ -1,0 +1,61 @@
+import { once } from '../../../common/once.ts'
+
+/** The type is empty for the result of `orders.New()`, which has any type of that package. */
+export type Held = { type: string; pkg?: string }
+/** Lazy, because the first shapes usually tell. */
+export interface HeldTypes {
+  /** Types by name, for each of `SHAPES`. The most reliable one comes first. */
+  shapes: readonly (() => ReadonlyMap<string, Held>)[]
+  /** Names of objects, by the variable that gets the result of one of their methods. */
+  results: () => ReadonlyMap<string, string>
+  /** Names of variables and fields, by the variable that gets their value or one of their elements. */
+  copied: () => ReadonlyMap<string, string>
+}
+
+const TYPE = String.raw`\*?(?:\[\]\*?)?(?:([a-z]\w*)\.)?([A-Z]\w*)`
+// Reads the names backwards, so that a long list is only scanned once.
+const NAMES = String.raw`:?=(?<=((?:\w+\s*,\s*)*\w+)\s*:?=)\s*`
+const ASSIGNED = String.raw`${NAMES}&?(?:([a-z]\w*)\.)?`
+const SHAPES = [
+  new RegExp(String.raw`${ASSIGNED}([A-Z]\w*)\s*\{`, 'g'),
+  new RegExp(String.raw`\bvar\s+(\w+)\s+${TYPE}`, 'g'),
+  // `new(Order)`, `value.(*Order)`, `parse[*Order](text)`
+  new RegExp(String.raw`${NAMES}(?:new\(|[\w.]+\[|[\w.]+\.\()${TYPE}[)\]]`, 'g'),
+  new RegExp(String.raw`${ASSIGNED}New([A-Z]\w*|)\(`, 'g'),
+  new RegExp(String.raw`[(,]\s*(\w+)\s+${TYPE}(?=\s*[,)])`, 'g'),
+  new RegExp(String.raw`^[ \t]+(\w+)[ \t]+${TYPE}[ \t]*(?:${'`'}|//|$)`, 'gm'),
+  // A type without a name is embedded, and gives the field its own.
+  new RegExp(String.raw`(?:^[ \t]+|\bstruct[ \t]*\{[ \t]*)(?=\*?(?:\w+\.)?(\w+))${TYPE}[ \t]*(?:${'`'}|//|\}|$)`, 'gm'),
+]
+
+// `for _, order := range shop.orders {`, `orders := shop.orders`
+const COPIED =
+  /:=(?<=\b(\w+)[ \t]*:=)[ \t]*(?:range[ \t]+)?(?:\w+\.)*([A-Za-z_]\w*)(?:\[[^\]\n]*\])?[ \t]*(?:\{[ \t]*)?$/gm
+
+// `flags := cmd.Flags()`
+const RESULT = /:=(?<=\b(\w+)(?:[ \t]*,[ \t]*\w+)*[ \t]*:=)[ \t]*(?:\w+\.)*([A-Za-z_]\w*)\.\w+\(/g
+
+export const heldTypes = (text: string): HeldTypes => ({
+  shapes: SHAPES.map((shape) =>
+    once(() => {
+      const held = new Map<string, Held>()
+      for (const [, names = '', pkg, type = ''] of text.matchAll(shape))
+        for (const name of names.split(/\s*,\s*/)) if (!held.has(name)) held.set(name, { type, pkg })
+      return held
+    }),
+  ),
+  results: once(() => new Map(Array.from(text.matchAll(RESULT), ([, name = '', from = '']) => [name, from]))),
+  copied: once(() => new Map(Array.from(text.matchAll(COPIED), ([, name = '', from = '']) => [name, from]))),
+})
+
+/** Tries the most reliable shapes first, each in the piece before the file. */
+export function typeOf(name: string, piece: HeldTypes, file: HeldTypes, copies = 2): Held | undefined {
+  const from = copies > 0 ? piece.copied().get(name) : undefined
+  const copied = from && from !== name ? typeOf(from, piece, file, copies - 1) : undefined
+  if (copied) return copied
+  for (const [shape, held] of piece.shapes.entries()) {
+    const found = held().get(name) ?? file.shapes[shape]?.().get(name)
+    if (found) return found
+  }
+  return undefined
+}
