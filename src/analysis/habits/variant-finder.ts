@@ -5,7 +5,7 @@ import type { ConfigConcern } from '../rules/config.ts'
 import { NO_CODE_LINE } from '../text/comment-lines.ts'
 import { expression } from '../text/expression.ts'
 
-type Variant = ConfigConcern['variants'][number]
+export type Variant = ConfigConcern['variants'][number]
 
 interface UsedLine {
   /** The index of the line. */

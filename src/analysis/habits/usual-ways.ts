@@ -1,0 +1,107 @@
+import { basename, dirname } from 'node:path/posix'
+import { once, oncePer } from '../../../common/once.ts'
+import type { DiffHunk } from '../../../common/records/diff.ts'
+import type { PatternFinding } from '../../../common/records/findings.ts'
+import type { Run } from '../reading/run.ts'
+import type { ConfigConcern } from '../rules/config.ts'
+import { type Locations, quoteUse } from './added-uses.ts'
+import type { PatternCount } from './variant-counts.ts'
+import type { Variant } from './variant-finder.ts'
+
+export type Judged = Pick<PatternFinding, 'verdict' | 'note'>
+
+/** A variant, with its locations in the change and its count at the base. */
+export interface Use {
+  variant: Variant
+  locations: Locations
+  count: PatternCount
+}
+
+const RARE = 0.25
+/** The name of a file that may wrap a library for all others: `http.ts`, `api-client.ts`. */
+const WRAPPER =
+  /(?:^|[-_.])(?:api|client|config|db|database|dates?|env|errors?|fetch\w*|http|ids?|log|logger|logging|prisma|requests?|settings|time|transactions?|utils?|uuid|validat\w+)(?=[-_.]|[A-Z])|[a-z](?:Api|Client|Config|Errors?|Http|Ids?|Logger|Request|Settings|Utils?)\.\w+$/
+/** More uses than this can't be a mistake. */
+export const MANY = 50
+/** Fewer uses show no habit of a single folder. */
+const FEW = 5
+
+const MANIFEST = /(?:^|\/)(?:package\.json|go\.mod|pyproject\.toml)$/
+
+const removedIn = oncePer((hunks: readonly DiffHunk[]) =>
+  hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? quoteUse(text) : []))),
+)
+
+/** Returns the number of uses below each folder. */
+const countsBelow = oncePer(({ files }: PatternCount) => {
+  const counts = new Map<string, number>()
+  for (const { path, count } of files)
+    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder))
+      counts.set(folder, (counts.get(folder) ?? 0) + count)
+  return counts
+})
+
+const mostUsed = (uses: readonly Use[]): Use =>
+  uses.reduce((most, other) => (other.count.total > most.count.total ? other : most))
+
+/** Returns a function that checks whether a use continues what the code did before the change. */
+export function oldCode({ reviewed, baseFiles }: Run) {
+  const removed = once(() => new Set(reviewed.flatMap(({ hunks }) => removedIn(hunks))))
+  const packages = once(() => new Set(baseFiles.filter((path) => MANIFEST.test(path)).map(dirname)))
+  const packageOf = (path: string): string => {
+    const folder = dirname(path)
+    return folder === '.' || packages().has(folder) ? folder : packageOf(folder)
+  }
+  const countIn = (folder: string, { count }: Use) => countsBelow(count).get(folder) ?? 0
+  return ({ file, code }: Locations[number], use: Use, uses: readonly Use[]): boolean => {
+    // The change only moves it.
+    if (removed().has(code)) return true
+    const isUsualIn = (folder: string, least: number) => {
+      const own = countIn(folder, use)
+      return own >= least && own / uses.reduce((sum, other) => sum + countIn(folder, other), 0) >= RARE
+    }
+    // A page and its server are packages with habits of their own, and so may be the files of a folder.
+    const [folder, home] = [dirname(file), packageOf(file)]
+    const isUnknownIn = (folder: string) => use.count.total > 0 && countIn(folder, mostUsed(uses)) === 0
+    return (home !== '.' && (isUsualIn(home, 1) || isUnknownIn(home))) || (folder !== '.' && isUsualIn(folder, FEW))
+  }
+}
+
+/** Without locations, the use follows a habit. Returns undefined if the repository has none. */
+export function judgedByHabit(
+  { label }: ConfigConcern,
+  { variant, count, locations }: Use,
+  uses: readonly Use[],
+): Judged | undefined {
+  const all = uses.reduce((sum, other) => sum + other.count.total, 0)
+  const usual = mostUsed(uses)
+  const usualCount = `${usual.count.total}×`
+  if (usual.count.total === 0 ? variant.isMakeshift : usual.variant.isMakeshift && !variant.isMakeshift)
+    return undefined
+  if (all === 0) return { verdict: 'first', note: `First use of ${label.toLowerCase()} in this repo.` }
+  if (count.total === 0 && locations.length === 0) return undefined
+  if (count.total === 0)
+    return {
+      verdict: 'new',
+      note: `Repo uses ${usual.variant.label} (${usualCount}); this change introduces ${variant.label}.`,
+    }
+  // A module that wraps a library for all others may use more of it.
+  const isWrapped = locations.every(
+    ({ file }) => WRAPPER.test(basename(file)) && count.files.some(({ path }) => path === file),
+  )
+  const isCommon = count.total > MANY && !variant.isMakeshift
+  if (count.total / all < RARE && !isWrapped && !isCommon)
+    return {
+      verdict: 'rare',
+      note: `${variant.label} is uncommon here (${count.total}× vs ${usual.variant.label} ${usualCount}).`,
+    }
+  const [wrapper, ...others] = count.files
+  const isWrapper = wrapper && others.length === 0 && !variant.isMakeshift && WRAPPER.test(basename(wrapper.path))
+  if (isWrapper && locations.length > 0 && !locations.some(({ file }) => file === wrapper.path))
+    return {
+      verdict: 'rare',
+      note: `${variant.label} is only used inside ${wrapper.path} today (a wrapper?); this change uses it directly.`,
+    }
+  const files = `${count.files.length} ${count.files.length > 1 ? 'files' : 'file'}`
+  return { verdict: 'follows', note: `Matches the existing ${variant.label} pattern (${count.total}× in ${files}).` }
+}
