@@ -56,6 +56,11 @@ test.each([
 describe('finds in a piece of code', () => {
   test.each([
     ['a name of another package', 'gen.Run()', ['tools/gen/gen.go Run']],
+    [
+      'a method of the type after which a copied field is named',
+      'x := h.all.Services\n\tx.Archive()',
+      ['internal/billing/service.go Service.Archive'],
+    ],
     ['a name of its own package', 'go listOrders()', ['internal/api/list.go listOrders']],
     ['no function in a chain over several lines', 'log.With(a).\n\t\tlistOrders(err)', []],
     ['nothing in the name of a method', 'func (h *Handler) listOrders() {}', []],

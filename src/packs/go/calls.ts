@@ -129,7 +129,9 @@ function methodsCalled(
     const from = type || chain ? undefined : held.results().get(receiver)
     const mayBeAnywhere = !from || !holdsForeign(from)
     const methods = methodsMeant(index, reach, { receiver, name, held: type, outer, mayBeAnywhere })
-    return calledLike(receiver, methods)
+    // `store := db.Orders`
+    const field = held.copied().get(receiver) ?? receiver
+    return calledLike(field, calledLike(receiver, methods))
       .slice(0, MOST_FOLLOWED)
       .map(({ file, type }) => ({ file, fn: `${type}.${name}` }))
   }
