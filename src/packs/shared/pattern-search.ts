@@ -26,7 +26,7 @@ interface PossibleLine<P> {
   /** The index of the line. */
   at: number
   text: string
-  patterns: readonly P[]
+  patterns: P[]
 }
 
 /**
@@ -35,8 +35,8 @@ interface PossibleLine<P> {
  */
 export class PatternSearch<P extends { readonly source: string }> {
   readonly #patterns: readonly P[]
-  /** The indexes of the patterns that need no text. */
-  readonly #always: readonly number[]
+  /** The patterns that need no text. */
+  readonly #always: readonly P[]
   /** The index of the pattern of each choice, and the choices of each pattern. */
   readonly #patternOf: number[] = []
   readonly #choicesOf: readonly (readonly number[])[]
@@ -62,7 +62,7 @@ export class PatternSearch<P extends { readonly source: string }> {
         return choice
       }),
     )
-    this.#always = this.#choicesOf.flatMap(({ length }, nth) => (length === 0 ? nth : []))
+    this.#always = patterns.filter((_, nth) => this.#choicesOf[nth]!.length === 0)
     this.#lastLines = new Int32Array(this.#patternOf.length)
     const characters = new Set(texts.map(({ text }) => text).join(''))
     for (const [nth, character] of [...characters].entries())
@@ -110,36 +110,39 @@ export class PatternSearch<P extends { readonly source: string }> {
 
   /** Returns the patterns that may match a text. */
   possibleIn(text: string): ReadonlySet<P> {
-    const possible = new Set(this.#always.map((nth) => this.#patterns[nth]!))
-    this.#search(text, this.#kinds, (nth) => possible.add(this.#patterns[nth]!))
+    const possible = new Set(this.#always)
+    this.#search(text, this.#kinds, (pattern) => possible.add(pattern))
     return possible
   }
 
-  /** Returns the lines that a pattern may match, with all patterns that may match them, in order. */
+  /** Returns the lines that a pattern may match, with all patterns that may match them. */
   possibleLines(text: string): PossibleLine<P>[] {
-    const lines: { at: number; text: string; nths: number[] }[] = []
-    if (this.#always.length > 0)
-      for (const [at, line] of text.split('\n').entries()) lines.push({ at, text: line, nths: [...this.#always] })
-    this.#search(text, this.#kindsInLines, (nth, line, at) => {
-      const last = this.#always.length > 0 ? lines[line]! : lines.at(-1)
-      if (last?.at === line) last.nths.push(nth)
-      else lines.push({ at: line, text: lineAround(text, at), nths: [nth] })
+    const isAny = this.#always.length > 0
+    const lines = isAny ? text.split('\n').map((line, at) => ({ at, text: line, patterns: [...this.#always] })) : []
+    this.#search(text, this.#kindsInLines, (pattern, at, start) => {
+      const last = isAny ? lines[at] : lines.at(-1)
+      if (last?.at === at) last.patterns.push(pattern)
+      else lines.push({ at, text: lineFrom(text, start), patterns: [pattern] })
     })
-    return lines.map(({ nths, ...line }) => ({
-      ...line,
-      patterns: nths.sort((a, b) => a - b).map((nth) => this.#patterns[nth]!),
-    }))
+    return lines
   }
 
-  /** Reports a pattern as soon as a line contains one text of each of its choices. */
-  #search(text: string, kinds: Uint8Array, report: (nth: number, line: number, at: number) => void): void {
+  /**
+   * Reports a pattern as soon as a line contains one text of each of its choices, with the index of the line and the
+   * position where it starts.
+   */
+  #search(text: string, kinds: Uint8Array, report: (pattern: P, line: number, start: number) => void): void {
     const first = ++this.#lines
     const place = { at: -1, row: 0 }
+    let start = 0
     while (goToNextEnd(place, text, kinds, this.#table))
-      if (place.row === 0) this.#lines++
-      else
+      if (place.row === 0) {
+        this.#lines++
+        start = place.at + 1
+      } else
         for (const choice of this.#choicesAt.get(place.row)!)
-          if (this.#completesPattern(choice)) report(this.#patternOf[choice]!, this.#lines - first, place.at)
+          if (this.#completesPattern(choice))
+            report(this.#patterns[this.#patternOf[choice]!]!, this.#lines - first, start)
   }
 
   /** Whether a text of this choice was the last thing that its pattern needed on the current line. */
@@ -169,7 +172,7 @@ function goToNextEnd(place: { at: number; row: number }, text: string, kinds: Ui
 
 const rowOf = (next: number): number => (next < 0 ? ~next : next)
 
-function lineAround(text: string, at: number): string {
-  const end = text.indexOf('\n', at)
-  return text.slice(text.lastIndexOf('\n', at) + 1, end === -1 ? undefined : end)
+function lineFrom(text: string, start: number): string {
+  const end = text.indexOf('\n', start)
+  return text.slice(start, end === -1 ? undefined : end)
 }
