@@ -6,7 +6,7 @@ const layers: LayerRule[] = [
   {
     layer: 'test',
     match:
-      /(^|\/)(__tests__|__mocks__|tests?|testdata|test-?(?:utils?|helpers?|support)|spec|e2e|cypress|playwright)\/|\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$|(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
+      /(^|\/)(__tests__|__mocks__|tests?|(acceptance|functional|integration|smoke|system|unit)[-_]?tests?|[a-z]+(?<!at|con|pro)tests|testdata|test-?(?:utils?|helpers?|support)|spec|e2e|cypress|playwright)\/|\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$|(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
   },
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   // An application may have routes and screens for migrating data.
