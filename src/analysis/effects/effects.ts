@@ -6,7 +6,7 @@ import type { EffectKind, LanguageId } from '../../../common/records/profile.ts'
 import type { Declared, OpRule } from '../../packs/contract.ts'
 import { functionsOf, languageOf, mayHaveEffect } from '../../packs/registry.ts'
 import { appliedPart } from '../../packs/shared/migrations.ts'
-import { DATA, isProse } from '../../packs/shared/project.ts'
+import { DATA, isProse, VENDORED } from '../../packs/shared/project.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import type { ConfigOp, ConfigOps } from '../rules/config.ts'
 import { endOfBody } from '../text/bodies.ts'
@@ -110,7 +110,7 @@ export function findEffects(run: Run, tables: TableNames): void {
   for (const [at, file] of run.reviewed.entries()) {
     const { path, layer } = file
     file.fns = run.known(path, functionsOf)
-    if (!isProse(path) && !DATA.test(path)) {
+    if (!isProse(path) && !DATA.test(path) && !VENDORED.test(path)) {
       const ops = findings.keep(`effects ${layer} ${path}`, () => {
         run.seeChange(path)
         seeTables('')

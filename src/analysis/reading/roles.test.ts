@@ -75,6 +75,11 @@ test.each([
   ['handlers/database/orders.py', 'import re\n\ndef place():\n', 'other'],
   ['web/store/actions.ts', 'export const actions: ActionTree<State> = {}', 'other'],
   ['services/store/sqlstore/old_orders.go', 'import "database/sql"\n\nfunc Place() {\n}\n', 'data'],
+  [
+    'api/vendor/github.com/a/b/handlers.go',
+    'import "net/http"\n\nfunc Show(w http.ResponseWriter, r *http.Request) {\n}\n',
+    'other',
+  ],
   ['web/assets/auto-imports.d.ts', "import type { Ref } from 'vue'\nimport { ref } from 'vue'\n", 'other'],
   // Imports alone aren't sufficient.
   ['src/scanner.ts', CLIENT + CODE, 'other'],

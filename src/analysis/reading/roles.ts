@@ -8,7 +8,7 @@ import { appliesTo, functionsOf, LAYERS, languageOf, perLanguage, ROLES, SCHEMAS
 import { NO_CODE } from '../../packs/shared/code.ts'
 import { layerByName } from '../../packs/shared/file-names.ts'
 import { PatternSearch } from '../../packs/shared/pattern-search.ts'
-import { DATA, isProse, isWritten } from '../../packs/shared/project.ts'
+import { DATA, isProse, isWritten, VENDORED } from '../../packs/shared/project.ts'
 import type { AnalysisConfig } from '../rules/config.ts'
 import type { Run } from './run.ts'
 
@@ -43,6 +43,7 @@ function placeByPath(path: string): Placed {
   const layer = LAYERS.find(({ match }) => match.test(path))?.layer
   // Files with this extension may contain only server actions.
   if (layer) return layer === 'ui' && JSX.test(path) ? { layer } : { layer, isSure: true }
+  if (VENDORED.test(path)) return { layer: 'other', isSure: true }
   const named = layerByName(path)?.layer ?? 'other'
   if (DATA.test(path)) return { layer: named === 'config' ? named : 'other', isSure: true }
   return { layer: named }
