@@ -71,6 +71,7 @@ test.each([
     'from tornado import web\n\nclass Orders(Base):\n    def get(self):\n        self.write("")\n',
     'entry',
   ],
+  ['shop/crud/settings.py', 'def find():\n', 'data'],
   ['orders_db/views.py', 'from django import db\nfrom django.shortcuts import render\n\ndef home(request):\n', 'entry'],
   ['handlers/database/orders.py', 'import re\n\ndef place():\n', 'other'],
   ['web/store/actions.ts', 'export const actions: ActionTree<State> = {}', 'other'],

@@ -24,7 +24,7 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
     { layer: 'data', isVague: true },
   ],
 ]
-// The names of these files in a Django project. They say more than the folder, which is named after the subject.
+// The names of these files in a Django project. They precede vague names of folders, which may be their subject.
 const PYTHON = new Map<string, NamedLayer>([
   ['views', { layer: 'entry', isVague: true }],
   ['urls', { layer: 'entry', isVague: true }],
@@ -48,8 +48,7 @@ export function layerByName(path: string): NamedLayer | undefined {
   const above = top < 0 ? folders : folders.slice(0, top)
   if (layerOfWord(file)?.layer === 'other') return { layer: 'other' }
   const inDjango = path.endsWith('.py') ? PYTHON : undefined
-  if (inDjango?.has(file)) return inDjango.get(file)
-  let vague: NamedLayer | undefined
+  let vague = inDjango?.get(file)
   let nearer: Layer | undefined
   for (const name of ONE_WORD.test(file) ? [...above, file] : [file, ...above]) {
     const found = inDjango?.get(name) ?? layerOfWord(name)
