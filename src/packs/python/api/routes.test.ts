@@ -189,7 +189,16 @@ class OpenOrderViewSet(OrderViewSet):
 
 class OrderDeleteView(DeleteView):
     def delete(self, request, pk=None):
-        return None`
+        return None
+
+class StockViewSet(ReadOnlyModelViewSet):
+    scopes = {
+        "list": "stock:read",
+        "retrieve": [
+            "stock:read",
+        ],
+        "other": "all",
+    }`
 
 /** The class and those that it extends. */
 const family = (text: string, ...names: string[]) => names.map((name) => ({ file: 'views.py', text, name }))
@@ -198,6 +207,7 @@ test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: st
   ['OrderViewSet', 'on router', ['GET  8-11 2-4', 'DELETE :pk 8-11 11-13 2-4', 'POST :pk/refund 4-8 2-4']],
   ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
   ['OrderDeleteView', 'itself', []],
+  ['StockViewSet', 'on router', ['GET  27-29 29-30 33-35', 'GET :pk 27-29 30-33 33-35']],
   ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 2-4']],
   [
     'OpenOrderViewSet OrderViewSet',

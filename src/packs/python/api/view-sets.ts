@@ -88,8 +88,9 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
   const answers = answersOf(family, methods, view)
     .filter(({ root }) => !allowed || allowed.includes(root))
     .filter(({ root, path }, at, all) => all.findIndex((each) => each.root === root && each.path === path) === at)
-  const common = [
-    ...family.flatMap((each) => besides(each, methods)),
+  const actions = new Set(answers.flatMap(({ by }) => by[0] ?? []))
+  const common: ClassPart[] = [
+    ...family.flatMap((each) => besides(each, methods).flatMap((part) => partsByAction(each, part, actions))),
     ...methods.filter(({ name }) => FOR_ALL.test(name)),
   ]
   return answers.map(({ root, path, by, params }) => {
@@ -97,7 +98,8 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
     const names = new Set([...by, ...(readsRows ? ROW : [])])
     // A method may also call the one that it overrides.
     const own = methods.filter(({ name }) => names.has(name))
-    const parts = [...own, ...common].map(({ file, start, end }) => ({ file, start, end }))
+    const shared = common.filter(({ action }) => !action || action === by[0])
+    const parts = [...own, ...shared].map(({ file, start, end }) => ({ file, start, end }))
     return { root, path, parts, ...(params && { params }) }
   })
 }
@@ -224,4 +226,34 @@ function besides(found: SourceClass, methods: readonly Method[]): Part[] {
   const starts = [found.line + header, ...own.map(({ end }) => end)]
   const ends = [...own.map(({ start }) => start), last]
   return starts.flatMap((start, at) => (start < ends[at]! ? { file: found.file, start, end: ends[at]! } : []))
+}
+
+interface ClassPart extends Part {
+  /** Set if it only affects this one. */
+  action?: string
+}
+
+// `scopes = {"list": "orders:read", "create": "orders:write"}`, with a line for each entry
+const ENTRY = /^([ \t]+)['"](\w+)['"]\s*:/
+
+const continues = (line: string, indent: string) =>
+  line.startsWith(indent) && /^[\s)\]}]/.test(line.slice(indent.length))
+
+/** Separates the entries of tables that are keyed by action. */
+function partsByAction(found: SourceClass, { file, start, end }: Part, actions: ReadonlySet<string>): ClassPart[] {
+  const lines = found.body.split('\n')
+  const textAt = (line: number) => lines[line - found.line] ?? ''
+  const parts: ClassPart[] = []
+  let rest = start
+  for (let line = start; line < end; line++) {
+    const [, indent = '', action = ''] = ENTRY.exec(textAt(line)) ?? []
+    if (!actions.has(action)) continue
+    let last = line
+    while (last + 1 < end && continues(textAt(last + 1), indent)) last++
+    if (rest < line) parts.push({ file, start: rest, end: line })
+    parts.push({ file, start: line, end: last + 1, action })
+    line = last
+    rest = last + 1
+  }
+  return rest < end ? [...parts, { file, start: rest, end }] : parts
 }
