@@ -631,6 +631,8 @@ from orders.urls import add_order_routes
 
 api = routers.DefaultRouter()
 api.register('shops', ShopViewSet)
+api.register('users', UserViewSet) \\
+    .register('carts', CartViewSet, parents_query_lookups=['user'])
 items = routers.NestedSimpleRouter(api, r'shops', lookup='shop')
 items.register('items', ItemViewSet)
 add_order_routes(api)
@@ -643,7 +645,13 @@ urlpatterns = [
 def add_order_routes(router):
     router.register('orders', OrderViewSet)
 `,
-    ['ALL /api/orders', 'ALL /api/shops', 'ALL /api/shops/:shop_pk/items'],
+    [
+      'ALL /api/orders',
+      'ALL /api/shops',
+      'ALL /api/shops/:shop_pk/items',
+      'ALL /api/users',
+      'ALL /api/users/:parent_pk/carts',
+    ],
   ],
   [
     'Go, with several functions in a file that take a router',

@@ -11,7 +11,8 @@ const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 const PATHS = /\b(?:(?:re_)?path|url)\(/g
 // `router = DefaultRouter()`, `items = NestedSimpleRouter(router, 'orders', lookup='order')`
 const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*[\w.]*?(Nested\w*)?Router\(/gm
-const VIEWSETS = /\b(\w+)\.register\(/g
+// Without a name, it continues a registration: `router.register('orders', Orders).register('items', Items)`
+const VIEWSETS = /(?:\b(\w+)|\)[\s\\]*)\.register\(/g
 // `urlpatterns = [`, `urlpatterns += i18n_patterns(`
 const LISTS = /^[ \t]*(\w+)\s*(?::[^=\n]*)?\+?=\s*(?:\w+\(|\[)/gm
 
@@ -121,12 +122,16 @@ function entries(text: string, path: string): EntryDefinition[] {
   const routers = callsOf(text, ROUTER)
   const nameAt = routerNames(text, routers)
   const nested = nestedPaths(text, routers)
+  let last = { end: 0, router: '', field: '' }
   const viewSets = callsOf(text, VIEWSETS).flatMap((call): EntryDefinition[] => {
-    const [router = ''] = call.names
+    const isNested = call.names[0] === undefined && /^\)[\s\\]*\.register\($/.test(text.slice(last.end, call.start))
+    const router = call.names[0] ?? (isNested ? last.router : '')
+    const outer = isNested ? joinPath(last.field, ':parent_pk') : (nested.get(router) ?? '')
     const own = textIn(text, argumentOf(call, 'prefix', 0))
     const handler = /^[\w.]+/.exec(argumentOf(call, 'viewset', 1) ?? '')?.[0]
     if (own === undefined || !handler || !(/router$/i.test(router) || /View/i.test(handler))) return []
-    const field = joinPath(nested.get(router) ?? '', patternPath(own))
+    const field = joinPath(outer, patternPath(own))
+    last = { end: call.end, router, field }
     return [
       { api: 'http', root: 'ALL', field, line: call.line, handler, on: nameAt(router, call.start), view: 'on router' },
     ]
