@@ -15,6 +15,8 @@ export interface Touched {
   cuts: ReadonlyMap<string, ReadonlySet<number>>
   /** By function key: the functions that contain these lines. */
   functions: ReadonlyMap<string, FunctionRef>
+  /** Code that was removed or became shorter, without its formatting. */
+  gone: string
 }
 
 /** Matches lines that don't show which function changed: above a new method, `}` becomes `},`. */
@@ -42,12 +44,15 @@ export function touchedBy({
     const lines = once(() => content.split('\n'))
     // Functions that were only moved here haven't changed.
     for (const { name, line, end } of whole.filter((fn) => goneWords.has(memberName(fn.name))))
-      if (gone.includes(codeWithoutForm(lines().slice(line - 1, end - 1))))
-        functions.delete(functionKey({ file: path, fn: name }))
+      if (wasMoved({ gone }, lines().slice(line - 1, end - 1))) functions.delete(functionKey({ file: path, fn: name }))
   }
   const byPath = <T>(of: (each: TouchedFile) => T) => new Map(reviewed.map(({ path }, at) => [path, of(found[at]!)]))
-  return { lines: byPath(({ added }) => added), cuts: byPath(({ cut }) => cut), functions }
+  return { lines: byPath(({ added }) => added), cuts: byPath(({ cut }) => cut), functions, gone }
 }
+
+/** Whether the change removes the same code elsewhere. */
+export const wasMoved = ({ gone }: Pick<Touched, 'gone'>, lines: readonly string[]): boolean =>
+  gone.includes(codeWithoutForm(lines))
 
 interface TouchedFile {
   added: ReadonlySet<number>

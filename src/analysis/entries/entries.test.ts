@@ -243,6 +243,17 @@ test('lists a route under its new address if its file was renamed', () => {
   ])
 })
 
+test('ignores routes that were only moved to another file', () => {
+  const route = (name: string, call: string) => `app.get('/${name}', (req, res) => {\n  res.json(${call})\n})\n`
+  const moved = `function start(app) {\n  ${route('orders', 'find()')}  ${route('carts', 'all()')}}\n`
+  expect(
+    entriesOf(
+      { 'src/index.ts': route('orders', 'find()') + route('carts', 'find()') + route('health', '1') },
+      { 'src/index.ts': route('health', '1'), 'src/app.ts': moved },
+    ),
+  ).toEqual({ 'GET /carts': 'handler changed' })
+})
+
 test('lists a route as new if only the line with its address changed', () => {
   const route = (path: string) => ({ 'app.py': `@app.get(\n    "${path}",\n)\ndef show(id):\n    return find(id)\n` })
   expect(entriesOf(route('/orders/{id}/binary'), route('/orders/{id}/data'))).toEqual({

@@ -5,7 +5,7 @@ import type { FunctionRef } from '../../../common/records/map.ts'
 import type { Declared, Part } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
-import { changedOwners, isTouched, type Touched, touchedBy } from '../calls/changed-functions.ts'
+import { changedOwners, isTouched, type Touched, touchedBy, wasMoved } from '../calls/changed-functions.ts'
 import { methodsIn } from '../calls/classes.ts'
 import { callsIn, eachOnce, functionKey, localCalls } from '../calls/links.ts'
 import { type MethodRef, namesOf, providedIn } from '../calls/names.ts'
@@ -256,8 +256,11 @@ function changeOf(
   const mayBeNew =
     isDeclared || isBodyTouched || status === 'renamed' || (!!parts && !!handler && lines.has(handler.file))
   if (mayBeNew && !change.wasThere(path, definition)) return 'added'
+  const isMoved = () =>
+    isDeclared && wasMoved(change, file.lines.slice(wholeFile ? 0 : line - 1, bodyEnd(file, definition) - 1))
+  const isOwnTouched = (isDeclared || isBodyTouched) && !isMoved()
   const isHandlerTouched = () => !!handler && !!definition.handler && !parts && handlerTouched(run, handler, change)
-  if (isDeclared || isClassTouched || isBodyTouched || isHandlerTouched())
+  if (isOwnTouched || isClassTouched || isHandlerTouched())
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
   const called = changedCall(change, path, definition, handler, calls)
   return called && `behaviour changed via ${called.fn}()`
