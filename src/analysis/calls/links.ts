@@ -11,7 +11,9 @@ import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { type CalledName, calledNames, codeWithoutText, piecesOf, variablesIn } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
-import { type Gone, importsOf, type MethodRef, type Names, namesImported, namesOf } from './names.ts'
+import type { Gone } from './name-sources.ts'
+import { type MethodRef, type Names, namesOf } from './names.ts'
+import { importsOf, namesImported } from './names-in-file.ts'
 
 /** Returns the files that a file imports or, in Go, calls. `gone` adds removed ones to which it still refers. */
 export function linkedFiles(run: Pick<Run, 'known' | 'textOf' | 'workingFiles'>, path: string, gone?: Gone): string[] {

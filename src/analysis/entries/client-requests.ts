@@ -1,6 +1,7 @@
 import type { FunctionRef } from '../../packs/contract.ts'
 import { functionKey } from '../calls/links.ts'
-import { namesIn, namesOf } from '../calls/names.ts'
+import { namesOf } from '../calls/names.ts'
+import { namesIn } from '../calls/names-in-file.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { isScript } from '../text/source-files.ts'

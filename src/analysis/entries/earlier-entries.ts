@@ -1,7 +1,7 @@
 import { keeping, once } from '../../../common/once.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import type { EntryDefinition } from '../../packs/contract.ts'
-import { namesIn } from '../calls/names.ts'
+import { namesIn } from '../calls/names-in-file.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { entryDefsOf, entryKey, type Version, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { fixedParts } from './entry-uses.ts'

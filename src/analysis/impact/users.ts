@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path/posix'
 import { DATA } from '../../packs/shared/project.ts'
-import { namesIn } from '../calls/names.ts'
+import { namesIn } from '../calls/names-in-file.ts'
 import type { Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { isSource, READER_GLOBS } from '../text/source-files.ts'
