@@ -50,9 +50,11 @@ export function touchedBy({
   return { lines: byPath(({ added }) => added), cuts: byPath(({ cut }) => cut), functions, gone }
 }
 
-/** Whether the change removes the same code elsewhere. */
-export const wasMoved = ({ gone }: Pick<Touched, 'gone'>, lines: readonly string[]): boolean =>
-  gone.includes(codeWithoutForm(lines))
+/** Whether the change removes the same code elsewhere. With odd indentation, the lines may lack the end of a body. */
+export function wasMoved({ gone }: Pick<Touched, 'gone'>, lines: readonly string[]): boolean {
+  const code = codeWithoutForm(lines)
+  return code.split('{').length === code.split('}').length && gone.includes(code)
+}
 
 interface TouchedFile {
   added: ReadonlySet<number>

@@ -245,11 +245,11 @@ test('lists a route under its new address if its file was renamed', () => {
 
 test('ignores routes that were only moved to another file', () => {
   const route = (name: string, call: string) => `app.get('/${name}', (req, res) => {\n  res.json(${call})\n})\n`
-  const moved = `function start(app) {\n  ${route('orders', 'find()')}  ${route('carts', 'all()')}}\n`
+  const moved = `${route('orders', 'find()')}${route('carts', 'all()')}`.replace(/^(?=.)/gm, '  ')
   expect(
     entriesOf(
       { 'src/index.ts': route('orders', 'find()') + route('carts', 'find()') + route('health', '1') },
-      { 'src/index.ts': route('health', '1'), 'src/app.ts': moved },
+      { 'src/index.ts': route('health', '1'), 'src/app.ts': `function start(app) {\n${moved}}\n` },
     ),
   ).toEqual({ 'GET /carts': 'handler changed' })
 })
