@@ -34,6 +34,8 @@ export interface Entries {
 interface Found {
   list: Map<string, EntryPoint>
   implFiles: Map<string, string>
+  /** All files that handle an entry point. Several may have the same key. */
+  handling: Set<string>
   calls: Map<string, () => readonly FunctionRef[]>
 }
 
@@ -79,11 +81,11 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     namesClass: (path, name) => classes(path)()(name),
     namesChanged: (path) => namesIn(path).length > 0,
   }
-  const found: Found = { list: new Map(), implFiles: new Map(), calls: new Map() }
+  const found: Found = { list: new Map(), implFiles: new Map(), handling: new Set(), calls: new Map() }
   for (const file of run.reviewed) if (file.layer === 'schema') readSchema(found, file)
   for (const path of entryFiles(run, { functions: touched.functions.values(), names: [...names], mounting }))
     readFile(found, change, path)
-  for (const path of found.implFiles.values()) {
+  for (const path of found.handling) {
     const file = run.reviewedAt.get(path)
     if (file?.layer === 'other') file.layer = 'entry'
   }
@@ -206,6 +208,7 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: Wh
   // A handler that the definition doesn't name is a guess. Ignore it in a changed file, which is on the map anyway.
   const answers = handler && (definition.handler || !run.reviewedAt.has(handler.file)) ? handler.file : path
   found.implFiles.set(key, answers)
+  found.handling.add(answers)
   found.calls.set(key, calls)
   if (listed) {
     listed.implFile = path
