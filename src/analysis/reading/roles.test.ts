@@ -76,6 +76,7 @@ test.each([
   ['handlers/database/orders.py', 'import re\n\ndef place():\n', 'other'],
   ['web/store/actions.ts', 'export const actions: ActionTree<State> = {}', 'other'],
   ['services/store/sqlstore/old_orders.go', 'import "database/sql"\n\nfunc Place() {\n}\n', 'data'],
+  ['services/store/sqlstore/orders.go', 'func (s *Store) Place() {\n\ttx, err := s.db.BeginTx(ctx, nil)\n}\n', 'data'],
   [
     'api/vendor/github.com/a/b/handlers.go',
     'import "net/http"\n\nfunc Show(w http.ResponseWriter, r *http.Request) {\n}\n',

@@ -53,7 +53,7 @@ export function layerByName(path: string): NamedLayer | undefined {
   for (const name of ONE_WORD.test(file) ? [...above, file] : [file, ...above]) {
     const found = inDjango?.get(name) ?? layerOfWord(name)
     if (found?.layer === 'other') return vague ?? found
-    if (found && !found.isVague) return nearer ? { ...found, nearer } : found
+    if (found && !found.isVague) return nearer && name !== file ? { ...found, nearer } : found
     vague ??= found
     if (name !== file) nearer ??= found?.layer
   }

@@ -51,7 +51,10 @@ export const goSql: Pack = {
   id: 'go/data/sql',
   name: 'database/sql, sqlx and pgx',
   libraries: LIBRARIES,
-  roles: [{ layer: 'data', imports: DATA_IMPORT }],
+  roles: [
+    { layer: 'data', imports: DATA_IMPORT },
+    { layer: 'data', uses: /\.BeginTx\(/ },
+  ],
   ops: OPS,
   example: { data: [databaseSql] },
 }
