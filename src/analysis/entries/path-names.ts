@@ -1,6 +1,7 @@
 import { keeping } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
-import { joinPath, NAME_IN_PATH } from '../../packs/shared/http.ts'
+import { joinPath } from '../../packs/shared/http.ts'
+import { NAME_IN_PATH } from '../../packs/shared/path-values.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'

@@ -1,8 +1,8 @@
 import { keeping, oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { type Code, codeOf, partsBetween, TYPE_ARGUMENTS } from '../../packs/shared/code.ts'
-import { pathsOf, withoutBase } from '../../packs/shared/http.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
+import { pathsOf, withoutBase } from '../../packs/shared/requests.ts'
 
 /** A request that client code sends. */
 export interface ClientRequest {

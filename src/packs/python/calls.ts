@@ -1,8 +1,8 @@
 import { quoted } from '../contract.ts'
 import { codeOf, partsBetween } from '../shared/code.ts'
-import { isFromElsewhere } from '../shared/http.ts'
 import { ofLastText } from '../shared/last-text.ts'
 import { lineCounter } from '../shared/line-counter.ts'
+import { isFromElsewhere } from '../shared/path-values.ts'
 
 /** `args` are as written. */
 export interface Call {

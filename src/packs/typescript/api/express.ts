@@ -1,10 +1,10 @@
 import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
-import { declaredRoutes, ownPaths } from '../../shared/http.ts'
 import { functionsIn, type MethodCall, methodCalls, type RouterNames, routerNames } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes } from './hono.ts'
 import { routesByFunction } from './route-tables.ts'
+import { declaredRoutes, ownPaths } from './router-calls.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
 // `(req, res) =>`, `list(req: Request, res: Response) {`

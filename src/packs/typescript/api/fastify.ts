@@ -1,8 +1,9 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
-import { declaredRoutes, joinPath, pluginsAround, prefixOption } from '../../shared/http.ts'
+import { joinPath } from '../../shared/http.ts'
 import { methodCalls, routerNames } from '../../shared/method-calls.ts'
 import { fastify as example } from '../examples/servers.ts'
 import { routeObjects } from './route-tables.ts'
+import { declaredRoutes, pluginsAround, prefixOption } from './router-calls.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
 const CALL = String.raw`\.(?:get|post|put|patch|delete|all|route)\(\s*['"\`{]`

@@ -1,7 +1,8 @@
 import { type EntryDefinition, lineAt } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
-import { joinPath, placesIn } from '../../shared/http.ts'
+import { joinPath } from '../../shared/http.ts'
 import { methodCalls } from '../../shared/method-calls.ts'
+import { placesIn } from './router-calls.ts'
 
 const CREATED = /(?:([\w$]+)\s*=\s*)?\bcreateRoute\(/g
 const METHOD = /\bmethod:\s*['"`](\w+)['"`]/

@@ -1,8 +1,10 @@
 import { keeping } from '../../../../common/once.ts'
 import { type EntryDefinition, lineAt } from '../../contract.ts'
 import { type Code, codeOf, partsBetween } from '../../shared/code.ts'
-import { isRequest, joinPath, METHODS, pathIn, placesIn } from '../../shared/http.ts'
+import { joinPath } from '../../shared/http.ts'
 import { methodCalls } from '../../shared/method-calls.ts'
+import { pathIn } from '../../shared/path-values.ts'
+import { isRequest, METHODS, placesIn } from './router-calls.ts'
 
 const ANY_METHOD = METHODS.join('|')
 const IS_METHOD = new RegExp(`^(?:${ANY_METHOD})$`, 'i')

@@ -1,5 +1,5 @@
 import type { MountPrefix } from '../../contract.ts'
-import { pathIn } from '../../shared/http.ts'
+import { pathIn } from '../../shared/path-values.ts'
 
 const SETTING = /^[\w$.]*(?:prefix|path|base|root|url|version)$/i
 

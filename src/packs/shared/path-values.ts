@@ -1,0 +1,60 @@
+import { keeping } from '../../../common/once.ts'
+import { quoted } from '../contract.ts'
+import { ofLastText } from './last-text.ts'
+
+const MOST_LEVELS = 6
+
+const CONSTANT = /^[A-Z][A-Z\d_]*$/
+
+/** Returns the path that a text assigns to a name, with the values of other names in it. */
+function constantIn(text: string, name: string, levels = MOST_LEVELS): string | undefined {
+  const own = name.replace(/^.*\./, '')
+  // Variables with other strings are rarely paths.
+  const start = CONSTANT.test(own) ? '' : '(?=/|\\$\\{)'
+  const assigned = `(?<![\\w$])${quoted(own)}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])${start}([^'"\`\\n]*)\\1`
+  const value = new RegExp(assigned).exec(text)?.[2]
+  return value?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, other: string) =>
+    levels > 0 ? (constantIn(text, other, levels - 1) ?? part) : part,
+  )
+}
+
+/** A name from another file: `|routes.orders|`. */
+export const NAME_IN_PATH = /\|([\w$.]+)\|/g
+
+/** Whether a name certainly comes from another file. Other variables may contain anything. */
+export function isFromElsewhere(text: string, name: string): boolean {
+  const [first = ''] = name.split('.')
+  if (CONSTANT.test(first)) return true
+  const word = `(?<![\\w$.])${quoted(first)}(?![\\w$])`
+  return new RegExp(
+    `^(?:import|from)\\b[^;='"]{0,2000}?${word}|\\b(?:const|let|var)\\b[^;=]{0,500}?${word}[^;=]{0,500}=\\s*require\\(`,
+    'm',
+  ).test(text)
+}
+
+const valuesIn = ofLastText((text) =>
+  keeping((name) => constantIn(text, name) ?? (isFromElsewhere(text, name) ? `|${name}|` : undefined)),
+)
+const valueIn = (text: string, name: string) => valuesIn(text)(name)
+
+const TEXT = String.raw`'(?:\\.|[^'\\])*'|"(?:\\.|[^"\\])*"|${'`'}(?:\\.|[^${'`'}\\])*${'`'}`
+const PIECES = new RegExp(String.raw`(${TEXT})|[\w$.]+`, 'g')
+const SUM = new RegExp(String.raw`^(?:${TEXT}|[\w$.]+)(?:\s*\+\s*(?:${TEXT}|[\w$.]+))*$`)
+
+/** Evaluates a string that may contain constants; returns undefined for other code. */
+export function pathIn(text: string, code = ''): string | undefined {
+  if (!SUM.test(code)) return undefined
+  const isName = /^[\w$.]+$/.test(code)
+  const pieces = Array.from(code.matchAll(PIECES), ([piece, written]) => {
+    // A name at the start of a path is a prefix, not a parameter.
+    const unknown = () => (code.startsWith(piece) ? `|${piece}|` : `:${piece.replace(/^.*\./, '')}`)
+    if (!written) return valueIn(text, piece) ?? (isName ? undefined : unknown())
+    return written
+      .slice(1, -1)
+      .replace(
+        /\$\{\s*([\w$.]+)\s*\}/g,
+        (part, name: string, at: number) => valueIn(text, name) ?? (at === 0 ? `|${name}|` : part),
+      )
+  })
+  return pieces.includes(undefined) ? undefined : pieces.join('')
+}

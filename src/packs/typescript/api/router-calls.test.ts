@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { declaredRoutes } from './router-calls.ts'
+
+test('finds direct and chained routes of the given receivers', () => {
+  const text = `
+app.get('/orders', list)
+// app.post('/old', x)
+client.get('/elsewhere')
+if (app.get('env') === 'test') app.get('/debug', show)
+app.route('/orders/:id').get(show)
+  .all(isUser)
+  .delete(remove)
+app.get(/^\\/files\\/(.*)$/, file)
+app.get([/.*/, '/'], page)
+`
+  expect(
+    declaredRoutes(text, () => /app|\w*router/i).map(
+      ({ root, field, line, defLine = line }) => `${defLine} ${root} ${field}`,
+    ),
+  ).toEqual([
+    '2 GET /orders',
+    '5 GET /debug',
+    '6 GET /orders/:id',
+    '6 DELETE /orders/:id',
+    '9 GET /files/*',
+    '10 GET /*',
+    '10 GET /',
+  ])
+})

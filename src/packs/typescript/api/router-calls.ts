@@ -1,0 +1,111 @@
+import { once } from '../../../../common/once.ts'
+import { type EntryDefinition, lineAt } from '../../contract.ts'
+import { type Code, codeOf } from '../../shared/code.ts'
+import { joinPath } from '../../shared/http.ts'
+import { ofLastText } from '../../shared/last-text.ts'
+import { methodCalls, routerNames } from '../../shared/method-calls.ts'
+import { pathIn } from '../../shared/path-values.ts'
+
+export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
+
+const METHOD = new RegExp(`^(?:${METHODS.join('|')}|del)$`)
+const ROUTE_CALL = new RegExp(`\\.\\s*(?:${METHODS.join('|')}|del)\\b`)
+
+// `/.*/`, `/^\/files\/(.+)$/`
+const ANY_BELOW = /^\/(?:\^((?:\\\/[\w-]+)*))?(?:\\\/)?\(?\.[*+]\)?\$?\/i?$/
+
+/** Returns two paths for `['/orders', '/orders/:id']`. */
+function pathsIn(text: string, code = ''): string[] {
+  const listed = code.startsWith('[') ? code.slice(1, -1).split(',') : [code]
+  return listed.flatMap((each) => {
+    const [isPattern, start = ''] = ANY_BELOW.exec(each.trim()) ?? []
+    return isPattern ? `${start.replaceAll('\\', '')}/*` : (pathIn(text, each.trim()) ?? [])
+  })
+}
+
+const FUNCTION = /^(?:async\b\s*)?(?:function\b|\(|\w+\s*=>)/
+
+export const prefixOption = (options: string): string | undefined => /\bprefix:\s*([^\n,}]+)/.exec(options)?.[1]?.trim()
+
+/** Returns the combined prefix of the plugins around a position: `app.register((api) => …, { prefix: '/v1' })`. */
+export function pluginsAround(text: string): (index: number) => string {
+  const around = methodCalls(text).flatMap(({ method, args: [plugin = '', options = ''], start, end }) => {
+    const prefix = method === 'register' && FUNCTION.test(plugin) && pathIn(text, prefixOption(options))
+    return prefix ? [{ prefix, start, end }] : []
+  })
+  return (index) =>
+    joinPath(...around.flatMap(({ prefix, start, end }) => (start <= index && index < end ? prefix : [])))
+}
+
+const OWN_PATH = /^(?:basePath|prefix)$/
+
+const WITH_PREFIX =
+  /\bnew(?<=(?<![\w$])([\w$]+)\s*(?::[^=;\n]{0,200})?=\s*new)\s+\w*Router\s*(?:<[^()]*>)?\(\s*(\{[^{}]*\bprefix:[^{}]*)\}/g
+
+/** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`, `new Router({ prefix: '/api' })`. */
+export const ownPaths = ofLastText((text): ReadonlyMap<string, string> => {
+  const { on } = routerNames(text)
+  const calls = methodCalls(text).filter(({ method, args }) => OWN_PATH.test(method) && args.length === 1)
+  const called = calls.map(({ args, owner, start }) => [on(owner, start), pathIn(text, args[0]) ?? ''] as const)
+  const made = Array.from(text.matchAll(WITH_PREFIX), ({ 0: all, 1: name = '', 2: options = '', index }) => {
+    return [on(name, index + all.length), pathIn(text, prefixOption(options)) ?? ''] as const
+  })
+  return new Map([...made, ...called])
+})
+
+/** `on` is the router or function that a route belongs to, `under` the path that the file puts before it. */
+export const placesIn = ofLastText((text): ((router: string, index: number) => { on: string; under: string }) => {
+  const names = routerNames(text)
+  const around = pluginsAround(text)
+  const own = ownPaths(text)
+  return (router, index) => {
+    const on = names.on(router, index)
+    return { on, under: joinPath(own.get(on) ?? '', around(index)) }
+  }
+})
+
+// Clients send requests with similar calls: `await server.post('/orders', { total })`, `api.get('/orders')`.
+const QUERY = /\?\w+=/
+const AWAITED = /\bawait\s+[\w$.]+\s*(?:<[^()]*>)?\($/
+// `router.get('order', '/orders/:id', show)`
+const isNamed = ([name = '', path = '', handler]: readonly string[]): boolean =>
+  !!handler && /^['"][^'"/]+['"]$/.test(name) && /^['"`]\//.test(path)
+// Some frameworks name the handler in a string: `router.get('/orders', 'OrdersController.list')`.
+const isData = (arg: string): boolean =>
+  /^(?:['"`\d]|\{)/.test(arg) && !/^['"][\w/]+[.@]\w+['"]$/.test(arg) && !/^\{[\s\S]*\bhandler\b/.test(arg)
+
+/** Whether a call sends a request instead of declaring a route. Its arguments begin at `start`. */
+export const isRequest = ({ bare }: Code, start: number, last = ''): boolean =>
+  isData(last) || AWAITED.test(bare.slice(Math.max(0, start - 200), start))
+
+/**
+ * Finds calls like `router.get('/orders', …)`. `receiver` matches the names of routers, and is only called if needed.
+ * If the last argument matches `handler`, the name doesn't matter.
+ */
+export function declaredRoutes(text: string, receiver: () => RegExp, handler?: RegExp): EntryDefinition[] {
+  if (!ROUTE_CALL.test(text)) return []
+  const { source, flags } = receiver()
+  const receives = new RegExp(`^(?:${source})$`, flags.replace(/[gy]/g, ''))
+  const placeOf = placesIn(text)
+  const code = once(() => codeOf(text, 'script'))
+  const followed = once(() => new Set(methodCalls(text).flatMap((call) => call.before)))
+  return methodCalls(text).flatMap((call): EntryDefinition[] => {
+    const { method, args, owner, before } = call
+    if (!METHOD.test(method) || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
+    // `app.get(OrderService, { strict: false })` returns an object.
+    const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[Number(isNamed(args))])
+    const isPath = own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
+    if (isPath && isRequest(code(), call.start, args.at(-1))) return []
+    const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
+    // `app.route('/orders').all(isUser).get(list)` is a single route.
+    if (!isPath && method === 'all' && followed().has(call)) return []
+    const line = (isPath ? call : (chain ?? call)).line
+    // Each method in a chain on several lines has its own handler.
+    const place = line === call.line ? { line } : { line: call.line, defLine: line, end: lineAt(text, call.end) + 1 }
+    const { on, under } = placeOf(owner, call.start)
+    return (isPath ? own : pathsIn(text, chain?.args[0])).map((path) => {
+      const field = joinPath(under, path)
+      return { api: 'http', root: method === 'del' ? 'DELETE' : method.toUpperCase(), field, ...place, on }
+    })
+  })
+}
