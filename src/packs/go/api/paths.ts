@@ -134,3 +134,13 @@ function isFromElsewhere(text: string, name: string): boolean {
     )
   return /^\w+$/.test(name) && !new RegExp(`\\b${name}\\b\\s*(?:,[^:=\\n]*)?(?::?=(?!=)|string\\b)`).test(text)
 }
+
+/**
+ * Converts `{id:[0-9]{2}}`, `:id([0-9]+)` and `{rest...}` to `:id` and `:rest`, also if the name is from another file. `{$}` only marks
+ * the end of a path.
+ */
+export const withParameters = (path: string) =>
+  path
+    .replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '')
+    .replace(/\^?(:\w+)\((?:[^()]|\([^()]*\))*\)\$?/g, '$1')
+    .replace(/\{(\w+|\|[\w.]+\|)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')

@@ -1,0 +1,35 @@
+import type { MountPrefix } from '../../contract.ts'
+import { eachPath, linesOf, withParameters } from './paths.ts'
+import { routersOf } from './routers.ts'
+
+const GROUPS_IN_PLACE = /=\s*[\w.]+(?:\.\w+\([^()]*\))*\.(?:Group|PathPrefix)\(\s*"([^"]*)"/g
+const CLOSURES_IN_PLACE = /\.Route\(\s*"([^"]*)"\s*,\s*func\s*\(/g
+
+// `http.StripPrefix("/api", s.orders).ServeHTTP(w, r)`
+const STRIPPED = /\bhttp\.StripPrefix\(\s*"([^"]+)"\s*,\s*(?:\w+\.)*(\w+)\s*\)\.ServeHTTP\(/g
+
+/** Returns the mounts of handlers whose types are declared in the text: `orders *orders.Handler`. */
+function forwarded(text: string): MountPrefix[] {
+  const prefixes = new Map<string, string>()
+  for (const [, prefix = '', handler = ''] of text.matchAll(STRIPPED)) {
+    const [, name] = new RegExp(`\\b${handler}\\s+\\*?((?:\\w+\\.)?[A-Z]\\w*)`).exec(text) ?? []
+    // Of two handlers with the same type, each has routes of its own.
+    if (name && name !== 'http.Handler' && !prefixes.has(name)) prefixes.set(name, prefix)
+  }
+  return Array.from(prefixes, ([name, prefix]) => ({ prefix, name }))
+}
+
+/** Returns the paths under which the text mounts routers, or adds routes to them in other functions. */
+export function mounts(text: string): MountPrefix[] {
+  const { calls } = routersOf(linesOf(text))
+  const found: MountPrefix[] = [
+    ...calls.filter(({ mounted }) => mounted),
+    ...calls.filter(({ mounted, prefix, on }) => !mounted && (on || prefix !== '/')),
+  ].map(({ fn, prefix, on, held }) => ({ prefix, name: fn, ...(held && { member: fn }), ...(on && { on }) }))
+  found.push(...forwarded(text))
+  found.push(...Array.from(text.matchAll(GROUPS_IN_PLACE), ([, prefix = '']) => ({ prefix })))
+  found.push(...Array.from(text.matchAll(CLOSURES_IN_PLACE), ([, prefix = '']) => ({ prefix })))
+  return found.flatMap((mount) =>
+    eachPath(mount.prefix).map((prefix) => ({ ...mount, prefix: withParameters(prefix) })),
+  )
+}

@@ -1,0 +1,88 @@
+import { METHOD, VERB } from './paths.ts'
+import { CHAIN, count, withoutComment } from './syntax.ts'
+
+// `return client.Get("/orders", query)`, `err := client.Get("/orders", &orders)`
+const USES_RESULT = String.raw`(?<!(?:\breturn|\berr\s*:?=)\s*[\w.]+\()`
+const ON = String.raw`\b(?<router>\w+)(?<chain>${CHAIN})`
+const REGISTER = String.raw`\w*(?:[hH]andle|[rR]oute|[rR]egister|[aA]ttach|[mM]ount)(?!\w*[rR]equest)\w*`
+const GIVEN_METHOD = String.raw`(?:"|http\.Method)(?<method>${METHOD}|${VERB})`
+const METHOD_AND_PATH = String.raw`\(\s*${GIVEN_METHOD}"?\s*,\s*"(?<path>[/|][^"]*|)"\s*,`
+const FORMS = [
+  // `r.Get("/orders", …)`, with or without middleware of its own; `g.GET("", …)`
+  String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"(?:[/|]|"\s*,)))\(${USES_RESULT}\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
+  // `router.Handle("GET", "/orders", …)`
+  String.raw`${ON}\.(?:Handle|Add|Method)r?(?:Func)?${METHOD_AND_PATH}`,
+  // `attach(http.MethodGet, "/orders", …)`: the function registers routes, or is a method of a router.
+  String.raw`\b(?<router>${REGISTER})(?<chain>)${METHOD_AND_PATH}`,
+  // `router.Match([]string{"GET", "HEAD"}, "/health", …)`
+  String.raw`${ON}\.Match\(\s*\[\]string\{\s*${GIVEN_METHOD}[^{}]*\}\s*,\s*"(?<path>/[^"]*)"\s*,`,
+  // `mux.HandleFunc("GET example.com/orders", …)`
+  String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*/[^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
+  // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
+  String.raw`${ON}\.Path(?:Prefix)?\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
+  // `m.Route("/orders", "GET,POST", …)`, `m.Methods("GET,POST", "/orders", …)`
+  String.raw`${ON}\.Route\(\s*"(?<path>/[^"]*)"\s*,\s*"(?<method>${METHOD})\b[^"]*"\s*,`,
+  String.raw`${ON}\.Methods\(\s*"(?<method>${METHOD})\b[^"]*"\s*,\s*"(?<path>/[^"]*)"\s*,`,
+  // `orders.Methods("GET").HandlerFunc(…)`
+  String.raw`\b(?<router>\w+)(?<chain>\.Methods\([^()]*\))\.(?<method>Handle)r(?:Func)?\(`,
+].map((form) => new RegExp(form))
+
+/** A call that adds a route: `router` gets it, and `rest` is the text after the path. */
+interface Registration {
+  router: string
+  chain: string
+  method: string
+  path: string
+  rest: string
+}
+
+function registration(line: string): Registration | undefined {
+  // A fast check that excludes most lines.
+  if (!line.includes('"') && !line.includes('http.Method')) return undefined
+  for (const form of FORMS) {
+    const found = form.exec(line)
+    const { router = '', chain = '', method = '', path = '' } = found?.groups ?? {}
+    if (found) return { router, chain, method, path, rest: line.slice(found.index + found[0].length) }
+  }
+  return undefined
+}
+
+/** Returns the call that adds a route on a line, with its arguments on the lines below. */
+export function registrationAt(lines: readonly string[], index: number): Registration | undefined {
+  const found = registration(chainAt(lines, index))
+  return found && { ...found, rest: restOfCall(lines, index, found.rest) }
+}
+
+const CHAINED_METHODS = /\.\s*Methods\(([^()]*)\)/
+
+/** Joins lines if one ends after a dot, or before the path of a call. */
+function chainAt(lines: readonly string[], index: number): string {
+  let chain = withoutComment(lines[index] ?? '')
+  for (let next = index + 1; /(?:\)\.|\.\w+\()\s*$/.test(chain) && next <= index + 3; next++)
+    chain = chain.trimEnd() + withoutComment(lines[next] ?? '').trim()
+  return chain
+}
+
+/** Adds up to three lines if the call continues there. */
+function restOfCall(lines: readonly string[], index: number, rest: string): string {
+  let text = rest
+  for (let next = index + 1; next <= index + 3 && next < lines.length; next++) {
+    if (count(text, '(') < count(text, ')')) break
+    text += ` ${withoutComment(lines[next] ?? '').trim()}`
+  }
+  return text
+}
+
+/** Returns the methods in `.Methods("GET")`. Checks this line and the next two, unless they belong to another route. */
+export function chainedMethods(lines: readonly string[], index: number): string[] {
+  const below = lines.slice(index + 1, index + 3)
+  const next = below.findIndex((line) => registration(withoutComment(line)))
+  const own = [lines[index], ...(next === -1 ? below : below.slice(0, next))]
+  const [, list = ''] = CHAINED_METHODS.exec(own.join('\n')) ?? []
+  const methods = Array.from(list.matchAll(/"([A-Z]+)"|http\.Method(\w+)/g), ([, method, constant = '']) =>
+    (method ?? constant).toUpperCase(),
+  )
+  // Handlers of other methods answer these, too.
+  const main = methods.filter((method) => method !== 'HEAD' && method !== 'OPTIONS')
+  return main.length > 0 ? main : methods.length > 0 ? methods : ['ALL']
+}
