@@ -7,9 +7,9 @@ import { COMMENT_ONLY_LINE } from './comment-lines.ts'
 import { withoutDocstrings } from './docstrings.ts'
 
 // `export const`, `const` or `exports.` before the name of a module's value, comments after a statement or an entry,
-// whitespace, semicolons, quotes, and trailing commas. In Python, "//" divides, and two spaces precede such a comment.
+// whitespace, semicolons, quotes, and trailing commas. In Python, "//" divides.
 const FORM =
-  /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|\/\/(?<=[;,{}][ \t]*\/\/)[^'"`\n]{0,500}$|[ \t]{2,}#[ \t][^'"`\n]{0,500}$|[\s;'"`]+|,(?=\s*[)\]}])/gm
+  /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|\/\/(?<=[;,{}][ \t]*\/\/)[^'"`\n]{0,500}$|[\s;'"`]+|,(?=\s*[)\]}])/gm
 
 /** Returns code without its comments and formatting. */
 export const codeWithoutForm = (lines: readonly string[]): string =>
