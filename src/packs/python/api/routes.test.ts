@@ -204,7 +204,7 @@ class StockViewSet(ReadOnlyModelViewSet):
 const family = (text: string, ...names: string[]) => names.map((name) => ({ file: 'views.py', text, name }))
 
 test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: string[]]>([
-  ['OrderViewSet', 'on router', ['GET  8-11 2-4', 'DELETE :pk 8-11 11-13 2-4', 'POST :pk/refund 4-8 2-4']],
+  ['OrderViewSet', 'on router', ['GET  8-11 2-4', 'DELETE :pk 11-13 2-4', 'POST :pk/refund 4-8 2-4']],
   ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
   ['OrderDeleteView', 'itself', []],
   ['StockViewSet', 'on router', ['GET  27-29 29-30 33-35', 'GET :pk 27-29 30-33 33-35']],
@@ -212,7 +212,7 @@ test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: st
   [
     'OpenOrderViewSet OrderViewSet',
     'on router',
-    ['GET  8-11 19-20 2-4', 'DELETE :pk 20-22 8-11 11-13 19-20 2-4', 'POST :pk/refund 4-8 19-20 2-4'],
+    ['GET  8-11 19-20 2-4', 'DELETE :pk 20-22 19-20 2-4', 'POST :pk/refund 4-8 19-20 2-4'],
   ],
 ])('finds the routes of %s, %j', (names, view, found) => {
   const routes = django.viewRoutes?.(family(VIEWS, ...names.split(' ')), view)
@@ -245,12 +245,21 @@ class OrderViewSet(NotesMixin, ModelViewSet):
         return Response()
 
     def perform_destroy(self, order):
-        order.hide()`
+        order.hide()
+
+    def get_queryset(self):
+        return Order.objects.all()
+
+    def retrieve(self, request, order=None):
+        return Response(self.find())
+
+    def find(self):
+        return self.get_object()`
   const routes = django.viewRoutes?.(family(text, 'OrderViewSet', 'NotesMixin'), 'on router')
   expect(routes?.map(({ root, path, parts }) => [root, path, parts.length].join(' '))).toEqual([
-    'GET  2',
-    'GET :order 2',
-    'DELETE :order 3',
+    'GET  3',
+    'GET :order 4',
+    'DELETE :order 4',
     'GET open 3',
     'GET :order/items 3',
     'GET :order/notes/:note_id 3',

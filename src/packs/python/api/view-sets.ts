@@ -63,7 +63,7 @@ type SourceClass = PythonClass & Pick<Part, 'file'>
 /** Includes the decorators. */
 interface Method extends Part {
   name: string
-  readsRows: boolean
+  text: string
   params?: PathParameters
 }
 
@@ -94,14 +94,24 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
     ...methods.filter(({ name }) => FOR_ALL.test(name)),
   ]
   return answers.map(({ root, path, by, params }) => {
-    const readsRows = methods.some((method) => method.readsRows && by[0] === method.name)
-    const names = new Set([...by, ...(readsRows ? ROW : [])])
-    // A method may also call the one that it overrides.
-    const own = methods.filter(({ name }) => names.has(name))
+    const own = methodsBehind(by, methods)
     const shared = common.filter(({ action }) => !action || action === by[0])
     const parts = [...own, ...shared].map(({ file, start, end }) => ({ file, start, end }))
     return { root, path, parts, ...(params && { params }) }
   })
+}
+
+/** Returns the methods of an answer. One that doesn't call the method that it overrides replaces all that this does. */
+function methodsBehind([action = '', ...others]: readonly string[], methods: readonly Method[]): Method[] {
+  const overrides = methods.filter(({ name }) => name === action)
+  const last = overrides.findIndex(({ text }) => !/\bsuper\(/.test(text))
+  const used = last === -1 ? overrides : overrides.slice(0, last + 1)
+  const isCalled = (name: string) => used.some(({ text }) => text.includes(`.${name}(`))
+  const readsRows = [...used, ...methods.filter(({ name }) => isCalled(name))].some(({ text }) => READS_ROWS.test(text))
+  // `get` may call `list`, which then calls the others.
+  const isWhole = last === -1 || ACTIONS.some(({ name }) => isCalled(name))
+  const names = new Set([...(isWhole ? others : others.filter(isCalled)), ...(readsRows ? ROW : [])])
+  return methods.filter((method) => used.includes(method) || names.has(method.name))
 }
 
 function answersOf(
@@ -188,15 +198,14 @@ function methodsOf(found: SourceClass): Method[] {
       const start = first + (decorators ?? at)
       const last = methods.at(-1)
       if (last) last.end = start
-      methods.push({ name, file: found.file, start, end: first + lines.length, readsRows: false })
+      methods.push({ name, file: found.file, start, end: first + lines.length, text: '' })
     }
     if (DECORATOR.test(line)) decorators ??= at
     else if (STATEMENT.test(line)) decorators = undefined
   }
   for (const method of methods) {
-    const text = lines.slice(method.start - first, method.end - first).join('\n')
-    method.readsRows = READS_ROWS.test(text)
-    if (VERBS.includes(method.name)) method.params = pathParameters(text)
+    method.text = lines.slice(method.start - first, method.end - first).join('\n')
+    if (VERBS.includes(method.name)) method.params = pathParameters(method.text)
   }
   return methods
 }
