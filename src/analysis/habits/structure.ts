@@ -114,7 +114,7 @@ function newFolder(
 }
 
 // These files belong to others, next to them.
-const ADDITION = /\.(?:d|spec|stories|test)\.\w+$/
+const ADDITION = /\.(?:d|min|spec|stories|test)\.\w+$/
 
 /** Returns ".service.ts" for `orders.service.ts`; undefined if the name has a single extension. */
 function suffixOf(name: string): string | undefined {

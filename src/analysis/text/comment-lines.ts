@@ -3,8 +3,8 @@
 /** Comments in general. "#[" isn't one, because it starts an attribute in Rust-like code. */
 export const COMMENT_LINE = /^\s*(?:\/\/|#(?!\[)|\/\*|\*|"""|''')/
 
-/** The same without Python's documentation, because a string may also be an argument on a line of its own. */
-export const COMMENT_ONLY_LINE = /^\s*(?:\/\/|#(?!\[)|\/\*|\*)/
+/** The same without Python's documentation and arguments, such as `**options`: a string may be one, too. */
+export const COMMENT_ONLY_LINE = /^\s*(?:\/\/|#(?!\[)|\/\*|\*(?!\*?[\w([{]))/
 
 /** Lines without side effects, except in SQL files. */
 export const NO_EFFECT_LINE = /^\s*(?:\/\/|#|\/?\*|--)/

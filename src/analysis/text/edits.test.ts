@@ -6,6 +6,7 @@ test.each([
   ['a.py', ['-save(a)', '-send(a)', '+if a:', '+  save(a)', '+  send(b)'], ['-send(a)', '+if a:', '+  send(b)']],
   ['a.py', ['-save(a)\r', '-send(a)\r', '+save(a)', '+send(b)'], ['-send(a)\r', '+send(b)']],
   ['a.py', ['-def place(a):', '+def place(a) -> Order:'], []],
+  ['a.py', ['-def place(a,', '-          **more):', '+def place(a, **more):'], []],
   ['a.py', ['-TTL = 60 * 60  # 2h', '+TTL = 60 * 60  # 1h'], []],
   ['a.py', ['-db.execute(', '-  """SELECT 1', '+db.execute("""SELECT 1', '   LIMIT 1"""', '-)', '+)'], []],
   [
