@@ -54,6 +54,8 @@ test.each<[string, EntryPoint, boolean]>([
   ["api.get('/orders/mine')", show, true],
   [`api.get(\`/shops/\${shop}/orders/mine\`)`, entry('http', 'GET', '/shops/:shop/orders/:id'), true],
   ["router.push('/orders/export')", exported, true],
+  [`const callbackURL = \`\${host}/orders/export\``, exported, true],
+  ["load('/orders/export', { redirect: 'follow' })", exported, false],
   ["if (url.startsWith('/orders/export'))", exported, true],
   [`$('a[href*="/orders/export"]')`, exported, true],
   ["fetch('/orders/export', { method: 'POST' })", exported, true],

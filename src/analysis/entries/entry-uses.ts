@@ -146,6 +146,8 @@ const linesOf = oncePer(({ text, withoutImports }: Client) => ({
 const CLIENT = /^[\w$]+$|(?:trpc|api|client|utils|caller|proxy)$/i
 // Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`
 const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]/
+// Another program opens the address later: `callbackURL: '/orders/paid'`
+const OPENED_LATER = /(?:callback|redirect)\w*\s*[:=]\s*['"`](?:\/|\$\{|https?:)/i
 // `path === '/orders'`, `url.startsWith('/orders')`, `$('a[href^="/orders"]')`
 const COMPARED =
   /\.path\s*[!=]==?|[!=]==?\s*['"`]\/|\.(?:startsWith|endsWith|includes|indexOf)\(\s*['"`]\/|\[\w+[*^$]?=\\?["']?\//
@@ -180,7 +182,7 @@ export function asksElsewhere(
   const [, called] = METHOD.exec(text) ?? BEGUN.exec(lines[line - 2] ?? '') ?? []
   const method = called ?? methodInMarkup(text) ?? methodAround(lines, line)
   const isOther = !!method && root !== 'ALL' && !root.split('/').includes(method.replace('$', '').toUpperCase())
-  return isOther || PAGE.test(text) || COMPARED.test(text) || namesAnother(text, field)
+  return isOther || PAGE.test(text) || OPENED_LATER.test(text) || COMPARED.test(text) || namesAnother(text, field)
 }
 
 // `<a href="/orders">`, `<Link to="/orders">`, `window.location.assign('/orders')`
