@@ -5,8 +5,12 @@ import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { analyze } from '../src/analysis/analyze.ts'
 import { scan } from '../src/analysis/atlas/scan.ts'
+import { optimizeLater } from '../src/work/queue/v8-flags.ts'
 
 const [step, repo = '', other = ''] = process.argv.slice(2)
+
+// As in the engine.
+optimizeLater()
 
 let start = performance.now()
 const atlas = scan(repo, { force: true })

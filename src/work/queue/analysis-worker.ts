@@ -9,6 +9,7 @@ import { writeAnalysis } from '../change/written-analysis.ts'
 import { collectGarbage } from './collect-garbage.ts'
 import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
 import { throttleProgress } from './throttle-progress.ts'
+import { optimizeLater } from './v8-flags.ts'
 import type { AnalyzeJob, WorkerJob, WorkerOptions, WorkerReply } from './worker-job.ts'
 
 // Entry point of the worker thread. The analysis runs git synchronously, which would block the engine's event loop.
@@ -32,6 +33,8 @@ const CACHE_LIMIT = getHeapStatistics().heap_size_limit / 8
 const known = new Set<string>()
 /** Only the latest analysis waits to be stored, because it keeps everything that it has read in memory. */
 let unstored: { path: string; store(): void } | undefined
+
+optimizeLater()
 
 const reply = (message: WorkerReply, handedOver: ArrayBuffer[] = []) => parentPort?.postMessage(message, handedOver)
 

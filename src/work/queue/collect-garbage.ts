@@ -1,15 +1,10 @@
-import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
+import { setV8Flag } from './v8-flags.ts'
 
 let collect: (() => void) | undefined
 
-/** Forces a garbage collection. On its own, V8 lets unused memory grow to several times the live data. */
+/** Forces a garbage collection, except in Electron. On its own, V8 lets unused memory grow to several times the live data. */
 export function collectGarbage(): void {
-  // Electron crashes when V8 flags are set at run time.
-  if ('electron' in process.versions) return
-  if (!collect) {
-    setFlagsFromString('--expose-gc')
-    collect = runInNewContext('globalThis.gc') as typeof collect
-  }
+  if (!collect && setV8Flag('--expose-gc')) collect = runInNewContext('globalThis.gc') as typeof collect
   collect?.()
 }

@@ -1,0 +1,14 @@
+import { setFlagsFromString } from 'node:v8'
+
+/** Returns false in Electron, which crashes when V8 flags are set at run time. */
+export function setV8Flag(flag: string): boolean {
+  if ('electron' in process.versions) return false
+  setFlagsFromString(flag)
+  return true
+}
+
+/**
+ * Makes V8 run functions about three times as often before it optimizes them. Otherwise, it optimizes many that a first
+ * analysis hardly needs again, which takes a quarter of the processor time.
+ */
+export const optimizeLater = (): boolean => setV8Flag('--interrupt-budget=400000')
