@@ -58,14 +58,18 @@ export function ruleScore(text: string, keywords: readonly string[]): number {
 
 // Text that may precede a name: quotes, its owner as in `crypto.randomUUID()`, and other names in a list.
 const NAME_STARTS = String.raw`(?:['"${'`'}*_]*[\w$.@/()-]+['"${'`'}*_]*(?:,\s+(?:(?:and|or|nor)\s+)?|\s+(?:and|or|nor)\s+))*['"${'`'}(*_]*(?:[\w$@-]+[./])*$`
+const NEVER = String.raw`\b(?:never|don['’]?t|do not|avoid|no|not|instead of|rather than|forbidden:?|banned:?)`
+const VERBS = '(?:call|import|add|read|throw)(?:ing)?|use|using|write|writing'
 // "Never use …", "don't add any …", "… instead of …", "prefer … over …"
 const FORBIDS = new RegExp(
-  String.raw`(?:\b(?:never|don['’]?t|do not|avoid|no|not|instead of|rather than|forbidden:?|banned:?)|(?<=\bprefer\b.*)\bover)\s+(?:(?:ever|with|use|using|call|calling|import|importing|add|adding|read|reading|write|writing|throw|throwing|an?|any|the|plain|new)\s+)*${NAME_STARTS}`,
+  String.raw`(?:${NEVER}|(?<=\bprefer\b.*)\bover)\s+(?:(?:${VERBS}|ever|with|an?|any|the|plain|new)\s+)*${NAME_STARTS}`,
   'i',
 )
+const NOT_OPTIONAL = String.raw`(?<!\b(?:may|can|could|might)\s(?:\w+\s)?)`
+const DO_WITH = String.raw`(?:^|[;:,]\s)\W*\w+(?:\s\w+)?\swith`
 // "Use …", "always the shared …", "log with …", but not "may still use …"
 const ASKS = new RegExp(
-  String.raw`(?:(?<!\b(?:may|can|could|might)\s(?:\w+\s)?)\b(?:use|using|prefer|always|must|only|via|through)|(?:^|[;:,]\s)\W*\w+(?:\s\w+)?\swith)\s+(?:(?:use|using|prefer|throw|only|the|our|an?|own|shared|existing|custom)\s+)*${NAME_STARTS}`,
+  String.raw`(?:${NOT_OPTIONAL}\b(?:use|using|prefer|always|must|only|via|through)|${DO_WITH})\s+(?:(?:use|using|prefer|throw|only|the|our|an?|own|shared|existing|custom)\s+)*${NAME_STARTS}`,
   'i',
 )
 const ONLY = /^[\w.$*()'"`]*\s+only\b(?!\s+(?:when|if))/i

@@ -1,12 +1,28 @@
 import type { LayerRule, Pack, StackMarker } from '../contract.ts'
+import { anyPattern } from './any-pattern.ts'
+
+const TEST_FOLDERS = [
+  '__tests__|__mocks__|tests?|spec|e2e|cypress|playwright|testdata',
+  '(acceptance|functional|integration|smoke|system|unit)[-_]?tests?',
+  // `apitests`, but not `contests`
+  '[a-z]+(?<!at|con|pro)tests',
+  'test-?(?:utils?|helpers?|support)',
+]
+const BUILD_TOOLS = 'babel|esbuild|eslint|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack'
 
 const layers: LayerRule[] = [
   // The routes of Next.js. "test" may be part of their path: `app/api/webhooks/[id]/test/route.ts`.
   { layer: 'entry', match: /^(?:(?!tests?\/|e2e\/)[^/]+\/)*?(?:app\/(?:.+\/)?route|pages\/api\/.+)\.[jt]s$/ },
   {
     layer: 'test',
-    match:
-      /(^|\/)(__tests__|__mocks__|tests?|(acceptance|functional|integration|smoke|system|unit)[-_]?tests?|[a-z]+(?<!at|con|pro)tests|testdata|test-?(?:utils?|helpers?|support)|spec|e2e|cypress|playwright)\/|\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$|(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$|_test\.go$|(^|\/)seed(er)?s?(\/|\.\w+$)/,
+    match: anyPattern(
+      new RegExp(`(^|/)(${TEST_FOLDERS.join('|')})/`),
+      // `orders.test.ts`, `orders-spec.js`
+      /\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$/,
+      /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$/,
+      /_test\.go$/,
+      /(^|\/)seed(er)?s?(\/|\.\w+$)/,
+    ),
   },
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   // An application may have routes and screens for migrating data.
@@ -17,13 +33,23 @@ const layers: LayerRule[] = [
   },
   {
     layer: 'ui',
-    match:
-      /\.(vue|svelte|[jt]sx)$|\.(component|page|stories)\.[jt]s$|(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$|^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$|(^|\/)(static|public|assets)\/(.+\/)?[^/.][^/]*\.js$/,
+    match: anyPattern(
+      /\.(vue|svelte|[jt]sx)$/,
+      /\.(component|page|stories)\.[jt]s$/,
+      // The hooks of React: `useOrders.ts`, but not `useCase.ts`
+      /(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
+      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$/,
+      /(^|\/)(static|public|assets)\/(.+\/)?[^/.][^/]*\.js$/,
+    ),
   },
   {
     layer: 'config',
-    match:
-      /package\.json$|\.(ya?ml|toml|ini)$|(^|\/)\.(env|\w+rc\b)|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$|(^|\/)[a-z.-]+\.config\.[cm]?[jt]s$|(^|\/)(babel|esbuild|eslint|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack)([.-][^/]*)?\.[cm]?[jt]s$/,
+    match: anyPattern(
+      /package\.json$|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$/,
+      /\.(ya?ml|toml|ini)$|(^|\/)\.(env|\w+rc\b)/,
+      /(^|\/)[a-z.-]+\.config\.[cm]?[jt]s$/,
+      new RegExp(`(^|/)(${BUILD_TOOLS})([.-][^/]*)?\\.[cm]?[jt]s$`),
+    ),
   },
 ]
 
@@ -61,8 +87,11 @@ export const IGNORE = new RegExp(
  * vendors of a shop aren't meant: only a `vendor` folder at the top, among static files, or with packages of Go, whose
  * folders start with a domain.
  */
-export const VENDORED =
-  /^vendor\/|(^|\/)(vendor\/[\w-]+(\.[\w-]+)+|(assets|js|libs?|public|static)\/(.+\/)?vendors?|third[-_]?party|bower_components|pdfjs|_static)\/|[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i
+export const VENDORED = anyPattern(
+  /^vendor\/|(^|\/)(vendor\/[\w-]+(\.[\w-]+)+|(assets|js|libs?|public|static)\/(.+\/)?vendors?)\//i,
+  /(^|\/)(third[-_]?party|bower_components|pdfjs|_static)\//i,
+  /[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i,
+)
 
 /** The documentation and examples, which are often built with other tools than the application. */
 export const EXPLAINS = /^(?:[^/]+\/)?(?:(?:[\w-]*[-_]|api)?docs?|documentation|examples?|samples?)\//

@@ -46,8 +46,13 @@ const httpVerb = ([call]: RegExpExecArray) =>
   /\.(get|post|put|patch|delete)\b/i.exec(call)?.[1]?.toUpperCase() ?? 'CALL'
 
 // Browsers mostly request their own server, at an address that only the running code knows.
-const NO_BROWSER =
-  /^(?![\s\S]*(?:(?<![.\w$])(?:window|navigator)\.|\blocalStorage\b|\bServiceWorker|\bimport\.meta\.env\b|\bdocument\.(?:body|cookie|createElement|getElementById|querySelector)\b|\bfrom\s*['"](?:@angular\/|@?(?:[\w-]+\/)?(?:react|preact|vue|svelte|solid-js|swr)\b)))/
+const BROWSER_CODE = [
+  String.raw`(?<![.\w$])(?:window|navigator)\.`,
+  String.raw`\blocalStorage\b|\bServiceWorker|\bimport\.meta\.env\b`,
+  String.raw`\bdocument\.(?:body|cookie|createElement|getElementById|querySelector)\b`,
+  String.raw`\bfrom\s*['"](?:@angular/|@?(?:[\w-]+/)?(?:react|preact|vue|svelte|solid-js|swr)\b)`,
+]
+const NO_BROWSER = new RegExp(String.raw`^(?![\s\S]*(?:${BROWSER_CODE.join('|')}))`)
 
 /** Returns a pattern for texts that import a module. Its name may be in other strings, too. */
 const importing = (module: string) =>

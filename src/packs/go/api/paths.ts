@@ -73,39 +73,58 @@ export function eachPath(path: string): string[] {
   return values.split(',').flatMap((value) => eachPath(path.replace(all, value).replace(/\/{2,}/g, '/')))
 }
 
+/** The paths that the names of a text stand for. */
+interface Values {
+  /** Returns the code of a constant: `"/orders"`, `basePath + "/orders"`. */
+  constant(name: string): string | undefined
+  isElsewhere(name: string): boolean
+  /** Returns the path of a string or a name. `isFirst` is set at the start of a path. */
+  pathOf(piece: string, isFirst: boolean): string
+}
+
+function valuesIn(text: string): Values {
+  const constants = new Map(Array.from(text.matchAll(CONSTANT), ([, name = '', sum = '']) => [name, sum]))
+  const isElsewhere = keeping((name) => isFromElsewhere(text, name))
+  const constant = keeping((name) => {
+    const sum = constants.get(name)
+    // The value of a name that is set repeatedly depends on how the program runs.
+    const isFixed = sum && !sum.includes('://') && text.match(new RegExp(`\\b${name}\\s*:?=(?!=)`, 'g'))?.length === 1
+    return isFixed ? sum : undefined
+  })
+  const pathOf = (piece: string, isFirst: boolean, levels: number): string => {
+    if (piece.startsWith('"')) return piece.slice(1, -1)
+    const sum = levels > 0 ? constant(piece) : undefined
+    if (sum) return (sum.match(PIECES) ?? []).map((each, at) => pathOf(each, isFirst && at === 0, levels - 1)).join('')
+    // An unknown first part is usually a configured base path.
+    return isElsewhere(piece) ? `|${piece}|` : isFirst ? '' : '*'
+  }
+  return { constant, isElsewhere, pathOf: (piece, isFirst) => pathOf(piece, isFirst, MOST_LEVELS) }
+}
+
+/** Returns the path of `fmt.Sprintf("%s/orders/%d", base, id)`. */
+function formatted(format: string, list: string, { constant, isElsewhere, pathOf }: Values): string {
+  const values = list.split(',').map((value) => value.trim())
+  return format.replace(VERBS, (_verb, at: number) => {
+    const value = values.shift() ?? ''
+    if (/^[\w.]+$/.test(value) && (at === 0 || constant(value) || isElsewhere(value))) return pathOf(value, at === 0)
+    const isParameter = /[{:]$/.test(format.slice(0, at))
+    return (isParameter ? '' : ':') + (/\w+(?!.*\.)/.exec(value)?.[0] ?? '')
+  })
+}
+
 /**
  * Returns the lines of a text in which each path is a single string, with names from other files between bars, and the
  * values of a loop as in `⟨/a,/b⟩`.
  */
 export const linesOf = ofLastText((whole): readonly string[] => {
   const text = withoutLongTexts(whole)
-  const constants = new Map(Array.from(text.matchAll(CONSTANT), ([, name = '', sum = '']) => [name, sum]))
-  const isElsewhere = keeping((name) => isFromElsewhere(text, name))
-  const constantFor = keeping((name) => {
-    const sum = constants.get(name)
-    // The value of a name that is set repeatedly depends on how the program runs.
-    const isFixed = sum && !sum.includes('://') && text.match(new RegExp(`\\b${name}\\s*:?=(?!=)`, 'g'))?.length === 1
-    return isFixed ? sum : undefined
-  })
-  const pathOf = (piece: string, isFirst: boolean, levels = MOST_LEVELS): string => {
-    if (piece.startsWith('"')) return piece.slice(1, -1)
-    const sum = levels > 0 ? constantFor(piece) : undefined
-    if (sum) return (sum.match(PIECES) ?? []).map((each, at) => pathOf(each, isFirst && at === 0, levels - 1)).join('')
-    // An unknown first part is usually a configured base path.
-    return isElsewhere(piece) ? `|${piece}|` : isFirst ? '' : '*'
-  }
-  const formatted = (_: string, call: string, format: string, list: string) => {
-    const values = list.split(',').map((value) => value.trim())
-    const valueAt = (_verb: string, at: number) => {
-      const value = values.shift() ?? ''
-      const isParameter = /[{:]$/.test(format.slice(0, at))
-      if (/^[\w.]+$/.test(value) && (at === 0 || constantFor(value) || isElsewhere(value)))
-        return pathOf(value, at === 0)
-      return (isParameter ? '' : ':') + (/\w+(?!.*\.)/.exec(value)?.[0] ?? '')
-    }
-    return `${call}"${format.replace(VERBS, valueAt)}"`
-  }
-  const simple = text.replace(FORMATTED, formatted).replace(ADDED_TO, '$1$2')
+  const values = valuesIn(text)
+  const simple = text
+    .replace(
+      FORMATTED,
+      (_, call: string, format: string, list: string) => `${call}"${formatted(format, list, values)}"`,
+    )
+    .replace(ADDED_TO, '$1$2')
   const valuesAt = loopsIn(simple)
   const written = simple.replace(COMPOSED, (code, call: string, joined: string | undefined, sum = '', index = 0) => {
     const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
@@ -114,12 +133,11 @@ export const linesOf = ofLastText((whole): readonly string[] => {
       /[A-Z]{3}|Group|http\.Method/.test(call) ||
       valuesAt(sum, index) ||
       NAMES_PATH.test(sum) ||
-      constantFor(sum)?.startsWith('"/')
+      values.constant(sum)?.startsWith('"/')
     if (pieces.length === 1 && (isText || !isPath)) return code
-    const paths = pieces.map((piece, at) => valuesAt(piece, index) ?? pathOf(piece, at === 0))
-    return isText || paths.some(Boolean)
-      ? `${call}"${joined === undefined ? paths.join('') : joinPath(...paths)}"`
-      : code
+    const paths = pieces.map((piece, at) => valuesAt(piece, index) ?? values.pathOf(piece, at === 0))
+    if (!isText && !paths.some(Boolean)) return code
+    return `${call}"${joined === undefined ? paths.join('') : joinPath(...paths)}"`
   })
   return written.split('\n')
 })

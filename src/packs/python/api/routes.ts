@@ -1,4 +1,5 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
+import { anyPattern } from '../../shared/any-pattern.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
@@ -202,8 +203,11 @@ export const pythonRoutes: Pack = {
   roles: [
     {
       layer: 'entry',
-      registers:
-        /^[ \t]*@\w+\.(?:get|post|put|patch|delete|api_route|route)\(\s*['"]|=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Quart|Starlette)\(|^class\s+\w+\((?:\w+\.)?(?:MethodView|Resource|RequestHandler)\)/m,
+      registers: anyPattern(
+        /^[ \t]*@\w+\.(?:get|post|put|patch|delete|api_route|route)\(\s*['"]/m,
+        /=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Quart|Starlette)\(/m,
+        /^class\s+\w+\((?:\w+\.)?(?:MethodView|Resource|RequestHandler)\)/m,
+      ),
       imports: /^(?:aiohttp\.web|fastapi|flask|litestar|quart|sanic|starlette|tornado)(?:\.|$)/,
       // Comments also mention requests, perhaps those that the code sends.
       uses: /\bimport\s.{0,200}\b[rR]equest\b|[(,]\s*[rR]equest\s*[:,)]|\b(?:jsonify|render_template)\(|\bRouter\b|\bself\.(?:finish|get_argument|render|set_status|write)\(/,
