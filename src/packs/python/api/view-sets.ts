@@ -30,7 +30,7 @@ const ACTIONS: readonly Action[] = [
 ]
 /** The methods that select the rows for an action. Creating a row needs none. */
 const ROWS = ['get_queryset', 'filter_queryset', 'paginate_queryset']
-const ROW = ['get_object', ...ROWS]
+const ROW = ['get_object', 'get_queryset', 'filter_queryset']
 const methodsFor = ({ name, root, calls = [], one }: Action) => [
   name,
   ...calls,
@@ -110,7 +110,8 @@ function methodsBehind([action = '', ...others]: readonly string[], methods: rea
   const readsRows = [...used, ...methods.filter(({ name }) => isCalled(name))].some(({ text }) => READS_ROWS.test(text))
   // `get` may call `list`, which then calls the others.
   const isWhole = last === -1 || ACTIONS.some(({ name }) => isCalled(name))
-  const names = new Set([...(isWhole ? others : others.filter(isCalled)), ...(readsRows ? ROW : [])])
+  const called = isWhole ? others : [...others, ...ROWS].filter(isCalled)
+  const names = new Set([...called, ...(readsRows ? ROW : [])])
   return methods.filter((method) => used.includes(method) || names.has(method.name))
 }
 
