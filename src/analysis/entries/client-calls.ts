@@ -1,16 +1,15 @@
-import { keeping, once, oncePer } from '../../../common/once.ts'
+import { keeping } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
-import { bareCode } from '../calls/bare-code.ts'
-import { withoutImports } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
 import { roleOf } from '../reading/roles.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
 import { wordsAmong } from '../reading/words.ts'
-import { type Body, bodiesOf } from '../text/bodies.ts'
+import type { Body } from '../text/bodies.ts'
 import { isScript, READER_GLOBS } from '../text/source-files.ts'
+import { holders, mutationsIn, ownersIn, readClientCode, TEMPLATE } from './client-code.ts'
 
 export const SCREEN_GLOBS = [...READER_GLOBS, '*.vue', '*.svelte']
 
@@ -43,33 +42,13 @@ export interface ClientCalls {
 
 const MOST_FILES = 300
 const SHORTEST_NAME = 4
-const TEMPLATE = /\.(?:vue|svelte)$/
-const SCRIPT = /(?<=<script\b[^>]*>)[\s\S]*?(?=<\/script>)/g
-
 // The functions in a store run when they are called, not whenever a screen uses the store.
 const STORE = /\b(?:defineStore|createStore|create)\b/
 
 /** Finds calls by name, because clients pass their functions on in objects, classes, hooks and stores. */
 export function clientCalls(run: Run): ClientCalls {
   const names = namesOf(run)
-  const codeAt = keeping((path) => {
-    const lines = run.textOf(path).split('\n')
-    const code = withoutImports(lines).join('\n')
-    // Templates have code in the attributes.
-    const bare = TEMPLATE.test(path) ? code.replace(SCRIPT, (script) => bareCode(path, script)) : bareCode(path, code)
-    // Lazy, because most files only need to be searched for names.
-    const [bareLines, bodies] = [once(() => bare.split('\n')), once(() => bodiesOf(lines, functionsAt(run, path)))]
-    return {
-      source: lines,
-      bare,
-      get lines() {
-        return bareLines()
-      },
-      get bodies() {
-        return bodies()
-      },
-    }
-  })
+  const codeAt = keeping((path) => readClientCode(run, path))
 
   function functionsAround(path: string, line: number) {
     const code = codeAt(path)
@@ -224,62 +203,3 @@ const bodyOf = (lines: readonly string[], { line, end }: Body): string => lines.
 
 const CHAIN = /(?:[\w$]+(?:\([^()]*\))?\s*[?!]?\.\s*)+$/
 const LONGEST_CHAIN = 200
-
-// Many classes have members with these names.
-const COMMON = /^(?:api|client|data|http|instance|requests?|service|store|value)$/
-
-// `const orders = new OrderApi()`, `const { remove } = useOrders()`
-const VARIABLE = /\b(?:const|let|var)\s+([\w$]+|[{[][^{}[\]]*[}\]])\s*(?::[^=;]*)?=\s*(?:[^;=]*[^\w$.;=])?$/
-// `orders: new OrderApi()`, `this.orders = new OrderApi()`, `private orders: OrderApi`
-const MEMBER = /([\w$]+)[?!]?\s*[:=]\s*(?:new\s+|[\w$.]+\(\s*)?$/
-const LONGEST_START = 300
-
-/** By owner: the names that a file gives to it, or to its result. */
-const holders = oncePer(({ bare }: { bare: string }) =>
-  keeping((owner) => {
-    const [variables, members] = [new Set<string>(), new Set<string>()]
-    const uses = bare.includes(owner) ? bare.matchAll(new RegExp(`(?<![\\w$])${quoted(owner)}(?![\\w$])`, 'g')) : []
-    for (const { index } of uses) {
-      const before = bare.slice(Math.max(0, index - LONGEST_START), index)
-      const [, declared] = VARIABLE.exec(before) ?? []
-      for (const name of declared?.match(/[\w$]+/g) ?? []) variables.add(name)
-      const [, name] = declared ? [] : (MEMBER.exec(before) ?? [])
-      if (!name) continue
-      variables.add(name)
-      // A class after a colon is the type of a parameter.
-      const isParameter = /^[A-Z]/.test(owner) && /^\s*[,)]/.test(bare.slice(index + owner.length))
-      if (!COMMON.test(name) && !isParameter) members.add(name)
-    }
-    return { variables, members }
-  }),
-)
-
-const OWNER =
-  /\bclass\s+([\w$]+)|(?:const|let|var)\s+([\w$]+)\s*(?::[^=\n]*)?=\s*(?:[\w$.]+(?:<[^()\n]*>)?\([^()]*)?\{\s*$/
-
-// `const removal = useMutation(…)`, `const [remove] = useMutation(…)`, `const { mutate: remove } = useMutation(…)`
-const MUTATION =
-  /^\s+const\s+(?:\[\s*)?(?:\{.*\bmutate(?:Async)?\s*:\s*)?([\w$]+)[^=]*=\s*(?:[\w$]+\.)*use\w*Mutation\b/
-
-/** Returns the variables that send a request only when they are used, unlike the other calls in a hook. */
-const mutationsIn = oncePer(({ lines }: { lines: readonly string[] }) =>
-  bodiesOf(
-    lines,
-    lines.flatMap((text, at) => {
-      const name = MUTATION.exec(text)?.[1]
-      return name ? [{ name, line: at + 1 }] : []
-    }),
-  ),
-)
-
-/** Returns the classes and objects of a file. */
-const ownersIn = oncePer(({ lines }: { lines: readonly string[] }) =>
-  bodiesOf(
-    lines,
-    lines.flatMap((text, at) => {
-      const [, type, object] = OWNER.exec(text) ?? []
-      const name = type ?? object
-      return name ? { name, line: at + 1 } : []
-    }),
-  ),
-)
