@@ -164,6 +164,10 @@ type Queue interface {
 ${type('memory', 'Push', 'Pull')}${type('Server', 'Push')}`
   const own = indexPackages(new Set(['shop.go']), () => text)
   expect(callsWithin(own, 'shop.go', text, 'func (q Queue, x int) { q.Push() }')).toEqual(['Queue', 'memory.Push'])
+
+  const named = text + type('queue', 'Push', 'Pull')
+  const ofName = indexPackages(new Set(['shop.go']), () => named)
+  expect(callsWithin(ofName, 'shop.go', named, 'func (q Queue, x int) { q.Push() }')).toEqual(['Queue', 'queue.Push'])
 })
 
 test('prefers the type that is named most like the receiver', () => {

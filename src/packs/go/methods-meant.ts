@@ -83,15 +83,20 @@ const requiredBy = oncePer(({ interfaces }: GoPackage) => {
 })
 const MOST_EMBEDDED = 4
 
-/** Returns a method of the types that have all methods of an interface, or of those in its package if some are unknown. */
+/**
+ * Returns a method of the types that have all methods of an interface, or of those in its package if some are unknown. A
+ * type like `repository` next to the interface `Repository` is the one that is meant.
+ */
 function implementing(index: GoIndex, name: string, home: GoPackage | undefined, type: string): readonly Method[] {
   const required = home ? requiredBy(home)(type) : []
   if (!home || !required.includes(name)) return []
   const isPartial = required.includes('*')
   const types = required.filter((each) => each !== '*').map(typesWith(index))
-  return ((isPartial ? home : index).methods.get(name) ?? []).filter(
+  const found = ((isPartial ? home : index).methods.get(name) ?? []).filter(
     (method) => !method.gone && types.every((having) => having.has(typeKey(method))),
   )
+  const own = found.filter((each) => each.type.toLowerCase() === type.toLowerCase() && home.files.includes(each.file))
+  return own.length > 0 ? own : found
 }
 
 /** A call of the method `name`. */
