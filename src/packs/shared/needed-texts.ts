@@ -1,7 +1,7 @@
 /** A match contains at least one of these texts. They are in lower case, without white space. */
 export type Choice = readonly string[]
 
-/** What a part of a pattern matches. */
+/** The texts that a part of a pattern matches. */
 interface Part {
   /** All texts that it matches, if there are few. */
   exact?: Choice

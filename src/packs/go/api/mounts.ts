@@ -2,6 +2,8 @@ import type { MountPrefix } from '../../contract.ts'
 import { eachPath, linesOf, withParameters } from './paths.ts'
 import { routersOf } from './routers.ts'
 
+// `api := r.Group("/api")`, `r.Route("/orders", func(r chi.Router) {`: the routes of the file already contain these paths,
+// so they only mark the line as wiring.
 const GROUPS_IN_PLACE = /=\s*[\w.]+(?:\.\w+\([^()]*\))*\.(?:Group|PathPrefix)\(\s*"([^"]*)"/g
 const CLOSURES_IN_PLACE = /\.Route\(\s*"([^"]*)"\s*,\s*func\s*\(/g
 

@@ -154,8 +154,8 @@ function isFromElsewhere(text: string, name: string): boolean {
 }
 
 /**
- * Converts `{id:[0-9]{2}}`, `:id([0-9]+)` and `{rest...}` to `:id` and `:rest`, also if the name is from another file. `{$}` only marks
- * the end of a path.
+ * Converts `{id:[0-9]{2}}`, `:id([0-9]+)` and `{rest...}` to `:id` and `:rest`, also if the name is from another file.
+ * `{$}` only marks the end of a path.
  */
 export const withParameters = (path: string) =>
   path
