@@ -8,10 +8,11 @@ import { linkedFiles } from '../calls/links.ts'
 import type { Gone } from '../calls/name-sources.ts'
 import { type MethodRef, namesOf, readNames } from '../calls/names.ts'
 import { namesIn } from '../calls/names-in-file.ts'
-import { functionsAt, type Run } from '../reading/run.ts'
+import type { Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { importedNames } from '../text/imported-names.ts'
 import { quoteLine } from '../text/lines.ts'
+import { calledPlaces } from './called-places.ts'
 import { UNNAMED } from './changed-symbols.ts'
 
 /** A place where a file uses a name of another one. */
@@ -63,8 +64,6 @@ function isMember(path: string, code: string, index: number, word: string): bool
     after.startsWith(':') && !path.endsWith('.py') && !/\bcase\s+$/.test(code.slice(Math.max(0, index - 10), index))
   )
 }
-
-const without = (line: string, name: string): string => line.replace(WORD, (word) => (word === name ? '_' : word))
 
 /** Finds what a file uses from others. */
 export interface Taken {
@@ -153,33 +152,6 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     })
   }
 
-  /** For languages whose reader finds calls itself. */
-  function bySight(path: string, own: readonly string[]): Place[] {
-    const text = run.textOf(path)
-    const lines = bareCode(path, text).split('\n')
-    const starts = [1, ...functionsAt(run, path).map(({ line }) => line), lines.length + 1]
-    const callsIn = (piece: readonly string[]) =>
-      languageOf(path).callsIn?.(path, text, piece.join('\n'), gone.filesWithGone, gone.names) ?? []
-    return starts.slice(0, -1).flatMap((start, at) => {
-      const piece = lines.slice(start - 1, starts[at + 1]! - 1)
-      const words = piece.map((line) => new Set(line.match(WORD)))
-      if (!words.some((each) => own.some((word) => each.has(word)))) return []
-      return callsIn(piece).flatMap((ref) => {
-        const as = memberName(ref.fn)
-        const places = words.flatMap((each, index) => (each.has(as) ? index : []))
-        // Other types and packages may have a function with this name, too.
-        const isClear =
-          places.length === 1 || !own.includes(as) || !places.some((index) => piece[index]!.includes(`.${as}(`))
-        const isMeant = (index: number) =>
-          isClear ||
-          callsIn(piece.map((line, other) => (other === index ? line : without(line, as)))).some(
-            ({ file, fn }) => file === ref.file && fn === ref.fn,
-          )
-        return places.filter(isMeant).map((index) => ({ ...ref, as, line: start + index }))
-      })
-    })
-  }
-
   const wantedIn = wordsAmong(run, 'changed names', wanted)
   const kept = <T>(name: string, path: string, find: () => T) =>
     run.findings.keep(name, () => {
@@ -194,7 +166,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
       const words = wantedIn(path)
       return kept(`uses ${path} ${words.join()}`, path, () => {
         const lines = run.textOf(path).split('\n')
-        const places = languageOf(path).callsIn ? bySight(path, words) : byName(path, words)
+        const places = languageOf(path).callsIn ? calledPlaces(run, gone, path, words) : byName(path, words)
         return places.map((place): Use => ({ ...place, code: quoteLine(lines[place.line - 1] ?? '') }))
       })
     },
