@@ -23,7 +23,7 @@ export interface MethodCall {
 
 // Names with a capital, as in `express.Router()`, create an owner instead.
 const METHOD_CALL = new RegExp(`\\.\\s*(?![A-Z])([\\w$]+)\\s*(?:${TYPE_ARGUMENTS})?\\(`, 'g')
-const LAST_NAME = /([\w$]+)\s*$/
+const NAME_BEFORE = /(?<=([\w$]+))/y
 const CALLED = /([\w$]+)\s*(?:<[^()]*>)?$/
 const ASSIGNED = /([\w$]+)\s*(?::[^=;(){}]{1,80})?=\s*(?:await\s+)?(?:new\s+)?[\w$.]*(?:<[^()]*>)?$/
 
@@ -58,7 +58,10 @@ const MOST_BEFORE = 30
 function ownerOf({ bare, pair }: Code, dot: number, byEnd: ReadonlyMap<number, MethodCall>): Owner {
   let last = dot - 1
   while (/\s/.test(bare[last] ?? '')) last--
-  if (bare[last] !== ')') return { owner: LAST_NAME.exec(near(bare, last + 1))?.[1] ?? '', before: [] }
+  if (bare[last] !== ')') {
+    NAME_BEFORE.lastIndex = last + 1
+    return { owner: NAME_BEFORE.exec(bare)?.[1] ?? '', before: [] }
+  }
   const call = byEnd.get(last)
   if (call) return { owner: call.owner, maker: call.maker, before: [...call.before, call].slice(-MOST_BEFORE) }
   const made = near(bare, pair.get(last) ?? 0)

@@ -105,7 +105,7 @@ class PatternReader {
   #characters(): Part {
     const all = this.#match(/\[(?:\\.|[^\]\\])*\]/y)
     if (!all) throw new Unreadable()
-    if (all === '[ \\t]') return NOTHING
+    if (/^\[(?: |\\[tnvfrs])+\]$/.test(all)) return NOTHING
     return /^\[\w{1,4}\]$/.test(all) ? oneOf(all.slice(1, -1)) : ANYTHING
   }
 

@@ -1,5 +1,5 @@
-import { keeping } from '../../../common/once.ts'
-import { neededTexts } from './needed-texts.ts'
+import { LruCache } from '../../base/lru-cache.ts'
+import { type Choice, neededTexts } from './needed-texts.ts'
 
 /** A position in the texts that are searched for: all that begin with the same characters share it. */
 interface State {
@@ -19,8 +19,11 @@ const BLANKS =
 /** Of longer texts, only the beginning is searched for. */
 const LONGEST = 10
 
-// Several searches share most patterns.
-const choicesOf = keeping(neededTexts)
+// By pattern, because several searches share most of them. Sizes are estimates, in characters.
+const known = new LruCache<readonly Choice[]>(1024 * 1024)
+
+const choicesOf = (source: string): readonly Choice[] =>
+  known.get(source) ?? known.keep(source, neededTexts(source), source.length)
 
 interface PossibleLine<P> {
   /** The index of the line. */
