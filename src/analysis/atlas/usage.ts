@@ -1,6 +1,5 @@
 import { dirname } from 'node:path/posix'
 import { effectFacts } from '../../../common/effect-kinds.ts'
-import { once } from '../../../common/once.ts'
 import type { Atlas, AtlasTable, TableUse } from '../../../common/records/atlas.ts'
 import type { EffectKind, Layer } from '../../../common/records/profile.ts'
 import type { FindIn } from '../../git/files/committed-files.ts'
@@ -100,16 +99,19 @@ function usesIn(path: string, text: string, { ops }: AnalysisConfig, search: Pat
   if (QUERIES.test(path) && SCHEMA.test(text)) return []
   const { id, functions } = languageOf(path)
   const uses: Use[] = []
-  const rules = once(() => rulesFor(path, text, ops))
+  const lines = search.possibleLines(continuedLines(text).join('\n'))
+  const patterns = new Set(lines.flatMap((line) => line.patterns))
+  const possible = ops[id].filter(({ re }) => patterns.has(re))
+  const rules = rulesFor(path, text, possible)
   const known = new Map<string, string[]>()
   const classesIn = (variable: string) => {
     const classes = known.get(variable) ?? classesHeld(variable, text)
     known.set(variable, classes)
     return classes
   }
-  for (const { at, text: line } of search.possibleLines(continuedLines(text).join('\n'))) {
+  for (const { at, text: line } of lines) {
     if (NO_CODE_LINE.test(line)) continue
-    for (const { rule, match } of rulesOn(line, rules())) {
+    for (const { rule, match } of rulesOn(line, rules)) {
       const { kind, weak } = rule
       if (effectFacts(kind).reaches === 'setting') continue
       const target = rule.target(match)

@@ -43,9 +43,9 @@ function isNoTable(target: string): boolean {
 // Other files, such as templates of mails, are read as JavaScript, but only contain text and perhaps SQL.
 const CODE = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|py|go)$/
 
-/** Returns the op rules that apply to a file. */
-export const rulesFor = (path: string, text: string, ops: ConfigOps): readonly ConfigOp[] =>
-  ops[languageOf(path).id].flatMap((rule) => {
+/** Returns those of the op rules for a language that apply to a file. */
+export const rulesFor = (path: string, text: string, ops: readonly ConfigOp[]): readonly ConfigOp[] =>
+  ops.flatMap((rule) => {
     const { re, texts, language } = rule
     if (language && !CODE.test(path)) return []
     if (!texts) return rule
@@ -133,7 +133,7 @@ function effectsOf(changed: ChangedFile, ops: ConfigOps, tables: TableNames): Ef
   // A removed line may use a variable or an import that was removed with it.
   const removed = file.hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? text : [])))
   const before = `${removed.join('\n')}\n${file.content}`
-  const rules = rulesFor(file.path, before, ops)
+  const rules = rulesFor(file.path, before, ops[languageOf(file.path).id])
   const onLines = lineOps(file, before, rules, tables, fnAt)
   const onRows = [...onLines, ...rowOps({ ...file, ops: onLines }, tables)]
   const all = [...onRows, ...statementOps({ ...file, ops: onRows }, rules, tables, fnAt)]

@@ -97,7 +97,7 @@ function serviceOps(
   const language = languageOf(file)
   const fns = language.functions(text)
   const lines = text.split('\n')
-  const rules = rulesFor(file, text, all)
+  const rules = rulesFor(file, text, all[language.id])
   const ops = new Map<string, ServiceOp>()
   const add = (op: Omit<ServiceOp, 'file' | 'code'>) => {
     const key = [op.target, op.verb, op.fn].join('\0')
