@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { SHOP, STACKS } from '../../test/support/example-apps.ts'
 import type { LanguageReader, Pack } from './contract.ts'
-import { CONCERNS, languageOf, mayHaveEffect, opsFor, PACKS, ROLES } from './registry.ts'
+import { CONCERNS, languageOf, mayHaveEffect, OPS, opsFor, PACKS, ROLES } from './registry.ts'
+import { neededTexts } from './shared/needed-texts.ts'
 import { PatternSearch } from './shared/pattern-search.ts'
 
 test('lists every pack, and keeps the order of parts in each table', async () => {
@@ -123,6 +124,14 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['go', 's.mailQueue.Send(ctx, msg)', 'SEND event:mailQueue'],
 ])('%s: %s', (id, line, ...found) => {
   expect(effects(id, line)).toEqual(found)
+})
+
+test('only has rules for lines that need a certain text, or else they would be tried on every line', () => {
+  const sources = [
+    ...OPS.map(({ re }) => re.source),
+    ...CONCERNS.flatMap(({ variants }) => variants.map(({ ere }) => ere)),
+  ]
+  expect(sources.filter((source) => neededTexts(source).length === 0)).toEqual([])
 })
 
 test('skips no line with an effect', () => {
