@@ -206,6 +206,20 @@ test('analyzes a change again after an edit, even before the first commit of the
   expect(waiting).toContainEqual(['a b.txt'])
 })
 
+test('lists the files that were edited during the first analysis as pending', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a' })
+  writeFiles(repo, { 'a.txt': 'b' })
+  const tracker = track({ repos: [repo] })
+  const first = once(tracker, 'analysis')
+  await tracker.tick()
+  const change = tracker.get(changeIdOf(repo))!
+  await expect.poll(() => Date.now() - change.analyzedAt!).toBeGreaterThan(20)
+  writeFiles(repo, { 'a.txt': 'c' })
+  await tracker.tick()
+  await first
+  expect(change.pending?.files).toEqual(['a.txt'])
+})
+
 test('continues the versions of a worktree that is deleted and created again', async () => {
   const repo = scratchRepo({ 'a.txt': 'a' })
   const tracker = track({ repos: [repo] })

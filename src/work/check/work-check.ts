@@ -215,8 +215,9 @@ export class WorkCheck {
 
   #load(change: WorktreeSession, stat: WorktreeCheck['stat'], edits: readonly Edit[]): void {
     const { loader, emit } = this.#needs
-    const { version, analyzedStat, analyzedAt, pending } = change
-    const files = version > 0 ? filesEditedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
+    const { analyzedStat, analyzedAt, pending } = change
+    // The first analysis may still be running. It doesn't contain these edits.
+    const files = analyzedAt ? filesEditedSince({ stat: analyzedStat, at: analyzedAt }, stat, edits) : []
     if (files.length > 0) {
       change.pending = pendingEdits(pending, files, Date.now())
       emit('sessions')
