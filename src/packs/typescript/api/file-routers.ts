@@ -14,7 +14,7 @@ const FUNCTION_FILE = /^(api|netlify\/functions)\/(.+)\.[jt]s$/
 
 function entries(text: string, path: string): EntryDefinition[] {
   const svelte = SVELTE_FILE.exec(path)
-  if (svelte) return svelteRoutes(text, pathFromSegments((svelte[1] ?? '').split('/'), GROUP), svelte[2] === 'server')
+  if (svelte) return svelteRoutes(text, svelte)
   const nitro = NITRO_FILE.exec(path)
   if (nitro) return nitroRoute(text, nitro)
   const serverless = FUNCTION_FILE.exec(path)
@@ -32,8 +32,11 @@ function exportsHandler(text: string): boolean {
   return !declared || (declared[1] !== 'class' && MADE_FUNCTION.test(declared[2] ?? ''))
 }
 
-function svelteRoutes(text: string, field: string, endpoint: boolean): EntryDefinition[] {
-  if (endpoint) return handlers(text, field)
+function svelteRoutes(text: string, [, folder = '', file]: RegExpExecArray): EntryDefinition[] {
+  // The pages of a group have other paths than its folder: `(account)/+layout.server.ts` doesn't load data for `/`.
+  if (file === 'layout.server' && folder.endsWith(')')) return []
+  const field = pathFromSegments(folder.split('/'), GROUP)
+  if (file === 'server') return handlers(text, field)
   const first = (name: string, root: string): EntryDefinition[] =>
     exported(text, new Set([name]))
       .slice(0, 1)

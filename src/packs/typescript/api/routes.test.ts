@@ -156,6 +156,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     'export const actions = {}\nexport const load = 1',
     ['2 GET /', '1 POST /'],
   ],
+  [fileRouters, 'src/routes/orders/+layout.server.ts', 'export const load = 1', ['1 GET /orders']],
+  [fileRouters, 'src/routes/(account)/+layout.server.ts', 'export const load = 1', []],
   [
     fileRouters,
     'server/api/orders/[id].post.ts',
