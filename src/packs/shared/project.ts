@@ -10,9 +10,20 @@ const TEST_FOLDERS = [
 ]
 const BUILD_TOOLS = 'babel|esbuild|eslint|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack'
 
+const OUTSIDE_TESTS = '^(?:(?!tests?/|e2e/)[^/]+/)*?'
+
 const layers: LayerRule[] = [
-  // The routes of Next.js. "test" may be part of their path: `app/api/webhooks/[id]/test/route.ts`.
-  { layer: 'entry', match: /^(?:(?!tests?\/|e2e\/)[^/]+\/)*?(?:app\/(?:.+\/)?route|pages\/api\/.+)\.[jt]s$/ },
+  // The routes and pages of Next.js and SvelteKit. "test" may be part of their path: `app/api/webhooks/test/route.ts`.
+  {
+    layer: 'entry',
+    match: new RegExp(
+      `${OUTSIDE_TESTS}(app/(.+/)?route|pages/api/.+|src/routes/(.+/)?\\+((page|layout)\\.)?server)\\.[jt]s$`,
+    ),
+  },
+  {
+    layer: 'ui',
+    match: new RegExp(`${OUTSIDE_TESTS}(app/(.+/)?(page|layout)\\.[jt]sx|src/routes/(.+/)?\\+[^/]+\\.svelte)$`),
+  },
   {
     layer: 'test',
     match: anyPattern(
