@@ -1,6 +1,7 @@
-import { basename, dirname } from 'node:path/posix'
+import { basename, dirname, extname } from 'node:path/posix'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { CallPair, MapEdge, MapNode, UiKind } from '../../../common/records/map.ts'
+import { anyPattern } from '../../packs/shared/any-pattern.ts'
 
 type NewNode<N> = N extends MapNode ? Omit<N, 'col' | 'ui'> : never
 
@@ -57,12 +58,21 @@ export const fileLabel = (path: string): { label: string; sub: string } => ({
 export const operationWord = ({ root }: Pick<EntryPoint, 'root'>): string => root.toLowerCase()
 
 const HOOK = /^(?:use(?:[A-Z0-9]|-(?!cases?\b))|hooks?$)/
-// Components and helpers may be in the folder of their page.
-const PAGE =
-  /(?:^|\/)(?:pages|routes)\/(?!(?:.+\/)?components?\/|.*Component$)|(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)$|Page$/
+const PAGE = /(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)\.\w+$|Page\.\w+$/
+const PAGE_FOLDER = /(?:^|\/)(?:pages|routes)\//
+/** Components in the folder of their page. */
+const PART_OF_PAGE = anyPattern(
+  /(?:^|\/)(?:pages|routes)\/(?:(?:.+\/)?components?\/|.*Component\.\w+$)/,
+  // SvelteKit: all names without a plus. With other routers, pages have names like `OrdersRoute`.
+  /(?:^|\/)routes\/(?:.+\/)?[^+/][^/]*(?<!Routes?)\.svelte$/,
+  // TanStack Router: `-table.tsx`
+  /(?:^|\/)routes\/(?:.+\/)?-/,
+  // Remix: `+shared/table.tsx`, or `orders.$id/table.tsx` next to `orders.$id/route.tsx`
+  /(?:^|\/)app\/routes\/(?:.+\/)?(?:\+[^/]+|[^/]*\.[^/]*[^+/])\/(?!(?:route|index)\.)[^/]+$/,
+)
 
 export function uiKind(path: string): UiKind {
-  const name = path.replace(/\.[^./]*$/, '')
-  if (HOOK.test(basename(name))) return 'hook'
-  return PAGE.test(name) && !path.endsWith('.ts') ? 'page' : 'component'
+  if (HOOK.test(basename(path, extname(path)))) return 'hook'
+  const isPage = PAGE.test(path) || (PAGE_FOLDER.test(path) && !PART_OF_PAGE.test(path))
+  return isPage && !path.endsWith('.ts') ? 'page' : 'component'
 }

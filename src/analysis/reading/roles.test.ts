@@ -110,6 +110,13 @@ test.each([
   ['src/pages/orders/components/Total.tsx', 'component'],
   ['src/pages/orders/TotalComponent.tsx', 'component'],
   ['src/pages/orders/columns.ts', 'component'],
+  ['src/routes/orders/+page.svelte', 'page'],
+  ['src/routes/orders/order-form.svelte', 'component'],
+  ['src/routes/orders/$id.tsx', 'page'],
+  ['src/routes/orders/-table/row.tsx', 'component'],
+  ['app/routes/orders.$id/route.tsx', 'page'],
+  ['app/routes/orders.$id/Total.tsx', 'component'],
+  ['app/routes/shop.$id+/orders.tsx', 'page'],
 ])('%s is a %s', (path, kind) => {
   expect(uiKind(path)).toBe(kind)
 })
