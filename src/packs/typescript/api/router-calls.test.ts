@@ -7,11 +7,12 @@ app.get('/orders', list)
 // app.post('/old', x)
 client.get('/elsewhere')
 if (app.get('env') === 'test') app.get('/debug', show)
-app.route('/orders/:id').get(show)
+app.route('/orders/:id').get(isUser, show)
   .all(isUser)
   .delete(remove)
 app.get(/^\\/files\\/(.*)$/, file)
 app.get([/.*/, '/'], page)
+const { isUser } = require('./auth')
 `
   expect(
     declaredRoutes(text, () => /app|\w*router/i).map(

@@ -94,9 +94,10 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     if (!METHOD.test(method) || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
     // `app.get(OrderService, { strict: false })` returns an object.
     const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[Number(isNamed(args))])
-    const isPath = own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
-    if (isPath && isRequest(code(), call.start, args.at(-1))) return []
+    // In `app.route('/orders').get(isUser, list)`, the first argument is a handler.
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
+    const isPath = !chain && own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
+    if (isPath && isRequest(code(), call.start, args.at(-1))) return []
     // `app.route('/orders').all(isUser).get(list)` is a single route.
     if (!isPath && method === 'all' && followed().has(call)) return []
     const line = (isPath ? call : (chain ?? call)).line
