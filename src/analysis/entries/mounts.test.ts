@@ -374,6 +374,56 @@ export class Stub {
     ['GET /api/v2/orders', 'GET /api/v2/orders/all', 'GET /health', 'GET /stub'],
   ],
   [
+    'NestJS, with paths for modules',
+    `
+=== src/app.module.ts
+import { ADMIN_PATH } from './paths'
+import { AdminModule } from './admin.module'
+import { Health } from './health.controller'
+import { ShopModule } from './shop.module'
+const SHOP_PATH = '/shop'
+const routes: Routes = [
+  { path: SHOP_PATH, module: ShopModule, children: [{ path: ADMIN_PATH, module: AdminModule }] },
+]
+@Module({ imports: [RouterModule.register(routes), ShopModule, AdminModule], controllers: [Health] })
+export class AppModule {}
+=== src/paths.ts
+export const ADMIN_PATH = 'admin'
+=== src/shop.module.ts
+import { Orders } from './orders.controller'
+@Module({ controllers: [Orders] })
+export class ShopModule {}
+=== src/admin.module.ts
+import { Users } from './users.controller'
+@Module({
+  providers: [Accounts],
+  controllers: [
+    Users,
+  ],
+})
+export class AdminModule {}
+=== src/orders.controller.ts
+@Controller('orders')
+export class Orders {
+  @Get()
+  list() {}
+}
+=== src/users.controller.ts
+@Controller('users')
+export class Users {
+  @Get(':id')
+  show() {}
+}
+=== src/health.controller.ts
+@Controller('health')
+export class Health {
+  @Get()
+  check() {}
+}
+`,
+    ['GET /health', 'GET /shop/admin/users/:id', 'GET /shop/orders'],
+  ],
+  [
     'FastAPI, with a prefix from the settings, a parameter in a prefix, and a mounted application',
     `
 === app/main.py

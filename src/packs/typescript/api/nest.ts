@@ -6,6 +6,7 @@ import { methodCalls } from '../../shared/method-calls.ts'
 import { pathIn } from '../../shared/path-values.ts'
 import { nest as example } from '../examples/servers.ts'
 import { matchingLines } from '../lines.ts'
+import { moduleMounts } from './nest-modules.ts'
 import { prefixIn } from './routers.ts'
 
 const DECORATOR = /^[ \t]*@(\w+)\(/gm
@@ -96,7 +97,7 @@ const VERSIONS_ELSEWHERE = /VersioningType\.(?!URI)/
 const QUOTED = /['"`]([^'"`\n]*)['"`]/g
 
 /** All paths of a program begin with its prefix, followed by the version of the controller. */
-function mounts(text: string): MountPrefix[] {
+function programMounts(text: string): MountPrefix[] {
   if (!/setGlobalPrefix|enableVersioning/.test(text)) return []
   const calls = methodCalls(text)
   const argumentsOf = (method: string) => calls.find((call) => call.method === method)?.args
@@ -120,6 +121,9 @@ export const nest: Pack = {
   // Services and modules import the framework, too.
   roles: [{ layer: 'entry', registers: /@(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ }],
   entries,
-  mounts: { ere: '(setGlobalPrefix|enableVersioning)\\(', find: mounts },
+  mounts: {
+    ere: '(setGlobalPrefix|enableVersioning|RouterModule\\.register)\\(|controllers:',
+    find: (text) => [...programMounts(text), ...moduleMounts(text)],
+  },
   example: { api: [example] },
 }

@@ -1,0 +1,57 @@
+import type { MountPrefix } from '../../contract.ts'
+import { codeOf, partsBetween } from '../../shared/code.ts'
+import { joinPath } from '../../shared/http.ts'
+import { methodCalls } from '../../shared/method-calls.ts'
+import { prefixIn } from './routers.ts'
+
+/** The routes of a module's controllers begin with the path that the application gives to the module. */
+export const moduleMounts = (text: string): MountPrefix[] => [...modulePaths(text), ...controllersOfModules(text)]
+
+/** Reads `RouterModule.register([{ path: 'shop', module: ShopModule }])`. */
+function modulePaths(text: string): MountPrefix[] {
+  if (!text.includes('RouterModule.')) return []
+  const call = methodCalls(text).find(({ owner, method }) => owner === 'RouterModule' && method === 'register')
+  const [given = ''] = call?.args ?? []
+  return modulesIn(text, /^\w+$/.test(given) ? listNamed(text, given) : given)
+}
+
+function listNamed(text: string, name: string): string {
+  const assigned = new RegExp(`\\b(?:const|let|var)\\s+${name}\\s*(?::[^=]{0,100})?=\\s*(?=\\[)`)
+  const { bare, pair } = codeOf(text, 'script')
+  const found = assigned.exec(bare)
+  if (!found) return ''
+  const start = found.index + found[0].length
+  return text.slice(start, (pair.get(start) ?? start) + 1)
+}
+
+function modulesIn(text: string, list: string, outer = ''): MountPrefix[] {
+  return partsOf(list).flatMap((each) => {
+    // Children may also be modules without a path of their own.
+    if (/^\w+$/.test(each)) return { prefix: outer, name: each }
+    const { path, module, children = '' } = propertiesOf(each)
+    const prefix = joinPath(outer, prefixIn(text, path) ?? '')
+    return [...(module ? [{ prefix, name: module }] : []), ...modulesIn(text, children, prefix)]
+  })
+}
+
+function controllersOfModules(text: string): MountPrefix[] {
+  if (!text.includes('@Module(')) return []
+  const { bare, pair } = codeOf(text, 'script')
+  return Array.from(bare.matchAll(/@Module\(/g), ({ 0: start, index }) => {
+    const open = index + start.length - 1
+    const end = pair.get(open) ?? open
+    const [, on] = /\bclass\s+(\w+)/.exec(bare.slice(end, end + 300)) ?? []
+    const { controllers = '' } = propertiesOf(text.slice(open + 1, end).trim())
+    return partsOf(controllers).flatMap((name) => (on && /^\w+$/.test(name) ? { prefix: '', name, on } : []))
+  }).flat()
+}
+
+/** Returns the parts of a list or an object. */
+function partsOf(written: string): string[] {
+  if (!/^[[{]/.test(written)) return []
+  const code = codeOf(written, 'script')
+  return partsBetween(code, 1, code.pair.get(0) ?? 1)
+}
+
+const propertiesOf = (object: string): Partial<Record<string, string>> =>
+  Object.fromEntries(partsOf(object).map((part) => part.split(/:\s*(.*)/s, 2)))
