@@ -60,6 +60,8 @@ export class WatchedTab {
   #level = 0
   /** Time of the last user input, in milliseconds. */
   #inputAt = 0
+  /** Settles when the page has handled the latest user input. */
+  #handled: Promise<unknown> = Promise.resolve()
 
   /** Connects to a tab's debugging address immediately. */
   constructor(url: string, options: WatchedTabOptions) {
@@ -129,7 +131,10 @@ export class WatchedTab {
     if (!this.#isStarted) return undefined
     this.#inputAt = Date.now()
     if (method.startsWith('Input.')) {
-      return (this.#dialog() || this.#isLeaving) && isPress(params) ? undefined : this.call(method, params)
+      if ((this.#dialog() || this.#isLeaving) && isPress(params)) return undefined
+      const answer = this.call(method, params)
+      this.#handled = answer
+      return answer
     }
     await this.#closeDialogs()
     if (method === 'Page.reload') this.#isLeaving = true
@@ -190,8 +195,9 @@ export class WatchedTab {
     return making
   }
 
-  /** Returns the selected text of the page, or of its focused field. */
+  /** Returns the selected text of the page, or of its focused field, after the user's earlier input has changed it. */
   async selection(): Promise<string> {
+    if (!this.#dialog()) await Promise.race([this.#handled, wait(TURN_MS, undefined, { ref: false })])
     return this.#dialog() ? '' : ((await evaluate(this, selectedText)) ?? '')
   }
 
