@@ -374,27 +374,32 @@ export class Stub {
     ['GET /api/v2/orders', 'GET /api/v2/orders/all', 'GET /health', 'GET /stub'],
   ],
   [
-    'NestJS, with paths for modules',
+    'NestJS, with paths for modules, whose controllers may be in the same file',
     `
 === src/app.module.ts
-import { ADMIN_PATH } from './paths'
+import { routes } from './routes'
 import { AdminModule } from './admin.module'
-import { Health } from './health.controller'
+import { Health } from './controllers'
 import { ShopModule } from './shop.module'
-const SHOP_PATH = '/shop'
-const routes: Routes = [
-  { path: SHOP_PATH, module: ShopModule, children: [{ path: ADMIN_PATH, module: AdminModule }] },
-]
 @Module({ imports: [RouterModule.register(routes), ShopModule, AdminModule], controllers: [Health] })
 export class AppModule {}
+=== src/routes.ts
+import { ADMIN_PATH } from './paths'
+import { AdminModule } from './admin.module'
+import { ShopModule } from './shop.module'
+const SHOP_PATH = '/shop'
+export const routes: Routes = [
+  { path: SHOP_PATH, module: ShopModule, children: [{ path: ADMIN_PATH, module: AdminModule }] },
+]
 === src/paths.ts
 export const ADMIN_PATH = 'admin'
 === src/shop.module.ts
-import { Orders } from './orders.controller'
-@Module({ controllers: [Orders] })
+import { Orders } from './controllers'
+const CONTROLLERS = [Orders]
+@Module({ controllers: CONTROLLERS })
 export class ShopModule {}
 === src/admin.module.ts
-import { Users } from './users.controller'
+import { Users } from './controllers'
 @Module({
   providers: [Accounts],
   controllers: [
@@ -402,19 +407,17 @@ import { Users } from './users.controller'
   ],
 })
 export class AdminModule {}
-=== src/orders.controller.ts
+=== src/controllers.ts
 @Controller('orders')
 export class Orders {
   @Get()
   list() {}
 }
-=== src/users.controller.ts
 @Controller('users')
 export class Users {
   @Get(':id')
   show() {}
 }
-=== src/health.controller.ts
 @Controller('health')
 export class Health {
   @Get()
@@ -422,6 +425,26 @@ export class Health {
 }
 `,
     ['GET /health', 'GET /shop/admin/users/:id', 'GET /shop/orders'],
+  ],
+  [
+    'Decorated controllers with other controllers below them',
+    `
+=== src/shop.ts
+import { Orders } from './orders'
+@Controller('shop')
+@ChildControllers([new Orders()])
+export class Shop {
+  @Get()
+  show(req, res) {}
+}
+=== src/orders.ts
+@Controller('orders')
+export class Orders {
+  @Get(':id')
+  show(req, res) {}
+}
+`,
+    ['GET /shop', 'GET /shop/orders/:id'],
   ],
   [
     'FastAPI, with a prefix from the settings, a parameter in a prefix, and a mounted application',

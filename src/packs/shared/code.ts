@@ -20,7 +20,7 @@ const template = (levels = 3): string =>
   String.raw`\x60(?:\\[\s\S]|[^\x60\\$]|\$(?!\{)|\$\{${expression(levels - 1)}\})*\x60`
 const expression = (levels: number): string => {
   const nested = levels > 0 ? String.raw`|\{${expression(levels - 1)}\}|${template(levels)}` : ''
-  return String.raw`(?:[^{}'"\x60]|${STRING}${nested})*`
+  return String.raw`(?:[^{}'"\x60/]|${REGEX}|(?!${REGEX})\/|${STRING}${nested})*`
 }
 // Unusual ones end at the next backtick.
 const TEMPLATE = String.raw`${template()}|\x60(?:\\[\s\S]|[^\x60\\])*\x60`

@@ -7,13 +7,21 @@ import { prefixIn } from './routers.ts'
 /** The routes of a module's controllers begin with the path that the application gives to the module. */
 export const moduleMounts = (text: string): MountPrefix[] => [...modulePaths(text), ...controllersOfModules(text)]
 
+// Often in a file of its own: `export const routes: Routes = [{ path: 'shop', module: ShopModule }]`
+const LIST = /\b(\w+)\s*:\s*Routes\s*=/
+
 /** Reads `RouterModule.register([{ path: 'shop', module: ShopModule }])`. */
 function modulePaths(text: string): MountPrefix[] {
+  const [, list] = LIST.exec(text) ?? []
+  if (list) return modulesIn(text, listNamed(text, list))
   if (!text.includes('RouterModule.')) return []
   const call = methodCalls(text).find(({ owner, method }) => owner === 'RouterModule' && method === 'register')
   const [given = ''] = call?.args ?? []
-  return modulesIn(text, /^\w+$/.test(given) ? listNamed(text, given) : given)
+  return modulesIn(text, listIn(text, given))
 }
+
+/** Returns the list behind a name, or the given one. */
+const listIn = (text: string, given: string) => (/^\w+$/.test(given) ? listNamed(text, given) : given)
 
 function listNamed(text: string, name: string): string {
   const assigned = new RegExp(`\\b(?:const|let|var)\\s+${name}\\s*(?::[^=]{0,100})?=\\s*(?=\\[)`)
@@ -42,7 +50,9 @@ function controllersOfModules(text: string): MountPrefix[] {
     const end = pair.get(open) ?? open
     const [, on] = /\bclass\s+(\w+)/.exec(bare.slice(end, end + 300)) ?? []
     const { controllers = '' } = propertiesOf(text.slice(open + 1, end).trim())
-    return partsOf(controllers).flatMap((name) => (on && /^\w+$/.test(name) ? { prefix: '', name, on } : []))
+    return partsOf(listIn(text, controllers)).flatMap((name) =>
+      on && /^\w+$/.test(name) ? { prefix: '', name, on } : [],
+    )
   }).flat()
 }
 

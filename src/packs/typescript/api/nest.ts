@@ -45,16 +45,34 @@ function decoratorsIn(text: string): Decorator[] {
   })
 }
 
+const CLASS = /^[ \t]*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+(\w+)/gm
+
+function classesIn(text: string): { name: string; line: number }[] {
+  const lineOf = lineCounter(text)
+  return Array.from(codeOf(text, 'script').bare.matchAll(CLASS), ({ 1: name = '', index }) => ({
+    name,
+    line: lineOf(index),
+  }))
+}
+
 function routes(text: string): EntryDefinition[] {
   const all = decoratorsIn(text)
   const controllers = all.filter(({ name }) => CONTROLLER.test(name))
+  const classes = classesIn(text)
   return all.flatMap(({ name, args: [path], line, group }) => {
     const [, method] = ROUTE.exec(name) ?? []
     if (!method) return []
     const { bases, version: common } = controllerOf(text, controllerArgument(controllers, line))
     const own = all.find((each) => each.name === 'Version' && each.group === group)
     const version = own ? versionIn(own.args[0]) : common
-    const route = { api: 'http', root: method.toUpperCase(), line, ...(version !== undefined && { version }) } as const
+    const on = classes.findLast((each) => each.line <= line)?.name
+    const route = {
+      api: 'http',
+      root: method.toUpperCase(),
+      line,
+      ...(version !== undefined && { version }),
+      ...(on && { on }),
+    } as const
     return bases.flatMap((base) => pathsIn(text, path).map((each) => ({ ...route, field: joinPath(base, each) })))
   })
 }
@@ -93,6 +111,23 @@ function operations(text: string): EntryDefinition[] {
   })
 }
 
+/** Reads `@ChildControllers([new Orders()])`, whose paths are below that of the class. */
+function childMounts(text: string): MountPrefix[] {
+  if (!text.includes('@ChildControllers(')) return []
+  const all = decoratorsIn(text)
+  const classes = classesIn(text)
+  return all.flatMap(({ name, args: [children = ''], line, group }) => {
+    if (name !== 'ChildControllers') return []
+    const on = classes.find((each) => each.line >= line)?.name
+    const [path] = all.find((each) => each.group === group && CONTROLLER.test(each.name))?.args ?? []
+    return Array.from(children.matchAll(/\bnew\s+(\w+)/g), ([, child]) => ({
+      prefix: prefixIn(text, path) ?? '',
+      name: child,
+      on,
+    }))
+  })
+}
+
 const VERSIONS_ELSEWHERE = /VersioningType\.(?!URI)/
 const QUOTED = /['"`]([^'"`\n]*)['"`]/g
 
@@ -122,8 +157,8 @@ export const nest: Pack = {
   roles: [{ layer: 'entry', registers: /@(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ }],
   entries,
   mounts: {
-    ere: '(setGlobalPrefix|enableVersioning|RouterModule\\.register)\\(|controllers:',
-    find: (text) => [...programMounts(text), ...moduleMounts(text)],
+    ere: '(setGlobalPrefix|enableVersioning|RouterModule\\.register|ChildControllers)\\(|controllers:|: Routes =',
+    find: (text) => [...programMounts(text), ...moduleMounts(text), ...childMounts(text)],
   },
   example: { api: [example] },
 }

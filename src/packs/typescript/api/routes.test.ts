@@ -49,6 +49,7 @@ export const findOrder = ownProcedure
   .input(z.object({ id: z.string() }))
   .query(({ ctx }) => ctx.db.query(find))
 const path = \`/orders\${id ? \`/\${id}\` : ''}/lines\`
+const copy = \`\${name.replace(/[\`'{]/g, '')}-copy\`
 const quotes = [
   /'/, // Plain ones
   /\`/,
@@ -148,7 +149,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [remix, 'app/routes/orders_.$id.edit.tsx', 'export const loader = 1', ['1 GET /orders/:id/edit']],
   [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
   [remix, 'app/routes/files.[robots.txt].tsx', 'export const loader = 1', ['1 GET /files/robots.txt']],
-  [trpc, 'a.ts', PROCEDURES, ['2 Mutation createOrder', '5 Query orders', '9 Query findOrder', '17 Mutation place']],
+  [trpc, 'a.ts', PROCEDURES, ['2 Mutation createOrder', '5 Query orders', '9 Query findOrder', '18 Mutation place']],
   [fileRouters, 'src/routes/(shop)/_orders/@[id]/+server.ts', 'export const POST = 1', ['1 POST /_orders/@:id']],
   [
     fileRouters,
