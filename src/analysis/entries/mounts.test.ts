@@ -97,6 +97,38 @@ module.exports = new Stock().router
     ['GET /v1/orders', 'GET /v1/orders/open/:id', 'GET /v1/stock/items'],
   ],
   [
+    'Express, with a function that mounts routers, and one that makes them',
+    `
+=== src/app.js
+const orders = require('./orders')
+const users = require('./users')
+async function createApp() {
+  const app = express()
+  function use(path, router) {
+    app.use(path, router)
+    app.use(path, notFound)
+  }
+  use('/orders', orders)
+  app.use('/users', await users.getRouter())
+}
+=== src/routers.js
+exports.create = () => express.Router()
+=== src/orders.js
+const router = require('./routers').create()
+router.get('/:id', show)
+module.exports = router
+=== src/users.js
+const routers = require('./routers')
+async function getRouter() {
+  const router = routers.create()
+  router.get('/', list)
+  return router
+}
+module.exports.getRouter = getRouter
+`,
+    ['GET /orders/:id', 'GET /users'],
+  ],
+  [
     'Express, with functions that each have a router of the same name',
     `
 === src/app.ts

@@ -188,11 +188,16 @@ function routerNames(run: Run): RouterNames {
     },
     on: (file, name) => {
       if (name === undefined) return { file }
-      return languageOf(file).definitionOf ? { file, name } : at(file, name)
+      return languageOf(file).definitionOf || isMade(run.textOf(file), name) ? { file, name } : at(file, name)
     },
     homeOf: (file, name) => at(file, languageOf(file).definitionOf ? name : name.replace(/\..*/, '')).file,
   }
 }
+
+/** Whether a required function makes the router: `const router = require('./routers').create()`. */
+const isMade = (text: string, name: string): boolean =>
+  text.includes('require(') &&
+  new RegExp(`(?<![\\w$.])${quoted(name)}\\s*=\\s*require\\([^()]*\\)(?:\\.\\w+)?\\(`).test(text)
 
 /** Returns "orders" for `orderRoutes` if the text contains `const { orders: orderRoutes } = require('./routes')`. */
 function requiredName(text: string, name: string): string | undefined {
@@ -207,6 +212,13 @@ function moduleAt(run: Run, path: string, { module = '', member }: MountPrefix):
 }
 
 function givenBy(run: Run, file: string, name = 'default'): Router {
+  namesOf(run).see(file)
+  const text = run.textOf(file)
+  const { own = name } =
+    languageOf(file)
+      .given?.(text)
+      .find((given) => given.name === name) ?? {}
+  if (isMade(text, own)) return { file, name: own }
   const found = namesOf(run).origin({ file, fn: name })
   return found ? { file: found.file, name: found.fn } : { file, name }
 }

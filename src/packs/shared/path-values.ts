@@ -6,13 +6,24 @@ const MOST_LEVELS = 6
 
 const CONSTANT = /^[A-Z][A-Z\d_]*$/
 
+/** Returns "/orders" for `PATHS.orders` if the text contains `const PATHS = { orders: '/orders' }`. */
+function memberIn(text: string, name: string): string | undefined {
+  const [object = '', ...members] = name.split('.')
+  const made = new RegExp(`(?<![\\w$.])${quoted(object)}\\s*(?::[^=\\n]*)?=\\s*(?:Object\\.freeze\\(\\s*)?\\{`).exec(
+    text,
+  )
+  if (!made || members.length === 0) return undefined
+  const path = members.map((member) => `(?<![\\w$])${quoted(member)}['"]?\\s*:\\s*`).join('\\{[^]{0,3000}?')
+  return new RegExp(`${path}(['"\`])([^'"\`\\n]*)\\1`).exec(text.slice(made.index))?.[2]
+}
+
 /** Returns the path that a text assigns to a name, with the values of other names in it. */
 function constantIn(text: string, name: string, levels = MOST_LEVELS): string | undefined {
   const own = name.replace(/^.*\./, '')
   // Variables with other strings are rarely paths.
   const start = CONSTANT.test(own) ? '' : '(?=/|\\$\\{)'
   const assigned = `(?<![\\w$])${quoted(own)}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])${start}([^'"\`\\n]*)\\1`
-  const value = new RegExp(assigned).exec(text)?.[2]
+  const value = new RegExp(assigned).exec(text)?.[2] ?? memberIn(text, name)
   return value?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, other: string) =>
     levels > 0 ? (constantIn(text, other, levels - 1) ?? part) : part,
   )

@@ -1,8 +1,8 @@
 import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
-import { codeOf } from '../../shared/code.ts'
+import { codeOf, partsBetween } from '../../shared/code.ts'
 import { functionsIn, type MethodCall, methodCalls, type RouterNames, routerNames } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
-import { describedRoutes } from './hono.ts'
+import { describedRoutes, routesOfMethods } from './hono.ts'
 import { routesByFunction } from './route-tables.ts'
 import { declaredRoutes, ownPaths } from './router-calls.ts'
 import { prefixIn, requiredIn } from './routers.ts'
@@ -22,7 +22,7 @@ const REQUEST_HANDLER =
 const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa)'
 // `router.get('/orders', …)`, `const orders = Router()`, then `orders.get('/', …)`
 const ROUTE = new RegExp(
-  `(?:\\b(?:app|router|routes)|Router|=(?<=\\b(\\w+)\\s*=)\\s*(?:[\\w.]+\\s*=\\s*)?${MAKER}\\([\\s\\S]{0,3000}?\\b\\1)\\.(?:get|post|put|patch|delete|all|route)\\(\\s*\\[?\\s*['"\`]`,
+  `(?:\\b(?:app|router|routes)|Router|=(?<=\\b(\\w+)\\s*=)\\s*(?:[\\w.]+\\s*=\\s*)?${MAKER}\\([\\s\\S]{0,3000}?\\b\\1)\\.(?:(?:get|post|put|patch|delete|all)(?:Async)?|route)\\(\\s*\\[?\\s*['"\`]`,
 )
 // `const orders = Router()`, `const orders = module.exports = Router()`, `(api: Router) =>`: any name counts if the file
 // shows that it is a router.
@@ -39,6 +39,7 @@ function receivers(text: string): RegExp {
   return new RegExp([RECEIVER.source, ...made, ...(IS_ROUTER.test(text) ? ['this'] : [])].join('|'))
 }
 
+const NAME = /^[\w$]+$/
 const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 // `routes.orders`, `orders(db)`, `routes.orders(db)`, `new Orders(db).router`
 const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\s*\.\w+)?)?$/s
@@ -73,7 +74,7 @@ function mountedBy(call: MethodCall, text: string, names: RouterNames): MountPre
   if (!isMount && !forwards) return undefined
   // Koa has the path in an inner call: `app.use(mount('/api', orders))`.
   const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
-  const given = inner ?? args.at(-1) ?? ''
+  const given = (inner ?? args.at(-1) ?? '').replace(/^await\s+/, '')
   const last = madeBy(text, given) ?? given
   // A router that handles a path like this gets requests with the whole path.
   const path = forwards ? '' : inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
@@ -86,8 +87,30 @@ function mountedBy(call: MethodCall, text: string, names: RouterNames): MountPre
     : undefined
 }
 
+/** Finds calls of a function that mounts its arguments: `function add(path, router) { app.use(path, router) }`. */
+function callsOfMounting(text: string, calls: readonly MethodCall[]): MethodCall[] {
+  const code = codeOf(text, 'script')
+  const functionAt = functionsIn(text)
+  return calls.flatMap((call) => {
+    const [path = '', router = '', ...others] = call.args
+    if (call.method !== 'use' || others.length > 0 || !NAME.test(path) || !NAME.test(router)) return []
+    const { name = '', open = 0 } = functionAt(call.start) ?? {}
+    const parameters =
+      /\(([^()]*)\)[^()]*$/.exec(code.bare.slice(Math.max(0, open - 300), open))?.[1]?.split(/\s*,\s*/) ?? []
+    if (!parameters.includes(path) || !parameters.includes(router)) return []
+    const called = new RegExp(`(?<![\\w$.])(?<!\\bfunction\\s+)${quoted(name)}\\(`, 'g')
+    return Array.from(code.bare.matchAll(called), ({ 0: all, index }) => {
+      const start = index + all.length
+      const end = code.pair.get(start - 1) ?? start
+      const given = partsBetween(code, start, end)
+      return { ...call, args: [path, router].map((each) => given[parameters.indexOf(each)] ?? ''), start, end }
+    })
+  })
+}
+
 function mounts(text: string): MountPrefix[] {
-  const calls = methodCalls(text)
+  const direct = methodCalls(text)
+  const calls = [...direct, ...callsOfMounting(text, direct)]
   const names = routerNames(text)
   const mounted = calls.flatMap((call) => mountedBy(call, text, names) ?? [])
   if (!text.includes('\n')) return mounted
@@ -186,6 +209,7 @@ export const express: Pack = {
   entries: (text) => [
     ...declaredRoutes(text, () => receivers(text), REQUEST_HANDLER),
     ...describedRoutes(text),
+    ...routesOfMethods(text),
     ...routesByFunction(text, () => receivers(text), REQUEST_HANDLER),
   ],
   mounts: { ere: MOUNTS, find: mounts },

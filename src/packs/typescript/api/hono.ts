@@ -2,7 +2,7 @@ import { type EntryDefinition, lineAt } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { methodCalls } from '../../shared/method-calls.ts'
-import { placesIn } from './router-calls.ts'
+import { pathsIn, placesIn } from './router-calls.ts'
 
 const CREATED = /(?:([\w$]+)\s*=\s*)?\bcreateRoute\(/g
 const METHOD = /\bmethod:\s*['"`](\w+)['"`]/
@@ -26,5 +26,20 @@ export function describedRoutes(text: string): EntryDefinition[] {
     return [
       { api: 'http', root: method.toUpperCase(), field, line: use?.line ?? lineAt(text, index), ...(on && { on }) },
     ]
+  })
+}
+
+const LISTED_METHOD = /['"`](GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|ALL)['"`]/g
+
+/** Finds routes with several methods: `app.on(['GET', 'HEAD'], '/orders/:id', show)`. */
+export function routesOfMethods(text: string): EntryDefinition[] {
+  if (!text.includes('.on(')) return []
+  const placeOf = placesIn(text)
+  return methodCalls(text).flatMap(({ method, args: [methods = '', path, handler], owner, start, line }) => {
+    if (method !== 'on' || !handler) return []
+    const { on, under } = placeOf(owner, start)
+    return Array.from(methods.matchAll(LISTED_METHOD), ([, root = '']) =>
+      pathsIn(text, path).map((each) => ({ api: 'http' as const, root, field: joinPath(under, each), line, on })),
+    ).flat()
   })
 }

@@ -3,19 +3,35 @@ import { type EntryDefinition, lineAt } from '../../contract.ts'
 import { type Code, codeOf } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
-import { methodCalls, routerNames } from '../../shared/method-calls.ts'
+import { type MethodCall, methodCalls, routerNames } from '../../shared/method-calls.ts'
 import { pathIn } from '../../shared/path-values.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
-const METHOD = new RegExp(`^(?:${METHODS.join('|')}|del)$`)
-const ROUTE_CALL = new RegExp(`\\.\\s*(?:${METHODS.join('|')}|del)\\b`)
+// `router.getAsync(…)` passes the errors of an async handler on.
+const METHOD = new RegExp(`^(${METHODS.join('|')}|del)(?:Async)?$`)
+const ROUTE_CALL = new RegExp(`\\.\\s*(?:(?:${METHODS.join('|')}|del)(?:Async)?|use)\\b`)
 
 // `/.*/`, `/^\/files\/(.+)$/`
 const ANY_BELOW = /^\/(?:\^((?:\\\/[\w-]+)*))?(?:\\\/)?\(?\.[*+]\)?\$?\/i?$/
 
+// `app.use('/health', (req, res) => …)` handles all requests, because it can't pass them on.
+const HANDLES_ALL = /^(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*res(?:ponse)?\b[^,()]*\)/
+// `app.all('/api/*', (req, res, next) => { …; next() })` is middleware.
+const PASSES_ON = /\bnext\(\);?\s*\}$/
+
+/** Returns the HTTP method of a call that handles requests. */
+function rootOf({ method, args }: MethodCall): string | undefined {
+  const last = args.at(-1) ?? ''
+  if (method === 'use')
+    return args.length > 1 && HANDLES_ALL.test(last) && !/[*/]['"`]$/.test(args[0] ?? '') ? 'ALL' : undefined
+  const [, root] = METHOD.exec(method) ?? []
+  if (root === 'all' && PASSES_ON.test(last)) return undefined
+  return root === 'del' ? 'DELETE' : root?.toUpperCase()
+}
+
 /** Returns two paths for `['/orders', '/orders/:id']`. */
-function pathsIn(text: string, code = ''): string[] {
+export function pathsIn(text: string, code = ''): string[] {
   const listed = code.startsWith('[') ? code.slice(1, -1).split(',') : [code]
   return listed.flatMap((each) => {
     const [isPattern, start = ''] = ANY_BELOW.exec(each.trim()) ?? []
@@ -91,7 +107,8 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
   const followed = once(() => new Set(methodCalls(text).flatMap((call) => call.before)))
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
-    if (!METHOD.test(method) || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
+    const root = rootOf(call)
+    if (!root || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
     // `app.get(OrderService, { strict: false })` returns an object.
     const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[Number(isNamed(args))])
     // In `app.route('/orders').get(isUser, list)`, the first argument is a handler.
@@ -106,7 +123,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     const { on, under } = placeOf(owner, call.start)
     return (isPath ? own : pathsIn(text, chain?.args[0])).map((path) => {
       const field = joinPath(under, path)
-      return { api: 'http', root: method === 'del' ? 'DELETE' : method.toUpperCase(), field, ...place, on }
+      return { api: 'http', root, field, ...place, on }
     })
   })
 }
