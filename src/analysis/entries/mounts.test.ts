@@ -801,6 +801,52 @@ func Register(r *gin.RouterGroup) {
     ['GET /health', 'GET /v1/open', 'GET /v1/orders', 'GET /v1/orders/items'],
   ],
   [
+    'Go, with methods of several types that take a router',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+import (
+	"github.com/go-chi/chi/v5"
+	"shop/shops"
+)
+func main() {
+	r := chi.NewRouter()
+	r.Route("/orders", newOrderHandler(db, log).Routes)
+	r.Route("/shops", shops.NewHandler(db).Routes)
+	r.Route("/v1", func(r chi.Router) {
+		modules.usersHandler.Routes(r)
+	})
+	r.Get(cartsPath, carts)
+}
+=== orders.go
+package main
+import "github.com/go-chi/chi/v5"
+func (h orderHandler) Routes(r chi.Router) {
+	r.Get("/", h.list)
+}
+=== paths.go
+package main
+func setPaths(base string) {
+	cartsPath = path.Join(base, "carts")
+}
+=== shops/handler.go
+package shops
+import "github.com/go-chi/chi/v5"
+func (h Handler) Routes(r chi.Router) {
+	r.Get("/", h.list)
+}
+=== users/handler.go
+package users
+import "github.com/go-chi/chi/v5"
+func (h *Handler) Routes(r chi.Router) {
+	r.Get("/users", h.list)
+}
+`,
+    ['GET /carts', 'GET /orders', 'GET /shops', 'GET /v1/users'],
+  ],
+  [
     'paths with constants from other files',
     `
 === api/paths.ts

@@ -24,7 +24,11 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
     if (open.has(key)) return undefined
     open.add(key)
     const own = home === file ? undefined : writtenIn(run.textOf(home), name.split('.'))
-    const value = own?.replace(NAME_IN_PATH, (_, other: string) => values(`${home}\0${other}`) ?? `:${lastOf(other)}`)
+    const value = own?.replace(
+      NAME_IN_PATH,
+      (part, other: string, at: number) =>
+        values(`${home}\0${other}`) ?? (at === 0 && part !== own ? '' : `:${lastOf(other)}`),
+    )
     open.delete(key)
     return value ?? (SETTING.test(name) ? onlyOneWritten(run, lastOf(name)) : undefined)
   })
@@ -57,6 +61,8 @@ const LONGEST_PATH = 200
 // `"/orders/:" + OrderKey`, `base.Path + "/orders"`
 const SUM = /^\s*(?:"[^"\n]*"|[\w.]+)(?:\s*\+\s*(?:"[^"\n]*"|[\w.]+))+(?=\s*(?:$|\/\/|;))/
 const PIECES = /"[^"\n]*"|[\w.]+/g
+// `path.Join(base, "orders")`
+const JOINED = /^\s*(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)/
 const partIn = (piece: string) => (piece.startsWith('"') ? piece.slice(1, -1) : `\${${piece}}`)
 
 /**
@@ -81,8 +87,9 @@ const definitionAt = (text: string, name: string): number =>
 function assignedIn(text: string, [...owners]: readonly string[]): string | undefined {
   const name = owners.pop() ?? ''
   const found = Array.from(text.matchAll(writing(name)), ({ 1: code = '', index }) => {
-    const sum = SUM.exec(code)?.[0].match(PIECES)
-    const value = sum ? sum.map(partIn).join('') : TEXT.exec(code)?.[1]
+    const joined = JOINED.exec(code)?.[1]
+    const sum = (joined ?? SUM.exec(code)?.[0])?.match(PIECES)
+    const value = sum ? sum.map(partIn).join(joined === undefined ? '' : '/') : TEXT.exec(code)?.[1]
     return value === undefined || value.includes('://') ? [] : { value, index }
   }).flat()
   const start = owners.reduce((from, owner) => {

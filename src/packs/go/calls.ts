@@ -171,7 +171,7 @@ export function definitionOf(index: GoIndex, path: string, text: string, handler
   const name = parts.at(-1)
   if (name === undefined) return undefined
   const receiver = parts.at(-2)
-  const { imports } = fileOf(text)
+  const { imports, held } = fileOf(text)
   if (receiver === undefined) {
     if (functions(text).some((each) => each.name === name)) return { file: path, fn: name }
     return declaredBy(index.pkgs.get(folderOf(path)), name)[0]
@@ -183,6 +183,15 @@ export function definitionOf(index: GoIndex, path: string, text: string, handler
     const isOnly = method && others.length === 0
     return declaredBy(imported, name)[0] ?? (isOnly ? { file: method.file, fn: `${method.type}.${name}` } : undefined)
   }
+  // `orders.Handler.List`, and `handler.List` for a type of the own package
+  const home = (): GoPackage | undefined => {
+    if (parts.length === 3) return reachOf(index, path, imports).imported.get(parts[0] ?? '')
+    return parts.length === 2 && !typeOf(receiver, held, held) ? index.pkgs.get(folderOf(path)) : undefined
+  }
+  const ofType = home()
+    ?.methods.get(name)
+    ?.find(({ type, gone }) => !gone && type.toLowerCase() === receiver.toLowerCase())
+  if (ofType) return { file: ofType.file, fn: `${ofType.type}.${name}` }
   // `orders.Controller.List`
   const [method] = index.methods.get(name)?.filter(({ type, gone }) => type === receiver && !gone) ?? []
   if (method && /^[A-Z]/.test(receiver)) return { file: method.file, fn: `${receiver}.${name}` }

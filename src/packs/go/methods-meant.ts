@@ -10,7 +10,7 @@ import {
   usableFrom,
 } from './packages.ts'
 import type { GoImport } from './reader.ts'
-import { calledLike, isNamedAfter } from './receivers.ts'
+import { calledLike, isFullName, isNamedAfter } from './receivers.ts'
 
 /** Too many unrelated types have these methods to guess the right one. */
 const COMMON = new Set(
@@ -140,6 +140,7 @@ export function methodsMeant(
       near.filter((method) => isNamedAfter(receiver, method)),
     )
   const choices: (readonly Method[])[] = [isRare ? near : onlyOne(named())]
+  if (!held) choices.unshift(onlyOne(there.filter((method) => isFullName(receiver, method))))
   if (held) {
     const home = reach.imported.get(held.pkg ?? '')
     // A removed method may have moved with its type, whose old name can still refer to it.

@@ -11,6 +11,10 @@ const namesFor = oncePer(({ type, file }: Method): readonly string[] => [
   folderOf(file).split('/').at(-1)?.toLowerCase() ?? '',
 ])
 
+/** Whether a variable is named after both the package and the type of a method: `orderHandler` for `order.Handler`. */
+export const isFullName = (variable: string, { file, type }: Method): boolean =>
+  variable.toLowerCase() === `${folderOf(file).split('/').at(-1)}${type}`.toLowerCase()
+
 /** Whether a variable is named after the method's type or package: `orders`, `svc` or `orderSvc` for `OrderService`. */
 export function isNamedAfter(variable: string, method: Method): boolean {
   const names = namesFor(method)

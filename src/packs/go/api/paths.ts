@@ -4,24 +4,26 @@ import { ofLastText } from '../../shared/last-text.ts'
 import { withoutLongTexts } from '../reader.ts'
 
 export const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
-export const VERB = 'Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|All'
+export const VERB = 'ANY|Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|All'
 // `AttachGroup` is an application's own method.
 export const GROUPS = String.raw`\w*Group|PathPrefix|Path|Route|Party|Mount`
 
 const PIECE = String.raw`(?:"[^"\n]*"|[\w.]+(?:\(\))?)`
 const PIECES = new RegExp(PIECE, 'g')
 const SUM = String.raw`${PIECE}(?:[ \t]*\+[ \t]*${PIECE})*`
-// `OrderPath = BasePath + "/:" + OrderKey`
+const JOINED = String.raw`(?:path\.Join|url\.JoinPath)\([^()\n]*\)`
+// `OrderPath = BasePath + "/:" + OrderKey`, `orders := path.Join(base, "orders")`
 const CONSTANT = new RegExp(
-  String.raw`^[ \t]*(?:const[ \t]+|var[ \t]+)?(\w+)[ \t]*(?:string[ \t]*)?=[ \t]*(${PIECE}(?:[ \t]*\+\s*${PIECE})*)[ \t]*(?://.*)?$`,
+  String.raw`^[ \t]*(?:const[ \t]+|var[ \t]+)?(\w+)[ \t]*(?:string[ \t]*)?:?=[ \t]*(${JOINED}|${PIECE}(?:[ \t]*\+\s*${PIECE})*)[ \t]*(?://.*)?$`,
   'gm',
 )
+const JOINS = /^(?:path\.Join|url\.JoinPath)\((.*)\)$/
 const MOST_LEVELS = 6
 // `r.Get(healthPath, h.Health)`
 const NAMES_PATH = /^\w+(?:Path|Route|Endpoint)$/
 // `http.MethodGet, `
 const GIVEN_METHOD = String.raw`(?:http\.Method\w+|"(?:${METHOD})")\s*,\s*`
-const CALL = String.raw`\.(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount)\(\s*(?:${GIVEN_METHOD})?`
+const CALL = String.raw`\.\s*(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount)\(\s*(?:${GIVEN_METHOD})?`
 // Paths with several parts, as in `prefix + "/v1"` or `path.Join(prefix, "v1")`, or with a single name.
 const COMPOSED = new RegExp(
   String.raw`(${CALL}|(?<!Request\w*)\(${GIVEN_METHOD})(?:(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)|(${SUM}))(?=\s*,|\))`,
@@ -88,13 +90,19 @@ function valuesIn(text: string): Values {
   const constant = keeping((name) => {
     const sum = constants.get(name)
     // The value of a name that is set repeatedly depends on how the program runs.
-    const isFixed = sum && !sum.includes('://') && text.match(new RegExp(`\\b${name}\\s*:?=(?!=)`, 'g'))?.length === 1
+    const sets = `\\b${name}(?:\\s*:?=(?!=)|\\s*(?:,\\s*\\w+\\s*)*string\\s*[,)])`
+    const isFixed = sum && !sum.includes('://') && text.match(new RegExp(sets, 'g'))?.length === 1
     return isFixed ? sum : undefined
   })
   const pathOf = (piece: string, isFirst: boolean, levels: number): string => {
     if (piece.startsWith('"')) return piece.slice(1, -1)
     const sum = levels > 0 ? constant(piece) : undefined
-    if (sum) return (sum.match(PIECES) ?? []).map((each, at) => pathOf(each, isFirst && at === 0, levels - 1)).join('')
+    if (sum) {
+      const [, joined] = JOINS.exec(sum) ?? []
+      const pieces = (joined ?? sum).match(PIECES) ?? []
+      const paths = pieces.map((each, at) => pathOf(each, isFirst && at === 0, levels - 1))
+      return joined === undefined ? paths.join('') : joinPath(...paths)
+    }
     // An unknown first part is usually a configured base path.
     return isElsewhere(piece) ? `|${piece}|` : isFirst ? '' : '*'
   }

@@ -17,7 +17,7 @@ const FORMS = [
   // `router.Match([]string{"GET", "HEAD"}, "/health", …)`
   String.raw`${ON}\.Match\(\s*\[\]string\{\s*${GIVEN_METHOD}[^{}]*\}\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `mux.HandleFunc("GET example.com/orders", …)`
-  String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*/[^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
+  String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*[/|][^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
   String.raw`${ON}\.Path(?:Prefix)?\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
   // `m.Route("/orders", "GET,POST", …)`, `m.Methods("GET,POST", "/orders", …)`
@@ -55,10 +55,16 @@ export function registrationAt(lines: readonly string[], index: number): Registr
 
 const CHAINED_METHODS = /\.\s*Methods\(([^()]*)\)/
 
-/** Joins lines if one ends after a dot, or before the path of a call. */
+const CONTINUED = /(?:\)\.|\.\w+\()\s*$/
+// `r.With(auth,`
+const MIDDLEWARE = /\.(?:With|Use|Queries)\([^{}]*,\s*$/
+const MOST_CHAINED = 6
+
+/** Joins lines if one ends after a dot, before the path of a call, or within a list of middleware. */
 function chainAt(lines: readonly string[], index: number): string {
   let chain = withoutComment(lines[index] ?? '')
-  for (let next = index + 1; /(?:\)\.|\.\w+\()\s*$/.test(chain) && next <= index + 3; next++)
+  const continues = () => CONTINUED.test(chain) || (MIDDLEWARE.test(chain) && count(chain, '(') > count(chain, ')'))
+  for (let next = index + 1; continues() && next <= index + MOST_CHAINED; next++)
     chain = chain.trimEnd() + withoutComment(lines[next] ?? '').trim()
   return chain
 }

@@ -20,9 +20,9 @@ const CLOSURE = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(?:Route|Group)\(\s*(?:
 const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
 const MOUNTED_VARIABLE = new RegExp(String.raw`${MOUNT}(\w+)\s*\)`)
 const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)\(`)
-// `r.Route("/orders", orders.Routes)`, `r.Group(orders.Routes)`
+// `r.Route("/orders", orders.Routes)`, `r.Group(orders.Routes)`, `r.Route("/orders", newHandler(db).Routes)`
 const MOUNTED_FUNCTION = new RegExp(
-  String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*([A-Za-z_][\w.]*)\s*\)`,
+  String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*([A-Za-z_][\w.]*)(?:${ARGUMENTS}((?:\.\w+)+))?\s*\)`,
 )
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
@@ -31,6 +31,9 @@ const RETURNS_ROUTER = /\)\s*\*?(?:\w+\.)?\w*(?:Router|Handler|Engine|Mux)\s*\{/
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
 const SET = /^\s*\w+\s*=/
+
+/** Returns "orders.Handler" for `orders.NewHandler`, and "orders" for `orders.New`. */
+const typeMadeBy = (maker: string) => maker.replace(/\.New$/, '').replace(/(?<![^.])[nN]ew(?=[A-Z])/, '')
 
 /** Returns the path of the groups that are chained to a router. */
 export const chained = (chain: string) =>
@@ -102,8 +105,9 @@ export class RouterReader {
     if (variable) this.mounted.set(routerKey({ fn: this.#fn, name: variable }), this.pathAt(index, on, path, stripped))
     const [, onto = '', callPath = '', strippedPath = '', maker, method = ''] = MOUNTED_CALL.exec(line) ?? []
     if (maker) this.#addMounted(maker + method, this.pathAt(index, onto, callPath, strippedPath))
-    const [, above = '', chain = '', routePath = '', given] = MOUNTED_FUNCTION.exec(line) ?? []
-    if (given) this.#addMounted(given, this.pathAt(index, above, chained(chain), routePath))
+    const [, above = '', chain = '', routePath = '', given, ofResult] = MOUNTED_FUNCTION.exec(line) ?? []
+    const fn = given && ofResult ? typeMadeBy(given) + ofResult : given
+    if (fn) this.#addMounted(fn, this.pathAt(index, above, chained(chain), routePath))
   }
 
   /** The returned router is mounted where the callers mount the result. */
