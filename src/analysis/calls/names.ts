@@ -20,6 +20,8 @@ export interface Names {
   functionsAt(path: string): Declared[]
   /** Returns the individually imported names of a file, by local name. */
   importedBy(path: string): ReadonlyMap<string, FunctionRef>
+  /** Returns the file from which another one imports a name in any way, also with `require`. */
+  importedFrom(path: string, name: string): string | undefined
   /** Whether a changed file declares this name. */
   isChanged(name: string): boolean
   /** Returns the declaration behind an exported name. */
@@ -137,6 +139,7 @@ export function readNames(
   return {
     see,
     importedBy: (path) => fileAt(path).named(),
+    importedFrom: (path, name) => fileAt(path).other(name),
     functionsAt: (path) => functionsAt(run, path),
     isChanged,
     providerOf: (path, type) => fresh(() => providerOf(path, type)),

@@ -292,6 +292,10 @@ export default async function routes(fastify: FastifyInstance) {
   fastify.register(async function authenticated(fastify) {
     fastify.register(show)
   })
+  fastify.register(async (users) => {
+    const typed = users.withTypeProvider<Zod>()
+    typed.post('/', add)
+  })
   fastify.get('/', list)
 }
 === src/http/routes/show.ts
@@ -299,7 +303,7 @@ export default async function routes(fastify: FastifyInstance) {
   fastify.get('/:id', show)
 }
 `,
-    ['GET /orders', 'GET /orders/:id'],
+    ['GET /orders', 'GET /orders/:id', 'POST /orders'],
   ],
   [
     'Hono, with a router that is mounted at two paths',
@@ -340,7 +344,7 @@ export default (app: Hono) => app.get('/orders', list)
 import { Api } from './api'
 app.use(basePath, new Api(config).router)
 === src/api.ts
-import { Orders } from './orders'
+import { Orders } from '@/orders'
 const PATH = '/features'
 const PATH_ONE = \`\${PATH}/:id\`
 export class Api extends Controller {

@@ -1,8 +1,7 @@
 import { dirname, join } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
-import { keeping } from '../../../common/once.ts'
 import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
-import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
+import { appliesTo, fileNamed, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { importedWords } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
@@ -152,22 +151,22 @@ const wordsImported = (text: string) => [...importedWords(text.split('\n'))]
 /** Finds routers by name, also through re-exports. */
 function routerNames(run: Run): RouterNames {
   const routers = new Map<string, Router>()
-  const namedAt = keeping((path) => languageOf(path).namedImports(path, run.textOf(path), run.workingFiles))
+  const names = namesOf(run)
   const find = (path: string, name: string, member?: string): Router => {
-    const { definitionOf, importedFrom } = languageOf(path)
+    const { definitionOf } = languageOf(path)
     if (definitionOf) {
       const found = definitionOf(path, run.textOf(path), name, run.workingFiles)
       return found ? { file: found.file, name: found.fn } : { file: path, name }
     }
     // A fast check: most routers are created in the file that uses them.
     if (!run.known(path, wordsImported).includes(name)) return { file: path, name }
-    const found = namedAt(path).get(name)
+    const found = names.importedBy(path).get(name)
     // `export * as routes from './routes'`, then `app.register(routes.orders)`
-    const inModule = found && member !== undefined ? namesOf(run).meant(path, [name, member]) : undefined
+    const inModule = found && member !== undefined ? names.meant(path, [name, member]) : undefined
     if (inModule) return { file: inModule.file, name: inModule.fn }
     // `Orders.router` may be in a Python module that is only named like a class.
-    if (found && (member === undefined || namesOf(run).origin(found))) return givenBy(run, found.file, found.fn)
-    const file = importedFrom(path, run.textOf(path), name, run.workingFiles)
+    if (found && (member === undefined || names.origin(found))) return givenBy(run, found.file, found.fn)
+    const file = names.importedFrom(path, name)
     return file ? givenBy(run, file, member ?? requiredName(run.textOf(path), name)) : { file: path, name }
   }
   const at = (file: string, name: string, member?: string) => {
@@ -175,7 +174,7 @@ function routerNames(run: Run): RouterNames {
     const router =
       routers.get(key) ??
       run.findings.keep(`router ${key}`, () => {
-        namesOf(run).see(file)
+        names.see(file)
         return find(file, name, member)
       })
     routers.set(key, router)
@@ -207,7 +206,7 @@ function requiredName(text: string, name: string): string | undefined {
 }
 
 function moduleAt(run: Run, path: string, { module = '', member }: MountPrefix): Router | undefined {
-  const file = languageOf(path).resolve(path, module, run.workingFiles)
+  const file = fileNamed(path, module, run.workingFiles)
   return file ? givenBy(run, file, member) : undefined
 }
 

@@ -37,16 +37,21 @@ export function methodCalls(text: string): readonly MethodCall[] {
   return calls
 }
 
+// `const api = fastify.withTypeProvider<Zod>()` is the same router with other types.
+const TYPED = /(?<![\w$.])([\w$]+)\s*=\s*([\w$]+)\s*\.\s*withTypeProvider\b/g
+
 function callsIn(code: Code): MethodCall[] {
   const { text, bare, pair } = code
   const lineOf = lineCounter(text)
   const byEnd = new Map<number, MethodCall>()
+  const typed = new Map(Array.from(bare.matchAll(TYPED), ([, name = '', router = '']) => [name, router]))
   for (const { 0: call, 1: method = '', index } of bare.matchAll(METHOD_CALL)) {
     const start = index + call.length
     const end = pair.get(start - 1)
     if (end === undefined) continue
     const args = partsBetween(code, start, end)
-    byEnd.set(end, { method, args, line: lineOf(index), start, end, ...ownerOf(code, index, byEnd) })
+    const { owner, ...chain } = ownerOf(code, index, byEnd)
+    byEnd.set(end, { method, args, line: lineOf(index), start, end, owner: typed.get(owner) ?? owner, ...chain })
   }
   return [...byEnd.values()]
 }
@@ -79,11 +84,31 @@ export interface RouterNames {
   held(router: string, index: number): string
 }
 
+interface Registered {
+  /** The function's parameter, and the router that registers the function. */
+  router: string
+  of: string
+  start: number
+  end: number
+}
+
+const FIRST_PARAMETER = /^(?:async\b)?[\s(]*([\w$]+)\b[^()]{0,99}\)?\s*=>/
+
+/** Finds functions that get a router where they are written: `app.register(async (api) => …)`. */
+export const registeredHere = ofLastText((text): readonly Registered[] =>
+  methodCalls(text).flatMap(({ method, args: [plugin = ''], owner, start, end }) => {
+    const [, router] = (method === 'register' && FIRST_PARAMETER.exec(plugin)) || []
+    return router ? [{ router, of: owner, start, end }] : []
+  }),
+)
+
 interface RouterBinding {
   /** The function with this parameter. */
   given?: string
   /** The function with this variable. */
   within?: string
+  /** The router that registers the function with this parameter. */
+  of?: string
   start: number
   end: number
 }
@@ -106,7 +131,8 @@ export const routerNames = ofLastText((text): RouterNames => {
       `${given}|(?<![\\w$.])${name}\\s*(?::[^=\\n]{0,300})?=(?![=>])(\\s*(?:await\\s+import|require)\\()?`,
       'g',
     )
-    return Array.from(
+    const registered: RouterBinding[] = registeredHere(text).filter((each) => each.router === router)
+    const bound = Array.from(
       bare.matchAll(binds),
       ({ 0: all, 1: declared, 2: assigned, 3: isLoaded, index }): RouterBinding => {
         const given = declared ?? assigned
@@ -119,14 +145,20 @@ export const routerNames = ofLastText((text): RouterNames => {
         return { within: fn?.name, start: index, end: fn?.end ?? Number.POSITIVE_INFINITY }
       },
     )
+    return registered.length > 0 ? [...bound, ...registered].sort((a, b) => a.start - b.start) : bound
   })
   const find = (router: string, index: number) =>
     bindingsOf(router).findLast(({ start, end }) => start < index && index < end)
-  const held = (router: string, index: number) => {
-    const { within } = find(router, index) ?? {}
+  const held = (router: string, index: number): string => {
+    const { within, of, start = 0 } = find(router, index) ?? {}
+    if (of) return held(of, start)
     return within ? `${within}/${router}` : router
   }
-  return { held, on: (router, index) => find(router, index)?.given ?? held(router, index) }
+  const on = (router: string, index: number): string => {
+    const { given, of, start = 0 } = find(router, index) ?? {}
+    return given ?? (of ? on(of, start) : held(router, index))
+  }
+  return { held, on }
 })
 
 const FUNCTION =

@@ -1,6 +1,6 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
-import { methodCalls, routerNames } from '../../shared/method-calls.ts'
+import { methodCalls, registeredHere, routerNames } from '../../shared/method-calls.ts'
 import { fastify as example } from '../examples/servers.ts'
 import { routeObjects } from './route-tables.ts'
 import { declaredRoutes, pluginsAround, prefixOption } from './router-calls.ts'
@@ -23,7 +23,9 @@ const WRITTEN_HERE = /^(?:async\s+)?function\s+([\w$]+)/
 
 function receivers(text: string): RegExp {
   const made = Array.from(text.matchAll(MADE), ([, name]) => name)
-  return new RegExp([RECEIVER.source, ...(/fastify/i.test(text) ? ['instance'] : []), ...made].join('|'))
+  const registered = registeredHere(text).map(({ router }) => router)
+  const others = /fastify/i.test(text) ? ['instance', ...registered] : registered
+  return new RegExp([RECEIVER.source, ...made, ...others].join('|'))
 }
 
 const entries = (text: string): EntryDefinition[] => [
