@@ -4,6 +4,8 @@ import { anyPattern } from './any-pattern.ts'
 const TEST_FOLDERS = [
   '__tests__|__mocks__|tests?|spec|e2e|cypress|playwright|testdata',
   '(acceptance|functional|integration|smoke|system|unit)[-_]?tests?',
+  // `shop-tests`, but not `ab-tests`, which an application may offer
+  '(?!ab[-_])[\\w-]+[-_]tests',
   // `apitests`, but not `contests`
   '[a-z]+(?<!at|con|pro)tests',
   'test-?(?:utils?|helpers?|support)',
