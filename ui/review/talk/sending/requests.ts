@@ -35,7 +35,9 @@ export async function askEngine<A extends CommentAddress>(address: A, wish: Wish
   const reply = exportedPage ? keepHere<ReplyOf<A>>(saved) : await postJson(url, body, failed)
   if (reply.ok) done?.(reply, pageState.openId === change)
   else toast(reply.error!)
-  await reloadComments(change!)
+  const reloaded = reloadComments(change!)
+  // After an error, the user can send the text again immediately.
+  if (reply.ok) await reloaded
   return reply
 }
 
@@ -55,6 +57,8 @@ export async function reloadComments(changeId: string): Promise<void> {
 export async function sendOnce(box: string, send: () => Promise<unknown>): Promise<void> {
   if (inProgress.boxes.has(box)) return
   inProgress.boxes.add(box)
+  // Disables the button.
+  redrawPane()
   await send()
   inProgress.boxes.delete(box)
   redrawPane()
