@@ -150,8 +150,7 @@ test('gives no earlier comments to an agent that starts right after a switch to 
   runGit(repo, 'checkout', '--quiet', '-b', 'next')
   expect(hear({ event: 'prompt' }).reply).toEqual({})
   // The next analysis finds the same work there.
-  await tracker.tick()
-  await tracker.idle()
+  await tracker.whenAnalyzed(changeIdOf(repo))
   expect(hear({ event: 'edit' }).reply.count).toBe(1)
 })
 

@@ -76,8 +76,9 @@ interface Analyses {
   analysisError?: string
   /** The number of consecutive failures. */
   failures: number
-  /** When the latest analysis finished, in milliseconds. */
+  /** When the latest analysis finished, and when it had started, in milliseconds. */
   lastChange?: number
+  readAt?: number
 }
 
 /**
@@ -128,7 +129,7 @@ export function newSession(id: string, repo: string, path: string): WorktreeSess
 
 type WorkTimes = Pick<
   WorktreeSession,
-  'active' | 'startedAt' | 'endedAt' | 'switchedAt' | 'lastChange' | 'analyzedAt' | 'analysisError'
+  'active' | 'startedAt' | 'endedAt' | 'switchedAt' | 'readAt' | 'analyzedAt' | 'analysisError'
 >
 
 /**
@@ -136,12 +137,13 @@ type WorkTimes = Pick<
  * a change, because the comments of other changes have then been moved away.
  */
 export function workSince(work: WorkTimes): string | undefined {
-  const { active, endedAt = performance.timeOrigin, lastChange = 0, analyzedAt = 0, analysisError } = work
+  const { active, endedAt = performance.timeOrigin, readAt = 0, analyzedAt = 0, analysisError } = work
   if (!active) return new Date(endedAt).toISOString()
   // Without this, a change that can't be analyzed would never get its comments.
   const began = Math.max(work.startedAt, work.switchedAt ?? 0)
   const hasFailed = analysisError !== undefined && analyzedAt >= began
   // A time in the future means that the clock was set back.
   const isUnknown = began > Date.now()
-  return lastChange >= began || hasFailed || isUnknown ? undefined : new Date(began).toISOString()
+  // An analysis that started before may have read the previous work.
+  return readAt >= began || hasFailed || isUnknown ? undefined : new Date(began).toISOString()
 }

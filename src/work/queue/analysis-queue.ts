@@ -386,6 +386,7 @@ export class AnalysisQueue {
       written,
       changeName,
       lastChange: Date.now(),
+      readAt: analyzedAt,
       version: next,
       failures: 0,
       progress: undefined,
