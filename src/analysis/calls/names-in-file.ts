@@ -73,8 +73,11 @@ export function openFile(
     /** Returns the file behind any other kind of import. */
     other(name: string) {
       if (!words().has(name)) return undefined
-      const specifier = () => importedNames(text()).find(({ local }) => local === name)?.specifier ?? ''
-      return importedFrom(path, text(), name, workingFiles) ?? resolveInherited?.(path, specifier(), workingFiles)
+      const found = importedFrom(path, text(), name, workingFiles)
+      if (found || !resolveInherited) return found
+      // The word may only be part of a module's path.
+      const specifier = importedNames(text()).find(({ local }) => local === name)?.specifier
+      return specifier && resolveInherited(path, specifier, workingFiles)
     },
     resolve: (specifier: string) => fileNamed(path, specifier, workingFiles),
   }

@@ -8,7 +8,7 @@ scratchHome()
 function routesOf(files: string): string[] {
   const repo = scratchRepo({ 'README.md': 'Shop' })
   const texts = files.split(/^=== /m).slice(1)
-  writeFiles(repo, Object.fromEntries(texts.map((file) => [file.slice(0, file.indexOf('\n')), file])))
+  writeFiles(repo, Object.fromEntries(texts.map((file) => file.split(/\n(.*)/s, 2))))
   return analyze(repo, { atlas: null })
     .entries.map(({ key }) => key)
     .sort()
@@ -308,11 +308,14 @@ export default async function routes(fastify: FastifyInstance) {
   [
     'Hono, with a router that is mounted at two paths',
     `
-=== src/app.ts
-import files from './files'
+=== tsconfig.json
+{ "compilerOptions": { "baseUrl": "." } }
+=== index.ts
+import files from './src/files'
 const v1 = new Hono().route('/files', files)
 export default new Hono().basePath('/api').route('/v1', v1).route('/files', files)
 === src/files.ts
+import { show } from './app/show'
 const app = new Hono().get('/:id', show)
 export default app
 `,

@@ -31,7 +31,7 @@ const definitionsIn = (text: string) => {
     return {
       api: 'http',
       root: root.toUpperCase(),
-      field: joinPath(under, path.replace(/\{(\w+)[^{}]*\}/g, ':$1')),
+      field: joinPath(under, path.replace(/(?<!\$)\{(\w+)[^{}]*\}/g, ':$1')),
       line: lineAt(text, index),
       ...(on && { on }),
       ...(NAMED.test(handler) && { handler }),

@@ -92,7 +92,7 @@ const isData = (arg: string): boolean =>
 
 /** Whether a call sends a request instead of declaring a route. Its arguments begin at `start`. */
 export const isRequest = ({ bare }: Code, start: number, last = ''): boolean =>
-  isData(last) || AWAITED.test(bare.slice(Math.max(0, start - 200), start))
+  isData(last) || (!FUNCTION.test(last) && AWAITED.test(bare.slice(Math.max(0, start - 200), start)))
 
 /**
  * Finds calls like `router.get('/orders', …)`. `receiver` matches the names of routers, and is only called if needed.
