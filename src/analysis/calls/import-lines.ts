@@ -3,14 +3,17 @@ const FROM_IMPORT = /^\s*from\s+\S+\s+import\b/
 const IMPORT = /^\s*import(?=\s*['"{*]|\s+[\w$]|\s*\(\s*$)/
 const PLAIN_NAMES = /^\s*import\s+[\w.]+(?:\s+as\s+\w+)?(?:\s*,\s*[\w.]+(?:\s+as\s+\w+)?)*\s*(?:#.*)?$/
 const ENDS = /\)|\bfrom\s*['"]/
+// A backslash continues a line of Python.
+const ENDS_LINE = /$(?<!\\\s*)/
 
 /** Replaces the lines of import statements with empty ones. */
 export function withoutImports(lines: readonly string[]): string[] {
-  let open = false
+  let end: RegExp | undefined
+  const unlessEnded = (by: RegExp, line: string) => (by.test(line) ? undefined : by)
   return lines.map((line) => {
-    if (open) open = !ENDS.test(line)
-    else if (FROM_IMPORT.test(line)) open = line.includes('(') && !line.includes(')')
-    else if (IMPORT.test(line)) open = !/['"]/.test(line) && !PLAIN_NAMES.test(line)
+    if (end) end = unlessEnded(end, line)
+    else if (FROM_IMPORT.test(line)) end = unlessEnded(line.includes('(') ? ENDS : ENDS_LINE, line)
+    else if (IMPORT.test(line)) end = !/['"]/.test(line) && !PLAIN_NAMES.test(line) ? ENDS : undefined
     else return line
     return ''
   })

@@ -56,7 +56,8 @@ from .models import (  # noqa (long)
     Order,
     Item as Line,  # a line :)
 )
-from . import services, missing
+from . import services, \\
+    missing
 import orders.models
 import orders.models as stored, os
 from x import *

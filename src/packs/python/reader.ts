@@ -53,11 +53,12 @@ function readImports(text: string): PythonImport[] {
       continue
     }
     const list = [part]
-    while (list[0]!.includes('(') && !part.includes(')') && index + 1 < lines.length) {
+    const isOpen = () => (list[0]!.includes('(') ? !part.includes(')') : /\\\s*$/.test(part))
+    while (isOpen() && index + 1 < lines.length) {
       part = withoutComment(lines[++index] ?? '')
       list.push(part)
     }
-    found.push({ spec, typeOnly, names: bound(list.join(' ').replace(/[()]/g, '')) })
+    found.push({ spec, typeOnly, names: bound(list.join(' ').replace(/[()\\]/g, '')) })
   }
   return found
 }
