@@ -5,70 +5,16 @@ import { django as example } from '../examples/django.ts'
 import { patternPath } from './paths.ts'
 import { USES_TORNADO } from './route-tables.ts'
 import { routerNames, routersGiven } from './router-names.ts'
+import { rowsOf, tableOf } from './url-tables.ts'
 import { SHOWS, viewRoutes } from './view-sets.ts'
 
 const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
-const PATHS = /\b(?:(?:re_)?path|url)\(/g
 // `router = DefaultRouter()`, `items = NestedSimpleRouter(router, 'orders', lookup='order')`
 const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*[\w.]*?(Nested\w*)?Router\(/gm
 // Without a name, it continues a registration: `router.register('orders', Orders).register('items', Items)`
 const VIEWSETS = /(?:\b(\w+)|\)[\s\\]*)\.register\(/g
-// `urlpatterns = [`, `urlpatterns += i18n_patterns(`
-const LISTS = /^[ \t]*(\w+)\s*(?::[^=\n]*)?\+?=\s*(?:\w+\(|\[)/gm
-
 const TABLE = /(?:^|\/)urls\.py$/
 const DECLARES = /\burlpatterns\b|[rR]outer\.register\(|\.register\([^,()]*,\s*[\w.]*View/
-
-/** An entry of a URL table. */
-interface Row extends Pick<Call, 'line'> {
-  path: string
-  /** The combined path of the entries around it. */
-  under: string
-  /** The variable with its table. */
-  on?: string
-  target: string
-}
-
-// `*router.urls`, `*order_urls` in a list
-const SPREAD = /\*(\w+(?:\.urls)?)(?=\s*[,\]])/g
-// `include([path('orders', list)])`, `include([*order_urls])`
-const CONTAINS_ROWS = /(?:path|url)\(|\*\w/
-
-function rowsOf(text: string): Row[] {
-  const lists = callsOf(text, LISTS)
-  const calls = callsOf(text, PATHS).flatMap((call) => {
-    const path = textIn(text, argumentOf(call, 'route|regex', 0))
-    const target = argumentOf(call, 'view', 1)
-    return path !== undefined && target ? [{ ...call, path, target }] : []
-  })
-  const spread = callsOf(text, SPREAD).flatMap(({ names: [name = ''], ...found }) => {
-    // Otherwise the last entry would end with its list.
-    const end = found.end - 1
-    const isInList = lists.some((list) => list.start < found.start && end < list.end)
-    const target = name.endsWith('.urls') ? name : `include(${name})`
-    return isInList ? [{ ...found, end, path: '', target }] : []
-  })
-  const groups = calls.filter(({ target }) => CONTAINS_ROWS.test(target))
-  return [...calls, ...spread].map(({ line, start, end, path, target }) => {
-    const isAround = (other: Pick<Call, 'start' | 'end'>) => other.start < start && end < other.end
-    const under = joinPath(...groups.filter(isAround).map((other) => patternPath(other.path)))
-    return { line, path, under, on: lists.findLast(isAround)?.names[0], target }
-  })
-}
-
-// `include('shop.urls')`, `include((shop_urls, 'shop'))`, `include(api.router.urls)`
-const INCLUDED = /^include\(\s*\(?\s*(?:['"]([\w.]+)['"]|(\w+)(?:\.(?!urls\b)(\w+))?(?:\.urls)?\s*[,)])/
-// `router.urls`, `api_urls`
-const TABLE_GIVEN = /^(?:(\w+)\.urls|(\w+_urls))$/
-const IN_PLACE = /^include\(\s*\(?\s*\[/
-
-/** Returns undefined for a view. */
-function tableOf(target: string): Pick<MountPrefix, 'name' | 'module' | 'member'> | undefined {
-  const [, router, table] = TABLE_GIVEN.exec(target) ?? []
-  const [, module, name = router ?? table, member] = INCLUDED.exec(target) ?? []
-  if (module) return { module }
-  return name === undefined ? undefined : { name, ...(member && { member }) }
-}
 
 // `views.list`, `ListView.as_view`, also inside decorators: `cache_page(60)(views.list)`
 const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
@@ -151,7 +97,7 @@ function handlerMethods(decorators: readonly string[]): string[] {
 
 function mounts(text: string): MountPrefix[] {
   const included = rowsOf(text).flatMap(({ path, under, on, target }): MountPrefix[] => {
-    const table = IN_PLACE.test(target) ? undefined : tableOf(target)
+    const table = tableOf(target)
     const prefix = under === '/' ? patternPath(path) : joinPath(under, patternPath(path))
     return table ? [{ prefix, ...table, ...(on && { on }) }] : []
   })
@@ -180,6 +126,6 @@ export const django: Pack = {
   entries,
   handlerMethods,
   viewRoutes,
-  mounts: { ere: 'include\\(|[._]urls[,)]|urlpatterns as ', find: mounts },
+  mounts: { ere: 'include\\(|[._]urls[,)]|urlpatterns( as |[[:space:]]*\\+?=[[:space:]]*[a-z_])', find: mounts },
   example: { api: [example] },
 }

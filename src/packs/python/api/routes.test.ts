@@ -147,6 +147,25 @@ router.register(r'users', UserViewSet)`
   expect(routes(django, "path('x', views.x)", 'views.py')).toEqual([])
 })
 
+test('finds the tables that Django tables add up, and views in variables', () => {
+  const text = `order_list = OrderViewSet.as_view({'get': 'list'})
+resources = [path('orders/', order_list)]
+api = resources + [path('search/', views.search)] + cart_urls
+urlpatterns = [path('api/', include(api))]
+urlpatterns += router.urls + static(MEDIA_URL)`
+  expect(django.entries?.(text, 'shop/urls.py')).toMatchObject([
+    { field: '/orders', handler: 'OrderViewSet.as_view', view: [['get', 'list']], on: 'resources' },
+    { field: '/search', handler: 'views.search', on: 'api' },
+  ])
+  expect(django.mounts?.find(text)).toEqual([
+    { prefix: 'api/', name: 'api', on: 'urlpatterns' },
+    { prefix: '', name: 'resources', on: 'api' },
+    { prefix: '', name: 'router', on: 'urlpatterns' },
+    { prefix: '', name: 'cart_urls', on: 'api' },
+  ])
+  expect(django.mounts?.find('total_url = base_url + path')).toEqual([])
+})
+
 test('resolves named expressions in Django tables', () => {
   const text = `from shop.utils import regex
 USER = rf"^user/(?P<name>{regex.NAME})"

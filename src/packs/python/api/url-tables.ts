@@ -1,0 +1,90 @@
+import type { MountPrefix } from '../../contract.ts'
+import { codeOf } from '../../shared/code.ts'
+import { joinPath } from '../../shared/http.ts'
+import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
+import { patternPath } from './paths.ts'
+
+/** An entry of Django's URL tables. */
+export interface Row extends Pick<Call, 'line'> {
+  path: string
+  /** The combined path of the entries around it. */
+  under: string
+  /** The variable with its table. */
+  on?: string
+  target: string
+}
+
+const PATHS = /\b(?:(?:re_)?path|url)\(/g
+// `urlpatterns = [`, `urlpatterns += i18n_patterns(`, `api_urls = order_urls + [`, `urlpatterns.append(`
+const LISTS = /^[ \t]*(\w+)(?:\s*(?::[^=\n]*)?\+?=\s*(?:[\w.]+\s*\+\s*)*(?:\w+\(|\[)|\.(?:append|extend)\()/gm
+// `*router.urls`, `*order_urls` in a list
+const SPREAD = /\*(\w+(?:\.urls)?)(?=\s*[,\]])/g
+// `include([path('orders', list)])`, `include([*order_urls])`
+const CONTAINS_ROWS = /(?:path|url)\(|\*\w/
+// `order_list = OrderViewSet.as_view({'get': 'list'})`
+const VIEWS = /^(\w+)\s*=\s*([\w.]+\.as_view)\(/gm
+
+export function rowsOf(text: string): Row[] {
+  const lists = callsOf(text, LISTS)
+  const views = new Map(
+    callsOf(text, VIEWS).map(({ names: [name = '', view], args }) => [name, `${view}(${args.join(', ')})`]),
+  )
+  const calls = callsOf(text, PATHS).flatMap((call) => {
+    const path = textIn(text, argumentOf(call, 'route|regex', 0))
+    const target = argumentOf(call, 'view', 1)
+    return path !== undefined && target ? [{ ...call, path, target: views.get(target) ?? target }] : []
+  })
+  const spread = callsOf(text, SPREAD).flatMap(({ names: [name = ''], ...found }) => {
+    // Otherwise the last entry would end with its list.
+    const end = found.end - 1
+    const isInList = lists.some((list) => list.start < found.start && end < list.end)
+    return isInList ? [{ ...found, end, path: '', target: included(name) }] : []
+  })
+  const groups = calls.filter(({ target }) => CONTAINS_ROWS.test(target))
+  const rows = [...calls, ...spread].map(({ line, start, end, path, target }): Row => {
+    const isAround = (other: Pick<Call, 'start' | 'end'>) => other.start < start && end < other.end
+    const under = joinPath(...groups.filter(isAround).map((other) => patternPath(other.path)))
+    return { line, path, under, on: lists.findLast(isAround)?.names[0], target }
+  })
+  return [...rows, ...addedTables(text, lists, new Set(rows.flatMap(({ on }) => on ?? [])))]
+}
+
+// `urlpatterns += router.urls + order_urls`, `api_urls = order_urls + [`
+const SUMS = /^[ \t]*(\w+)\s*\+?=\s*(?=[\w.]+[ \t]*(?:\+|$))((?:[\w.]+\s*\+\s*)*(?:[\w.]+[ \t]*$)?)/gm
+// `] + order_urls`
+const ADDED = /^[\])]((?:\s*\+\s*[\w.]+(?![\w.(]))+)/
+const NAMED_AS_TABLE = /(?:urls|patterns)$/i
+
+/** Finds the tables that are added to others. `known` are those with entries. */
+function addedTables(text: string, lists: readonly Call[], known: ReadonlySet<string>): Row[] {
+  const isTable = (name: string) => known.has(name) || NAMED_AS_TABLE.test(name)
+  const { bare } = codeOf(text, 'python')
+  const sums = [
+    ...callsOf(text, SUMS).map(({ names: [on = '', tables = ''], line }) => ({ on, tables, line })),
+    ...lists.map(({ names: [on = ''], line, end }) => ({ on, tables: ADDED.exec(bare.slice(end))?.[1] ?? '', line })),
+  ]
+  return sums.flatMap(({ on, tables, line }) =>
+    isTable(on)
+      ? (tables.match(/[\w.]+/g) ?? [])
+          .filter(isTable)
+          .map((name) => ({ line, path: '', under: '/', on, target: included(name) }))
+      : [],
+  )
+}
+
+const included = (name: string) => (name.endsWith('.urls') ? name : `include(${name})`)
+
+// `include('shop.urls')`, `include((shop_urls, 'shop'))`, `include(api.router.urls)`
+const INCLUDED = /^include\(\s*\(?\s*(?:['"]([\w.]+)['"]|(\w+)(?:\.(?!urls\b)(\w+))?(?:\.urls)?\s*[,)])/
+// `router.urls`, `api_urls`
+const TABLE_GIVEN = /^(?:(\w+)\.urls|(\w+_urls))$/
+const IN_PLACE = /^include\(\s*\(?\s*\[/
+
+/** Returns undefined for a view, and for a table that is written in place. */
+export function tableOf(target: string): Pick<MountPrefix, 'name' | 'module' | 'member'> | undefined {
+  if (IN_PLACE.test(target)) return undefined
+  const [, router, table] = TABLE_GIVEN.exec(target) ?? []
+  const [, module, name = router ?? table, member] = INCLUDED.exec(target) ?? []
+  if (module) return { module }
+  return name === undefined ? undefined : { name, ...(member && { member }) }
+}
