@@ -6,7 +6,8 @@ import { patternPath } from './paths.ts'
 import { USES_TORNADO } from './route-tables.ts'
 import { routerNames, routersGiven } from './router-names.ts'
 import { rowsOf, tableOf } from './url-tables.ts'
-import { SHOWS, viewRoutes } from './view-sets.ts'
+import { usualMethods } from './usual-methods.ts'
+import { viewRoutes } from './view-sets.ts'
 
 const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 // `router = DefaultRouter()`, `items = NestedSimpleRouter(router, 'orders', lookup='order')`
@@ -62,7 +63,7 @@ function entries(text: string, path: string): EntryDefinition[] {
     ]
     const view = given.length > 0 ? given : 'itself'
     const field = joinPath(under, patternPath(own))
-    const root = isClass && SHOWS.test(handler) ? 'GET' : 'ALL'
+    const root = (isClass && usualMethods(handler, text).join('/')) || 'ALL'
     return [{ api: 'http', root, field, line, handler, ...(isClass && { view }), ...(on && { on }) }]
   })
   const routers = callsOf(text, ROUTER)

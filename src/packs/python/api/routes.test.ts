@@ -225,7 +225,7 @@ const family = (text: string, ...names: string[]) => names.map((name) => ({ file
 test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: string[]]>([
   ['OrderViewSet', 'on router', ['GET  8-11 2-4', 'DELETE :pk 11-13 2-4', 'POST :pk/refund 4-8 2-4']],
   ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
-  ['OrderDeleteView', 'itself', []],
+  ['OrderDeleteView', 'itself', ['GET/POST  23-26']],
   ['StockViewSet', 'on router', ['GET  27-29 29-30 33-35', 'GET :pk 27-29 30-33 33-35']],
   ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 2-4']],
   [

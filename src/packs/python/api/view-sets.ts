@@ -2,6 +2,7 @@ import { firstFound } from '../../../../common/first-found.ts'
 import type { ClassSource, EntryDefinition, Part, PathParameters, ViewRoute } from '../../contract.ts'
 import { argumentOf, callsOf } from '../calls.ts'
 import { classesOf, type PythonClass } from '../classes.ts'
+import { usualMethods } from './usual-methods.ts'
 
 interface Action {
   name: string
@@ -44,12 +45,6 @@ const FOR_ALL =
 
 const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b/
 const VERBS = ['get', 'post', 'put', 'patch', 'delete']
-// These views of Django show a form and receive it, whichever of the two methods a class overrides.
-const EDITS = /\b(?:Create|Update|Delete|Form)View\b/
-// These only show something, unless a class adds other methods.
-export const SHOWS =
-  /\b(?:(?:Template|List|Detail|DateDetail)View|(?:ArchiveIndex|(?:Year|Month|Week|Day|Today)Archive)View)\b/
-
 // Older versions have a decorator for each kind: `@detail_route(methods=['post'])`
 const ACTION = /^[ \t]+@(?:\w+\.)*(action|detail_route|list_route)\(/gm
 const LOOKUPS = [/^[ \t]+lookup_url_kwarg\s*=\s*['"](\w+)['"]/m, /^[ \t]+lookup_field\s*=\s*['"](\w+)['"]/m]
@@ -81,11 +76,18 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
     const found = classesOf(text).find((each) => each.name === name)
     return found ? [{ ...found, file }] : []
   })
-  const methods = family.flatMap(methodsOf)
   const allowed = firstFound(family, ({ body }) => ALLOWED.exec(body)?.[1])
     ?.toUpperCase()
     .match(/\w+/g)
-  const answers = answersOf(family, methods, view)
+  const bases = family.map((each) => each.bases).join()
+  const usual = view === 'itself' ? usualMethods(bases, sources.map(({ text }) => text).join('\n')) : []
+  if (usual.length > 1) {
+    // Such a view is a single route, because its methods work together.
+    const root = usual.filter((method) => !allowed || allowed.includes(method)).join('/') || 'ALL'
+    return [{ root, path: '', parts: family.map(wholeClass) }]
+  }
+  const methods = family.flatMap(methodsOf)
+  const answers = answersOf(family, methods, view, usual)
     .filter(({ root }) => !allowed || allowed.includes(root))
     .filter(({ root, path }, at, all) => all.findIndex((each) => each.root === root && each.path === path) === at)
   const actions = new Set(answers.flatMap(({ by }) => by[0] ?? []))
@@ -119,6 +121,7 @@ function answersOf(
   family: readonly SourceClass[],
   methods: readonly Method[],
   view: NonNullable<EntryDefinition['view']>,
+  usual: readonly string[],
 ): Answer[] {
   const has = (name: string) => methods.some((method) => method.name === name)
   const bases = family.map((each) => each.bases).join()
@@ -135,7 +138,7 @@ function answersOf(
     const root = verb.toUpperCase()
     const actions = ACTIONS.filter((action) => action.root === root)
     const own = methods.find(({ name }) => name === verb)
-    const isThere = own || actions.some(({ base }) => base.test(bases)) || (verb === 'get' && SHOWS.test(bases))
+    const isThere = own || actions.some(({ base }) => base.test(bases)) || usual.includes(root)
     return isThere ? [{ root, path: '', by: [verb, ...actions.flatMap(methodsFor)], params: own?.params }] : []
   }
   if (view !== 'itself')
@@ -144,7 +147,7 @@ function answersOf(
       const action = ACTIONS.find((each) => each.name === name)
       return [{ root: verb.toUpperCase(), path: '', by: action ? methodsFor(action) : [name] }]
     })
-  return EDITS.test(bases) ? [] : VERBS.flatMap(byVerb)
+  return VERBS.flatMap(byVerb)
 }
 
 /** Finds methods with `@action(detail=True, methods=['post'])`. */
@@ -188,6 +191,12 @@ function linesOf({ body }: PythonClass): string[] {
   const next = lines.findIndex((line, at) => at > 0 && /^[^\s)\]}#]/.test(line))
   return next === -1 ? lines : lines.slice(0, next)
 }
+
+const wholeClass = (found: SourceClass): Part => ({
+  file: found.file,
+  start: found.line,
+  end: found.line + linesOf(found).length,
+})
 
 function methodsOf(found: SourceClass): Method[] {
   const methods: Method[] = []
