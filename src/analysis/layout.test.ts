@@ -18,16 +18,19 @@ function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [s
 
 test('places files by their layer, and helpers that only screens use with the screens', () => {
   const files = { ui: 'ui', plugin: 'other', format: 'other', route: 'entry', service: 'service', mail: 'service' }
-  const run = mapOf({ ...files, types: 'other', data: 'data', reader: 'context data', 'ui/http.ts': 'other' }, [
-    ['plugin', 'format'],
-    ['ui', 'plugin'],
-    ['ui', 'types'],
-    ['service', 'types'],
-    ['service', 'mail'],
-    ['service', 'route'],
-    ['service', 'data'],
-    ['reader', 'service'],
-  ])
+  const run = mapOf(
+    { ...files, types: 'other', data: 'data', reader: 'context data', 'ui/http.ts': 'other', 'ui/api.ts': 'service' },
+    [
+      ['plugin', 'format'],
+      ['ui', 'plugin'],
+      ['ui', 'types'],
+      ['service', 'types'],
+      ['service', 'mail'],
+      ['service', 'route'],
+      ['service', 'data'],
+      ['reader', 'service'],
+    ],
+  )
   setColumns(run)
   const columns = Object.fromEntries(Array.from(run.nodes.values(), ({ label, col }) => [label, COLUMNS[col]]))
   expect(columns).toEqual({
@@ -41,6 +44,7 @@ test('places files by their layer, and helpers that only screens use with the sc
     data: 'data',
     reader: 'data',
     'http.ts': 'ui',
+    'api.ts': 'ui',
   })
 })
 

@@ -16,7 +16,7 @@ const LAYERS: Record<Column, readonly Layer[]> = {
   effects: [],
 }
 const ROUNDS = 4
-/** Folders of web clients. Their scripts belong to the UI even if no screen on the map uses them. */
+/** Folders of web clients. Their scripts and services belong to the UI even if no screen on the map uses them. */
 const CLIENT =
   /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.[cm]?[jt]s$/
 
@@ -41,7 +41,7 @@ export function setColumns({ nodes, edges }: Pick<Run, 'nodes' | 'edges'>): void
 function columnOf(node: MapNode): number {
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
-  if (layer === 'other' && CLIENT.test(file)) return COLUMN.ui
+  if ((layer === 'other' || layer === 'service') && CLIENT.test(file)) return COLUMN.ui
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }
 

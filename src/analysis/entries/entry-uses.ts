@@ -1,7 +1,7 @@
 import { keeping, oncePer } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
-import { codeOf, partsBetween } from '../../packs/shared/code.ts'
+import { codeOf, NO_CODE, partsBetween } from '../../packs/shared/code.ts'
 import { ofLastText } from '../../packs/shared/last-text.ts'
 import { requestsRoute, withoutBase } from '../../packs/shared/requests.ts'
 import { withoutImports } from '../calls/import-lines.ts'
@@ -11,7 +11,7 @@ const GRAPHQL_CLIENT = /\bgql\b|graphql|use(?:Query|Mutation|Subscription|Fragme
 const SHORTEST_NAME = 4
 export const MOST_LINES = 12
 
-/** A text that may use entry points. Paths in its imports don't count as requests. */
+/** A text that may use entry points. Paths in its imports and in sample code don't count as requests. */
 export interface Client {
   text: string
   withoutImports: string
@@ -19,8 +19,18 @@ export interface Client {
 
 export const clientOf = (text: string): Client => ({
   text,
-  withoutImports: withoutImports(text.split('\n')).join('\n'),
+  withoutImports: withoutSamples(withoutImports(text.split('\n')).join('\n')),
 })
+
+const REQUESTS_IN_MARKUP = /<script|\b(?:href|action|src)\s*=/
+
+/** Removes the quotes in a string like "`curl '/orders'`" with several lines, which a page shows. */
+function withoutSamples(text: string): string {
+  if (!text.includes('`')) return text
+  return text.replace(NO_CODE.script, (part) =>
+    part.startsWith('`') && part.includes('\n') && !REQUESTS_IN_MARKUP.test(part) ? part.replace(/['"]/g, ' ') : part,
+  )
+}
 
 export function uiUses(client: Client, entry: EntryPoint): boolean {
   if (!entry.api && !entry.field.includes('/') && !(GRAPHQL_CLIENT.test(client.text) && requestsField(client, entry)))
@@ -185,8 +195,9 @@ export function asksElsewhere(
   return isOther || PAGE.test(text) || OPENED_LATER.test(text) || COMPARED.test(text) || namesAnother(text, field)
 }
 
-// `<a href="/orders">`, `<Link to="/orders">`, `window.location.assign('/orders')`
-const OPENS = /\bhref\s*=|\bto\s*[=:]\s*\{?['"`]|\blocation(?:\s*=\s*['"`]|\.(?:assign|replace)\()|\bwindow\.open\(/
+// `<a href="/orders">`, `<Link to="/orders">`, `window.location.assign('/orders')`, `goto(resolve('/orders'))`
+const OPENS =
+  /(?<!\.)\b(?:goto|resolve)\(\s*['"`]|\bhref\s*=|\bto\s*[=:]\s*\{?['"`]|\blocation(?:\s*=\s*['"`]|\.(?:assign|replace)\()|\bwindow\.open\(/
 
 /** Returns the HTTP method of a link or a form. */
 function methodInMarkup(text: string): string | undefined {

@@ -43,6 +43,7 @@ test.each([
   ['shop/__init__.py', 'from flask import Flask\n\napp = Flask(__name__)\n', 'entry'],
   ['shop/orders.py', "class Order(db.Model):\n    __tablename__ = 'orders'\n", 'data'],
   ['auth/rules.py', 'class Rule:\n  """\n  @app.get("/orders")\n  """\n  def check(self): ...', 'other'],
+  ['src/elements/orders.ts', "@customElement('shop-orders')\nexport class Orders extends LitElement {}", 'ui'],
   // Clear names
   ['src/services/orders.ts', CLIENT + CODE, 'service'],
   ['src/orders/OrderService.ts', CODE, 'service'],

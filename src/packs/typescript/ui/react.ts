@@ -2,10 +2,11 @@ import type { Pack } from '../../contract.ts'
 
 export const react: Pack = {
   id: 'typescript/ui/react',
-  name: 'React, Vue and Svelte',
-  libraries: { react: ['React', 'ui'], vue: ['Vue', 'ui'], svelte: ['Svelte', 'ui'] },
+  name: 'React, Vue, Svelte and Lit',
+  libraries: { react: ['React', 'ui'], vue: ['Vue', 'ui'], svelte: ['Svelte', 'ui'], lit: ['Lit', 'ui'] },
   // Hooks and stores belong to the UI, wherever their files are.
   roles: [
+    { layer: 'ui', registers: /@customElement\(|\bcustomElements\.define\(/ },
     {
       layer: 'ui',
       imports: /^(?:(?:@tanstack\/)?(?:react|vue|svelte)[-/].+|vue|svelte|swr|@apollo\/client)$/,
