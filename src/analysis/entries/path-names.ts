@@ -10,6 +10,7 @@ import { READER_GLOBS } from '../text/source-files.ts'
 const MOST_FILES = 200
 // Only these settings contain paths. Others can be anything, such as middleware: `app.use(auth.required, orders)`.
 const SETTING = /(?:prefix|path|base|root|ur[il]|version)$/i
+const BASE = /(?:base|root)(?:path|ur[il])?$|prefix$/i
 
 /**
  * Returns a function that replaces names in a path with their values: `/v1/|routes.orders|` becomes "/v1/orders".
@@ -35,7 +36,7 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
   return (file: string, path: string, isPrefix = false): string => {
     if (!path.includes('|')) return path
     const explained = path.replace(NAME_IN_PATH, (all, name: string, at: number) => {
-      const isStart = at <= 1 && (isPrefix || at + all.length < path.length)
+      const isStart = at <= 1 && (isPrefix || at + all.length < path.length || BASE.test(name))
       return values(`${file}\0${name}`)?.replace(PARAMETER, ':$1$2$3') || (isStart ? '' : `:${lastOf(name)}`)
     })
     return joinPath(explained.replace(/([/:])\1+/g, '$1'))

@@ -216,6 +216,7 @@ test.each([
   ['gen.Run', 'tools/gen/gen.go', 'Run'],
   ['api.Show', 'internal/api/handler.go', 'Handler.Show'],
   ['svc.Place', 'internal/orders/service.go', 'Service.Place'],
+  ['orders.New.Create', 'internal/orders/pg.go', 'PgRepository.Create'],
   ['sql.Open', undefined, undefined],
 ])('finds the definition of the handler %s in %s', (handler, file, fn) => {
   const definition = definitionOf(index, 'internal/api/handler.go', HANDLER, handler)

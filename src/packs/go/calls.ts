@@ -166,6 +166,14 @@ function implementedBy({ methods }: GoIndex, path: string, text: string, name: s
   return only && others.length === 0 ? { file: only.file, fn: `${only.type}.${name}` } : undefined
 }
 
+/** Returns the methods with a name in the folder of a package. */
+function methodsBelow({ methods }: GoIndex, { files }: GoPackage, name: string): FunctionRef[] {
+  const [folder = ''] = files.map(folderOf)
+  return (methods.get(name) ?? [])
+    .filter(({ file, gone }) => !gone && file.startsWith(`${folder}/`))
+    .map(({ file, type }) => ({ file, fn: `${type}.${name}` }))
+}
+
 export function definitionOf(index: GoIndex, path: string, text: string, handler: string): FunctionRef | undefined {
   const parts = handler.split('.').filter(Boolean)
   const name = parts.at(-1)
@@ -195,6 +203,10 @@ export function definitionOf(index: GoIndex, path: string, text: string, handler
   // `orders.Controller.List`
   const [method] = index.methods.get(name)?.filter(({ type, gone }) => type === receiver && !gone) ?? []
   if (method && /^[A-Z]/.test(receiver)) return { file: method.file, fn: `${receiver}.${name}` }
+  // `orders.New(db).List`
+  const maker = parts.length > 2 ? reachOf(index, path, imports).imported.get(parts[0]!) : undefined
+  const made = maker ? methodsBelow(index, maker, name) : []
+  if (made.length === 1) return made[0]
   const implemented = implementedBy(index, path, text, name)
   if (implemented) return implemented
   const called = callsIn(index, path, text, `${parts.join('.')}()`).find(({ fn }) => fn.endsWith(`.${name}`))

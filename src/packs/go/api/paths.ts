@@ -1,4 +1,4 @@
-import { keeping } from '../../../../common/once.ts'
+import { keeping, once } from '../../../../common/once.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { withoutLongTexts } from '../reader.ts'
@@ -19,8 +19,8 @@ const CONSTANT = new RegExp(
 )
 const JOINS = /^(?:path\.Join|url\.JoinPath)\((.*)\)$/
 const MOST_LEVELS = 6
-// `r.Get(healthPath, h.Health)`
-const NAMES_PATH = /^\w+(?:Path|Route|Endpoint)$/
+// `r.Get(healthPath, h.Health)`, `r.Get(paths.PathHealth, h.Health)`
+const NAMES_PATH = /^(?:\w+\.)*(?:\w+(?:Path|Route|Endpoint)|(?:Path|Route|Endpoint)[A-Z]\w*)$/
 // `http.MethodGet, `
 const GIVEN_METHOD = String.raw`(?:http\.Method\w+|"(?:${METHOD})")\s*,\s*`
 const CALL = String.raw`\.\s*(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount)\(\s*(?:${GIVEN_METHOD})?`
@@ -32,6 +32,8 @@ const COMPOSED = new RegExp(
 
 // The argument names a setting instead of a path: `os.Getenv("BASE_PATH")`, `viper.GetString(baseKey)`.
 const READS_SETTING = String.raw`[\w.]*(?:[gG]et\w*|String|Env)\((?!"/)|[\w.]+\("[^/"]`
+// `r.Get(base+"/orders", h.List)`: in `r.Get(base, h.Home)`, the name is a path, too.
+const ADDS_TO_BASE = new RegExp(String.raw`${CALL}([\w.]+)[ \t]*\+`, 'g')
 // Calls that only add to a path: `router.Group(withBase(API))`, `router.GET(withBase("/orders"), list)`.
 const ADDED_TO = new RegExp(
   String.raw`(\.(?:${GROUPS}|(?:${METHOD}|${VERB})(?=\([\w.]+\("/))\(\s*)(?!${READS_SETTING})[\w.]+\((${SUM})\)(?=\s*,|\))`,
@@ -85,13 +87,16 @@ interface Values {
 }
 
 function valuesIn(text: string): Values {
-  const constants = new Map(Array.from(text.matchAll(CONSTANT), ([, name = '', sum = '']) => [name, sum]))
+  const constants = new Map<string, string>()
+  for (const [, name = '', sum = ''] of text.matchAll(CONSTANT))
+    if (!sum.match(PIECES)?.includes(name)) constants.set(name, sum)
   const isElsewhere = keeping((name) => isFromElsewhere(text, name))
   const constant = keeping((name) => {
     const sum = constants.get(name)
     // The value of a name that is set repeatedly depends on how the program runs.
-    const sets = `\\b${name}(?:\\s*:?=(?!=)|\\s*(?:,\\s*\\w+\\s*)*string\\s*[,)])`
-    const isFixed = sum && !sum.includes('://') && text.match(new RegExp(sets, 'g'))?.length === 1
+    // `path = base + path` only adds a configured base path.
+    const sets = `\\b${name}(?:\\s*:?=(?!=)(?!\\s*[\\w.]+\\s*\\+\\s*${name}\\s*$)|\\s*(?:,\\s*\\w+\\s*)*string\\s*[,)])`
+    const isFixed = sum && !sum.includes('://') && text.match(new RegExp(sets, 'gm'))?.length === 1
     return isFixed ? sum : undefined
   })
   const pathOf = (piece: string, isFirst: boolean, levels: number): string => {
@@ -134,18 +139,22 @@ export const linesOf = ofLastText((whole): readonly string[] => {
     )
     .replace(ADDED_TO, '$1$2')
   const valuesAt = loopsIn(simple)
+  const bases = once(() => new Set(Array.from(simple.matchAll(ADDS_TO_BASE), ([, name = '']) => name)))
   const written = simple.replace(COMPOSED, (code, call: string, joined: string | undefined, sum = '', index = 0) => {
     const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
     const isText = pieces.some((piece) => piece.startsWith('"'))
     const isPath =
-      /[A-Z]{3}|Group|http\.Method/.test(call) ||
+      /[A-Z]{3}|Group|http\.Method|HandleFunc/.test(call) ||
       valuesAt(sum, index) ||
       NAMES_PATH.test(sum) ||
       values.constant(sum)?.startsWith('"/')
-    if (pieces.length === 1 && (isText || !isPath)) return code
+    const isBase = pieces.length === 1 && bases().has(sum)
+    if (pieces.length === 1 && !isBase && (isText || !isPath)) return code
     const paths = pieces.map((piece, at) => valuesAt(piece, index) ?? values.pathOf(piece, at === 0))
-    if (!isText && !paths.some(Boolean)) return code
-    return `${call}"${joined === undefined ? paths.join('') : joinPath(...paths)}"`
+    if (!isText && !isBase && !paths.some((each) => each && each !== '*')) return code
+    const path = joined === undefined ? paths.join('') : joinPath(...paths)
+    // The configured base path may end with a slash.
+    return `${call}"${paths[0] || /^[/|]/.test(path) ? path : `/${path}`}"`
   })
   return written.split('\n')
 })

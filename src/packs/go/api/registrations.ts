@@ -1,5 +1,5 @@
 import { METHOD, VERB } from './paths.ts'
-import { CHAIN, count, withoutComment } from './syntax.ts'
+import { bare, CHAIN, count, withoutComment } from './syntax.ts'
 
 // `return client.Get("/orders", query)`, `err := client.Get("/orders", &orders)`
 const USES_RESULT = String.raw`(?<!(?:\breturn|\berr\s*:?=)\s*[\w.]+\()`
@@ -16,8 +16,8 @@ const FORMS = [
   String.raw`\b(?<router>${REGISTER})(?<chain>)${METHOD_AND_PATH}`,
   // `router.Match([]string{"GET", "HEAD"}, "/health", …)`
   String.raw`${ON}\.Match\(\s*\[\]string\{\s*${GIVEN_METHOD}[^{}]*\}\s*,\s*"(?<path>/[^"]*)"\s*,`,
-  // `mux.HandleFunc("GET example.com/orders", …)`
-  String.raw`${ON}\.(?<method>HandleFunc|Handle)\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*[/|][^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
+  // `mux.HandleFunc("GET example.com/orders", …)`, and an application's own `mux.HandleWithLogin("/orders", …)`
+  String.raw`${ON}\.(?<method>Handle)(?!\w*(?:Request|Err))\w*\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*[/|][^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
   String.raw`${ON}\.Path(?:Prefix)?\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
   // `m.Route("/orders", "GET,POST", …)`, `m.Methods("GET,POST", "/orders", …)`
@@ -49,8 +49,31 @@ function registration(line: string): Registration | undefined {
 
 /** Returns the call that adds a route on a line, with its arguments on the lines below. */
 export function registrationAt(lines: readonly string[], index: number): Registration | undefined {
-  const found = registration(chainAt(lines, index))
+  const found = registration(chainAt(lines, index)) ?? continued(lines, index)
   return found && { ...found, rest: restOfCall(lines, index, found.rest) }
+}
+
+// `}).Post("/orders", …)`, `Post("/orders", …)` after a line with a dot at its end
+const LAST_CALL = new RegExp(String.raw`^\s*([)}]*)(\.?)((?:${METHOD}|${VERB}|HandleFunc|Handle)\(\s*"/.*)`)
+const ROUTER_OF_CHAIN = /^\s*(?:\w+\.)*(\w+)\s*\.(?:\s*$|\w+\()/
+const MOST_CHAIN_LINES = 30
+
+/** Returns the last call of a chain that begins with the router on an earlier line. */
+function continued(lines: readonly string[], index: number): Registration | undefined {
+  const [, closing = '', dot, call] = LAST_CALL.exec(lines[index] ?? '') ?? []
+  if (!call || (!dot && !lines[index - 1]?.trimEnd().endsWith('.'))) return undefined
+  let open = closing.length
+  for (let start = index - 1; start >= Math.max(0, index - MOST_CHAIN_LINES); start--) {
+    const line = bare(lines[start] ?? '')
+    open += count(line, ')') + count(line, '}') - count(line, '(') - count(line, '{')
+    const isInside = open > 0 || /^\s*\./.test(line) || lines[start - 1]?.trimEnd().endsWith('.')
+    if (isInside) continue
+    const [, router] = ROUTER_OF_CHAIN.exec(line) ?? []
+    const found = router && registration(`${router}.${withoutComment(call)}`)
+    // A short chain was already found on its first line.
+    return found && registration(chainAt(lines, start))?.path !== found.path ? found : undefined
+  }
+  return undefined
 }
 
 const CHAINED_METHODS = /\.\s*Methods\(([^()]*)\)/

@@ -19,10 +19,11 @@ const METHOD_VALUE = new RegExp(String.raw`\b(\w+)\s*:=\s*${ROUTER}(${CHAIN})()\
 const CLOSURE = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(?:Route|Group)\(\s*(?:"([^"]*)"\s*,\s*)?func\s*\(\s*(\w*)`)
 const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
 const MOUNTED_VARIABLE = new RegExp(String.raw`${MOUNT}(\w+)\s*\)`)
-const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)\(`)
-// `r.Route("/orders", orders.Routes)`, `r.Group(orders.Routes)`, `r.Route("/orders", newHandler(db).Routes)`
+// `orders.Routes()`, `orders{}.Routes()`, `orders.New(db).Routes()`
+const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)(?:${ARGUMENTS}((?:\.\w+)+))?\(`)
+// `r.Route("/orders", orders.Routes)`, `r.Group(newHandler(db).Routes)`, `r.Route("/orders", orders.Routes(db))`
 const MOUNTED_FUNCTION = new RegExp(
-  String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*([A-Za-z_][\w.]*)(?:${ARGUMENTS}((?:\.\w+)+))?\s*\)`,
+  String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*(?!func\b)([A-Za-z_][\w.]*)(?:${ARGUMENTS}((?:\.\w+)+))?\s*[()]`,
 )
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
@@ -32,8 +33,9 @@ const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
 const SET = /^\s*\w+\s*=/
 
-/** Returns "orders.Handler" for `orders.NewHandler`, and "orders" for `orders.New`. */
-const typeMadeBy = (maker: string) => maker.replace(/\.New$/, '').replace(/(?<![^.])[nN]ew(?=[A-Z])/, '')
+/** Returns "orders.Handler.Routes" for `orders.NewHandler(db).Routes`, and "orders.Routes" for `orders.New(db).Routes`. */
+const madeBy = (maker: string, member: string | undefined) =>
+  member ? maker.replace(/\.New$/, '').replace(/(?<![^.])[nN]ew(?=[A-Z])/, '') + member : maker
 
 /** Returns the path of the groups that are chained to a router. */
 export const chained = (chain: string) =>
@@ -103,11 +105,10 @@ export class RouterReader {
   #readMount(index: number, line: string): void {
     const [, on = '', path = '', stripped = '', variable] = MOUNTED_VARIABLE.exec(line) ?? []
     if (variable) this.mounted.set(routerKey({ fn: this.#fn, name: variable }), this.pathAt(index, on, path, stripped))
-    const [, onto = '', callPath = '', strippedPath = '', maker, method = ''] = MOUNTED_CALL.exec(line) ?? []
-    if (maker) this.#addMounted(maker + method, this.pathAt(index, onto, callPath, strippedPath))
+    const [, onto = '', callPath = '', strippedPath = '', maker, method = '', ofMade] = MOUNTED_CALL.exec(line) ?? []
+    if (maker) this.#addMounted(madeBy(maker + method, ofMade), this.pathAt(index, onto, callPath, strippedPath))
     const [, above = '', chain = '', routePath = '', given, ofResult] = MOUNTED_FUNCTION.exec(line) ?? []
-    const fn = given && ofResult ? typeMadeBy(given) + ofResult : given
-    if (fn) this.#addMounted(fn, this.pathAt(index, above, chained(chain), routePath))
+    if (given) this.#addMounted(madeBy(given, ofResult), this.pathAt(index, above, chained(chain), routePath))
   }
 
   /** The returned router is mounted where the callers mount the result. */

@@ -21,6 +21,8 @@ test.each([
   ['r.Path("/orders").Methods("GET").HandlerFunc(h.List)', 'GET /orders h.List'],
   ['api.PathPrefix("/raw").\n\tHandler(h.Raw).Methods("GET")', 'GET /raw h.Raw'],
   ['orders := r.Path("/orders").Subrouter()\norders.Methods("PUT").HandlerFunc(h.Edit)', 'PUT /orders h.Edit'],
+  ['api.With(\n\tlimit(func() {\n\t}),\n).Post("/orders", h.Add)', 'POST /orders h.Add'],
+  ['api.\n\tWith(limit(func() {\n\t})).\n\tPost("/orders", h.Add)', 'POST /orders h.Add'],
   ['users.Handle("", h.Users).Methods("GET")', 'GET / h.Users'],
   ['g.Group("/user").Use(auth).POST("", h.Add)', 'POST /user h.Add'],
   ['r.Get("/orders/", auth, http.HandlerFunc(h.List))', 'GET /orders h.List'],
@@ -28,6 +30,10 @@ test.each([
   ['r.Post("/x", &handler)', 'POST /x handler'],
   ['const admin = "/admin"\nr.Get(admin+"/login", h.Login)', 'GET /admin/login h.Login'],
   ['r.GET(c.Base+"/files/"+paths.Images+"/:id", h.File)', 'GET /files/*/:id h.File'],
+  ['mux.Get(c.Base, h.Home)\nmux.Get(c.Base+"orders/", h.List)', ['GET / h.Home', 'GET /orders h.List']],
+  ['path := "/orders"\npath = c.Base + path\nr.Get(path+"/:id", h.Show)', 'GET /orders/:id h.Show'],
+  ['mux.HandleFunc(orders.List, h.List)\nimport "shop/orders"', 'ALL /|orders.List| h.List'],
+  ['mux.HandleWithLogin("/orders", h.List)', 'ALL /orders h.List'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   [
     'const (\n\tKey = "id"\n\tBase = "/shops/:" + Key\n\tPath = Base +\n\t\t"/orders" // all of them\n)\nr.Handle(http.MethodGet, Path, h.List)',
@@ -46,7 +52,7 @@ test.each([
   ['r.Group(os.Getenv("BASE_PATH")).GET("/orders", h.List)', 'GET /orders h.List'],
   ['r.Post("/orders", // the till\n  h.Create, // makes one\n)', 'POST /orders h.Create'],
   ['r.Post("/orders", func(w http.ResponseWriter, req *http.Request) {\n})', 'POST /orders -'],
-])('%s', (line, route) => expect(routes(line)).toEqual([route]))
+])('%s', (line, found) => expect(routes(line)).toEqual([found].flat()))
 
 test('adds the prefixes of groups, closures and subrouters', () => {
   const text = `
@@ -260,6 +266,8 @@ test('finds the end of a registration, and reads a changed line without its impo
 test.each([
   ['r.Mount("/orders", orders.Routes())', [{ prefix: '/orders', name: 'orders.Routes' }]],
   ['r.With(auth).Route("/orders", orders.Routes)', [{ prefix: '/orders', name: 'orders.Routes' }]],
+  ['r.Route("/orders", orders.Routes(db))', [{ prefix: '/orders', name: 'orders.Routes' }]],
+  ['r.Mount("/orders", orders.New(db).Routes())', [{ prefix: '/orders', name: 'orders.Routes' }]],
   ['api := r.Group("/api/{shop}")', [{ prefix: '/api/:shop' }]],
   ['r.Route("/orders", func(r chi.Router) {', [{ prefix: '/orders' }]],
   ['register(r.Group("/"))', []],
@@ -288,6 +296,11 @@ test.each([
   ['a client', 'import "github.com/go-resty/resty/v2"\nd.Get(API+"/list", func(r *resty.Request) {})\n'],
   ['a method that returns an error', 'err := c.Get("/orders", &orders)\nreturn c.shop.Delete("/orders", id)'],
   ['a method without a handler', 'c.Get("/orders", nil)'],
+  ['a path that is never found', 'mux.Handle("/api/", http.NotFoundHandler())'],
+  [
+    'a wrapper around a router',
+    'func (m mux) Handle(p string, h http.Handler) {\n\tm.r.Handle(path.Join(m.base, p), h)\n}',
+  ],
   ['a comment', '/*\nr.Get("/orders", h.List)\n*/'],
   ['a template of code', 'const code = `\nr.Get("/orders", h.List)\n`'],
 ])('finds no route in a request or example: %s', (_, text) => expect(routes(text)).toEqual([]))

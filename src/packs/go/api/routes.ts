@@ -29,10 +29,13 @@ const ROUTERS = new RegExp(
   String.raw`"(?:net/http|${ROUTER_MODULE}|github\.com/(?:beego/beego|astaxie/beego|go-martini/martini))`,
 )
 
+// Other routers are known by such calls: `r.GET("/orders", h.List)`
+const BY_METHOD = /\.(?:GET|POST|PUT|PATCH|DELETE)\(\s*"\/[^"\n]*"\s*,/
+
 const OWN_ROUTER = new RegExp(`"${ROUTER_MODULE}|\\bhttp\\.(?:Handle|HandleFunc|NewServeMux)\\(`)
 // Requests with these clients look like routes: `client.Get("/orders", …)`. So do mocks of them.
 const CLIENT = /"github\.com\/(?:go-resty\/resty|imroc\/req|jarcoal\/httpmock)[/"]/
-const NO_HANDLER = /^(?:nil$|")/
+const NO_HANDLER = /^(?:nil$|"|http\.NotFoundHandler\(\))/
 
 const ANY_METHOD = /^(?:any|all|handle|handlefunc)$/i
 
@@ -41,7 +44,7 @@ const HOST = /^[^/|⟨]+(?=\/)/
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
 
 const mayDeclare = (text: string): boolean =>
-  takesRouter(text) || (ROUTERS.test(text) && (!CLIENT.test(text) || OWN_ROUTER.test(text)))
+  takesRouter(text) || ((ROUTERS.test(text) || BY_METHOD.test(text)) && (!CLIENT.test(text) || OWN_ROUTER.test(text)))
 
 function routesIn(text: string): EntryDefinition[] {
   // A single changed line doesn't contain its imports.
@@ -128,9 +131,9 @@ export const goRoutes: Pack = {
   ],
   entries: routesIn,
   entriesEre: [
-    `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|HandleFunc|Handle|Mount|Route|Path|Methods|Combo)\\([[:space:]]*"`,
+    `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|Handle[A-Za-z]*|Mount|Route|Path|Methods|Combo)\\([[:space:]]*"`,
     `\\((http\\.Method|"(${METHOD})",)`,
-    'huma\\.Register\\(',
+    'HandleFunc\\(|huma\\.Register\\(',
   ].join('|'),
   mounts: {
     ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group|http\\.StripPrefix\\(',
