@@ -19,7 +19,15 @@ function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [s
 test('places files by their layer, and helpers that only screens use with the screens', () => {
   const files = { ui: 'ui', plugin: 'other', format: 'other', route: 'entry', service: 'service', mail: 'service' }
   const run = mapOf(
-    { ...files, types: 'other', data: 'data', reader: 'context data', 'ui/http.ts': 'other', 'ui/api.ts': 'service' },
+    {
+      ...files,
+      types: 'other',
+      data: 'data',
+      reader: 'context data',
+      'ui/http.ts': 'other',
+      'ui/api.ts': 'service',
+      'locales/de.json': 'other',
+    },
     [
       ['plugin', 'format'],
       ['ui', 'plugin'],
@@ -45,6 +53,7 @@ test('places files by their layer, and helpers that only screens use with the sc
     reader: 'data',
     'http.ts': 'ui',
     'api.ts': 'ui',
+    'de.json': 'ui',
   })
 })
 

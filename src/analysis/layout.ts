@@ -19,6 +19,9 @@ const ROUNDS = 4
 /** Folders of web clients. Their scripts and services belong to the UI even if no screen on the map uses them. */
 const CLIENT =
   /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.[cm]?[jt]s$/
+/** Translations. Those of a server may be for its mails. */
+const TEXTS =
+  /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|lang|languages|locales?|translations?)\/(?:.+\/)?[^/]+\.(?:json5?|pot?|xlf|arb)$/
 
 /**
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
@@ -42,6 +45,7 @@ function columnOf(node: MapNode): number {
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
   if ((layer === 'other' || layer === 'service') && CLIENT.test(file)) return COLUMN.ui
+  if (layer === 'other' && TEXTS.test(file)) return COLUMN.ui
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }
 

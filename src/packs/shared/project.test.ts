@@ -31,6 +31,7 @@ test.each([
   ['config/app.yaml', 'config'],
   ['config/webpack.base.js', 'config'],
   ['.env.local', 'config'],
+  ['.vscode/settings.json', 'config'],
   ['README.md', undefined],
 ])('%s is %s', (path, layer) => {
   expect(project.layers?.find(({ match }) => match.test(path))?.layer).toBe(layer)

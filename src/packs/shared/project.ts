@@ -59,7 +59,7 @@ const layers: LayerRule[] = [
     layer: 'config',
     match: anyPattern(
       /package\.json$|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$/,
-      /\.(ya?ml|toml|ini)$|(^|\/)\.(env|\w+rc\b)/,
+      /\.(ya?ml|toml|ini)$|(^|\/)\.(env|\w+rc\b|(vscode|circleci|devcontainer|husky)\/)/,
       /(^|\/)[a-z.-]+\.config\.[cm]?[jt]s$/,
       new RegExp(`(^|/)(${BUILD_TOOLS})([.-][^/]*)?\\.[cm]?[jt]s$`),
     ),
