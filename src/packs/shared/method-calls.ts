@@ -166,6 +166,8 @@ const FUNCTION =
 
 interface NamedFunction {
   name: string
+  /** As written. */
+  parameters: string
   /** Positions of the braces around its body. */
   open: number
   end: number
@@ -176,9 +178,11 @@ export const functionsIn = ofLastText((text): ((index: number) => NamedFunction 
   const { bare, pair } = codeOf(text, 'script')
   const all = once(() =>
     Array.from(bare.matchAll(FUNCTION), ({ 0: start, 1: declared, 2: held, index }): NamedFunction => {
-      const parameters = pair.get(bare.indexOf('(', index + start.length)) ?? index
-      const open = bare.indexOf('{', parameters)
-      return { name: declared ?? held ?? '', open, end: pair.get(open) ?? open }
+      const first = bare.indexOf('(', index + start.length)
+      const last = pair.get(first) ?? index
+      const open = bare.indexOf('{', last)
+      const parameters = bare.slice(first + 1, last)
+      return { name: declared ?? held ?? '', parameters, open, end: pair.get(open) ?? open }
     }),
   )
   return (index) => all().findLast(({ open, end }) => open < index && index < end)

@@ -28,9 +28,12 @@ function receivers(text: string): RegExp {
   return new RegExp([RECEIVER.source, ...made, ...others].join('|'))
 }
 
-const entries = (text: string): EntryDefinition[] => [
+// The routes of a client that runs without a server.
+const MOCK = /[.-]mock\.[jt]sx?$|(?:^|\/)mocks\//
+
+const entries = (text: string, path: string): EntryDefinition[] => [
   ...declaredRoutes(text, () => receivers(text)),
-  ...routeObjects(text),
+  ...(MOCK.test(path) ? [] : routeObjects(text)),
 ]
 
 function mounts(text: string): MountPrefix[] {

@@ -16,6 +16,8 @@ function entries(text: string, path: string): EntryDefinition[] {
   if (!route || /\.(?:server|client)$|(?:^|\/)\+/.test(route)) return []
   const segments = route.split(BETWEEN_SEGMENTS).map((segment) => segment.replace(/[_+]$/, '').replace(/[[\]]/g, ''))
   const field = pathFromSegments(segments)
+  // The pages of a layout have other paths than its file: `_app.tsx` doesn't load data for `/`.
+  if (field === '/' && /^_(?!index$)/.test(segments.at(-1) ?? '')) return []
   return exported(text, HANDLERS).map(({ name, ...place }) => ({
     api: 'http',
     root: name === 'loader' ? 'GET' : 'POST',

@@ -13,6 +13,10 @@ app.route('/orders/:id').get(isUser, show)
 app.get(/^\\/files\\/(.*)$/, file)
 app.get([/.*/, '/'], page)
 const { isUser } = require('./auth')
+function add(path, handler) {
+  app.route(path).get(handler).put(handler)
+}
+add('/carts', carts)
 `
   expect(
     declaredRoutes(text, () => /app|\w*router/i).map(
@@ -26,5 +30,7 @@ const { isUser } = require('./auth')
     '9 GET /files/*',
     '10 GET /*',
     '10 GET /',
+    '15 GET /carts',
+    '15 PUT /carts',
   ])
 })

@@ -1,9 +1,9 @@
 import { once } from '../../../../common/once.ts'
-import { type EntryDefinition, lineAt } from '../../contract.ts'
-import { type Code, codeOf } from '../../shared/code.ts'
+import { type EntryDefinition, lineAt, quoted } from '../../contract.ts'
+import { type Code, codeOf, partsBetween } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
-import { type MethodCall, methodCalls, routerNames } from '../../shared/method-calls.ts'
+import { functionsIn, type MethodCall, methodCalls, routerNames } from '../../shared/method-calls.ts'
 import { pathIn } from '../../shared/path-values.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
@@ -94,6 +94,29 @@ const isData = (arg: string): boolean =>
 export const isRequest = ({ bare }: Code, start: number, last = ''): boolean =>
   isData(last) || (!FUNCTION.test(last) && AWAITED.test(bare.slice(Math.max(0, start - 200), start)))
 
+type GivenPath = Pick<EntryDefinition, 'line' | 'handler'> & { path: string }
+
+const NAME = /^[\w$]+$/
+
+/**
+ * Finds the paths for a function that registers a route: `add('/orders', list)` after
+ * `function add(path, handler) { router.get(path, handler) }`. `name` is its parameter, used at `index`.
+ */
+function pathsGiven(text: string, name: string, index: number): GivenPath[] {
+  const { name: fn = '', parameters = '' } = functionsIn(text)(index) ?? {}
+  const place = parameters.split(',').findIndex((each) => each.trim().replace(/\W.*$/s, '') === name)
+  if (place === -1 || !fn) return []
+  const code = codeOf(text, 'script')
+  const called = new RegExp(`(?<!\\bfunction\\s+|[\\w$.])${quoted(fn)}\\(`, 'g')
+  return Array.from(code.bare.matchAll(called), ({ 0: { length }, index }) => {
+    const start = index + length
+    const args = partsBetween(code, start, code.pair.get(start - 1) ?? start)
+    const [path, handler = ''] = [pathIn(text, args[place]), args.at(-1)]
+    if (!path?.startsWith('/')) return []
+    return { path, line: lineAt(text, index), ...(NAME.test(handler) && { handler }) }
+  }).flat()
+}
+
 /**
  * Finds calls like `router.get('/orders', …)`. `receiver` matches the names of routers, and is only called if needed.
  * If the last argument matches `handler`, the name doesn't matter.
@@ -121,9 +144,12 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     // Each method in a chain on several lines has its own handler.
     const place = line === call.line ? { line } : { line: call.line, defLine: line, end: lineAt(text, call.end) + 1 }
     const { on, under } = placeOf(owner, call.start)
-    return (isPath ? own : pathsIn(text, chain?.args[0])).map((path) => {
+    const paths = isPath ? own : pathsIn(text, chain?.args[0])
+    const [name = ''] = chain?.args ?? (args.length > 1 ? args : [])
+    const given = paths.length === 0 && NAME.test(name) ? pathsGiven(text, name, call.start) : []
+    return [...paths.map((path) => ({ path, ...place })), ...given].map(({ path, ...where }) => {
       const field = joinPath(under, path)
-      return { api: 'http', root, field, ...place, on }
+      return { api: 'http', root, field, ...where, on }
     })
   })
 }
