@@ -1,3 +1,4 @@
+import { joinPath } from '../../shared/http.ts'
 import type { Path } from './scopes.ts'
 import { ARGUMENTS, CHAIN, count, withoutComment } from './syntax.ts'
 
@@ -15,6 +16,9 @@ const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))
 const GIVEN = new RegExp(
   String.raw`^(?:\w+\.)*?(\w+)(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.Subrouter\(\))?(?:\.(?:Handle|HandleFunc|Add))?$`,
 )
+// Generated servers take a path of their own: `api.HandlerWithOptions(h, api.ChiServerOptions{BaseURL: "/api", BaseRouter: r})`
+const OPTIONS = /ServerOptions\{(.*)\}/
+const BASE_URL = /(?:WithBaseURL\(.*,|\bBaseURL:)\s*"([^"]+)"/
 const NO_FUNCTION = /^(?:func|if|for|switch|return|make|len|append|new|go|defer|panic|print|println)$/
 
 // Types of libraries, and the application's own routers: `r server.Router`
@@ -41,24 +45,26 @@ export function routersGiven(lines: readonly string[], index: number): string[] 
 export function callsWithRouter(line: string, pathOf: (name: string, chain?: string) => Path): Call[] {
   return [...line.matchAll(CALL)].flatMap(([, fn = '', list = '']): Call[] => {
     if (NO_FUNCTION.test(fn)) return []
-    const paths = list
-      .slice(1, -1)
-      .split(/,(?![^()]*\))/)
-      .flatMap((argument) => {
-        const [, router, chain] = GIVEN.exec(argument.trim()) ?? []
-        return router ? [pathOf(router, chain)] : []
-      })
+    const options = OPTIONS.exec(list)?.[1]
+    const paths = (options ?? list.slice(1, -1)).split(/,(?![^()]*\))/).flatMap((argument) => {
+      const [, router, chain] = GIVEN.exec(argument.replace(options ? /^\s*\w+:/ : '', '').trim()) ?? []
+      return router ? [pathOf(router, chain)] : []
+    })
     const path = paths.find(({ prefix }) => prefix !== '/') ?? paths.find(({ given }) => given)
-    return (path ? [path] : paths).map((each) => ({ fn, path: each }))
+    const [, base = ''] = BASE_URL.exec(fn + list) ?? []
+    return (path ? [path] : paths).map((each) => ({
+      fn,
+      path: base ? { ...each, prefix: joinPath(each.prefix, base) } : each,
+    }))
   })
 }
 
 /** Adds the lines on which a call continues. */
 export function wholeCall(lines: readonly string[], index: number): string {
   let call = withoutComment(lines[index] ?? '')
-  if (!/[(,]\s*$/.test(call)) return call
+  if (!/(?:[(,]|ServerOptions\{)\s*$/.test(call)) return call
   for (let next = index + 1; next < index + MOST_PARAMETER_LINES; next++) {
-    if (count(call, '(') <= count(call, ')') || call.includes('{')) break
+    if (count(call, '(') <= count(call, ')') || (call.includes('{') && !call.includes('ServerOptions{'))) break
     call += ` ${withoutComment(lines[next] ?? '').trim()}`
   }
   return call

@@ -40,6 +40,9 @@ const ADDED_TO = new RegExp(
   'g',
 )
 
+// The path of a generated server: `api.HandlerFromMuxWithBaseURL(h, r, base)`, `api.ChiServerOptions{BaseURL: base}`
+const BASE_URL = new RegExp(String.raw`((?:WithBaseURL\([^()\n]*,|\bBaseURL:)[ \t]*)(${SUM})(?=[,)}])`, 'g')
+
 // `router.Group(fmt.Sprintf("%s/orders/%d", base, id))`
 const FORMATTED = new RegExp(String.raw`(${CALL})fmt\.Sprintf\("([^"\n]*)"\s*,([^()\n]*)\)`, 'g')
 const VERBS = /%[sdvq]/g
@@ -138,6 +141,11 @@ export const linesOf = ofLastText((whole): readonly string[] => {
       (_, call: string, format: string, list: string) => `${call}"${formatted(format, list, values)}"`,
     )
     .replace(ADDED_TO, '$1$2')
+    .replace(
+      BASE_URL,
+      (_, start: string, sum: string) =>
+        `${start}"${(sum.match(PIECES) ?? []).map((piece, at) => values.pathOf(piece, at === 0)).join('')}"`,
+    )
   const valuesAt = loopsIn(simple)
   const bases = once(() => new Set(Array.from(simple.matchAll(ADDS_TO_BASE), ([, name = '']) => name)))
   const written = simple.replace(COMPOSED, (code, call: string, joined: string | undefined, sum = '', index = 0) => {

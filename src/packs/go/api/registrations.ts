@@ -18,6 +18,8 @@ const FORMS = [
   String.raw`${ON}\.Match\(\s*\[\]string\{\s*${GIVEN_METHOD}[^{}]*\}\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `mux.HandleFunc("GET example.com/orders", …)`, and an application's own `mux.HandleWithLogin("/orders", …)`
   String.raw`${ON}\.(?<method>Handle)(?!\w*(?:Request|Err))\w*\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*[/|][^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
+  // `r.Mount("/metrics", promhttp.Handler())`: other calls usually return a router.
+  String.raw`${ON}\.(?<method>Mount)\(\s*"(?<path>/[^"]*)"\s*,(?=\s*(?:prom)?http\.(?!StripPrefix\())`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
   String.raw`${ON}\.Path(?:Prefix)?\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
   // `m.Route("/orders", "GET,POST", …)`, `m.Methods("GET,POST", "/orders", …)`

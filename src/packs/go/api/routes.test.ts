@@ -33,6 +33,7 @@ test.each([
   ['mux.Get(c.Base, h.Home)\nmux.Get(c.Base+"orders/", h.List)', ['GET / h.Home', 'GET /orders h.List']],
   ['path := "/orders"\npath = c.Base + path\nr.Get(path+"/:id", h.Show)', 'GET /orders/:id h.Show'],
   ['mux.HandleFunc(orders.List, h.List)\nimport "shop/orders"', 'ALL /|orders.List| h.List'],
+  ['r.Mount("/metrics", promhttp.Handler())\nr.Mount("/orders", orders.Routes())', 'ALL /metrics promhttp.Handler'],
   ['mux.HandleWithLogin("/orders", h.List)', 'ALL /orders h.List'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   [
@@ -268,6 +269,14 @@ test.each([
   ['r.With(auth).Route("/orders", orders.Routes)', [{ prefix: '/orders', name: 'orders.Routes' }]],
   ['r.Route("/orders", orders.Routes(db))', [{ prefix: '/orders', name: 'orders.Routes' }]],
   ['r.Mount("/orders", orders.New(db).Routes())', [{ prefix: '/orders', name: 'orders.Routes' }]],
+  [
+    'const base = "/v1"\napi.HandlerFromMuxWithBaseURL(server{}, r, base)',
+    [{ prefix: '/v1', name: 'api.HandlerFromMuxWithBaseURL' }],
+  ],
+  [
+    'api.HandlerWithOptions(server, api.ChiServerOptions{\n\tBaseURL: "/v1",\n\tBaseRouter: r,\n})',
+    [{ prefix: '/v1', name: 'api.HandlerWithOptions' }],
+  ],
   ['api := r.Group("/api/{shop}")', [{ prefix: '/api/:shop' }]],
   ['r.Route("/orders", func(r chi.Router) {', [{ prefix: '/orders' }]],
   ['register(r.Group("/"))', []],

@@ -37,7 +37,7 @@ const OWN_ROUTER = new RegExp(`"${ROUTER_MODULE}|\\bhttp\\.(?:Handle|HandleFunc|
 const CLIENT = /"github\.com\/(?:go-resty\/resty|imroc\/req|jarcoal\/httpmock)[/"]/
 const NO_HANDLER = /^(?:nil$|"|http\.NotFoundHandler\(\))/
 
-const ANY_METHOD = /^(?:any|all|handle|handlefunc)$/i
+const ANY_METHOD = /^(?:any|all|handle|handlefunc|mount)$/i
 
 // The host before the path.
 const HOST = /^[^/|⟨]+(?=\/)/
@@ -136,7 +136,7 @@ export const goRoutes: Pack = {
     'HandleFunc\\(|huma\\.Register\\(',
   ].join('|'),
   mounts: {
-    ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group|http\\.StripPrefix\\(',
+    ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{',
     find: mounts,
   },
   example: { api: [nethttp, chi, gin, echo, fiber, gorilla] },
