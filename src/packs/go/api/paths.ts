@@ -23,7 +23,7 @@ const MOST_LEVELS = 6
 const NAMES_PATH = /^(?:\w+\.)*(?:\w+(?:Path|Route|Endpoint)|(?:Path|Route|Endpoint)[A-Z]\w*)$/
 // `http.MethodGet, `
 const GIVEN_METHOD = String.raw`(?:http\.Method\w+|"(?:${METHOD})")\s*,\s*`
-const CALL = String.raw`\.\s*(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount)\(\s*(?:${GIVEN_METHOD})?`
+const CALL = String.raw`\.\s*(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount|SetURLPrefix)\(\s*(?:${GIVEN_METHOD})?`
 // Paths with several parts, as in `prefix + "/v1"` or `path.Join(prefix, "v1")`, or with a single name.
 const COMPOSED = new RegExp(
   String.raw`(${CALL}|(?<!Request\w*)\(${GIVEN_METHOD})(?:(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)|(${SUM}))(?=\s*,|\))`,
@@ -186,4 +186,4 @@ export const withParameters = (path: string) =>
   path
     .replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '')
     .replace(/\^?(:\w+)\((?:[^()]|\([^()]*\))*\)\$?/g, '$1')
-    .replace(/\{(\w+|\|[\w.]+\|)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
+    .replace(/\{(\w+|\|[\w.]+\|)(\??)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1$2')

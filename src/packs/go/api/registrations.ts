@@ -17,7 +17,7 @@ const FORMS = [
   // `router.Match([]string{"GET", "HEAD"}, "/health", …)`
   String.raw`${ON}\.Match\(\s*\[\]string\{\s*${GIVEN_METHOD}[^{}]*\}\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `mux.HandleFunc("GET example.com/orders", …)`, and an application's own `mux.HandleWithLogin("/orders", …)`
-  String.raw`${ON}\.(?<method>Handle)(?!\w*(?:Request|Err))\w*\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*[/|][^\s"]*|)"\s*,(?!\s*http\.StripPrefix\()`,
+  String.raw`${ON}\.(?<method>Handle)(?!\w*(?:Request|Err))\w*\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*[/|][^\s"]*|)"\s*,`,
   // `r.Mount("/metrics", promhttp.Handler())`: other calls usually return a router.
   String.raw`${ON}\.(?<method>Mount)\(\s*"(?<path>/[^"]*)"\s*,(?=\s*(?:prom)?http\.(?!StripPrefix\())`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
@@ -27,6 +27,8 @@ const FORMS = [
   String.raw`${ON}\.Methods\(\s*"(?<method>${METHOD})\b[^"]*"\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `orders.Methods("GET").HandlerFunc(…)`
   String.raw`\b(?<router>\w+)(?<chain>\.Methods\([^()]*\))\.(?<method>Handle)r(?:Func)?\(`,
+  // `NewRoute("/orders", http.MethodGet, …)`
+  String.raw`\b(?<router>${REGISTER})(?<chain>)\(\s*"(?<path>/[^"]*)"\s*,\s*${GIVEN_METHOD}"?\s*,`,
 ].map((form) => new RegExp(form))
 
 /** A call that adds a route: `router` gets it, and `rest` is the text after the path. */
@@ -56,7 +58,7 @@ export function registrationAt(lines: readonly string[], index: number): Registr
 }
 
 // `}).Post("/orders", …)`, `Post("/orders", …)` after a line with a dot at its end
-const LAST_CALL = new RegExp(String.raw`^\s*([)}]*)(\.?)((?:${METHOD}|${VERB}|HandleFunc|Handle)\(\s*"/.*)`)
+const LAST_CALL = new RegExp(String.raw`^\s*([)}]*)(\.?)((?:${METHOD}|${VERB}|HandleFunc|Handle)\(\s*"[/|].*)`)
 const ROUTER_OF_CHAIN = /^\s*(?:\w+\.)*(\w+)\s*\.(?:\s*$|\w+\()/
 const MOST_CHAIN_LINES = 30
 
@@ -80,16 +82,10 @@ function continued(lines: readonly string[], index: number): Registration | unde
 
 const CHAINED_METHODS = /\.\s*Methods\(([^()]*)\)/
 
-const CONTINUED = /(?:\)\.|\.\w+\()\s*$/
-// `r.With(auth,`
-const MIDDLEWARE = /\.(?:With|Use|Queries)\([^{}]*,\s*$/
-const MOST_CHAINED = 6
-
-/** Joins lines if one ends after a dot, before the path of a call, or within a list of middleware. */
+/** Joins lines if one ends after a dot, or before the path of a call. */
 function chainAt(lines: readonly string[], index: number): string {
   let chain = withoutComment(lines[index] ?? '')
-  const continues = () => CONTINUED.test(chain) || (MIDDLEWARE.test(chain) && count(chain, '(') > count(chain, ')'))
-  for (let next = index + 1; continues() && next <= index + MOST_CHAINED; next++)
+  for (let next = index + 1; /(?:\)\.|\.\w+\()\s*$/.test(chain) && next <= index + 3; next++)
     chain = chain.trimEnd() + withoutComment(lines[next] ?? '').trim()
   return chain
 }
@@ -104,11 +100,14 @@ function restOfCall(lines: readonly string[], index: number, rest: string): stri
   return text
 }
 
-/** Returns the methods in `.Methods("GET")`. Checks this line and the next two, unless they belong to another route. */
-export function chainedMethods(lines: readonly string[], index: number): string[] {
+/**
+ * Returns the methods in `.Methods("GET")`. Checks this line and the next two, unless they belong to another route, and
+ * the last line of the statement.
+ */
+export function chainedMethods(lines: readonly string[], index: number, last: number): string[] {
   const below = lines.slice(index + 1, index + 3)
   const next = below.findIndex((line) => registration(withoutComment(line)))
-  const own = [lines[index], ...(next === -1 ? below : below.slice(0, next))]
+  const own = [lines[index], ...(next === -1 ? below : below.slice(0, next)), last > index ? lines[last] : '']
   const [, list = ''] = CHAINED_METHODS.exec(own.join('\n')) ?? []
   const methods = Array.from(list.matchAll(/"([A-Z]+)"|http\.Method(\w+)/g), ([, method, constant = '']) =>
     (method ?? constant).toUpperCase(),

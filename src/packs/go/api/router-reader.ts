@@ -25,6 +25,8 @@ const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\
 const MOUNTED_FUNCTION = new RegExp(
   String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*(?!func\b)([A-Za-z_][\w.]*)(?:${ARGUMENTS}((?:\.\w+)+))?\s*[()]`,
 )
+// `m.SetURLPrefix("/api")`
+const PREFIXED = new RegExp(String.raw`\b(\w+)\.SetURLPrefix${PATH}`)
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const FUNCTION = /^func\s+(?:\(\s*(?:\w+\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
@@ -82,6 +84,7 @@ export class RouterReader {
     // These checks exclude most lines much faster than the patterns.
     if (/\.(?:Mount|Handle|Route|Group)\(/.test(line)) this.#readMount(index, line)
     if (this.#returnsRouter && line.includes('return')) this.#readReturned(index)
+    if (line.includes('.SetURLPrefix(')) this.#readPrefix(index, line)
     if (line.includes('=') || line.includes('var')) this.#readVariable(index, line)
     if (line.includes('func')) this.#readClosure(index, line)
     if (raw.includes('{') || raw.includes('}')) this.#readBraces(index, bare(raw))
@@ -119,6 +122,11 @@ export class RouterReader {
 
   #addMounted(fn: string, path: Path): void {
     this.#calls.push({ fn, mounted: true, path })
+  }
+
+  #readPrefix(index: number, line: string): void {
+    const [, name = '', path] = PREFIXED.exec(line) ?? []
+    if (path) this.#scopes.bind(name, this.pathAt(index, name, path), index + 1, this.#depth)
   }
 
   #readVariable(index: number, line: string): void {

@@ -48,6 +48,14 @@ test.each([
   ['import "shop/paths"\nr.Get(fmt.Sprintf("/shops/{%s}", paths.ShopID), h.Shop)', 'GET /shops/:|paths.ShopID| h.Shop'],
   ['r.GET(fmt.Sprintf("/shops/%d/orders/%s", shop.ID, n+1), h.List)', 'GET /shops/:ID/orders/:n h.List'],
   ['attachHandler(http.MethodGet, "/orders", h.List)', 'GET /orders h.List'],
+  ['server.NewRoute("/orders", http.MethodGet, h.List).Log(log)', 'GET /orders h.List'],
+  ['r.HandleFunc("/orders", func(w http.ResponseWriter) {\n\ta()\n\tb()\n}).Methods("PUT")', 'PUT /orders -'],
+  ['r.GET("/debug/{name?}", h.Debug)', 'GET /debug/:name? h.Debug'],
+  ['m.SetURLPrefix("/api")\nm.Get("/orders", h.List)', 'GET /api/orders h.List'],
+  [
+    'files := http.FileServer(dir)\nmux.Handle("/css/", http.StripPrefix("/css/", files))\nmux.Handle("/a/", http.StripPrefix("/a", api))',
+    'ALL /css http.StripPrefix',
+  ],
   ['r.Get(\n\t"/orders", h.List)', 'GET /orders h.List'],
   ['r.Group(withBase("/v1")).GET("/orders", h.List)', 'GET /v1/orders h.List'],
   ['r.Group(os.Getenv("BASE_PATH")).GET("/orders", h.List)', 'GET /orders h.List'],
@@ -238,6 +246,11 @@ func routes(r *mux.Router) {
 var requests = []request{{"GET", "/orders", nil}}
 `
   expect(routes(text)).toEqual(['GET /api/orders/:id h.Show', 'POST /api/orders h.Create'])
+})
+
+test('reads a table in a file that imports no router', () => {
+  const text = 'routes := []*router.Route{\n\t{Method: "GET", Path: "/orders", Handler: h.List},\n}\n'
+  expect(goRoutes.entries?.(text, 'api.go')).toMatchObject([{ root: 'GET', field: '/orders', handler: 'h.List' }])
 })
 
 test('reads operations that name their method and path', () => {

@@ -9,7 +9,7 @@ import { eachPath, linesOf, METHOD, withParameters } from './paths.ts'
 import { chainedMethods, registrationAt } from './registrations.ts'
 import { type Routers, routersOf } from './routers.ts'
 import { bare } from './syntax.ts'
-import { combinedRoutes, operations, tableRows } from './tables.ts'
+import { combinedRoutes, hasTable, operations, tableRows } from './tables.ts'
 
 const LIBRARIES = {
   'github.com/go-chi/chi': ['chi', 'framework'],
@@ -44,7 +44,9 @@ const HOST = /^[^/|⟨]+(?=\/)/
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
 
 const mayDeclare = (text: string): boolean =>
-  takesRouter(text) || ((ROUTERS.test(text) || BY_METHOD.test(text)) && (!CLIENT.test(text) || OWN_ROUTER.test(text)))
+  takesRouter(text) ||
+  hasTable(text) ||
+  ((ROUTERS.test(text) || BY_METHOD.test(text)) && (!CLIENT.test(text) || OWN_ROUTER.test(text)))
 
 function routesIn(text: string): EntryDefinition[] {
   // A single changed line doesn't contain its imports.
@@ -53,7 +55,7 @@ function routesIn(text: string): EntryDefinition[] {
   const open = openAfter(lines)
   const routers = routersOf(lines)
   const routes = [
-    ...lines.flatMap((_, index) => routesAt(lines, index, routers)),
+    ...lines.flatMap((_, index) => routesAt(lines, index, routers, open)),
     ...[...tableRows(lines, routers), ...combinedRoutes(lines, routers), ...operations(lines, routers)].map(
       ({ route, rest }) => {
         const handler = handlerOf(rest)
@@ -66,14 +68,33 @@ function routesIn(text: string): EntryDefinition[] {
   )
 }
 
-function routesAt(lines: readonly string[], index: number, routers: Routers): EntryDefinition[] {
+// `mux.Handle("/orders/", http.StripPrefix("/orders", orders))`
+const STRIPPED = /\.Handle\(\s*"[^"]*"\s*,\s*http\.StripPrefix\([^,\n]*,\s*(?:(\w+)\s*\))?/
+const SERVES_FILES = /\bFileServer\(|\bhttp\.FS\(/
+
+/** Whether a line mounts a handler with routes of its own, not one for files. */
+function mountsHandler(lines: readonly string[], index: number): boolean {
+  const line = lines[index] ?? ''
+  const [stripped, variable] = STRIPPED.exec(line) ?? []
+  if (!stripped || SERVES_FILES.test(line)) return false
+  return !variable || !lines.some((each) => SERVES_FILES.test(each) && new RegExp(`\\b${variable}\\b.*=`).test(each))
+}
+
+function routesAt(
+  lines: readonly string[],
+  index: number,
+  routers: Routers,
+  open: readonly number[],
+): EntryDefinition[] {
   const found = registrationAt(lines, index)
-  if (!found || NO_HANDLER.test(lastArgument(found.rest))) return []
+  if (!found || NO_HANDLER.test(lastArgument(found.rest)) || mountsHandler(lines, index)) return []
   const { router, chain, method, path: pattern, rest } = found
   const [, ownMethod = method, path = pattern] = METHOD_IN_PATTERN.exec(pattern) ?? []
   const handler = handlerOf(rest)
   const { prefix, on } = routers.at(index, router, chain)
-  const methods = ANY_METHOD.test(ownMethod) ? chainedMethods(lines, index) : [ownMethod.toUpperCase()]
+  const methods = ANY_METHOD.test(ownMethod)
+    ? chainedMethods(lines, index, statementEnd(open, index) - 2)
+    : [ownMethod.toUpperCase()]
   return methods.map((root) => ({
     api: 'http',
     root,
@@ -132,7 +153,7 @@ export const goRoutes: Pack = {
   entries: routesIn,
   entriesEre: [
     `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|Handle[A-Za-z]*|Mount|Route|Path|Methods|Combo)\\([[:space:]]*"`,
-    `\\((http\\.Method|"(${METHOD})",)`,
+    `([({]|[mM]ethod: *|"/[^"]*",[[:space:]]*)(http\\.Method|"(${METHOD})",)`,
     'HandleFunc\\(|huma\\.Register\\(',
   ].join('|'),
   mounts: {

@@ -22,6 +22,9 @@ const REGISTERS_ROW = new RegExp(
   String.raw`^\s*(?:\w+\.)*(\w+)(?:\.\w+${ARGUMENTS})*\.\w+\([^\n]*\b\w+\.\w*(?:[pP]ath|[pP]attern|[rR]oute|URL)\b`,
 )
 
+/** Whether a text contains a table of routes. */
+export const hasTable = (text: string): boolean => TABLE.test(text) && text.search(ROW) !== -1
+
 /** A route of a table, which a loop registers. `rest` is the text after the path and the method. */
 export interface Row {
   route: EntryDefinition
