@@ -5,12 +5,16 @@ export const templatePath = (path: string): string =>
 // A group, with up to three levels of groups in it.
 const INNER = [1, 2, 3].reduce((inner) => `(?:[^()]|\\(${inner}\\))*`, '[^()]*')
 const GROUPS = new RegExp(`\\(\\?P<(\\w+)>${INNER}\\)\\??|\\(${INNER}\\)(\\?)?[*+?]?|\\[[^\\]]*\\][*+?]?`, 'g')
+const LOOKAROUNDS = new RegExp(`\\(\\?<?[!=]${INNER}\\)`, 'g')
 
 /** Converts a regular expression or the path of a Django table to the form `orders/:id`, without optional parts. */
 export const patternPath = (path: string): string =>
   path
+    .replace(LOOKAROUNDS, '')
+    .replaceAll('[/]', '/')
     .replace(GROUPS, (_, name?: string, isOptional?: string) => (name ? `:${name}` : isOptional ? '' : '*'))
     .replace(/<(?:[^<>:]+:)?(\w+)>/g, ':$1')
-    .replace(/^\^+|(?:\/?\?)?\$?$/g, '')
+    .replace(/^\^+|(?:\\?\/?\?)?\$?$/g, '')
+    .replace(/\/\?/g, '/')
     .replace(/\.\*/g, '*')
     .replace(/\\(?=\W)/g, '')

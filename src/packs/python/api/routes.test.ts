@@ -166,6 +166,16 @@ urlpatterns += router.urls + static(MEDIA_URL)`
   expect(django.mounts?.find('total_url = base_url + path')).toEqual([])
 })
 
+test.each([
+  ['^(?P<slug>[\\w-]+)[/]?$', '/:slug'],
+  ['^orders/(?P<state>(open|paid))\\/?$', '/orders/:state'],
+  ['^orders/(?:(?P<page>\\d+)/)?$', '/orders'],
+  ['^help/?.*$', '/help/*'],
+  ['^(?!api|static)(?:.*)/?$', '/*'],
+])('converts the expression %s in a Django table to %s', (expression, path) => {
+  expect(routes(django, `urlpatterns = [re_path(r'${expression}', views.order)]`)).toEqual([`1 ALL ${path} views.order`])
+})
+
 test('resolves named expressions in Django tables', () => {
   const text = `from shop.utils import regex
 USER = rf"^user/(?P<name>{regex.NAME})"

@@ -2,6 +2,7 @@ import { firstFound } from '../../../../common/first-found.ts'
 import type { ClassSource, EntryDefinition, Part, PathParameters, ViewRoute } from '../../contract.ts'
 import { argumentOf, callsOf } from '../calls.ts'
 import { classesOf, type PythonClass } from '../classes.ts'
+import { patternPath } from './paths.ts'
 import { usualMethods } from './usual-methods.ts'
 
 interface Action {
@@ -155,7 +156,7 @@ function ownActions(found: SourceClass, row: string, methods: readonly Method[])
   return callsOf(found.body, ACTION).flatMap((call) => {
     const by = methodAt(found, call.line, methods)
     const [, written = by?.name ?? ''] = /^r?['"](.*)['"]$/.exec(argumentOf(call, 'url_path') ?? '') ?? []
-    const path = written.replace(/\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)/g, ':$1')
+    const path = patternPath(written)
     const isOfRow = call.names[0] === 'detail_route' || argumentOf(call, 'detail', 1)?.startsWith('True')
     const roots = argumentOf(call, 'methods', 0)?.toUpperCase().match(/\w+/g) ?? ['GET']
     const answerOf = (root: string, method: Method | undefined): Answer => ({
