@@ -5,6 +5,9 @@ import type { OpenFile } from './names-in-file.ts'
 /** Refers to a module as a whole. */
 export const ALL = '*'
 
+// The modules of a Python package are its members, even if it doesn't import them.
+const PACKAGE = /(?:^|\/)__init__\.py$/
+
 /** Prevents endless searches, because re-exports and classes can be circular. */
 export interface Search {
   /** Whether the question hasn't been asked in this search. */
@@ -46,7 +49,10 @@ export function exportedNames(fileAt: (path: string) => OpenFile, { isNew }: Sea
     const seen = seenIn(path, name)
     if (seen) return seen
     const all = given.flatMap((each) => (each.name === ALL && each.from !== undefined ? (from(each) ?? []) : []))
-    return firstFound(all, (file) => givenBy(file, name))
+    const found = firstFound(all, (file) => givenBy(file, name))
+    if (found || !PACKAGE.test(path)) return found
+    const module = resolve(`.${name}`)
+    return module ? { file: module, fn: ALL } : undefined
   }
 
   function seenIn(path: string, name: string): FunctionRef | undefined {

@@ -46,6 +46,7 @@ test.each([
   ['src/cash.ts', 'this.bank.pay', undefined],
   ['lib/job.js', 'orders.place', 'lib/orders.js place'],
   ['app/views.py', 'services.place', 'app/services/orders.py place'],
+  ['app/views.py', 'services.orders.place', 'app/services/orders.py place'],
   ['app/views.py', 'orders.refund', 'app/services/orders.py refund'],
   ['app/views.py', 'stock.refund', 'app/services/orders.py refund'],
 ])('in %s, %s refers to %s', (path, chain, found) => {
