@@ -173,7 +173,9 @@ test.each([
   ['^help/?.*$', '/help/*'],
   ['^(?!api|static)(?:.*)/?$', '/*'],
 ])('converts the expression %s in a Django table to %s', (expression, path) => {
-  expect(routes(django, `urlpatterns = [re_path(r'${expression}', views.order)]`)).toEqual([`1 ALL ${path} views.order`])
+  expect(routes(django, `urlpatterns = [re_path(r'${expression}', views.order)]`)).toEqual([
+    `1 ALL ${path} views.order`,
+  ])
 })
 
 test('resolves named expressions in Django tables', () => {
@@ -220,6 +222,9 @@ class OrderDeleteView(DeleteView):
     def delete(self, request, pk=None):
         return None
 
+class ItemViewSet(BulkDestroyModelMixin, GenericViewSet):
+    pass
+
 class StockViewSet(ReadOnlyModelViewSet):
     scopes = {
         "list": "stock:read",
@@ -236,7 +241,8 @@ test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: st
   ['OrderViewSet', 'on router', ['GET  8-11 2-4', 'DELETE :pk 11-13 2-4', 'POST :pk/refund 4-8 2-4']],
   ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
   ['OrderDeleteView', 'itself', ['GET/POST  23-26']],
-  ['StockViewSet', 'on router', ['GET  27-29 29-30 33-35', 'GET :pk 27-29 30-33 33-35']],
+  ['ItemViewSet', 'on router', ['DELETE  27-29']],
+  ['StockViewSet', 'on router', ['GET  30-32 32-33 36-38', 'GET :pk 30-32 33-36 36-38']],
   ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 2-4']],
   [
     'OpenOrderViewSet OrderViewSet',

@@ -20,15 +20,26 @@ const ACTIONS: readonly Action[] = [
   { name: 'list', root: 'GET', base: /List(?:Model|Create|API)|ReadOnlyModelViewSet/ },
   { name: 'create', root: 'POST', base: /Create(?:Model|API)/, calls: ['perform_create'] },
   { name: 'retrieve', root: 'GET', base: /Retrieve(?:Model|Update|Destroy|API)|ReadOnlyModelViewSet/, one: true },
-  { name: 'update', root: 'PUT', base: /Update(?:Model|Destroy|API)/, calls: ['perform_update'], one: true },
+  { name: 'update', root: 'PUT', base: /(?<!Bulk)Update(?:Model|Destroy|API)/, calls: ['perform_update'], one: true },
   {
     name: 'partial_update',
     root: 'PATCH',
-    base: /Update(?:Model|Destroy|API)/,
+    base: /(?<!Bulk)Update(?:Model|Destroy|API)/,
     calls: ['update', 'perform_update'],
     one: true,
   },
-  { name: 'destroy', root: 'DELETE', base: /Destroy(?:Model|API)/, calls: ['perform_destroy'], one: true },
+  { name: 'destroy', root: 'DELETE', base: /(?<!Bulk)Destroy(?:Model|API)/, calls: ['perform_destroy'], one: true },
+]
+/** The actions for several rows at once, in classes of djangorestframework-bulk. */
+const BULK_ACTIONS: readonly Action[] = [
+  { name: 'bulk_update', root: 'PUT', base: /\bBulk(?:Update)?Model/, calls: ['perform_bulk_update'] },
+  {
+    name: 'partial_bulk_update',
+    root: 'PATCH',
+    base: /\bBulk(?:Update)?Model/,
+    calls: ['bulk_update', 'perform_bulk_update'],
+  },
+  { name: 'bulk_destroy', root: 'DELETE', base: /\bBulk(?:Destroy)?Model/, calls: ['perform_bulk_destroy'] },
 ]
 /** The methods that select the rows for an action. Creating a row needs none. */
 const ROWS = ['get_queryset', 'filter_queryset', 'paginate_queryset']
@@ -133,7 +144,12 @@ function answersOf(
       const isThere = has(action.name) || ALL_ACTIONS.test(bases) || action.base.test(bases)
       return isThere ? [{ root: action.root, path: action.one ? row : '', by: methodsFor(action) }] : []
     })
-    return [...standard, ...family.flatMap((each) => ownActions(each, row, methods))]
+    const bulk = BULK_ACTIONS.filter(({ base }) => base.test(bases))
+    return [
+      ...standard,
+      ...bulk.map((action) => ({ root: action.root, path: '', by: methodsFor(action) })),
+      ...family.flatMap((each) => ownActions(each, row, methods)),
+    ]
   }
   const byVerb = (verb: string): Answer[] => {
     const root = verb.toUpperCase()
