@@ -165,6 +165,8 @@ export type EntryDefinition = {
    * methods with their methods in the class.
    */
   view?: 'on router' | 'itself' | readonly (readonly [method: string, name: string])[]
+  /** For nested routers: the view sets whose rows the parameters of the path select, by parameter. */
+  parentViews?: Readonly<Record<string, string>>
 }
 
 /**

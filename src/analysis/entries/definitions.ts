@@ -1,3 +1,4 @@
+import { firstFound } from '../../../common/first-found.ts'
 import type { EntryDefinition, FunctionRef, Part, TypedName, ViewRoute } from '../../packs/contract.ts'
 import { appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
@@ -49,7 +50,7 @@ export function wholeDefinitions(
 ): WholeDefinition[] {
   return declared.flatMap((definition): WholeDefinition[] => {
     if (definition.api !== 'http') return [definition]
-    const fields = pathsOf(path, definition)
+    const fields = pathsOf(path, definition).map((field) => withLookups(run, version, path, definition, field))
     const routes = routesOfClass(run, version, path, definition)
     if (routes.length === 0) return fields.map((field) => ({ ...definition, field }))
     const paths = declared.flatMap((each) => (each.handler === definition.handler ? each.field : []))
@@ -62,6 +63,21 @@ export function wholeDefinitions(
       })),
     )
   })
+}
+
+/** Replaces the `pk` in `order_pk` by the field with which the view set of orders selects its rows. */
+function withLookups(
+  run: Run,
+  version: Version,
+  path: string,
+  { parentViews = {} }: EntryDefinition,
+  field: string,
+): string {
+  return Object.entries(parentViews).reduce((known, [name, handler]) => {
+    const routes = routesOfClass(run, version, path, { view: 'on router', handler })
+    const lookup = firstFound(routes, (route) => /^:(\w+)/.exec(route.path)?.[1])
+    return lookup ? known.replace(`:${name}`, `:${name.replace(/pk$/, lookup)}`) : known
+  }, field)
 }
 
 const parametersIn = (path: string) => Array.from(path.matchAll(/:(\w+)/g), ([, name = '']) => name)
@@ -83,7 +99,12 @@ function routesAt(field: string, routes: readonly ViewRoute[], paths: readonly s
 }
 
 /** Returns no routes if the handler isn't a class, or wasn't found. */
-function routesOfClass(run: Run, version: Version, path: string, { view, handler = '' }: EntryDefinition) {
+function routesOfClass(
+  run: Run,
+  version: Version,
+  path: string,
+  { view, handler = '' }: Pick<EntryDefinition, 'view' | 'handler'>,
+): ViewRoute[] {
   if (!view) return []
   return run.findings.keep(`routes ${version.name} ${path} ${JSON.stringify([view, handler])}`, () => {
     namesOf(run).see(path)

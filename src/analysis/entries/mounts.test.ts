@@ -740,9 +740,11 @@ class ItemView(APIView):
 from django.urls import include, path
 from rest_framework_nested import routers
 from orders.urls import add_order_routes
+from shop.views import ShopViewSet
 
 api = routers.DefaultRouter()
 api.register('shops', ShopViewSet)
+api.register('bills', BillViewSet, [routers.Nested('lines', LineViewSet)])
 api.register('users', UserViewSet) \\
     .register('carts', CartViewSet, parents_query_lookups=['user'])
 items = routers.NestedSimpleRouter(api, r'shops', lookup='shop')
@@ -753,16 +755,22 @@ urlpatterns = [
     path('{}api/'.format(settings.PREFIX), include(api.urls)),
     path('api/', include(items.urls)),
 ]
+=== shop/views.py
+class ShopViewSet(ReadOnlyModelViewSet):
+    lookup_field = 'slug'
 === orders/urls.py
 def add_order_routes(router):
     router.register('orders', OrderViewSet)
 `,
     [
+      'ALL /api/bills',
+      'ALL /api/bills/:bill_pk/lines',
       'ALL /api/orders',
-      'ALL /api/shops',
-      'ALL /api/shops/:shop_pk/items',
+      'ALL /api/shops/:shop_slug/items',
       'ALL /api/users',
-      'ALL /api/users/:parent_pk/carts',
+      'ALL /api/users/:parent_lookup_user/carts',
+      'GET /api/shops',
+      'GET /api/shops/:slug',
     ],
   ],
   [

@@ -1,8 +1,8 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
-import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { django as example } from '../examples/django.ts'
 import { patternPath } from './paths.ts'
+import { endpoints, registeredViewSets, routersIn } from './registrations.ts'
 import { USES_TORNADO } from './route-tables.ts'
 import { routerNames, routersGiven } from './router-names.ts'
 import { rowsOf, tableOf } from './url-tables.ts'
@@ -10,12 +10,8 @@ import { usualMethods } from './usual-methods.ts'
 import { viewRoutes } from './view-sets.ts'
 
 const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
-// `router = DefaultRouter()`, `items = NestedSimpleRouter(router, 'orders', lookup='order')`
-const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*[\w.]*?(Nested\w*)?Router\(/gm
-// Without a name, it continues a registration: `router.register('orders', Orders).register('items', Items)`
-const VIEWSETS = /(?:\b(\w+)|\)[\s\\]*)\.register\(/g
 const TABLE = /(?:^|\/)urls\.py$/
-const DECLARES = /\burlpatterns\b|[rR]outer\.register\(|\.register\([^,()]*,\s*[\w.]*View/
+const DECLARES = /\burlpatterns\b|[rR]outer\.register(?:_endpoint)?\(|\.register\([^,()]*,\s*[\w.]*View/
 
 // `views.list`, `ListView.as_view`, also inside decorators: `cache_page(60)(views.list)`
 const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
@@ -26,29 +22,6 @@ const PAIR = /['"](\w+)['"]\s*:\s*['"](\w+)['"]/g
 // `OrderView.as_view(http_method_names=['get', 'patch'])`
 const ALLOWED = /\bhttp_method_names\s*=\s*[[(]([^\])]*)/
 const VERB = /\b(?:get|post|put|patch|delete)\b/g
-
-// drf-extensions: `orders = router.register('orders', OrderViewSet)`, `orders.register('items', …)`
-const REGISTERED = /^[ \t]*(\w+)\s*=\s*(\w+)\.register\(/gm
-
-/** Returns the paths that nested routers put before their routes, by router. */
-function nestedPaths(text: string, routers: readonly Call[]): Map<string, string> {
-  const paths = new Map<string, string>()
-  for (const call of routers) {
-    const [name = '', isNested] = call.names
-    const parent = textIn(text, argumentOf(call, 'parent_prefix', 1))
-    if (!isNested || parent === undefined) continue
-    const outer = paths.get(argumentOf(call, 'parent_router', 0) ?? '') ?? ''
-    const row = textIn(text, argumentOf(call, 'lookup')) ?? 'nested'
-    paths.set(name, joinPath(outer, patternPath(parent), `:${row}_pk`))
-  }
-  for (const call of callsOf(text, REGISTERED)) {
-    const [name = '', router = ''] = call.names
-    const parent = textIn(text, argumentOf(call, 'prefix', 0))
-    if (parent !== undefined && name !== router)
-      paths.set(name, joinPath(paths.get(router) ?? '', patternPath(parent), `:${name}_pk`))
-  }
-  return paths
-}
 
 function entries(text: string, path: string): EntryDefinition[] {
   if ((!TABLE.test(path) && !DECLARES.test(text)) || USES_TORNADO.test(text)) return []
@@ -66,24 +39,7 @@ function entries(text: string, path: string): EntryDefinition[] {
     const root = (isClass && usualMethods(handler, text).join('/')) || 'ALL'
     return [{ api: 'http', root, field, line, handler, ...(isClass && { view }), ...(on && { on }) }]
   })
-  const routers = callsOf(text, ROUTER)
-  const nameAt = routerNames(text, routers)
-  const nested = nestedPaths(text, routers)
-  let last = { end: 0, router: '', field: '' }
-  const viewSets = callsOf(text, VIEWSETS).flatMap((call): EntryDefinition[] => {
-    const isNested = call.names[0] === undefined && /^\)[\s\\]*\.register\($/.test(text.slice(last.end, call.start))
-    const router = call.names[0] ?? (isNested ? last.router : '')
-    const outer = isNested ? joinPath(last.field, ':parent_pk') : (nested.get(router) ?? '')
-    const own = textIn(text, argumentOf(call, 'prefix', 0))
-    const handler = /^[\w.]+/.exec(argumentOf(call, 'viewset', 1) ?? '')?.[0]
-    if (own === undefined || !handler || !(/router$/i.test(router) || /View/i.test(handler))) return []
-    const field = joinPath(outer, patternPath(own))
-    last = { end: call.end, router, field }
-    return [
-      { api: 'http', root: 'ALL', field, line: call.line, handler, on: nameAt(router, call.start), view: 'on router' },
-    ]
-  })
-  return [...views, ...viewSets]
+  return [...views, ...registeredViewSets(text), ...endpoints(text)]
 }
 
 function handlerMethods(decorators: readonly string[]): string[] {
@@ -102,7 +58,7 @@ function mounts(text: string): MountPrefix[] {
     const prefix = under === '/' ? patternPath(path) : joinPath(under, patternPath(path))
     return table ? [{ prefix, ...table, ...(on && { on }) }] : []
   })
-  const routers = callsOf(text, ROUTER)
+  const routers = routersIn(text)
   return [...included, ...routersGiven(text, routers, routerNames(text, routers))]
 }
 

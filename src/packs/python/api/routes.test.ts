@@ -147,6 +147,15 @@ router.register(r'users', UserViewSet)`
   expect(routes(django, "path('x', views.x)", 'views.py')).toEqual([])
 })
 
+test("finds the endpoints of Wagtail's API", () => {
+  const text = "api_router = WagtailAPIRouter('api')\napi_router.register_endpoint('pages', PagesAPIViewSet)"
+  expect(routes(django, text, 'shop/api.py')).toEqual([
+    '2 GET /pages PagesAPIViewSet',
+    '2 GET /pages/:pk PagesAPIViewSet',
+    '2 GET /pages/find PagesAPIViewSet',
+  ])
+})
+
 test('finds the tables that Django tables add up, and views in variables', () => {
   const text = `order_list = OrderViewSet.as_view({'get': 'list'})
 resources = [path('orders/', order_list)]
