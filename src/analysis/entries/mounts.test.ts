@@ -649,6 +649,69 @@ def show(id): ...
     ['GET /v1/:shop/orders/:id'],
   ],
   [
+    'Flask, with lists from other files, and functions that mount a router or add routes to it',
+    `
+=== shop/__init__.py
+import shop.views as views
+from .tables import ROUTES, blueprints
+
+def add(app, blueprint, path='/v1'):
+    app.register_blueprint(blueprint, url_prefix=path + '/shops')
+    app.register_blueprint(blueprint, url_prefix=path)
+
+views.orders.register_blueprint(views.items, url_prefix='/<int:order>/items')
+add(app, views.orders)
+for blueprint in blueprints:
+    app.register_blueprint(blueprint, url_prefix='/v2')
+api = Api(app, prefix='/v3')
+for row in ROUTES:
+    api.add_resource(*row)
+=== shop/views.py
+orders = Blueprint('orders', __name__)
+items = Blueprint('items', __name__)
+carts = Blueprint('carts', __name__, url_prefix='/carts')
+wishes = Blueprint('wishes', __name__, url_prefix='/wishes')
+
+@orders.route('/orders')
+def list_orders(): ...
+
+@items.route('/')
+def list_items(): ...
+
+def add_lines(blueprint):
+    blueprint.add_url_rule(u'/lines', view_func=list_lines, methods=[u'GET'])
+
+add_lines(carts)
+add_lines(wishes)
+=== shop/users.py
+users = Blueprint('users', __name__)
+
+@users.route('/users')
+def list_users(): ...
+=== shop/tables.py
+from .stock import Stock
+from . import users
+
+blueprints = [users.users]
+ROUTES = [
+    (Stock, '/stock/<sku>'),
+]
+=== shop/stock.py
+class Stock(Resource):
+    def get(self, sku): ...
+`,
+    [
+      'GET /carts/lines',
+      'GET /v1/:order/items',
+      'GET /v1/orders',
+      'GET /v1/shops/:order/items',
+      'GET /v1/shops/orders',
+      'GET /v2/users',
+      'GET /v3/stock/:sku',
+      'GET /wishes/lines',
+    ],
+  ],
+  [
     'Flask-RESTX, with namespaces at their names and at other paths',
     `
 === shop/__init__.py

@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
+import { keeping } from '../../../common/once.ts'
 import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
 import { appliesTo, fileNamed, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
@@ -82,16 +83,16 @@ export function routePaths(
         target.file === file || mount.member || declared(target.file).some((route) => route.on === target.name)
       const outer = routers.on(file, on)
       const found = { ...outer, prefix: under, mounted: target }
-      for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file])
-        if (isNew(found, mounts.get(key))) addTo(mounts, key, found)
+      for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file]) addTo(mounts, key, found)
     }
   }
 
   for (const file of files) for (const mount of run.known(file, mountsIn)) read(file, mount)
+  const mountsOf = keeping((key) => differentMounts(mounts.get(key) ?? []))
 
   const above = (router: Router, below: readonly Mount[] = []): string[] => {
     const usual = defaults.get(keyOf(router)) ?? ''
-    const all = mounts.get(keyOf(router)) ?? mounts.get(router.file) ?? []
+    const all = mountsOf(mounts.has(keyOf(router)) ? keyOf(router) : router.file)
     if (all.length === 0 || below.length >= MOST_LEVELS) return [usual]
     return all.flatMap((mount) => {
       if (below.includes(mount)) return usual
@@ -122,18 +123,19 @@ export function routePaths(
 }
 
 /**
- * Whether a mount adds a path to the known ones of a router. Without a prefix, or in another file, it is rather the same
- * mount, found in another way.
+ * Returns the mounts of a router that add a path. One in another file is rather the same mount, found in another way,
+ * and the router's own file is most likely to name the right one.
  */
-const isNew = (mount: Mount, known: readonly Mount[] = []): boolean =>
-  known.every(
-    ({ prefix, name, file, mounted }) =>
-      prefix &&
-      mount.prefix &&
-      file === mount.file &&
-      keyOf(mounted) === keyOf(mount.mounted) &&
-      (prefix !== mount.prefix || name !== mount.name),
-  )
+function differentMounts(all: readonly Mount[]): Mount[] {
+  const first = all.find(({ file, mounted }) => file === mounted.file) ?? all[0]
+  const found = new Map<string, Mount>()
+  for (const mount of all)
+    if (first && mount.file === first.file && keyOf(mount.mounted) === keyOf(first.mounted)) {
+      const key = `${mount.prefix} ${mount.name}`
+      if (!found.has(key)) found.set(key, mount)
+    }
+  return [...found.values()]
+}
 
 const keyOf = ({ file, name = '' }: Router): string => `${file}#${name}`
 
@@ -187,7 +189,9 @@ function routerNames(run: Run): RouterNames {
     },
     on: (file, name) => {
       if (name === undefined) return { file }
-      return languageOf(file).definitionOf || isMade(run.textOf(file), name) ? { file, name } : at(file, name)
+      if (languageOf(file).definitionOf || isMade(run.textOf(file), name)) return { file, name }
+      const [module = '', member] = name.split('.')
+      return at(file, module, member)
     },
     homeOf: (file, name) => at(file, languageOf(file).definitionOf ? name : name.replace(/\..*/, '')).file,
   }

@@ -35,7 +35,7 @@ export function argumentOf({ args }: Pick<Call, 'args'>, names: string, place?: 
   return placed === undefined || /^\w+\s*=(?!=)/.test(placed) ? undefined : placed
 }
 
-const TEXT = /^([frbFRB]*)(['"])((?:(?!\2).)*)\2$/
+const TEXT = /^([frbuFRBU]*)(['"])((?:(?!\2).)*)\2$/
 const FORMATTED = /^(\w*(['"])(?:(?!\2).)*\2)\.format\((.*)\)$/s
 
 // `app.config['API_PREFIX']`, `settings.get("API_PREFIX")`
@@ -78,6 +78,9 @@ function insertedIn(text: string, code: string): string {
   return (name === code ? valueIn(text, name) : undefined) ?? `|${name}|`
 }
 
+// `config.URL_PREFIX`, `self.prefix`: a member of an object that isn't imported, but has a path.
+const MEMBER = /\.(?:[A-Z][A-Z\d_]*|\w*prefix)$/
+
 /** Values by name. */
 const constantsIn = ofLastText((_: string) => new Map<string, string | undefined>())
 
@@ -88,6 +91,6 @@ function valueIn(text: string, name: string): string | undefined {
   known.set(name, undefined)
   const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?)[ \\t]*(?:#.*)?$`
   const code = new RegExp(assigned, 'm').exec(text)?.[1]
-  known.set(name, textIn(text, code) ?? (isFromElsewhere(text, name) ? `|${name}|` : undefined))
+  known.set(name, textIn(text, code) ?? (MEMBER.test(name) || isFromElsewhere(text, name) ? `|${name}|` : undefined))
   return known.get(name)
 }

@@ -7,25 +7,26 @@ import type { Call } from './calls.ts'
 interface Loop {
   start: number
   end: number
+  /** The name of the list, if it has one. */
+  list?: string
+  variables: readonly string[]
   /** For each round, the code of its variables. With a dictionary, the variables are like `bp['path']`. */
-  rounds: ReadonlyMap<string, string>[]
+  rounds?: readonly ReadonlyMap<string, string>[]
 }
 
 const LOOP = /^([ \t]*)for\s+\(?([\w, ]+)\)?\s+in\s+(?:(\w+)\s*:|(?=[[(]))/gm
 const PAIR = /^(['"]\w+['"])\s*:\s*(.+)$/s
 const MOST_ROUNDS = 100
 
-/** Finds the loops over lists that the text contains. */
 const loopsIn = ofLastText((text): Loop[] => {
   const code = codeOf(text, 'python')
-  return Array.from(code.bare.matchAll(LOOP), (match): Loop[] => {
-    const { 0: start, 1: indent = '', 2: variables = '', 3: list, index } = match
+  return Array.from(code.bare.matchAll(LOOP), (match): Loop => {
+    const { 0: start, 1: indent = '', 2: names = '', 3: list, index } = match
     const items = itemsOf(code, list ? listNamed(code, list) : index + start.length)
-    if (!items) return []
-    const names = variables.split(',').flatMap((name) => name.trim() || [])
-    const rounds = items.slice(0, MOST_ROUNDS).map((item) => valuesIn(item, names))
-    return [{ start: index, end: endOfBlock(code.bare, indent, index + start.length), rounds }]
-  }).flat()
+    const variables = names.split(',').flatMap((name) => name.trim() || [])
+    const rounds = items?.slice(0, MOST_ROUNDS).map((item) => valuesIn(item, variables))
+    return { start: index, end: endOfBlock(code.bare, indent, index + start.length), list, variables, rounds }
+  })
 })
 
 /** Returns the position of the brackets that a variable is assigned. */
@@ -51,23 +52,41 @@ function valuesIn(item: string, names: readonly string[]): ReadonlyMap<string, s
   return new Map(pairs.length > 0 ? pairs : [[name, item]])
 }
 
-const WORDS = /(?<!\w)[fF]?(['"])(?:(?!\1).)*\1|(?<![\w.])[A-Za-z_]\w*(?:\[['"]\w+['"]\])?/g
+const WORDS = /(?<!\w)[fF]?(['"])(?:(?!\1).)*\1|(?<![\w.])[A-Za-z_]\w*(?!\w|\s*=(?!=))(?:\[['"]\w+['"]\])?/g
 
-/** Returns a call in a loop over a list once for each round, with the values instead of the variables. */
+/**
+ * Returns a call in a loop over a list once for each round, with the values instead of the variables. If the list comes
+ * from another file, the call gets its name: `for orders in routers: app.include_router(orders)`
+ */
 export function unrolled(text: string, calls: readonly Call[]): Call[] {
   const loops = calls.length > 0 ? loopsIn(text) : []
-  if (loops.length === 0) return [...calls]
-  return calls.flatMap((call) => {
-    const loop = loops.findLast(({ start, end }) => start < call.start && call.start < end)
-    if (!loop) return [call]
-    return loop.rounds.map((values) => ({
-      ...call,
-      args: call.args.map((arg) =>
-        arg.replace(WORDS, (word) => values.get(word) ?? (/^f/i.test(word) ? insertValues(word, values) : word)),
-      ),
-    }))
-  })
+  return calls.flatMap((call) =>
+    loops
+      .filter(({ start, end }) => start < call.start && call.start < end)
+      .reduceRight((all: readonly Call[], loop) => all.flatMap((each) => roundsOf(each, loop)), [call]),
+  )
 }
+
+function roundsOf(call: Call, { list, variables, rounds }: Loop): Call[] {
+  if (rounds?.length) return rounds.map((values) => withValues(call, values))
+  if (!list || variables.length > 1) return [call]
+  return [{ ...call, args: call.args.map((arg) => (arg === variables[0] ? list : arg)) }]
+}
+
+/** Returns the name of the list from which a variable gets its values at a position. */
+export const listOf = (text: string, variable: string, index: number): string | undefined =>
+  loopsIn(text).findLast(({ start, end, variables }) => start < index && index < end && variables[0] === variable)?.list
+
+/** Whether the text contains a loop over the list with this name. */
+export const hasLoopOver = (text: string, list: string): boolean => loopsIn(text).some((loop) => loop.list === list)
+
+/** Inserts code instead of variables into the arguments of a call. */
+export const withValues = (call: Call, values: ReadonlyMap<string, string>): Call => ({
+  ...call,
+  args: call.args.map((arg) =>
+    arg.replace(WORDS, (word) => values.get(word) ?? (/^f/i.test(word) ? insertValues(word, values) : word)),
+  ),
+})
 
 const QUOTED = /^(['"])(.*)\1$/
 

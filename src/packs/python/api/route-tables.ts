@@ -1,6 +1,8 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
+import { expanded } from '../functions.ts'
+import { methodsOf } from './methods.ts'
 import { patternPath, templatePath } from './paths.ts'
 
 // aiohttp: `web.get('/orders', list)`, `app.router.add_post('/orders', place)`; also `app.add_route(…)` of other libraries
@@ -27,25 +29,23 @@ const entry = ({ line }: Call, handler: string, route: Route): EntryDefinition =
   ...route,
 })
 
-const methodsOf = (call: Call) => argumentOf(call, 'methods')?.toUpperCase().match(/\w+/g)
-
 /** A class without given methods handles those that it defines. */
-function entriesFor(call: Call, handler: string, field: string, methods = methodsOf(call)): EntryDefinition[] {
+function entriesFor(call: Call, handler: string, field: string, methods?: readonly string[]): EntryDefinition[] {
   if (!methods && CLASS.test(handler)) return [entry(call, handler, { root: 'ALL', field, view: 'itself' })]
   return (methods ?? ['GET']).map((root) => entry(call, handler, { root, field }))
 }
 
 /** Path and handler come in either order, and aiohttp's method before them. */
 function addedRoutes(text: string): EntryDefinition[] {
-  return callsOf(text, ADDED).flatMap((call) => {
+  return expanded(text, callsOf(text, ADDED)).flatMap((call) => {
     const [kind = ''] = call.names
     const texts = call.args.map((arg) => (/['"]/.test(arg) ? textIn(text, arg) : undefined))
-    const at = texts.findIndex((each) => each?.startsWith('/'))
+    const at = texts.findIndex((each) => /^[/|]/.test(each ?? ''))
     const handler = call.args.find((arg, index) => texts[index] === undefined && !/^\w+\s*=/.test(arg))
     if (at === -1 || !handler) return []
     const field = joinPath(templatePath(texts[at]!))
     const method = kind === 'route' ? texts[at - 1] : kind
-    if (!method || method === 'view') return entriesFor(call, handler, field)
+    if (!method || method === 'view') return entriesFor(call, handler, field, methodsOf(text, call))
     return entriesFor(call, handler, field, [method === '*' ? 'ALL' : method.toUpperCase()])
   })
 }
@@ -67,7 +67,7 @@ function starletteRoutes(text: string): EntryDefinition[] {
     if (own === undefined || !handler) return []
     const under = mounts.findLast(({ start, end }) => start < call.start && call.end < end)?.path ?? ''
     const field = joinPath(under, templatePath(own))
-    return entriesFor(call, handler, field, call.names[0] === 'WebSocketRoute' ? ['WS'] : undefined)
+    return entriesFor(call, handler, field, call.names[0] === 'WebSocketRoute' ? ['WS'] : methodsOf(text, call))
   })
 }
 

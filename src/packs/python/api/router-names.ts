@@ -1,32 +1,31 @@
-import { keeping, once } from '../../../../common/once.ts'
+import { keeping } from '../../../../common/once.ts'
 import { type MountPrefix, quoted } from '../../contract.ts'
-import { codeOf } from '../../shared/code.ts'
-import { endOfBlock } from '../blocks.ts'
 import { type Call, callsOf } from '../calls.ts'
+import { functionsIn } from '../functions.ts'
 
 /**
  * Identifies a router by its name at a position: "orders/router" for a variable of the function `orders`, "orders" for
- * its parameter, and otherwise the name itself. Several functions may use the same name.
+ * its parameter, and otherwise the name itself. Several functions may use the same name. `orders.router` keeps the name
+ * of an imported module, but not that of an object.
  */
 export type RouterNames = (name: string, index: number) => string
 
-const FUNCTION = /^([ \t]*)(?:async[ \t]+)?def[ \t]+(\w+)\(/gm
-
 /** `created` are the assignments of new routers, with the variable as the first name. */
 export function routerNames(text: string, created: readonly Call[]): RouterNames {
-  const { bare } = codeOf(text, 'python')
-  const functions = callsOf(text, FUNCTION).map(({ names: [indent = '', name = ''], args, start, end }) => {
-    const last = once(() => endOfBlock(bare, indent, end))
-    return { name, args, contains: (index: number) => start < index && index < last() }
-  })
   const bindingsOf = keeping((name) => {
     const variables = created.filter(({ names }) => names[0] === name).map(({ start }) => start)
-    return functions.flatMap((fn) => {
-      if (fn.args.some((arg) => /^\w+/.exec(arg)?.[0] === name)) return { ...fn, router: fn.name }
+    return functionsIn(text).flatMap((fn) => {
+      if (fn.params.has(name)) return { ...fn, router: fn.name }
       return variables.some(fn.contains) ? { ...fn, router: `${fn.name}/${name}` } : []
     })
   })
-  return (name, index) => bindingsOf(name).findLast(({ contains }) => contains(index))?.router ?? name
+  const isImported = keeping((name) => new RegExp(`^(?:import|from)\\b.*(?<![\\w.])${quoted(name)}\\b`, 'm').test(text))
+  return (receiver, index) => {
+    const [module = '', ...members] = receiver.split('.')
+    const name = members.at(-1) ?? module
+    if (members.length === 1 && isImported(module)) return receiver
+    return bindingsOf(name).findLast(({ contains }) => contains(index))?.router ?? name
+  }
 }
 
 // These methods mount the router on another one.

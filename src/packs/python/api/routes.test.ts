@@ -43,6 +43,8 @@ test.each([
     ['1 ALL /orders OrderResource', '1 ALL /orders/:id OrderResource'],
   ],
   ['app.add_url_rule("/logo", endpoint="logo", view_func=images.logo)', ['1 GET /logo images.logo']],
+  ['@app.route("/orders", methods=METHODS)\nMETHODS = [HTTPMethod.PUT]', ['1 PUT /orders']],
+  ['config = Config()\n@app.get(config.URL_PREFIX + "orders")', ['2 GET /|config.URL_PREFIX|orders']],
   ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /x/y']],
   ['def check():\n  pass\n\nrouter = APIRouter(\n  prefix="/x",\n)\n\n@router.get("/y")', ['8 GET /x/y']],
 ])('%s', (text, found) => {
@@ -55,8 +57,10 @@ test.each<[Pack, string, string[]]>([
     `from aiohttp import web
 app.add_routes([web.get("/orders", list_orders), web.view("/orders/{id:\\d{3}}", Order)])
 app.router.add_route("PUT", "/orders", api.place)
+def add(path, kind="all"): app.add_routes([web.get(f"{path}/{kind}/logs", logs)])
+add("/orders")
 session.get("/orders", timeout=3)`,
-    ['2 GET /orders list_orders', '2 ALL /orders/:id Order', '3 PUT /orders api.place'],
+    ['2 GET /orders list_orders', '2 ALL /orders/:id Order', '3 PUT /orders api.place', '4 GET /orders/all/logs logs'],
   ],
   [
     pythonRouteTables,

@@ -4,15 +4,17 @@ import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { fastapi, flask } from '../examples/routers.ts'
-import { unrolled } from '../loops.ts'
+import { expanded } from '../functions.ts'
+import { methodsOf } from './methods.ts'
 import { namespaceMounts } from './namespaces.ts'
 import { templatePath } from './paths.ts'
+import { LIST_ERE, listMounts, resourceRows, tableMounts } from './router-lists.ts'
 import { type RouterNames, routerNames, routersGiven } from './router-names.ts'
 
 const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*[\w.]*(?:APIRouter|Blueprint)\(/gm
 // Flask-RESTful: `api = Api(blueprint, prefix='/v1')`
 const API = /^[ \t]*(\w+)\s*=\s*(?:\w+\.)*Api\(/gm
-const ROUTE = /^[ \t]*@(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(/gm
+const ROUTE = /^[ \t]*@(\w+(?:\.\w+)*)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(/gm
 // A decorator that gets the router's method: `@protected_route(router.get, '/orders', [Scope.READ])`
 const ROUTE_BY_METHOD =
   /^[ \t]*@(?:\w+\.)*\w+\((?=\s*(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\s*,)/gm
@@ -22,17 +24,16 @@ const REGISTERED = /(?<![\w.])\w+\((?=[^()]{0,500}\bview_func\s*=)/g
 // Flask-RESTful: `api.add_resource(Order, '/orders', '/orders/<id>')`, also `api.add_org_resource(…)`
 const RESOURCE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(?:\w+_)?resource\(/gm
 // `add_router` belongs to Django Ninja, `blueprint` to Sanic.
-const MOUNT = /\b(\w+)\.(include_router|register_blueprint|blueprint|mount|add_router)\(/g
+const MOUNT = /(?<![\w.])(\w+(?:\.\w+)*)\.(include_router|register_blueprint|blueprint|mount|add_router)\(/g
 const PATH_FIRST = /^(?:mount|add_router)$/
 // Sanic: `api = Blueprint.group(orders, users, url_prefix='/api')`
 const GROUP = /^[ \t]*(\w+)\s*=\s*Blueprint\.group\(/gm
-const DECLARES = /@(?:\w+\.)+\w+\(|@\w+\(\s*[\w.]+\.\w+\s*,|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=/
+const DECLARES =
+  /^\w+\s*(?::.*)?=\s*[[(]\s*\(\s*[A-Z]\w*,\s*u?['"]|@(?:\w+\.)+\w+\(|@\w+\(\s*[\w.]+\.\w+\s*,|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=/m
 
-function methodsOf(decorator: string, call: Call): string[] {
+function rootsOf(text: string, decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']
-  if (!decorator.endsWith('route')) return [decorator.toUpperCase()]
-  const given = argumentOf(call, 'methods')?.replace(/#.*/g, '')
-  return given?.toUpperCase().match(/\w+/g) ?? ['GET']
+  return decorator.endsWith('route') ? (methodsOf(text, call) ?? ['GET']) : [decorator.toUpperCase()]
 }
 
 const routersIn = ofLastText((text): readonly Call[] => [...callsOf(text, ROUTER), ...callsOf(text, API)])
@@ -72,7 +73,7 @@ function declarer(text: string): Declare {
     // Slack apps have an `options` method, too, but it gets an id.
     if (kind === 'options' && path && !path.includes('/')) return []
     const field = joinPath(own.get(on) ?? '', templatePath(path))
-    return methodsOf(kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
+    return rootsOf(text, kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
   }
 }
 
@@ -111,7 +112,7 @@ function added(text: string, declare: Declare): EntryDefinition[] {
     const isClass = /\.as_view\(/.test(handler) && argumentOf(call, 'methods') === undefined
     return declare(call, isClass ? 'all' : 'route', { handler, ...(isClass && { view: 'itself' }) })
   }
-  const byRouter = unrolled(text, callsOf(text, ADDED_ROUTE)).flatMap((call) =>
+  const byRouter = expanded(text, callsOf(text, ADDED_ROUTE)).flatMap((call) =>
     // Flask's `endpoint` is only a name.
     handled(call, call.names[1] === 'url_rule' ? argumentOf(call, 'view_func', 2) : argumentOf(call, 'endpoint', 1)),
   )
@@ -126,7 +127,7 @@ function added(text: string, declare: Declare): EntryDefinition[] {
 }
 
 const resources = (text: string, declare: Declare): EntryDefinition[] =>
-  callsOf(text, RESOURCE).flatMap((call) => {
+  [...callsOf(text, RESOURCE), ...resourceRows(text)].flatMap((call) => {
     const [handler = '', ...paths] = call.args
     return /^[\w.]+$/.test(handler) ? handledByClass(declare, call, paths, handler) : []
   })
@@ -160,7 +161,7 @@ function givenBack(text: string, nameAt: RouterNames): MountPrefix[] {
 function mounts(text: string): MountPrefix[] {
   const nameAt = routerNames(text, routersIn(text))
   const own = Array.from(ownPaths(text, nameAt), ([on, prefix]): MountPrefix => ({ prefix, on }))
-  const mounted = unrolled(text, callsOf(text, MOUNT)).flatMap((call): MountPrefix[] => {
+  const mounted = expanded(text, callsOf(text, MOUNT)).flatMap((call): MountPrefix[] => {
     const { names, args, start } = call
     const [on = '', kind = ''] = names
     const isPathFirst = PATH_FIRST.test(kind)
@@ -182,7 +183,9 @@ function mounts(text: string): MountPrefix[] {
   return [
     ...mounted,
     ...grouped,
-    ...namespaceMounts(text),
+    ...tableMounts(text, callsOf(text, RESOURCE), nameAt),
+    ...listMounts(text),
+    ...namespaceMounts(text, nameAt),
     ...on,
     ...own,
     ...givenBack(text, nameAt),
@@ -215,7 +218,7 @@ export const pythonRoutes: Pack = {
   ],
   entries,
   mounts: {
-    ere: '(include_router|register_blueprint|APIRouter|Blueprint|Blueprint\\.group|Api|[nN]amespace|add_router|\\.(mount|blueprint))\\(',
+    ere: `(include_router|register_blueprint|APIRouter|Blueprint|Blueprint\\.group|Api|[nN]amespace|add_router|\\.(mount|blueprint))\\(|${LIST_ERE}`,
     find: mounts,
   },
   example: { api: [fastapi, flask] },

@@ -1,0 +1,36 @@
+import type { MountPrefix } from '../../contract.ts'
+import { type Call, callsOf } from '../calls.ts'
+import { hasLoopOver, listOf } from '../loops.ts'
+import type { RouterNames } from './router-names.ts'
+
+// `ROUTERS = [orders.router, users]`, `API_ROUTES = [(OrderResource, '/orders'), (UserResource, '/users')]`
+const LIST = /^(\w*(?:rout|blueprint|bp|namespace|_ns|resource)\w*)\s*(?::[^=\n]*)?=\s*[[(]/gim
+export const LIST_ERE =
+  '^[A-Za-z_]*(rout|ROUT|[bB]lueprint|BLUEPRINT|bp|_ns|namespace|[rR]esource|RESOURCE)[A-Za-z_]*[^=(]*=[[:space:]]*[[(]'
+const ROW = /(?<=[[(,]\s*)\((?=\s*[A-Z]\w*\s*,\s*u?['"])/g
+const ROUTER = /^(\w+)(?:\.(\w+))?$/
+
+/** Returns the rows of tables that another file passes to `api.add_resource(*row)`, with the table as the router. */
+export function resourceRows(text: string): Call[] {
+  const lists = callsOf(text, LIST)
+  if (lists.length === 0) return []
+  return callsOf(text, ROW).flatMap((row) => {
+    const list = lists.find(({ start, end }) => start <= row.start && row.end <= end)
+    return list ? [{ ...row, names: list.names }] : []
+  })
+}
+
+/** `for row in API_ROUTES: api.add_resource(*row)` mounts the table. `calls` are those of `add_resource`. */
+export const tableMounts = (text: string, calls: readonly Call[], nameAt: RouterNames): MountPrefix[] =>
+  calls.flatMap(({ names: [on = ''], args: [row = ''], start }) => {
+    const name = row.startsWith('*') ? listOf(text, row.slice(1), start) : undefined
+    return name ? [{ prefix: '', name, on: nameAt(on, start) }] : []
+  })
+
+/** Mounts routers on the list that contains them. Another file mounts the list. */
+export const listMounts = (text: string): MountPrefix[] =>
+  callsOf(text, LIST).flatMap(({ names: [on = ''], args }) => {
+    const routers = args.map((each) => ROUTER.exec(each))
+    if (routers.includes(null) || hasLoopOver(text, on)) return []
+    return routers.map((router) => ({ prefix: '', name: router?.[1], ...(router?.[2] && { member: router[2] }), on }))
+  })
