@@ -144,7 +144,7 @@ export interface PathParameters {
 
 export type EntryDefinition = {
   api: 'http' | 'graphql' | 'rpc' | 'action' | 'job'
-  /** The HTTP method, "ALL", "WS", or the kind of operation ("Query", "Action", "Job", …). */
+  /** The HTTP method, which may be written like `field`, "ALL", "WS", or the kind of operation ("Query", "Job", …). */
   root: string
   /** The path, or the operation's name. Names from other files are written between bars: `/v1/|routes.orders|`. */
   field: string

@@ -33,6 +33,7 @@ import { nest } from './typescript/api/nest.ts'
 import { nextjs } from './typescript/api/nextjs.ts'
 import { remix } from './typescript/api/remix.ts'
 import { trpc } from './typescript/api/trpc.ts'
+import { tsRest } from './typescript/api/ts-rest.ts'
 import { typescriptConventions } from './typescript/conventions.ts'
 import { drivers } from './typescript/data/drivers.ts'
 import { drizzle } from './typescript/data/drizzle.ts'
@@ -91,6 +92,7 @@ export const PACKS: readonly Pack[] = [
   supabase,
   typescriptQueues,
   fileRouters,
+  tsRest,
   pythonRoutes,
   pythonRouteTables,
   litestar,

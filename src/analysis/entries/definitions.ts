@@ -50,11 +50,14 @@ export function wholeDefinitions(
 ): WholeDefinition[] {
   return declared.flatMap((definition): WholeDefinition[] => {
     if (definition.api !== 'http') return [definition]
-    const fields = pathsOf(path, definition).map((field) => withLookups(run, version, path, definition, field))
+    const whole = pathsOf(path, definition).map(({ root, field }) => ({
+      root,
+      field: withLookups(run, version, path, definition, field),
+    }))
     const routes = routesOfClass(run, version, path, definition)
-    if (routes.length === 0) return fields.map((field) => ({ ...definition, field }))
+    if (routes.length === 0) return whole.map((route) => ({ ...definition, ...route }))
     const paths = declared.flatMap((each) => (each.handler === definition.handler ? each.field : []))
-    return fields.flatMap((field) =>
+    return whole.flatMap(({ field }) =>
       routesAt(field, routes, paths).map(({ root, path: below, parts }) => ({
         ...definition,
         root,

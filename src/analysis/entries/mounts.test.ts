@@ -21,9 +21,16 @@ test.each([
 === src/app.ts
 import config from './config'
 import routes from './api'
+import shops from './shops'
 const app = express()
+const others = { '/shops': shops }
 app.use(express.json())
 app.use(config.api.prefix, routes())
+for (const [path, router] of Object.entries(others)) app.use(path, router)
+=== src/shops.ts
+const shops = Router()
+shops.get('/:id', show)
+export default shops
 === src/config.ts
 export default { api: { prefix: '/api' }, logs: { prefix: 'shop-' } }
 === src/api/index.ts
@@ -55,7 +62,7 @@ export const admins = (app) => {
   own.get('/', list)
 }
 `,
-    ['DELETE /api/orders/:id', 'GET /api/admins', 'GET /api/orders/:id', 'GET /api/users'],
+    ['DELETE /api/orders/:id', 'GET /api/admins', 'GET /api/orders/:id', 'GET /api/users', 'GET /shops/:id'],
   ],
   [
     'Express, with chained calls, a list of routers, and routers without a path of their own',
@@ -383,6 +390,34 @@ router.del('/:id', remove)
 export default router
 `,
     ['DELETE /api/shops/:id', 'GET /api/health'],
+  ],
+  [
+    'ts-rest, with contracts in other files',
+    `
+=== src/app.ts
+import { contract } from './contract'
+createExpressEndpoints(contract, router, express())
+=== src/orders.ts
+import { initServer } from '@ts-rest/express'
+import { orders } from './contract/orders'
+export default initServer().router(orders, {
+  list: { handler: async () => list() },
+  show: async ({ params }) => find(params.id),
+})
+=== src/contract/index.ts
+import { orders } from './orders'
+export const contract = initContract().router({ orders }, { pathPrefix: '/api' })
+=== src/contract/orders.ts
+const c = initContract()
+export const orders = c.router(
+  {
+    list: { method: 'GET', path: '', responses: {} },
+    show: { method: 'GET', path: '/:id', responses: {} },
+  },
+  { strictStatusCodes: true, pathPrefix: '/orders' },
+)
+`,
+    ['GET /api/orders', 'GET /api/orders/:id'],
   ],
   [
     'NestJS, with a prefix and versions for the whole application',

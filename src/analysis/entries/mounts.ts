@@ -15,8 +15,14 @@ import { explainPaths } from './path-names.ts'
 const MOST_FILES = 200
 const MOST_LEVELS = 6
 
-/** Returns the full paths under which clients call a route. There are several if a router is mounted more than once. */
-export type RoutePaths = (file: string, route: Pick<EntryDefinition, 'field' | 'on' | 'version'>) => string[]
+/**
+ * Returns the methods and full paths with which clients call a route. There are several if a router is mounted more than
+ * once.
+ */
+export type RoutePaths = (
+  file: string,
+  route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'version'>,
+) => Pick<EntryDefinition, 'root' | 'field'>[]
 
 /** A router, or a function that takes one. Without a name, it is any router of the file. */
 interface Router {
@@ -108,17 +114,20 @@ export function routePaths(
       if (program || folder === '.') return program
     }
   }
-  return (file, { field, on: name, version }) => {
+  return (file, { root: given, field, on: name, version }) => {
+    // A contract in another file may contain the method, too.
+    const root = given.includes('|') ? explained(file, given, true).slice(1).toUpperCase() : given
+    if (!root) return []
     const router = routers.on(file, name)
     // In the router's own file, the paths of routes already include its prefix.
     const inner = router.file === file ? '' : (own.get(keyOf(router)) ?? '')
     const paths = above(router).map((start) => joinPath(start, inner, explained(file, field)))
     const program = programOf(file)
-    if (!program) return paths
+    if (!program) return paths.map((path) => ({ root, field: path }))
     const { prefix, except = [], version: sign, defaultVersion = '' } = program
     const chosen = version ?? defaultVersion
     const versioned = chosen && sign !== undefined ? sign + chosen : ''
-    return paths.map((path) => joinPath(except.includes(path) ? '' : prefix, versioned, path))
+    return paths.map((path) => ({ root, field: joinPath(except.includes(path) ? '' : prefix, versioned, path) }))
   }
 }
 

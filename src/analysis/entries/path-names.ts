@@ -37,7 +37,7 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
     if (!path.includes('|')) return path
     const explained = path.replace(NAME_IN_PATH, (all, name: string, at: number) => {
       const isStart = at <= 1 && (isPrefix || at + all.length < path.length || BASE.test(name))
-      return values(`${file}\0${name}`)?.replace(PARAMETER, ':$1$2$3') || (isStart ? '' : `:${lastOf(name)}`)
+      return values(`${file}\0${name}`)?.replace(PARAMETER, ':$1$2$3') ?? (isStart ? '' : `:${lastOf(name)}`)
     })
     return joinPath(explained.replace(/([/:])\1+/g, '$1'))
   }

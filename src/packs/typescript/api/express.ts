@@ -1,5 +1,6 @@
 import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf, partsBetween } from '../../shared/code.ts'
+import { joinPath } from '../../shared/http.ts'
 import { functionsIn, type MethodCall, methodCalls, type RouterNames, routerNames } from '../../shared/method-calls.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes, routesOfMethods } from './hono.ts'
@@ -124,6 +125,7 @@ function mounts(text: string): MountPrefix[] {
     ...own,
     ...mounted,
     ...listed(text, calls),
+    ...paired(text, calls),
     ...handedOver(text, names, mounted, isRouter),
     ...returned,
     ...made,
@@ -165,6 +167,28 @@ function listed(text: string, calls: readonly MethodCall[]): MountPrefix[] {
     const rows = new RegExp(`\\b${path}:\\s*(['"\`])(/[^'"\`\\n]*)\\1\\s*,\\s*${router}:\\s*([\\w$]+)`, 'g')
     return Array.from(text.matchAll(rows), ([, , prefix = '', name]) => ({ prefix, name, on: owner }))
   })
+}
+
+// `for (const [path, router] of Object.entries(routers))`, `Object.entries(routers).forEach(([path, router]) => …)`
+const PAIRS = /\bObject\.entries\(([\w$]+)\)/g
+const PAIR = /\[\s*[\w$]+\s*,\s*([\w$]+)\s*\]/
+const PATH_AND_ROUTER = /^(['"`])(\/.*?)\1\s*:\s*([\w$]+)$/
+
+/** Finds routers that a loop mounts from an object like `{ '/orders': orders }`. */
+function paired(text: string, calls: readonly MethodCall[]): MountPrefix[] {
+  return Array.from(text.matchAll(PAIRS), ({ 1: all = '', index }) => {
+    const [, router] = PAIR.exec(text.slice(Math.max(0, index - 50), index + 100)) ?? []
+    const mount = calls.find(({ method, args }) => method === 'use' && args.length > 1 && args.at(-1) === router)
+    const object = new RegExp(`\\b${quoted(all)}\\s*(?::[^=\\n]{0,100})?=\\s*\\{`).exec(text)
+    if (!mount || !object) return []
+    const [, start = ''] = /^['"`](\/[\w/-]*)/.exec(mount.args[0] ?? '') ?? []
+    const code = codeOf(text, 'script')
+    const open = object.index + object[0].length
+    return partsBetween(code, open, code.pair.get(open - 1) ?? open).flatMap((part): MountPrefix[] => {
+      const [, , path = '', name] = PATH_AND_ROUTER.exec(part) ?? []
+      return name ? [{ prefix: joinPath(start, path), name, on: mount.owner }] : []
+    })
+  }).flat()
 }
 
 /** Finds functions that get a router to add routes to: `orders(app)`, `require('./orders')(app)`, `orders(...args)`. */
