@@ -392,6 +392,26 @@ export default router
     ['DELETE /api/shops/:id', 'GET /api/health'],
   ],
   [
+    'Elysia, with plugins, groups and options behind the handlers',
+    `
+=== src/app.ts
+import { orders } from './orders'
+import shops from './shops'
+export const app = new Elysia({ prefix: '/api' })
+  .use(orders)
+  .use(shops)
+  .get('/health', 'up')
+  .group('/v1', (api) => api.get('/users', ({ db }) => db.users()))
+  .listen(3000)
+=== src/orders.ts
+export const orders = new Elysia({ name: 'orders', prefix: '/orders' })
+  .get('/:id', show, { params: t.Object({ id: t.String() }) })
+=== src/shops.ts
+export default new Elysia({ prefix: '/shops' }).guard({ beforeHandle: isUser }, (app) => app.post('/', add))
+`,
+    ['GET /api/health', 'GET /api/orders/:id', 'GET /api/v1/users', 'POST /api/shops'],
+  ],
+  [
     'ts-rest, with contracts in other files',
     `
 === src/app.ts

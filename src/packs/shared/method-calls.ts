@@ -94,10 +94,13 @@ interface Registered {
 
 const FIRST_PARAMETER = /^(?:async\b)?[\s(]*([\w$]+)\b[^()]{0,99}\)?\s*=>/
 
-/** Finds functions that get a router where they are written: `app.register(async (api) => …)`. */
+const REGISTERS = /^(?:register|group|guard)$/
+
+/** Finds functions that get a router where they are written: `register(async (api) => …)`, `group('/v1', (api) => …)`. */
 export const registeredHere = ofLastText((text): readonly Registered[] =>
-  methodCalls(text).flatMap(({ method, args: [plugin = ''], owner, start, end }) => {
-    const [, router] = (method === 'register' && FIRST_PARAMETER.exec(plugin)) || []
+  methodCalls(text).flatMap(({ method, args, owner, start, end }) => {
+    const plugin = (method === 'register' ? args[0] : args.at(-1)) ?? ''
+    const [, router] = (REGISTERS.test(method) && FIRST_PARAMETER.exec(plugin)) || []
     return router ? [{ router, of: owner, start, end }] : []
   }),
 )

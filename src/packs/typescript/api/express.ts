@@ -16,11 +16,11 @@ const ANSWERS = /\bres(?:ponse)?\s*[?!]?\.\s*\w+\s*(?:\(|=(?!=))|\(\s*res(?:pons
 const HANDLES = new RegExp(
   String.raw`${TAKES_REQUEST.source}(?=[\s\S]{0,3000}?(?:${ANSWERS.source}))|\bctx\.(?:body|status)\s*=[^=]`,
 )
-const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)/
+const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)|Elysia/
 // `(req, res) => …`. Mocks of requests have a third parameter: `rest.get('/orders', (req, res, ctx) => …)`.
 const REQUEST_HANDLER =
   /^(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*re(?:s|sponse|ply)\b(?!\s*,\s*_*ctx\b)/
-const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa)'
+const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa|Elysia)'
 // `router.get('/orders', …)`, `const orders = Router()`, then `orders.get('/', …)`
 const ROUTE = new RegExp(
   `(?:\\b(?:app|router|routes)|Router|=(?<=\\b(\\w+)\\s*=)\\s*(?:[\\w.]+\\s*=\\s*)?${MAKER}\\([\\s\\S]{0,3000}?\\b\\1)\\.(?:(?:get|post|put|patch|delete|all)(?:Async)?|route)\\(\\s*\\[?\\s*['"\`]`,
@@ -28,7 +28,7 @@ const ROUTE = new RegExp(
 // `const orders = Router()`, `const orders = module.exports = Router()`, `(api: Router) =>`: any name counts if the file
 // shows that it is a router.
 const MADE = new RegExp(
-  `\\b(\\w+)\\s*(?:(?::[^=\\n]{1,80})?=\\s*(?:[\\w.]+\\s*=\\s*)?(?:new\\s+)?${MAKER}\\s*(?:<[^()]*>)?\\(|:\\s*(?:\\w+\\.)?(?:I?Router|Application|Express|Hono)\\b)`,
+  `\\b(\\w+)\\s*(?:(?::[^=\\n]{1,80})?=\\s*(?:[\\w.]+\\s*=\\s*)?(?:new\\s+)?${MAKER}\\s*(?:<[^()]*>)?\\(|:\\s*(?:\\w+\\.)?(?:I?Router|Application|Express|Hono|Elysia)\\b)`,
   'g',
 )
 
@@ -211,7 +211,7 @@ function handedOver(
 
 // Any function may get a router, so search all files that create one. Git is fast if a pattern begins with literal
 // text.
-const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]|outes\\([.][.][.]args\\)| Router\\(|\\.Router\\(|Hono'
+const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]|outes\\([.][.][.]args\\)| Router\\(|\\.Router\\(|Hono|Elysia'
 
 export const express: Pack = {
   id: 'typescript/api/express',
@@ -219,6 +219,7 @@ export const express: Pack = {
   libraries: {
     express: ['Express', 'framework'],
     hono: ['Hono', 'framework'],
+    elysia: ['Elysia', 'framework'],
     koa: ['Koa', 'framework'],
     '@koa/router': ['Koa Router', 'framework'],
   },
@@ -227,7 +228,7 @@ export const express: Pack = {
       layer: 'entry',
       registers: ROUTE,
       handles: HANDLES,
-      imports: /^(?:express|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
+      imports: /^(?:express|elysia|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
   ],
   entries: (text) => [

@@ -46,7 +46,9 @@ export const prefixOption = (options: string): string | undefined => /\bprefix:\
 /** Returns the combined prefix of the plugins around a position: `app.register((api) => …, { prefix: '/v1' })`. */
 export function pluginsAround(text: string): (index: number) => string {
   const around = methodCalls(text).flatMap(({ method, args: [plugin = '', options = ''], start, end }) => {
-    const prefix = method === 'register' && FUNCTION.test(plugin) && pathIn(text, prefixOption(options))
+    // `app.group('/v1', (api) => …)`
+    const given = method === 'group' ? plugin : method === 'register' && FUNCTION.test(plugin) && prefixOption(options)
+    const prefix = given && pathIn(text, given)
     return prefix ? [{ prefix, start, end }] : []
   })
   return (index) =>
@@ -56,16 +58,19 @@ export function pluginsAround(text: string): (index: number) => string {
 const OWN_PATH = /^(?:basePath|prefix)$/
 
 const WITH_PREFIX =
-  /\bnew(?<=(?<![\w$])([\w$]+)\s*(?::[^=;\n]{0,200})?=\s*new)\s+\w*Router\s*(?:<[^()]*>)?\(\s*(\{[^{}]*\bprefix:[^{}]*)\}/g
+  /\bnew(?<=(?:(?<![\w$])([\w$]+)\s*(?::[^=;\n]{0,200})?=\s*)?new)\s+(\w*(?:Router|Elysia))\s*(?:<[^()]*>)?\(\s*(\{[^{}]*\bprefix:[^{}]*)\}/g
 
 /** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`, `new Router({ prefix: '/api' })`. */
 export const ownPaths = ofLastText((text): ReadonlyMap<string, string> => {
   const { on } = routerNames(text)
   const calls = methodCalls(text).filter(({ method, args }) => OWN_PATH.test(method) && args.length === 1)
   const called = calls.map(({ args, owner, start }) => [on(owner, start), pathIn(text, args[0]) ?? ''] as const)
-  const made = Array.from(text.matchAll(WITH_PREFIX), ({ 0: all, 1: name = '', 2: options = '', index }) => {
-    return [on(name, index + all.length), pathIn(text, prefixOption(options)) ?? ''] as const
-  })
+  const made = Array.from(
+    text.matchAll(WITH_PREFIX),
+    ({ 0: all, 2: maker = '', 1: name = maker, 3: options = '', index }) => {
+      return [on(name, index + all.length), pathIn(text, prefixOption(options)) ?? ''] as const
+    },
+  )
   return new Map([...made, ...called])
 })
 
@@ -127,6 +132,8 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
   const receives = new RegExp(`^(?:${source})$`, flags.replace(/[gy]/g, ''))
   const placeOf = placesIn(text)
   const code = once(() => codeOf(text, 'script'))
+  // Its handlers may be values, and options may follow them: `app.get('/health', 'up', { detail })`.
+  const isElysia = /\bElysia\b/.test(text)
   const followed = once(() => new Set(methodCalls(text).flatMap((call) => call.before)))
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
@@ -137,7 +144,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     // In `app.route('/orders').get(isUser, list)`, the first argument is a handler.
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
     const isPath = !chain && own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
-    if (isPath && isRequest(code(), call.start, args.at(-1))) return []
+    if (isPath && isRequest(code(), call.start, isElysia ? '' : args.at(-1))) return []
     // `app.route('/orders').all(isUser).get(list)` is a single route.
     if (!isPath && method === 'all' && followed().has(call)) return []
     const line = (isPath ? call : (chain ?? call)).line
