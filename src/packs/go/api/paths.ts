@@ -1,6 +1,7 @@
 import { keeping, once } from '../../../../common/once.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
+import { memberName } from '../../shared/member-name.ts'
 import { withoutLongTexts } from '../reader.ts'
 
 export const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
@@ -21,8 +22,9 @@ const JOINS = /^(?:path\.Join|url\.JoinPath)\((.*)\)$/
 const MOST_LEVELS = 6
 // `r.Get(healthPath, h.Health)`, `r.Get(paths.PathHealth, h.Health)`
 const NAMES_PATH = /^(?:\w+\.)*(?:\w+(?:Path|Route|Endpoint)|(?:Path|Route|Endpoint)[A-Z]\w*)$/
-// `http.MethodGet, `
-const GIVEN_METHOD = String.raw`(?:http\.Method\w+|"(?:${METHOD})")\s*,\s*`
+// `http.MethodGet`, `fiber.MethodGet`, `echo.GET`
+const NAMED_METHOD = new RegExp(String.raw`\b(?:\w+\.Method(${VERB})|echo\.(${METHOD}))\b`, 'g')
+const GIVEN_METHOD = String.raw`"(?:${METHOD})"\s*,\s*`
 const CALL = String.raw`\.\s*(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount|SetURLPrefix)\(\s*(?:${GIVEN_METHOD})?`
 // Paths with several parts, as in `prefix + "/v1"` or `path.Join(prefix, "v1")`, or with a single name.
 const COMPOSED = new RegExp(
@@ -133,7 +135,10 @@ function formatted(format: string, list: string, { constant, isElsewhere, pathOf
  * values of a loop as in `⟨/a,/b⟩`.
  */
 export const linesOf = ofLastText((whole): readonly string[] => {
-  const text = withoutLongTexts(whole)
+  const text = withoutLongTexts(whole).replace(
+    NAMED_METHOD,
+    (name) => `"${memberName(name).replace('Method', '').toUpperCase()}"`,
+  )
   const values = valuesIn(text)
   const simple = text
     .replace(
@@ -152,7 +157,7 @@ export const linesOf = ofLastText((whole): readonly string[] => {
     const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
     const isText = pieces.some((piece) => piece.startsWith('"'))
     const isPath =
-      /[A-Z]{3}|Group|http\.Method|HandleFunc/.test(call) ||
+      /[A-Z]{3}|Group|HandleFunc/.test(call) ||
       valuesAt(sum, index) ||
       NAMES_PATH.test(sum) ||
       values.constant(sum)?.startsWith('"/')
@@ -179,11 +184,12 @@ function isFromElsewhere(text: string, name: string): boolean {
 }
 
 /**
- * Converts `{id:[0-9]{2}}`, `:id([0-9]+)` and `{rest...}` to `:id` and `:rest`, also if the name is from another file.
+ * Converts `{id:[0-9]{2}}`, `:id([0-9]+)`, `:id<int>` and `{rest...}` to `:id` and `:rest`, also if the name is from another file.
  * `{$}` only marks the end of a path.
  */
 export const withParameters = (path: string) =>
   path
     .replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '')
+    .replace(/(:\w+)<[^<>]*>/g, '$1')
     .replace(/\^?(:\w+)\((?:[^()]|\([^()]*\))*\)\$?/g, '$1')
     .replace(/\{(\w+|\|[\w.]+\|)(\??)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1$2')

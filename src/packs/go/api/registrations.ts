@@ -5,8 +5,8 @@ import { bare, CHAIN, count, withoutComment } from './syntax.ts'
 const USES_RESULT = String.raw`(?<!(?:\breturn|\berr\s*:?=)\s*[\w.]+\()`
 const ON = String.raw`\b(?<router>\w+)(?<chain>${CHAIN})`
 const REGISTER = String.raw`\w*(?:[hH]andle|[rR]oute|[rR]egister|[aA]ttach|[mM]ount)(?!\w*[rR]equest)\w*`
-const GIVEN_METHOD = String.raw`(?:"|http\.Method)(?<method>${METHOD}|${VERB})`
-const METHOD_AND_PATH = String.raw`\(\s*${GIVEN_METHOD}"?\s*,\s*"(?<path>[/|][^"]*|)"\s*,`
+const GIVEN_METHOD = `"(?<method>${METHOD})"`
+const METHOD_AND_PATH = String.raw`\(\s*${GIVEN_METHOD}\s*,\s*"(?<path>[/|][^"]*|)"\s*,`
 const FORMS = [
   // `r.Get("/orders", …)`, with or without middleware of its own; `g.GET("", …)`
   String.raw`${ON}\.(?<method>${METHOD}|(?:${VERB})(?=\(\s*"(?:[/|]|"\s*,)))\(${USES_RESULT}\s*"(?<path>(?!\w+://)[^"]*)"\s*,`,
@@ -18,8 +18,10 @@ const FORMS = [
   String.raw`${ON}\.Match\(\s*\[\]string\{\s*${GIVEN_METHOD}[^{}]*\}\s*,\s*"(?<path>/[^"]*)"\s*,`,
   // `mux.HandleFunc("GET example.com/orders", …)`, and an application's own `mux.HandleWithLogin("/orders", …)`
   String.raw`${ON}\.(?<method>Handle)(?!\w*(?:Request|Err))\w*\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*[/|][^\s"]*|)"\s*,`,
+  // `handle("GET /orders", …)`
+  String.raw`\b(?<router>${REGISTER})(?<chain>)\(\s*"(?<path>(?:${METHOD}) /[^"]*)"\s*,`,
   // `r.Mount("/metrics", promhttp.Handler())`: other calls usually return a router.
-  String.raw`${ON}\.(?<method>Mount)\(\s*"(?<path>/[^"]*)"\s*,(?=\s*(?:prom)?http\.(?!StripPrefix\())`,
+  String.raw`${ON}\.(?<method>Mount)\(\s*"(?<path>/[^"]*)"\s*,(?=\s*(?:prom)?http\.)`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`
   String.raw`${ON}\.Path(?:Prefix)?\(\s*"(?<path>[^"]*)"\s*\)${CHAIN}\.(?<method>Handle)r(?:Func)?\(`,
   // `m.Route("/orders", "GET,POST", …)`, `m.Methods("GET,POST", "/orders", …)`
@@ -42,7 +44,7 @@ interface Registration {
 
 function registration(line: string): Registration | undefined {
   // A fast check that excludes most lines.
-  if (!line.includes('"') && !line.includes('http.Method')) return undefined
+  if (!line.includes('"')) return undefined
   for (const form of FORMS) {
     const found = form.exec(line)
     const { router = '', chain = '', method = '', path = '' } = found?.groups ?? {}
@@ -109,9 +111,7 @@ export function chainedMethods(lines: readonly string[], index: number, last: nu
   const next = below.findIndex((line) => registration(withoutComment(line)))
   const own = [lines[index], ...(next === -1 ? below : below.slice(0, next)), last > index ? lines[last] : '']
   const [, list = ''] = CHAINED_METHODS.exec(own.join('\n')) ?? []
-  const methods = Array.from(list.matchAll(/"([A-Z]+)"|http\.Method(\w+)/g), ([, method, constant = '']) =>
-    (method ?? constant).toUpperCase(),
-  )
+  const methods = Array.from(list.matchAll(/"([A-Z]+)"/g), ([, method = '']) => method)
   // Handlers of other methods answer these, too.
   const main = methods.filter((method) => method !== 'HEAD' && method !== 'OPTIONS')
   return main.length > 0 ? main : methods.length > 0 ? methods : ['ALL']

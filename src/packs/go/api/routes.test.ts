@@ -34,6 +34,13 @@ test.each([
   ['path := "/orders"\npath = c.Base + path\nr.Get(path+"/:id", h.Show)', 'GET /orders/:id h.Show'],
   ['mux.HandleFunc(orders.List, h.List)\nimport "shop/orders"', 'ALL /|orders.List| h.List'],
   ['r.Mount("/metrics", promhttp.Handler())\nr.Mount("/orders", orders.Routes())', 'ALL /metrics promhttp.Handler'],
+  ['s.handle("POST /orders", s.create())', 'POST /orders s.create'],
+  ['app.Add(fiber.MethodGet, "/orders/:id<int>", h.Show)', 'GET /orders/:id h.Show'],
+  ['mux.HandleFunc(http.MethodGet+" /orders", h.List)', 'GET /orders h.List'],
+  [
+    'r.HandleFunc("/orders", func(w http.ResponseWriter, r *http.Request) {\n\ta()\n\tb()\n\tc()\n}).Methods("POST")',
+    'POST /orders -',
+  ],
   ['mux.HandleWithLogin("/orders", h.List)', 'ALL /orders h.List'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   [
@@ -251,6 +258,22 @@ var requests = []request{{"GET", "/orders", nil}}
 test('reads a table in a file that imports no router', () => {
   const text = 'routes := []*router.Route{\n\t{Method: "GET", Path: "/orders", Handler: h.List},\n}\n'
   expect(goRoutes.entries?.(text, 'api.go')).toMatchObject([{ root: 'GET', field: '/orders', handler: 'h.List' }])
+})
+
+test('reads a table whose routes share a prefix', () => {
+  const text = `
+func register(server *rest.Server, ctx *svc.Context) {
+	server.AddRoutes([]rest.Route{
+		{
+			Method:  http.MethodGet,
+			Path:    "/orders/:id",
+			Handler: showOrder(ctx),
+		},
+	}, rest.WithPrefix("/v1"))
+	server.AddRoutes([]rest.Route{{Method: http.MethodGet, Path: "/health", Handler: health}})
+}
+`
+  expect(routes(text)).toEqual(['GET /v1/orders/:id showOrder', 'GET /health health'])
 })
 
 test('reads operations that name their method and path', () => {

@@ -69,7 +69,7 @@ function routesIn(text: string): EntryDefinition[] {
 }
 
 // `mux.Handle("/orders/", http.StripPrefix("/orders", orders))`
-const STRIPPED = /\.Handle\(\s*"[^"]*"\s*,\s*http\.StripPrefix\([^,\n]*,\s*(?:(\w+)\s*\))?/
+const STRIPPED = /\.(?:Handle|Mount)\(\s*"[^"]*"\s*,\s*http\.StripPrefix\([^,\n]*,\s*(?:(\w+)\s*\))?/
 const SERVES_FILES = /\bFileServer\(|\bhttp\.FS\(/
 
 /** Whether a line mounts a handler with routes of its own, not one for files. */
@@ -153,7 +153,7 @@ export const goRoutes: Pack = {
   entries: routesIn,
   entriesEre: [
     `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|Handle[A-Za-z]*|Mount|Route|Path|Methods|Combo)\\([[:space:]]*"`,
-    `([({]|[mM]ethod: *|"/[^"]*",[[:space:]]*)(http\\.Method|"(${METHOD})",)`,
+    `([({]|[mM]ethod: *|"/[^"]*",[[:space:]]*)([a-z]+\\.Method|"(${METHOD})[," ])`,
     'HandleFunc\\(|huma\\.Register\\(',
   ].join('|'),
   mounts: {

@@ -9,8 +9,7 @@ import { ARGUMENTS, CHAIN } from './syntax.ts'
 const TABLE = /\b\w*(?:[rR]oute|[eE]ndpoint)\w*\{/
 const KEY = String.raw`(?:\w+:\s*)?`
 const NAME = String.raw`(?:${KEY}"[^"\n/]*"\s*,\s*)?`
-const method = (group: string) =>
-  String.raw`${KEY}(?:strings\.ToUpper\()?(?:"|http\.Method)(?<${group}>${METHOD}|${VERB})"?\)?\s*,\s*`
+const method = (group: string) => String.raw`${KEY}(?:strings\.ToUpper\()?"(?<${group}>${METHOD}|${VERB})"\)?\s*,\s*`
 const path = (group: string) => String.raw`${KEY}"(?<${group}>/[^"\s]*)"\s*,\s*`
 // `{"GET", "/orders", h.List}`, `{Name: "List", Path: "/orders", Method: "GET", Handler: h.List}`
 const ROW = new RegExp(
@@ -38,7 +37,8 @@ export function tableRows(lines: readonly string[], routers: Routers): Row[] {
   return Array.from(text.matchAll(ROW), ({ 0: row, index, groups = {} }) => {
     const line = lineOf(index)
     const { first, last, after, before } = groups
-    const { prefix, on } = loopRouter(lines, line, routers) ?? { prefix: '' }
+    const shared = prefixBelow(lines, line)
+    const { prefix, on } = (!shared && loopRouter(lines, line, routers)) || { prefix: shared }
     const root = (first ?? last ?? '').toUpperCase()
     const rest = text.slice(index + row.length, index + row.length + LONGEST_REST)
     return {
@@ -49,6 +49,15 @@ export function tableRows(lines: readonly string[], routers: Routers): Row[] {
 }
 
 const LONGEST_REST = 500
+
+/** Returns the path after a table: `server.AddRoutes([]rest.Route{…}, rest.WithPrefix("/api"))` */
+function prefixBelow(lines: readonly string[], line: number): string {
+  for (let index = line; index < lines.length && !/^\}|\.AddRoutes\(/.test(lines[index] ?? ''); index++) {
+    const [, prefix] = /\bWithPrefix\(\s*"([^"]*)"/.exec(lines[index] ?? '') ?? []
+    if (prefix) return prefix
+  }
+  return ''
+}
 
 /** Returns the router to which the rest of the function adds the rows of a table. */
 function loopRouter(lines: readonly string[], line: number, routers: Routers) {
@@ -88,7 +97,7 @@ export function combinedRoutes(lines: readonly string[], routers: Routers): Row[
 // `huma.Register(api, huma.Operation{Method: http.MethodGet, Path: "/orders"}, h.List)`; a call may add to the operation.
 const OPERATION = /\bhuma\.Register\(\s*(?:\w+\.)*(\w+)\s*,(?=[^;]{0,80}?\bhuma\.Operation\{)/g
 const LONGEST_OPERATION = 2000
-const OPERATION_METHOD = new RegExp(String.raw`\bMethod:\s*(?:"|http\.Method)(${METHOD}|${VERB})`)
+const OPERATION_METHOD = new RegExp(String.raw`\bMethod:\s*"(${METHOD})"`)
 
 /** Returns the routes of operations, which name their method and path. */
 export function operations(lines: readonly string[], routers: Routers): Row[] {
