@@ -180,8 +180,10 @@ export type MountPrefix = {
   module?: string
   /** The router's name in the module, if that isn't clear. */
   member?: string
-  /** Instead of a module: each file in this folder is mounted at the path of its own subfolder. */
+  /** Instead of a module: all files in this folder. */
   folder?: string
+  /** Set if each file in `folder` is mounted at the path of its own subfolder. */
+  bySubfolder?: true
   /** As in `EntryDefinition`. */
   on?: string
   /** Set if the prefix of the router `on` only applies where it is mounted without one. Its routes don't contain it. */

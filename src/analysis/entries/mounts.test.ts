@@ -261,6 +261,23 @@ export const showShop = (api: typeof shops) => api.openapi(route, async (c) => c
     ['GET /api/health', 'GET /api/shops/:id'],
   ],
   [
+    'Express and hapi, with all files of a folder',
+    `
+=== shop/app.js
+const app = express()
+for (const file of fs.readdirSync('./routes')) app.use('/api', require('./routes/' + file))
+=== shop/routes/orders.js
+const router = Router()
+router.get('/orders', list)
+module.exports = router
+=== stock/server.js
+await server.register({ plugin: require(\`./plugins/\${name}\`), routes: { prefix: '/v1' } })
+=== stock/plugins/items.js
+module.exports = { method: 'GET', path: '/items', handler: list }
+`,
+    ['GET /api/orders', 'GET /v1/items'],
+  ],
+  [
     'Fastify, with plugins inline, in other files and in a folder',
     `
 === src/app.ts
@@ -288,7 +305,8 @@ export default async (api: FastifyInstance) => {
 === src/app.ts
 import { routes } from './http'
 const app = Fastify()
-app.register(routes.orders, { prefix: 'orders' })
+const start = config.start ? \`/\${config.start}\` : ''
+app.register(routes.orders, { prefix: \`\${start}/orders\` })
 === src/http/index.ts
 export * as routes from './routes'
 === src/http/routes/index.ts

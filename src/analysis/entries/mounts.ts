@@ -65,11 +65,14 @@ export function routePaths(
   const explained = explainPaths(run, routers.homeOf)
 
   function read(file: string, mount: MountPrefix): void {
-    const { on, everywhere, name, module, folder } = mount
+    const { on, everywhere, name, module, folder, bySubfolder } = mount
     if (folder !== undefined) {
       const root = join(dirname(file), folder)
+      const under = explained(file, mount.prefix, true)
       for (const path of run.workingFiles)
-        if (path.startsWith(`${root}/`)) put({ file: path }, dirname(path).slice(root.length))
+        if (path.startsWith(`${root}/`) && path !== file)
+          put({ file: path }, bySubfolder ? joinPath(under, dirname(path).slice(root.length)) : under)
+      return
     }
     const router = module
       ? moduleAt(run, file, mount)

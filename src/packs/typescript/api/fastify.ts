@@ -4,7 +4,7 @@ import { methodCalls, registeredHere, routerNames } from '../../shared/method-ca
 import { fastify as example } from '../examples/servers.ts'
 import { routeObjects } from './route-tables.ts'
 import { declaredRoutes, pluginsAround, prefixOption } from './router-calls.ts'
-import { prefixIn, requiredIn } from './routers.ts'
+import { prefixIn, propertiesOf, requiredIn } from './routers.ts'
 
 const CALL = String.raw`\.(?:get|post|put|patch|delete|all|route)\(\s*['"\`{]`
 // Clients of other servers are often called `instance`, too.
@@ -40,10 +40,12 @@ function mounts(text: string): MountPrefix[] {
   if (!text.includes('register')) return []
   const names = routerNames(text)
   const around = pluginsAround(text)
-  return methodCalls(text).flatMap(({ method, args: [plugin = '', options = ''], owner, start }): MountPrefix[] => {
+  return methodCalls(text).flatMap(({ method, args: [first = '', second = ''], owner, start }): MountPrefix[] => {
     if (method !== 'register') return []
-    const folder = FOLDER.exec(options)?.[1]
-    if (folder) return [{ prefix: '', folder }]
+    const folder = FOLDER.exec(second)?.[1]
+    if (folder) return [{ prefix: '', folder, bySubfolder: true }]
+    // hapi: `server.register({ plugin: orders, routes: { prefix: '/api' } })`
+    const [plugin, options] = first.startsWith('{') ? [propertiesOf(first).plugin ?? '', first] : [first, second]
     const on = names.on(owner, start)
     const [, own] = WRITTEN_HERE.exec(plugin) ?? []
     // `around` already contains its prefix.

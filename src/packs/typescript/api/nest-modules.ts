@@ -1,8 +1,8 @@
 import type { MountPrefix } from '../../contract.ts'
-import { codeOf, partsBetween } from '../../shared/code.ts'
+import { codeOf } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { methodCalls } from '../../shared/method-calls.ts'
-import { prefixIn } from './routers.ts'
+import { partsOf, prefixIn, propertiesOf } from './routers.ts'
 
 /** The routes of a module's controllers begin with the path that the application gives to the module. */
 export const moduleMounts = (text: string): MountPrefix[] => [...modulePaths(text), ...controllersOfModules(text)]
@@ -55,13 +55,3 @@ function controllersOfModules(text: string): MountPrefix[] {
     )
   }).flat()
 }
-
-/** Returns the parts of a list or an object. */
-function partsOf(written: string): string[] {
-  if (!/^[[{]/.test(written)) return []
-  const code = codeOf(written, 'script')
-  return partsBetween(code, 1, code.pair.get(0) ?? 1)
-}
-
-const propertiesOf = (object: string): Partial<Record<string, string>> =>
-  Object.fromEntries(partsOf(object).map((part) => part.split(/:\s*(.*)/s, 2)))

@@ -41,7 +41,8 @@ export function pathsIn(text: string, code = ''): string[] {
 
 const FUNCTION = /^(?:async\b\s*)?(?:function\b|\(|\w+\s*=>)/
 
-export const prefixOption = (options: string): string | undefined => /\bprefix:\s*([^\n,}]+)/.exec(options)?.[1]?.trim()
+export const prefixOption = (options: string): string | undefined =>
+  /\bprefix:\s*((?:\$\{[^}]*\}|[^\n,}])+)/.exec(options)?.[1]?.trim()
 
 /** Returns the combined prefix of the plugins around a position: `app.register((api) => …, { prefix: '/v1' })`. */
 export function pluginsAround(text: string): (index: number) => string {

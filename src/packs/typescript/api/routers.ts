@@ -1,4 +1,5 @@
 import type { MountPrefix } from '../../contract.ts'
+import { codeOf, partsBetween } from '../../shared/code.ts'
 import { pathIn } from '../../shared/path-values.ts'
 
 const SETTING = /^[\w$.]*(?:prefix|path|base|root|url|version)$/i
@@ -16,8 +17,26 @@ export function prefixIn(text: string, code = ''): string | undefined {
 
 const REQUIRED = /^(?:require|import)\(\s*['"]([^'"\n]+)['"]\s*\)(?:\.([\w$]+))?(?:\(.*\))?$/s
 
+// `require('./routes/' + file)`, "require(`./routes/${file}`)", `require(path.join(__dirname, 'routes', file))`
+const ANY_REQUIRED =
+  /^(?:require|import)\(\s*(?:['"]([^'"\n]*)\/['"]\s*\+|`([^`$\n]*)\/\$\{|path\.(?:join|resolve)\(\s*__dirname\s*,\s*['"]([^'"\n]+)['"]\s*,\s*[\w$])/
+
 /** Finds routers that are loaded in place: `require('./orders')`. */
-export const requiredIn = (code: string): Pick<MountPrefix, 'module' | 'member'> | undefined => {
+export const requiredIn = (code: string): Pick<MountPrefix, 'module' | 'member' | 'folder'> | undefined => {
+  const [, added, inserted, joined] = ANY_REQUIRED.exec(code) ?? []
+  const folder = added ?? inserted ?? joined
+  if (folder !== undefined) return { folder }
   const [, module, member] = REQUIRED.exec(code) ?? []
   return module === undefined ? undefined : { module, ...(member && member !== 'default' && { member }) }
 }
+
+/** Returns the parts of a list or an object. */
+export function partsOf(written: string): string[] {
+  if (!/^[[{]/.test(written)) return []
+  const code = codeOf(written, 'script')
+  return partsBetween(code, 1, code.pair.get(0) ?? 1)
+}
+
+/** Returns the values of an object as they are written. */
+export const propertiesOf = (object: string): Partial<Record<string, string>> =>
+  Object.fromEntries(partsOf(object).map((part) => part.split(/:\s*(.*)/s, 2)))
