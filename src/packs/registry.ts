@@ -26,6 +26,7 @@ import { pythonStdlib } from './python/stdlib.ts'
 import { effects } from './shared/effects.ts'
 import { DATA, project } from './shared/project.ts'
 import { sql } from './shared/sql.ts'
+import { effect } from './typescript/api/effect.ts'
 import { express } from './typescript/api/express.ts'
 import { fastify } from './typescript/api/fastify.ts'
 import { fileRouters } from './typescript/api/file-routers.ts'
@@ -93,6 +94,7 @@ export const PACKS: readonly Pack[] = [
   typescriptQueues,
   fileRouters,
   tsRest,
+  effect,
   pythonRoutes,
   pythonRouteTables,
   litestar,

@@ -430,6 +430,23 @@ export default new Elysia({ prefix: '/shops' }).guard({ beforeHandle: isUser }, 
     ['GET /api/health', 'GET /api/orders/:id', 'GET /api/v1/users', 'POST /api/shops'],
   ],
   [
+    'Effect Platform, with groups in another file',
+    `
+=== src/api.ts
+import { Orders } from './orders'
+export class Api extends HttpApi.make('shop')
+  .add(Orders.prefix('/v1'))
+  .add(HttpApiGroup.make('users').add(HttpApiEndpoint.del('remove', '/:id')).prefix('/users'))
+  .prefix('/api') {}
+=== src/orders.ts
+export class Orders extends HttpApiGroup.make('orders')
+  .add(HttpApiEndpoint.get('list', '/').addSuccess(Schema.Array(Order)))
+  .add(HttpApiEndpoint.post('place')\`/new\`.setPayload(Order))
+  .prefix('/orders') {}
+`,
+    ['DELETE /api/users/:id', 'GET /api/v1/orders', 'POST /api/v1/orders/new'],
+  ],
+  [
     'ts-rest, with contracts in other files',
     `
 === src/app.ts
