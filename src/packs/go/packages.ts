@@ -42,9 +42,9 @@ const MOCK = /(?:^|\/)(?:(?:mocks?|fakes?|mock_[^/]*)\/|mock_[^/]*\.go$)|_mock\.
 // `MockStore.Get`, `storeStub.Get`
 const OF_DOUBLE = /^(?:(?:[Mm]ock|[Ff]ake|[Ss]tub)[A-Z]\w*|\w+(?:Mock|Fake|Stub))\./
 
-// Packages for tests of other packages, named like `httptest` and `testutil`
+// Packages for tests of other packages, named like `httptest`, `testutil` and `fixtures`
 export const TEST_PACKAGE =
-  /(?:^|\/)(?:test(?:utils?|helpers?|support|kit)|[a-z]+(?<!la|con|pro|at)tests?)\/(?:.+\/)?[^/]+\.go$/
+  /(?:^|\/)(?:fixtures?|test(?:utils?|helpers?|support|kit)|[a-z]+(?<!la|con|pro|at)tests?)\/(?:.+\/)?[^/]+\.go$/
 
 const GO_MOD = /(?:^|\/)go\.mod$/
 const REQUIRED = /^[ \t]*(?:require[ \t]+)?(\S+)[ \t]+v\d/gm

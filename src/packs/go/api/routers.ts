@@ -7,8 +7,8 @@ import { anyOf } from './paths.ts'
 import { chained, RouterReader, routerKey } from './router-reader.ts'
 import type { Path } from './scopes.ts'
 
-/** Most applications add the same routes to one or two routers. */
-const MOST_CALLS = 3
+/** Applications rarely add the same routes to more routers. */
+const MOST_CALLS = 10
 const IMPORT = /^\s*(?:import\s+)?(?:(\w+)\s+)?"(?:[^"]*\/)?([\w.-]+?)(?:\/v\d+)?"\s*$/
 const MOST_LEVELS = 6
 

@@ -70,7 +70,7 @@ function routesIn(text: string): EntryDefinition[] {
 
 // `mux.Handle("/orders/", http.StripPrefix("/orders", orders))`
 const STRIPPED = /\.(?:Handle|Mount)\(\s*"[^"]*"\s*,\s*http\.StripPrefix\([^,\n]*,\s*(?:(\w+)\s*\))?/
-const SERVES_FILES = /\bFileServer\(|\bhttp\.FS\(/
+const SERVES_FILES = /\b(?:FileServer|http\.(?:FS|Dir))\(/
 
 /** Whether a line mounts a handler with routes of its own, not one for files. */
 function mountsHandler(lines: readonly string[], index: number): boolean {
