@@ -26,6 +26,8 @@ import { pythonStdlib } from './python/stdlib.ts'
 import { effects } from './shared/effects.ts'
 import { DATA, project } from './shared/project.ts'
 import { sql } from './shared/sql.ts'
+import { adonis } from './typescript/api/adonis.ts'
+import { bun } from './typescript/api/bun.ts'
 import { effect } from './typescript/api/effect.ts'
 import { express } from './typescript/api/express.ts'
 import { fastify } from './typescript/api/fastify.ts'
@@ -95,6 +97,8 @@ export const PACKS: readonly Pack[] = [
   fileRouters,
   tsRest,
   effect,
+  adonis,
+  bun,
   pythonRoutes,
   pythonRouteTables,
   litestar,

@@ -13,7 +13,7 @@ test.each([
   ['src/test-utils/server.ts', 'test'],
   ['src/orders/place.servertest.ts', 'test'],
   ['models/testdata/order.html', 'test'],
-  ['integration-test/orders.ts', 'test'],
+  ['packages/shop-smoke-test/orders.ts', 'test'],
   ['store/migrationstests/fixtures/orders.sql', 'test'],
   ['packages/shop-tests/src/server.ts', 'test'],
   ['src/contests/place.ts', undefined],

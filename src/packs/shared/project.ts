@@ -3,7 +3,7 @@ import { anyPattern } from './any-pattern.ts'
 
 const TEST_FOLDERS = [
   '__tests__|__mocks__|tests?|spec|e2e|cypress|playwright|testdata',
-  '(acceptance|functional|integration|smoke|system|unit)[-_]?tests?',
+  '(?:[\\w-]+[-_])?(acceptance|functional|integration|smoke|system|unit)[-_]?tests?',
   // `shop-tests`, but not `ab-tests`, which an application may offer
   '(?!ab[-_])[\\w-]+[-_]tests',
   // `apitests`, but not `contests`

@@ -16,7 +16,7 @@ const ANSWERS = /\bres(?:ponse)?\s*[?!]?\.\s*\w+\s*(?:\(|=(?!=))|\(\s*res(?:pons
 const HANDLES = new RegExp(
   String.raw`${TAKES_REQUEST.source}(?=[\s\S]{0,3000}?(?:${ANSWERS.source}))|\bctx\.(?:body|status)\s*=[^=]`,
 )
-const RECEIVER = /app|router|routes|server|express|\w*(?:Router|App|Routes|Hono)|Elysia/
+const RECEIVER = /app|router|Route|routes|server|express|\w*(?:Router|App|Routes|Hono)|Elysia/
 // `(req, res) => …`. Mocks of requests have a third parameter: `rest.get('/orders', (req, res, ctx) => …)`.
 const REQUEST_HANDLER =
   /^(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*re(?:s|sponse|ply)\b(?!\s*,\s*_*ctx\b)/
@@ -95,11 +95,10 @@ function callsOfMounting(text: string, calls: readonly MethodCall[]): MethodCall
   return calls.flatMap((call) => {
     const [path = '', router = '', ...others] = call.args
     if (call.method !== 'use' || others.length > 0 || !NAME.test(path) || !NAME.test(router)) return []
-    const { name = '', open = 0 } = functionAt(call.start) ?? {}
-    const parameters =
-      /\(([^()]*)\)[^()]*$/.exec(code.bare.slice(Math.max(0, open - 300), open))?.[1]?.split(/\s*,\s*/) ?? []
+    const fn = functionAt(call.start)
+    const parameters = fn?.parameters.split(',').map((each) => each.trim().replace(/\W.*$/s, '')) ?? []
     if (!parameters.includes(path) || !parameters.includes(router)) return []
-    const called = new RegExp(`(?<![\\w$.])(?<!\\bfunction\\s+)${quoted(name)}\\(`, 'g')
+    const called = new RegExp(`(?<![\\w$.])(?<!\\bfunction\\s+)${quoted(fn?.name ?? '')}\\(`, 'g')
     return Array.from(code.bare.matchAll(called), ({ 0: all, index }) => {
       const start = index + all.length
       const end = code.pair.get(start - 1) ?? start

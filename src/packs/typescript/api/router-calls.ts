@@ -44,14 +44,25 @@ const FUNCTION = /^(?:async\b\s*)?(?:function\b|\(|\w+\s*=>)/
 export const prefixOption = (options: string): string | undefined =>
   /\bprefix:\s*((?:\$\{[^}]*\}|[^\n,}])+)/.exec(options)?.[1]?.trim()
 
+/** Returns the call of `router.group(() => …)` that a later call in the chain sets the path of. */
+const groupBefore = ({ before }: MethodCall): MethodCall | undefined =>
+  before.findLast(({ method, args }) => method === 'group' && FUNCTION.test(args[0] ?? ''))
+
 /** Returns the combined prefix of the plugins around a position: `app.register((api) => …, { prefix: '/v1' })`. */
 export function pluginsAround(text: string): (index: number) => string {
-  const around = methodCalls(text).flatMap(({ method, args: [plugin = '', options = ''], start, end }) => {
+  const around = methodCalls(text).flatMap((call) => {
+    const { method, args } = call
+    const [plugin = '', options = ''] = args
+    // `router.group(() => …).prefix('/v1')`
+    const group = method === 'prefix' ? groupBefore(call) : undefined
     // `app.group('/v1', (api) => …)`
-    const given = method === 'group' ? plugin : method === 'register' && FUNCTION.test(plugin) && prefixOption(options)
+    const isGiven = group || method === 'group'
+    const given = isGiven ? plugin : method === 'register' && FUNCTION.test(plugin) && prefixOption(options)
     const prefix = given && pathIn(text, given)
+    const { start, end } = group ?? call
     return prefix ? [{ prefix, start, end }] : []
   })
+  around.sort((a, b) => a.start - b.start)
   return (index) =>
     joinPath(...around.flatMap(({ prefix, start, end }) => (start <= index && index < end ? prefix : [])))
 }
@@ -64,7 +75,9 @@ const WITH_PREFIX =
 /** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`, `new Router({ prefix: '/api' })`. */
 export const ownPaths = ofLastText((text): ReadonlyMap<string, string> => {
   const { on } = routerNames(text)
-  const calls = methodCalls(text).filter(({ method, args }) => OWN_PATH.test(method) && args.length === 1)
+  const calls = methodCalls(text).filter(
+    (call) => OWN_PATH.test(call.method) && call.args.length === 1 && !groupBefore(call),
+  )
   const called = calls.map(({ args, owner, start }) => [on(owner, start), pathIn(text, args[0]) ?? ''] as const)
   const made = Array.from(
     text.matchAll(WITH_PREFIX),

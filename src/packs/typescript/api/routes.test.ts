@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Pack } from '../../contract.ts'
+import { adonis } from './adonis.ts'
+import { bun } from './bun.ts'
 import { express } from './express.ts'
 import { fastify } from './fastify.ts'
 import { fileRouters } from './file-routers.ts'
@@ -83,6 +85,21 @@ export function format() {}
 export async function removed() {}
 */`
 
+const GROUPS = `router.get('/', home)
+router.group(() => {
+  router.get('/orders', [OrdersController, 'index'])
+  router.group(() => {
+    router.get('/me', 'UsersController.me')
+  }).prefix('users')
+}).prefix('/api').middleware('auth')`
+
+const SERVED = `Bun.serve({
+  routes: {
+    '/status': new Response('OK'),
+    '/orders/:id': { GET: show, async POST(request) {} },
+  },
+})`
+
 const METHODS = `export async function GET() {}
 export const DELETE = remove
 export const revalidate = 60
@@ -121,6 +138,21 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     `const PATHS = { shop: { x: '/x' }, orders: { x: '/orders' } }\napp.getAsync(PATHS.orders.x, h)`,
     ['2 GET /orders'],
   ],
+  [express, 'a.ts', GROUPS, ['1 GET /', '3 GET /api/orders', '5 GET /api/users/me']],
+  [
+    adonis,
+    'a.ts',
+    `router.resource('shops', ShopsController).apiOnly()`,
+    [
+      '1 GET /shops',
+      '1 POST /shops',
+      '1 GET /shops/:id',
+      '1 PUT /shops/:id',
+      '1 PATCH /shops/:id',
+      '1 DELETE /shops/:id',
+    ],
+  ],
+  [bun, 'a.ts', SERVED, ['3 ALL /status', '4 GET /orders/:id', '4 POST /orders/:id']],
   [fastify, 'a.ts', TABLE, ['2 GET /orders', '3 POST /orders']],
   [fastify, 'src/api.mock.ts', TABLE, []],
   [express, 'a.ts', HELPER, ['5 POST /orders', '7 PUT /orders/:id']],
