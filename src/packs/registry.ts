@@ -3,6 +3,7 @@ import type { LanguageId } from '../../common/records/profile.ts'
 import type { Concern, ConcernVariant, Declared, FileList, LanguageReader, Layer, OpRule, Pack } from './contract.ts'
 import { beego } from './go/api/beego.ts'
 import { goRoutes } from './go/api/routes.ts'
+import { goSwagger } from './go/api/swagger.ts'
 import { goConventions } from './go/conventions.ts'
 import { gorm } from './go/data/gorm.ts'
 import { goSql } from './go/data/sql.ts'
@@ -111,6 +112,7 @@ export const PACKS: readonly Pack[] = [
   celery,
   goRoutes,
   beego,
+  goSwagger,
   goSql,
   gorm,
   xorm,

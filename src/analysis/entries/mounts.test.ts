@@ -1015,6 +1015,29 @@ func (h *Handler) Routes(r chi.Router) {
     ['GET /carts', 'GET /orders', 'GET /shops', 'GET /v1/users'],
   ],
   [
+    'go-swagger, with the base path of the specification',
+    `
+=== gen/restapi/embedded_spec.go
+package restapi
+
+var SwaggerJSON json.RawMessage
+
+func init() {
+	SwaggerJSON = json.RawMessage([]byte(\`{
+  "basePath": "/api/v1",
+  "paths": {}
+}\`))
+}
+=== gen/restapi/operations/shop_api.go
+package operations
+
+func (o *ShopAPI) initHandlerCache() {
+	o.handlers["POST"]["/orders/{id}"] = orders.NewPlaceOrder(o.context, o.OrdersPlaceOrderHandler)
+}
+`,
+    ['POST /api/v1/orders/:id'],
+  ],
+  [
     'paths with constants from other files',
     `
 === api/paths.ts
