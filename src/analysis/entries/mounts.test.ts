@@ -751,11 +751,19 @@ def add(app, blueprint, path='/v1'):
 
 views.orders.register_blueprint(views.items, url_prefix='/<int:order>/items')
 add(app, views.orders)
-for blueprint in blueprints:
-    app.register_blueprint(blueprint, url_prefix='/v2')
+def add_all(blueprints):
+    for blueprint in blueprints:
+        app.register_blueprint(blueprint, url_prefix='/v2')
+
+add_all(blueprints)
 api = Api(app, prefix='/v3')
 for row in ROUTES:
     api.add_resource(*row)
+
+def resource(*paths):
+    def add(view):
+        api.add_resource(view, *paths)
+    return add
 === shop/views.py
 orders = Blueprint('orders', __name__)
 items = Blueprint('items', __name__)
@@ -787,8 +795,14 @@ ROUTES = [
     (Stock, '/stock/<sku>'),
 ]
 === shop/stock.py
+from shop import resource
+
 class Stock(Resource):
     def get(self, sku): ...
+
+@resource('/offers')
+class Offers(Base):
+    def get(self): ...
 `,
     [
       'GET /carts/lines',
@@ -797,6 +811,7 @@ class Stock(Resource):
       'GET /v1/shops/:order/items',
       'GET /v1/shops/orders',
       'GET /v2/users',
+      'GET /v3/offers',
       'GET /v3/stock/:sku',
       'GET /wishes/lines',
     ],

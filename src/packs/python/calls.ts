@@ -36,7 +36,7 @@ export function argumentOf({ args }: Pick<Call, 'args'>, names: string, place?: 
 }
 
 const TEXT = /^([frbuFRBU]*)(['"])((?:(?!\2).)*)\2$/
-const FORMATTED = /^(\w*(['"])(?:(?!\2).)*\2)\.format\((.*)\)$/s
+const FORMATTED = /^(\w*(['"])(?:(?!\2).)*\2|\w+)\.format\((.*)\)$/s
 
 // `app.config['API_PREFIX']`, `settings.get("API_PREFIX")`
 const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^()]*$/
@@ -45,11 +45,12 @@ const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^(
 export function textIn(text: string, code = ''): string | undefined {
   const parts = code.split(/\s*\+\s*(?=[\w'"])/)
   const pieces = parts.map((part) => {
+    if (/^\d[\d.]*$/.test(part)) return part
     if (/^[\w.]+$/.test(part)) return valueIn(text, part)
     const [, setting] = SETTING.exec(part) ?? []
     if (setting) return `|${setting}|`
     const [, format, , args = ''] = FORMATTED.exec(part) ?? []
-    const [, kind = '', , written] = TEXT.exec(format ?? part) ?? []
+    const [, kind = '', , written = format && valueIn(text, format)] = TEXT.exec(format ?? part) ?? []
     if (written === undefined) return undefined
     if (format) return formatted(text, written, args)
     if (!/f/i.test(kind)) return written
@@ -89,7 +90,7 @@ function valueIn(text: string, name: string): string | undefined {
   if (known.has(name)) return known.get(name)
   // Prevents endless recursion if a constant refers to itself.
   known.set(name, undefined)
-  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?)[ \\t]*(?:#.*)?$`
+  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?|\\w+\\.format\\([^()\\n]*\\))[ \\t]*(?:#.*)?$`
   const code = new RegExp(assigned, 'm').exec(text)?.[1]
   known.set(name, textIn(text, code) ?? (MEMBER.test(name) || isFromElsewhere(text, name) ? `|${name}|` : undefined))
   return known.get(name)

@@ -6,7 +6,7 @@ import { endOfBlock } from './blocks.ts'
 import { type Call, callsOf } from './calls.ts'
 import { unrolled, withValues } from './loops.ts'
 
-interface PythonFunction {
+export interface PythonFunction {
   name: string
   /** With their default values; undefined for parameters without one. */
   params: ReadonlyMap<string, string | undefined>

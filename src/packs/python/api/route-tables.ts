@@ -7,6 +7,8 @@ import { patternPath, templatePath } from './paths.ts'
 
 // aiohttp: `web.get('/orders', list)`, `app.router.add_post('/orders', place)`; also `app.add_route(…)` of other libraries
 const ADDED = /\b(?:web\.|\w+\.add_)(get|post|put|patch|delete|head|options|view|route)\(/g
+// A function of the application: `server.register_endpoint('/orders', Method.GET | Method.POST, self.list)`
+const REGISTERED = /\.(?:register|add)_(?:\w+_)?(?:endpoint|route|handler)\(/g
 // Starlette: `Route('/orders', list, methods=['GET'])`
 const ROUTE = /(?<![\w.])(WebSocketRoute|Route)\(/g
 const MOUNT = /(?<![\w.])Mount\(/g
@@ -50,6 +52,27 @@ function addedRoutes(text: string): EntryDefinition[] {
   })
 }
 
+const METHODS = new Set(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'])
+
+/** Returns the methods in `'GET'`, `['GET', 'POST']`, `Method.GET | Method.POST` or `Method.all()`; undefined for anything else. */
+function methodsIn(arg: string): string[] | undefined {
+  const words = arg.replace(/\b\w+\./g, '').match(/\w+/g)
+  if (words?.join().toLowerCase() === 'all') return ['ALL']
+  return words?.every((word) => METHODS.has(word)) ? words : undefined
+}
+
+/** The arguments show whether a function registers a route: a path, then HTTP methods and the handler in any order. */
+const registeredRoutes = (text: string): EntryDefinition[] =>
+  expanded(text, callsOf(text, REGISTERED)).flatMap((call) => {
+    const [path, ...others] = call.args.map((arg) => arg.replace(/^\w+\s*=(?!=)\s*/, ''))
+    const field = textIn(text, path)
+    const handler = others.find((arg) => /^[a-z_][\w.]*$/.test(arg) && !methodsIn(arg))
+    const methods = others.map(methodsIn).find(Boolean)
+    return field?.startsWith('/') && handler && methods
+      ? entriesFor(call, handler, joinPath(field.includes('(?P') ? patternPath(field) : templatePath(field)), methods)
+      : []
+  })
+
 /** Returns the mounts of a text, with their whole path in it. */
 function mountsIn(text: string): (Call & { path: string })[] {
   const calls = callsOf(text, MOUNT).map((call) => ({ call, own: textIn(text, argumentOf(call, 'path', 0)) ?? '' }))
@@ -81,6 +104,7 @@ function tornadoRoutes(text: string): EntryDefinition[] {
 
 function entries(text: string): EntryDefinition[] {
   return [
+    ...(/\.(?:register|add)_\w*(?:endpoint|route|handler)\(/.test(text) ? registeredRoutes(text) : []),
     ...(text.includes('.add_route(') || (text.includes('aiohttp') && USES_AIOHTTP.test(text)) ? addedRoutes(text) : []),
     ...(text.includes('Route(') && USES_STARLETTE.test(text) ? starletteRoutes(text) : []),
     ...(text.includes('tornado') && USES_TORNADO.test(text) ? tornadoRoutes(text) : []),
@@ -106,6 +130,7 @@ export const pythonRouteTables: Pack = {
     },
   ],
   entries,
-  entriesEre: '\\.add_routes?\\(|\\.router\\.add_|Route\\(|import tornado|from tornado',
+  entriesEre:
+    '\\.add_routes?\\(|\\.register_[a-z_]*(endpoint|route|handler)\\(|\\.router\\.add_|Route\\(|import tornado|from tornado',
   mounts: { ere: 'Mount\\(', find: mounts },
 }

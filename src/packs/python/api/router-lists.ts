@@ -1,5 +1,6 @@
 import type { MountPrefix } from '../../contract.ts'
 import { type Call, callsOf } from '../calls.ts'
+import { functionsIn, type PythonFunction } from '../functions.ts'
 import { hasLoopOver, listOf } from '../loops.ts'
 import type { RouterNames } from './router-names.ts'
 
@@ -8,6 +9,8 @@ const LIST = /^(\w*(?:rout|blueprint|bp|namespace|_ns|resource)\w*)\s*(?::[^=\n]
 export const LIST_ERE =
   '^[A-Za-z_]*(rout|ROUT|[bB]lueprint|BLUEPRINT|bp|_ns|namespace|[rR]esource|RESOURCE)[A-Za-z_]*[^=(]*=[[:space:]]*[[(]'
 const ROW = /(?<=[[(,]\s*)\((?=\s*[A-Z]\w*\s*,\s*u?['"])/g
+// `create_app(blueprints=BLUEPRINTS)`
+const GIVEN = /(?<![\w.])(\w+(?:\.\w+)*)\((?=[^()]{0,500}\b(?:blueprints|routers)\s*=\s*(\w+)\s*[,)])/g
 const ROUTER = /^(\w+)(?:\.(\w+))?$/
 
 /** Returns the rows of tables that another file passes to `api.add_resource(*row)`, with the table as the router. */
@@ -20,17 +23,29 @@ export function resourceRows(text: string): Call[] {
   })
 }
 
-/** `for row in API_ROUTES: api.add_resource(*row)` mounts the table. `calls` are those of `add_resource`. */
+/**
+ * `for row in API_ROUTES: api.add_resource(*row)` mounts the table, and `api.add_resource(view, *paths)` the function with
+ * these parameters. `calls` are those of `add_resource`.
+ */
 export const tableMounts = (text: string, calls: readonly Call[], nameAt: RouterNames): MountPrefix[] =>
-  calls.flatMap(({ names: [on = ''], args: [row = ''], start }) => {
-    const name = row.startsWith('*') ? listOf(text, row.slice(1), start) : undefined
+  calls.flatMap(({ names: [on = ''], args, start }) => {
+    const [, many = ''] = args.map((arg) => /^\*(\w+)$/.exec(arg)).find(Boolean) ?? []
+    const isGiven = ({ params, contains }: PythonFunction) => params.has(many) && contains(start)
+    const name = many && (listOf(text, many, start) ?? functionsIn(text).find(isGiven)?.name)
     return name ? [{ prefix: '', name, on: nameAt(on, start) }] : []
   })
 
-/** Mounts routers on the list that contains them. Another file mounts the list. */
-export const listMounts = (text: string): MountPrefix[] =>
-  callsOf(text, LIST).flatMap(({ names: [on = ''], args }) => {
+/** Mounts routers on the list that contains them, and a list on the function that gets it. Another file mounts these. */
+export function listMounts(text: string, nameAt: RouterNames): MountPrefix[] {
+  const listed = callsOf(text, LIST).flatMap(({ names: [on = ''], args }): MountPrefix[] => {
     const routers = args.map((each) => ROUTER.exec(each))
     if (routers.includes(null) || hasLoopOver(text, on)) return []
     return routers.map((router) => ({ prefix: '', name: router?.[1], ...(router?.[2] && { member: router[2] }), on }))
   })
+  const given = callsOf(text, GIVEN).map(({ names: [on = '', name], start }) => ({
+    prefix: '',
+    name,
+    on: nameAt(on, start),
+  }))
+  return [...listed, ...given]
+}

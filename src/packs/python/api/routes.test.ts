@@ -44,6 +44,9 @@ test.each([
   ],
   ['app.add_url_rule("/logo", endpoint="logo", view_func=images.logo)', ['1 GET /logo images.logo']],
   ['@app.route("/orders", methods=METHODS)\nMETHODS = [HTTPMethod.PUT]', ['1 PUT /orders']],
+  ['@resource("/orders")\nclass Orders(Base):\n  def get(self):', ['1 ALL /orders Orders']],
+  ['@command("/orders")\nclass Orders(Base):\n  def run(self):', []],
+  ['VERSION = 2\nORDERS = "/v{}/<id>"\nORDER = ORDERS.format(VERSION)\n@app.get(ORDER)', ['4 GET /v2/:id']],
   ['config = Config()\n@app.get(config.URL_PREFIX + "orders")', ['2 GET /|config.URL_PREFIX|orders']],
   ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /x/y']],
   ['def check():\n  pass\n\nrouter = APIRouter(\n  prefix="/x",\n)\n\n@router.get("/y")', ['8 GET /x/y']],
@@ -76,6 +79,13 @@ routes = [
     `from tornado.web import Application, url
 Application([(r"/orders/(\\d+)", OrderHandler), url(r"/users/(?P<name>[^/]+)?", users.UserHandler)], ("/a", 1))`,
     ['2 ALL /orders/* OrderHandler', '2 ALL /users/:name users.UserHandler'],
+  ],
+  [
+    pythonRouteTables,
+    `server.register_endpoint("/orders", Method.GET | Method.POST, self.orders, auth=True)
+server.register_route("/users", handler=list_users, method="GET")
+server.register_handler("/events", self.handle)`,
+    ['1 GET /orders self.orders', '1 POST /orders self.orders', '2 GET /users list_users'],
   ],
   [pythonRouteTables, 'app.add_route(place_order, "/orders", methods=["POST"])', ['1 POST /orders place_order']],
   [

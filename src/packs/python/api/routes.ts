@@ -3,6 +3,7 @@ import { anyPattern } from '../../shared/any-pattern.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
+import { classesOf } from '../classes.ts'
 import { fastapi, flask } from '../examples/routers.ts'
 import { expanded } from '../functions.ts'
 import { methodsOf } from './methods.ts'
@@ -13,11 +14,15 @@ import { type RouterNames, routerNames, routersGiven } from './router-names.ts'
 
 const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*[\w.]*(?:APIRouter|Blueprint)\(/gm
 // Flask-RESTful: `api = Api(blueprint, prefix='/v1')`
-const API = /^[ \t]*(\w+)\s*=\s*(?:\w+\.)*Api\(/gm
+const API = /^[ \t]*(\w+)\s*=\s*(?:\w+\.)*\w*Api\(/gm
+const INIT = /^[ \t]*(\w+)\.init_app\(/gm
 const ROUTE = /^[ \t]*@(\w+(?:\.\w+)*)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\(/gm
 // A decorator that gets the router's method: `@protected_route(router.get, '/orders', [Scope.READ])`
 const ROUTE_BY_METHOD =
   /^[ \t]*@(?:\w+\.)*\w+\((?=\s*(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\s*,)/gm
+// A decorator of the application for a class with HTTP methods: `@resource('/orders/<id>')`
+const CLASS_ROUTE = /^@(\w+)\((?=\s*u?['"])/gm
+const HAS_METHODS = /^[ \t]+(?:async\s+)?def\s+(?:get|post|put|patch|delete)\(\s*self\b/m
 const ADDED_ROUTE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(api_route|url_rule)\(/gm
 // A function of the application that adds routes: `register_view(orders, routes=['/orders'], view_func=Orders.as_view())`
 const REGISTERED = /(?<![\w.])\w+\((?=[^()]{0,500}\bview_func\s*=)/g
@@ -25,11 +30,13 @@ const REGISTERED = /(?<![\w.])\w+\((?=[^()]{0,500}\bview_func\s*=)/g
 const RESOURCE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(?:\w+_)?resource\(/gm
 // `add_router` belongs to Django Ninja, `blueprint` to Sanic.
 const MOUNT = /(?<![\w.])(\w+(?:\.\w+)*)\.(include_router|register_blueprint|blueprint|mount|add_router)\(/g
+// `functools.partial(app.register_blueprint, orders, url_prefix='/orders')`
+const MOUNT_LATER = /\bpartial\((?=\s*(\w+(?:\.\w+)*)\.(include_router|register_blueprint)\s*,)/g
 const PATH_FIRST = /^(?:mount|add_router)$/
 // Sanic: `api = Blueprint.group(orders, users, url_prefix='/api')`
 const GROUP = /^[ \t]*(\w+)\s*=\s*Blueprint\.group\(/gm
 const DECLARES =
-  /^\w+\s*(?::.*)?=\s*[[(]\s*\(\s*[A-Z]\w*,\s*u?['"]|@(?:\w+\.)+\w+\(|@\w+\(\s*[\w.]+\.\w+\s*,|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=/m
+  /^\w+\s*(?::.*)?=\s*[[(]\s*\(\s*[A-Z]\w*,\s*u?['"]|@(?:\w+\.)+\w+\(|@\w+\(\s*(?:[\w.]+\.\w+\s*,|u?['"]\/)|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=/m
 
 function rootsOf(text: string, decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']
@@ -96,11 +103,17 @@ const handledByClass = (declare: Declare, call: Call, paths: readonly string[], 
 function decorated(text: string, declare: Declare): EntryDefinition[] {
   const definitionAfter = definitionFinder(text)
   const byMethod = callsOf(text, ROUTE_BY_METHOD).map((call) => ({ ...call, args: call.args.slice(1) }))
-  return [...callsOf(text, ROUTE), ...byMethod]
+  return [...callsOf(text, ROUTE), ...byMethod, ...callsOf(text, CLASS_ROUTE)]
     .sort((a, b) => a.start - b.start)
     .flatMap((call) => {
       const { kind, name, bases = '' } = definitionAfter(call.end)
-      if (kind !== 'class') return declare(call, call.names[1] ?? '')
+      const [, method] = call.names
+      if (!method) {
+        const found = kind === 'class' && classesOf(text).find((each) => each.name === name)
+        const isPath = textIn(text, call.args[0])?.startsWith('/')
+        return found && isPath && HAS_METHODS.test(found.body) ? handledByClass(declare, call, call.args, name) : []
+      }
+      if (kind !== 'class') return declare(call, method)
       // Flask-Smorest has MethodView, Flask-RESTX Resource. Other decorators for classes define paths differently.
       return /\b\w*(?:MethodView|Resource)\b/.test(bases) ? handledByClass(declare, call, call.args, name) : []
     })
@@ -161,7 +174,8 @@ function givenBack(text: string, nameAt: RouterNames): MountPrefix[] {
 function mounts(text: string): MountPrefix[] {
   const nameAt = routerNames(text, routersIn(text))
   const own = Array.from(ownPaths(text, nameAt), ([on, prefix]): MountPrefix => ({ prefix, on }))
-  const mounted = expanded(text, callsOf(text, MOUNT)).flatMap((call): MountPrefix[] => {
+  const later = callsOf(text, MOUNT_LATER).map((call) => ({ ...call, args: call.args.slice(1) }))
+  const mounted = expanded(text, [...callsOf(text, MOUNT), ...later]).flatMap((call): MountPrefix[] => {
     const { names, args, start } = call
     const [on = '', kind = ''] = names
     const isPathFirst = PATH_FIRST.test(kind)
@@ -176,7 +190,9 @@ function mounts(text: string): MountPrefix[] {
     const prefix = templatePath(textIn(text, argumentOf(call, 'url_prefix')) ?? '')
     return call.args.flatMap((each) => (/^\w+$/.test(each) ? { prefix, name: each, on: call.names[0] } : []))
   })
-  const on = callsOf(text, API).flatMap(({ names: [name], args: [outer = ''], start }): MountPrefix[] =>
+  const apis = callsOf(text, API)
+  const initialized = callsOf(text, INIT).filter(({ names: [name] }) => apis.some((api) => api.names[0] === name))
+  const on = [...apis, ...initialized].flatMap(({ names: [name], args: [outer = ''], start }): MountPrefix[] =>
     name && /^\w+$/.test(outer) ? [{ prefix: '', name: nameAt(name, start), on: nameAt(outer, start) }] : [],
   )
   if (!text.includes('\n')) return mounted
@@ -184,7 +200,7 @@ function mounts(text: string): MountPrefix[] {
     ...mounted,
     ...grouped,
     ...tableMounts(text, callsOf(text, RESOURCE), nameAt),
-    ...listMounts(text),
+    ...listMounts(text, nameAt),
     ...namespaceMounts(text, nameAt),
     ...on,
     ...own,
