@@ -78,14 +78,14 @@ test('links a changed route to its changed and unchanged callers', () => {
     'web/Cart.tsx': 'export const Cart = 1\n',
     'src/sync.ts': 'export const sync = 1\n',
     'src/clean.ts': 'export const clean = 1\n',
-    'src/routes.ts': "router.get('/orders/:id', show)\n",
+    'src/routes.ts': "router.get('/orders/:id', show)\nrouter.delete('/orders/:id/lines', clear)\n",
   })
   writeFiles(repo, {
     'web/Cart.tsx': screen('Cart'),
     'src/sync.ts':
       "export const sync = () => {\n  axios.get(BASE + '/orders/1')\n  fetch('https://pay.example.com/sync')\n}\n",
-    'src/clean.ts': "export const clean = () => axios.delete('/orders/1')\n",
-    'src/routes.ts': "router.get('/orders/:id', check, show)\n",
+    'src/clean.ts': "export const clean = () => axios.delete(BASE + '/orders/1/lines')\n",
+    'src/routes.ts': "router.get('/orders/:id', check, show)\nrouter.delete('/orders/:id/lines', clear)\n",
   })
   const { nodes, edges, ops } = analyze(repo, { atlas: null })
   const callers = edges.flatMap(({ from, to, label, at }) => (to === 'op:GET /orders/:id' ? [[from, label, at]] : []))
@@ -98,7 +98,7 @@ test('links a changed route to its changed and unchanged callers', () => {
   ])
   expect(nodes.find(({ id }) => id === 'file:web/A.tsx')).toMatchObject({ status: 'context', col: 0, ui: 'component' })
   expect(edges).toContainEqual(expect.objectContaining({ from: 'op:GET /orders/:id', to: 'file:src/routes.ts' }))
-  // A request to the application's own route isn't an external effect.
+  // A request to one of the application's own routes isn't an external effect.
   expect(ops.filter(({ kind }) => kind === 'external').map(({ target }) => target)).toEqual(['http:pay.example.com'])
 })
 

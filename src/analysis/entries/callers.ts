@@ -1,4 +1,5 @@
 import { groupBy } from '../../../common/group-by.ts'
+import { once } from '../../../common/once.ts'
 import type { EffectOp, EntryPoint } from '../../../common/records/findings.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { addNode, entryId, fileId, fileLabel, operationWord } from '../reading/map.ts'
@@ -9,7 +10,7 @@ import { isScript, isSource } from '../text/source-files.ts'
 import { SCREEN_GLOBS } from './client-calls.ts'
 import { indirectUses } from './client-functions.ts'
 import type { Entries } from './entries.ts'
-import { constantName, fixedParts, requests } from './entry-uses.ts'
+import { askedParts, constantName, fixedParts, requests } from './entry-uses.ts'
 import { type EntryUse, type EntryUses, entryUses } from './file-uses.ts'
 import { type ProcedureNames, procedureNames } from './procedures.ts'
 
@@ -48,6 +49,9 @@ const answeringFile = ({ key, implFile, file }: EntryPoint, { implFiles }: Entri
  * routes no longer count as external effects.
  */
 export function addCallers(run: Run, entries: Entries, isGenerated: (path: string) => boolean): void {
+  const routes = once(() => Array.from(entries.implFiles.keys(), (key) => key.split(' ')[1] ?? '').filter(isSpecific))
+  for (const file of run.reviewed)
+    file.ops = file.ops.filter((op) => !isToUnknownHost(op) || !routes().some((route) => requests(op.code, route)))
   if (entries.list.length === 0) return
   const procedures = procedureNames(run, entries.list)
   const usesIn = entryUses(run, entries, procedures)
@@ -68,11 +72,16 @@ export function addCallers(run: Run, entries: Entries, isGenerated: (path: strin
   addUnchangedScreens(run, screens, usesIn, indirect)
 }
 
+const isToUnknownHost = ({ target }: EffectOp): boolean => target === 'http:external'
+
+// Other services have paths like "/users", too.
+const isSpecific = (path: string): boolean => path.startsWith('/') && askedParts(path).length > 1
+
 /** The address may be on a later line than the call: `axios({`, `url: '/orders'`. */
 function withoutOwnRequests(ops: readonly EffectOp[], uses: readonly EntryUse[]): EffectOp[] {
   const isOwn = ({ change, line, code }: EffectOp) =>
     uses.some((use) => requests(code, use.entry.field) || (change === 'added' && use.lines.includes(line)))
-  return ops.filter((op) => op.target !== 'http:external' || !isOwn(op))
+  return ops.filter((op) => !isToUnknownHost(op) || !isOwn(op))
 }
 
 /** Adds the unchanged screens that call an entry point, those that request it themselves first. */

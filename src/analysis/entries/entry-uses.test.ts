@@ -70,10 +70,11 @@ test.each<[string, EntryPoint, boolean]>([
   ["apiGet('/orders/export')", exports, true],
   ['<form action="/orders/export" method="post">', exported, true],
   ["// '/orders/export' gives a file", exported, true],
+  ["'/orders/export',\n'/orders',", exported, true],
   ['api.carts.place.useMutation()', entry('rpc', 'Mutation', 'place'), true],
   ['api.orders.place.useMutation()', entry('rpc', 'Mutation', 'place'), false],
 ])("%s doesn't refer to %j: %j", (line, entry, isOther) => {
-  expect(asksElsewhere([line], 1, entry, ['orders'])).toBe(isOther)
+  expect(asksElsewhere(line.split('\n'), 1, entry, ['orders'])).toBe(isOther)
 })
 
 test('finds the names under which a router is mounted', () => {

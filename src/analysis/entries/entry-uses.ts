@@ -166,6 +166,9 @@ const VERB = String.raw`(?:(?<![\w$])\$?(?:get|post|put|patch|delete|GET|POST|PU
 const METHOD = new RegExp(String.raw`(${VERB})\(\s*(?:['"${'`'}]|$)`)
 const BEGUN = new RegExp(String.raw`(${VERB})(?:<[^()]{0,500}>)?\(\s*$`)
 
+// Lines of a list: `publicPaths: ['/login', '/join']`
+const PATH_IN_LIST = /^\s*(['"`])\/[^'"`]*\1,?\s*(?:\/\/.*)?$/
+
 /**
  * Whether a line certainly refers to something else: it uses another HTTP method or another router, or means a page of
  * the client. `routers` are the names by which clients access the procedure's router; empty if they are unknown.
@@ -178,6 +181,7 @@ export function asksElsewhere(
 ): boolean {
   const text = lines[line - 1] ?? ''
   if (COMMENT_LINE.test(text)) return true
+  if (PATH_IN_LIST.test(text) && [line - 2, line].some((near) => PATH_IN_LIST.test(lines[near] ?? ''))) return true
   if (api === 'rpc') {
     const owners = Array.from(
       text.matchAll(new RegExp(`(?<![\\w$.])([\\w$.]+)\\.${quoted(field)}\\.`, 'g')),
