@@ -78,6 +78,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['typescript', 'fs.rmSync(dir, { recursive: true })', 'DELETE file:dir'],
   ['typescript', `rename('${'a'.repeat(50)}', b)`, `MOVE file:${'a'.repeat(40)}…`],
   ['typescript', 'const port = process.env.PORT', 'READ env:PORT'],
+  ['typescript', "process.env.PORT = '80'"],
   ['python', 'session.delete(order)', 'DELETE table:order'],
   ['python', 'session.add(Order(total=10))', 'INSERT table:Order'],
   ['python', 'rows = db.execute(update(Order))', 'UPDATE table:Order'],

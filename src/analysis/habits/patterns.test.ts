@@ -56,6 +56,14 @@ test('compares the change with the habits of the repository', () => {
   expect(analyze(repo).patterns.map(({ verdict, variant }) => `${verdict} ${variant}`)).toEqual(['follows got'])
 })
 
+test("doesn't call a way unusual if the change replaces the usual one with it", () => {
+  const repo = scratchRepo({ 'src/a.ts': calls('axios', 4), 'src/b.ts': calls('axios', 2) })
+  writeFiles(repo, { 'src/a.ts': calls('fetch', 4) })
+  expect(analyze(repo).patterns).toEqual([])
+  writeFiles(repo, { 'src/a.ts': calls('axios', 4), 'src/b.ts': calls('fetch', 2) })
+  expect(analyze(repo).patterns.map(({ verdict }) => verdict)).toEqual(['new'])
+})
+
 test("doesn't call a way the first one if others are only counted", () => {
   const repo = scratchRepo({
     'shop/forms.py': 'class OrderForm(forms.ModelForm):\n    pass\n',

@@ -9,7 +9,7 @@ import { otherRegistries } from './registries.ts'
 import { citedRules, isInScope, judgedByRules, judgedByStances, stancesOn } from './stances.ts'
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
-import { judgedByHabit, MANY, oldCode, type Use } from './usual-ways.ts'
+import { judgedByHabit, MANY, oldCode, replacesUsual, type Use } from './usual-ways.ts'
 import { isOwnCode, variantCounts } from './variant-counts.ts'
 import { competes } from './variant-finder.ts'
 
@@ -40,7 +40,7 @@ function checkConcerns(run: Run): UntitledFinding[] {
   const { concerns } = run.config
   const countsOf = variantCounts(repo, commit, concerns)
   const found = addedUses(run, concerns)
-  const isOld = oldCode(run)
+  const old = { isOld: oldCode(run), isReplaced: replacesUsual(run) }
   return concerns.flatMap((concern, at) => {
     const places = concern.variants.map((_, nth) => found.get(`${at} ${nth}`) ?? [])
     const isUsed = places.some((locations) => locations.length > 0)
@@ -54,7 +54,7 @@ function checkConcerns(run: Run): UntitledFinding[] {
     const isKnown = uses.some(({ variant, count }) => variant.isOnlyCounted && count.total > 0)
     report({ step: 3, done: at + 1, total: concerns.length })
     return uses
-      .flatMap((use) => findingOf(concern, use, rivals, rules, isOld) ?? [])
+      .flatMap((use) => findingOf(concern, use, rivals, rules, old) ?? [])
       .filter(({ verdict }) => verdict !== 'first' || !isKnown)
   })
 }
@@ -68,7 +68,7 @@ function findingOf(
   use: Use,
   uses: readonly Use[],
   allRules: readonly AgentRule[],
-  isOld: ReturnType<typeof oldCode>,
+  { isOld, isReplaced }: { isOld: ReturnType<typeof oldCode>; isReplaced: ReturnType<typeof replacesUsual> },
 ): UntitledFinding | undefined {
   const { variant, locations } = use
   if (locations.length === 0) return undefined
@@ -76,7 +76,9 @@ function findingOf(
     ? []
     : locations.filter(({ file }) => competes(variant, file) && isOwnCode(file))
   const fresh = competing.filter((location) => !isOld(location, use, uses))
-  const habit = competing.length > 0 ? judgedByHabit(concern, { ...use, locations: fresh }, uses) : undefined
+  const compared = competing.length > 0 ? judgedByHabit(concern, { ...use, locations: fresh }, uses) : undefined
+  const isOther = compared?.verdict === 'new' || compared?.verdict === 'rare'
+  const habit = isOther && isReplaced(uses) ? undefined : compared
   const rules = allRules.filter((rule) => isInScope(rule, locations))
   const stances = stancesOn(concern, variant, rules, [...new Set(locations.map(({ file }) => file))])
   const all = uses.reduce((sum, { count }) => sum + count.total, 0)

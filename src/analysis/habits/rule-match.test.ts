@@ -38,6 +38,8 @@ test.each([
   ['No `fetch` in hooks.', ['fetch'], false],
   ['In `src/orders`, code must not read `process.env` directly.', ['process.env'], true],
   ['In `apps/web`, code must not read `process.env` directly.', ['process.env'], false],
+  ['Do not create new barrel files.', ['barrel'], true],
+  ['Do not import the chart barrel directly.', ['barrel'], false],
   ['Wrap errors, and never log them with `console.log` alone.', ['console'], false],
   ['Never write `new Error(String(e))` twice.', ['string'], false],
 ])('%s forbids %j in a service: %j', (text, kw, isSo) => {

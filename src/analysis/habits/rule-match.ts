@@ -59,7 +59,8 @@ export function ruleScore(text: string, keywords: readonly string[]): number {
 // Text that may precede a name: quotes, its owner as in `crypto.randomUUID()`, and other names in a list.
 const NAME_STARTS = String.raw`(?:['"${'`'}*_]*[\w$.@/()-]+['"${'`'}*_]*(?:,\s+(?:(?:and|or|nor)\s+)?|\s+(?:and|or|nor)\s+))*['"${'`'}(*_]*(?:[\w$@-]+[./])*$`
 const NEVER = String.raw`\b(?:never|don['’]?t|do not|avoid|no|not|instead of|rather than|forbidden:?|banned:?)`
-const VERBS = '(?:call|import|add|read|throw)(?:ing)?|use|using|write|writing'
+const VERBS =
+  '(?:call|import|add|read|throw)(?:ing)?|use|using|write|writing|create|creating|introduce|introducing|from'
 // "Never use …", "don't add any …", "… instead of …", "prefer … over …"
 const FORBIDS = new RegExp(
   String.raw`(?:${NEVER}|(?<=\bprefer\b.*)\bover)\s+(?:(?:${VERBS}|ever|with|an?|any|the|plain|new)\s+)*${NAME_STARTS}`,

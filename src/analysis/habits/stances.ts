@@ -95,7 +95,8 @@ export function judgedByRules(
   const matches = firstOfLine(matchRules(rules, { kw }, concern))
     .sort((a, b) => ruleScore(b.text, kw) - ruleScore(a.text, kw))
     .slice(0, MOST_RULES)
-  const hard = matches.filter(({ stance }) => stance === 'forbids')
+  const paths = locations.map(({ file }) => file)
+  const hard = matches.filter(({ stance, text }) => stance === 'forbids' && forbidsIn(paths, text, kw))
   const [first] = hard.length > 0 ? hard : matches.filter(({ stance }) => stance === 'conditional')
   if (!first) return {}
   const note = quoteRule(first, 110)

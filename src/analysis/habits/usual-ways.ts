@@ -6,7 +6,7 @@ import type { Run } from '../reading/run.ts'
 import type { ConfigConcern } from '../rules/config.ts'
 import { type Locations, quoteUse } from './added-uses.ts'
 import type { PatternCount } from './variant-counts.ts'
-import type { Variant } from './variant-finder.ts'
+import { type Variant, variantFinder } from './variant-finder.ts'
 
 export type Judged = Pick<PatternFinding, 'verdict' | 'note'>
 
@@ -64,6 +64,19 @@ export function oldCode({ reviewed, baseFiles }: Run) {
     const [folder, home] = [dirname(file), packageOf(file)]
     const isUnknownIn = (folder: string) => use.count.total > 0 && countIn(folder, mostUsed(uses)) === 0
     return (home !== '.' && (isUsualIn(home, 1) || isUnknownIn(home))) || (folder !== '.' && isUsualIn(folder, FEW))
+  }
+}
+
+/** Returns a function that checks whether the change removes most uses of the usual variant, and so replaces it. */
+export function replacesUsual({ reviewed }: Run): (uses: readonly Use[]) => boolean {
+  const removed = once(() =>
+    reviewed
+      .flatMap(({ hunks }) => hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? text : []))))
+      .join('\n'),
+  )
+  return (uses) => {
+    const { variant, count } = mostUsed(uses)
+    return variantFinder([variant])(removed()).length > count.total / 2
   }
 }
 
