@@ -255,7 +255,18 @@ class StockViewSet(ReadOnlyModelViewSet):
             "stock:read",
         ],
         "other": "all",
-    }`
+    }
+
+class ClosedOrderViewSet(OrderViewSet):
+    def refund(self, request, pk=None):
+        return None
+
+class FormView(APIView):
+    def post(self, request):
+        return None
+
+class LoginFormView(FormView):
+    pass`
 
 /** The class and those that it extends. */
 const family = (text: string, ...names: string[]) => names.map((name) => ({ file: 'views.py', text, name }))
@@ -266,6 +277,8 @@ test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: st
   ['OrderDeleteView', 'itself', ['GET/POST  23-26']],
   ['ItemViewSet', 'on router', ['DELETE  27-29']],
   ['StockViewSet', 'on router', ['GET  30-32 32-33 36-38', 'GET :pk 30-32 33-36 36-38']],
+  ['ClosedOrderViewSet OrderViewSet', 'on router', ['GET  8-11 39-40 2-4', 'DELETE :pk 11-13 39-40 2-4']],
+  ['LoginFormView FormView', 'itself', ['POST  44-46 47-49 43-44']],
   ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 2-4']],
   [
     'OpenOrderViewSet OrderViewSet',

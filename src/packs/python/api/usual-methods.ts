@@ -10,13 +10,13 @@ const SHOWS = anyPattern(
 const EDITS = /\b(?:Base)?(?:Create|Update|Delete|Form)View\b/
 const EDITS_ACCOUNT = /\b(?:Login|Signup|PasswordChange|PasswordReset(?:Confirm)?)View\b/
 // Views of REST APIs have the same names, but only receive data.
-const HAS_PAGES = /\b(?:django\.contrib\.auth|allauth)\b/
+const USES_PAGES = /\bdjango\.contrib\.auth(?:\.views\b|\s+import\b[^\n]*\bviews\b)|\ballauth(?:\.\w+)*\.views\b/
 
 /**
  * Returns the HTTP methods of Django's own views, and of classes that extend them. `text` is the code that uses them.
  * Empty for other classes.
  */
 export function usualMethods(classes: string, text: string): string[] {
-  if (EDITS.test(classes) || (EDITS_ACCOUNT.test(classes) && HAS_PAGES.test(text))) return ['GET', 'POST']
+  if (EDITS.test(classes) || (EDITS_ACCOUNT.test(classes) && USES_PAGES.test(text))) return ['GET', 'POST']
   return SHOWS.test(classes) ? ['GET'] : []
 }

@@ -91,7 +91,7 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
   const allowed = firstFound(family, ({ body }) => ALLOWED.exec(body)?.[1])
     ?.toUpperCase()
     .match(/\w+/g)
-  const bases = family.map((each) => each.bases).join()
+  const bases = libraryBases(family)
   const usual = view === 'itself' ? usualMethods(bases, sources.map(({ text }) => text).join('\n')) : []
   if (usual.length > 1) {
     // Such a view is a single route, because its methods work together.
@@ -99,7 +99,7 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
     return [{ root, path: '', parts: family.map(wholeClass) }]
   }
   const methods = family.flatMap(methodsOf)
-  const answers = answersOf(family, methods, view, usual)
+  const answers = answersOf(family, methods, { view, bases, usual })
     .filter(({ root }) => !allowed || allowed.includes(root))
     .filter(({ root, path }, at, all) => all.findIndex((each) => each.root === root && each.path === path) === at)
   const actions = new Set(answers.flatMap(({ by }) => by[0] ?? []))
@@ -113,6 +113,14 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
     const parts = [...own, ...shared].map(({ file, start, end }) => ({ file, start, end }))
     return { root, path, parts, ...(params && { params }) }
   })
+}
+
+/** Returns the base classes from libraries. The others are in the family, whatever their names suggest. */
+function libraryBases(family: readonly SourceClass[]): string {
+  const names = new Set(family.map(({ name }) => name))
+  const basesOf = ({ name, bases }: SourceClass) =>
+    bases.split(',').flatMap((base) => (base.trim() === name || !names.has(base.trim()) ? base : []))
+  return family.flatMap(basesOf).join()
 }
 
 /** Returns the methods of an answer. One that doesn't call the method that it overrides replaces all that this does. */
@@ -132,11 +140,9 @@ function methodsBehind([action = '', ...others]: readonly string[], methods: rea
 function answersOf(
   family: readonly SourceClass[],
   methods: readonly Method[],
-  view: NonNullable<EntryDefinition['view']>,
-  usual: readonly string[],
+  { view, bases, usual }: { view: NonNullable<EntryDefinition['view']>; bases: string; usual: readonly string[] },
 ): Answer[] {
   const has = (name: string) => methods.some((method) => method.name === name)
-  const bases = family.map((each) => each.bases).join()
   if (view === 'on router') {
     const lookup = firstFound(LOOKUPS, (form) => firstFound(family, ({ body }) => form.exec(body)?.[1]))
     const row = `:${lookup ?? 'pk'}`
@@ -171,6 +177,8 @@ function answersOf(
 function ownActions(found: SourceClass, row: string, methods: readonly Method[]): Answer[] {
   return callsOf(found.body, ACTION).flatMap((call) => {
     const by = methodAt(found, call.line, methods)
+    // Without the decorator, a method that overrides an action isn't one.
+    if (by && methods.find(({ name }) => name === by.name) !== by) return []
     const [, written = by?.name ?? ''] = /^r?['"](.*)['"]$/.exec(argumentOf(call, 'url_path') ?? '') ?? []
     const path = patternPath(written)
     const isOfRow = call.names[0] === 'detail_route' || argumentOf(call, 'detail', 1)?.startsWith('True')
