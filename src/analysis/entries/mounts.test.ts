@@ -902,6 +902,29 @@ class ItemView(APIView):
     ],
   ],
   [
+    'Django, with tables in packages and tuples, below a path that is only an example',
+    `
+=== shop/settings.py
+# BASE_PATH = 'shop/'
+=== shop/urls.py
+import shop.stock.urls
+
+patterns = [path('api/', include('shop.api')), path('stock/', include(shop.stock.urls))]
+urlpatterns = [path(settings.BASE_PATH, include(patterns))]
+=== shop/stock/urls.py
+item_urls = ([path('items', views.items)], 'items')
+urlpatterns = [path('all/', include(item_urls))]
+=== shop/api/__init__.py
+from .urls import urlpatterns
+=== shop/api/urls.py
+from .tables.orders import urls as order_urls
+urlpatterns = [path('orders/', include(order_urls))]
+=== shop/api/tables/orders.py
+urls = [path('open', views.orders)]
+`,
+    ['ALL /api/orders/open', 'ALL /stock/all/items'],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py

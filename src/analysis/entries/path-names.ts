@@ -48,8 +48,9 @@ const PARAMETER = /\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)|<(?:[^<>:]+:)?(\w+)>|\{(\
 
 const lastOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1)
 
+// The lookbehind for comments comes after the name, so that it is only checked there.
 const writing = (name: string): RegExp =>
-  new RegExp(`(?<![\\w.])${quoted(name)}['"]?\\s*(?::[^=\\n]*=|[:=])([^\\n]*)`, 'g')
+  new RegExp(`(?<![\\w.])${quoted(name)}(?<!(?:^|\\n)[ \\t]*(?:#|//)[^\\n]*)['"]?\\s*(?::[^=\\n]*=|[:=])([^\\n]*)`, 'g')
 
 // `'/orders'`, `env.PATH || '/orders'`
 const TEXT = /^\s*(?:[\w$.]+\s*(?:\|\||\?\?|or\b)\s*)?\w*['"`]([^'"`\s]*)['"`]/

@@ -10,8 +10,10 @@ import { usualMethods } from './usual-methods.ts'
 import { viewRoutes } from './view-sets.ts'
 
 const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
-const TABLE = /(?:^|\/)urls\.py$/
-const DECLARES = /\burlpatterns\b|[rR]outer\.register(?:_endpoint)?\(|\.register\([^,()]*,\s*[\w.]*View/
+// `urls.py`, `urls/orders.py`
+const TABLE = /(?:^|\/)urls(?:\/\w+)?\.py$/
+const DECLARES =
+  /\burlpatterns\b|^(?:\w+_)?urls\s*=\s*\[\s*(?:re_)?path\(|[rR]outer\.register(?:_endpoint)?\(|\.register\([^,()]*,\s*[\w.]*View/m
 
 // `views.list`, `ListView.as_view`, also inside decorators: `cache_page(60)(views.list)`
 const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
@@ -52,14 +54,18 @@ function handlerMethods(decorators: readonly string[]): string[] {
   return [one === 'POST' ? 'POST' : 'GET']
 }
 
+// The table of a package is often in one of its modules.
+const IMPORTED = /^from\s+([\w.]+)\s+import\s+urlpatterns[ \t]*$/gm
+
 function mounts(text: string): MountPrefix[] {
   const included = rowsOf(text).flatMap(({ path, under, on, target }): MountPrefix[] => {
     const table = tableOf(target)
     const prefix = under === '/' ? patternPath(path) : joinPath(under, patternPath(path))
     return table ? [{ prefix, ...table, ...(on && { on }) }] : []
   })
+  const imported = Array.from(text.matchAll(IMPORTED), ([, module]) => ({ prefix: '', module }))
   const routers = routersIn(text)
-  return [...included, ...routersGiven(text, routers, routerNames(text, routers))]
+  return [...included, ...imported, ...routersGiven(text, routers, routerNames(text, routers))]
 }
 
 export const django: Pack = {
@@ -83,6 +89,9 @@ export const django: Pack = {
   entries,
   handlerMethods,
   viewRoutes,
-  mounts: { ere: 'include\\(|[._]urls[,)]|urlpatterns( as |[[:space:]]*\\+?=[[:space:]]*[a-z_])', find: mounts },
+  mounts: {
+    ere: 'include\\(|[._]urls[,)]|import urlpatterns|urlpatterns[[:space:]]*\\+?=[[:space:]]*[a-z_]',
+    find: mounts,
+  },
   example: { api: [example] },
 }

@@ -74,7 +74,8 @@ export function registeredViewSets(text: string): EntryDefinition[] {
     const { names, prefix, handler, line, start, end } = call
     const isNested = names[0] === undefined && /^\)[\s\\]*\.register\($/.test(text.slice(last.end, start))
     const router = names[0] ?? (isNested ? last.router : '')
-    if (!(/router$/i.test(router) || /View/i.test(handler))) return []
+    // `admin.site.register(ViewLog, ViewLogAdmin)` adds no view set.
+    if (router === 'site' || !(/router$/i.test(router) || /View/i.test(handler))) return []
     const above = isNested ? below(TOP, last.field, 'parent') : (nested.get(router) ?? TOP)
     const own = { ...above, field: joinPath(withLookups(above.field, call), prefix) }
     last = { end, router, field: own.field }

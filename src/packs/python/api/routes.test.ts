@@ -194,6 +194,7 @@ test.each([
   ['^orders/(?P<state>(open|paid))\\/?$', '/orders/:state'],
   ['^orders/(?:(?P<page>\\d+)/)?$', '/orders'],
   ['^help/?.*$', '/help/*'],
+  ['^(?P<version>(v2))/orders', '/v2/orders'],
   ['^(?!api|static)(?:.*)/?$', '/*'],
 ])('converts the expression %s in a Django table to %s', (expression, path) => {
   expect(routes(django, `urlpatterns = [re_path(r'${expression}', views.order)]`)).toEqual([

@@ -16,23 +16,28 @@ export interface Row extends Pick<Call, 'line'> {
 
 const PATHS = /\b(?:(?:re_)?path|url)\(/g
 // `urlpatterns = [`, `urlpatterns += i18n_patterns(`, `api_urls = order_urls + [`, `urlpatterns.append(`
-const LISTS = /^[ \t]*(\w+)(?:\s*(?::[^=\n]*)?\+?=\s*(?:[\w.]+\s*\+\s*)*(?:\w+\(|\[)|\.(?:append|extend)\()/gm
+const LISTS = /^[ \t]*(\w+)(?:\s*(?::[^=\n]*)?\+?=\s*(?:[\w.]+\s*\+\s*)*(?:\w*\(|\[)|\.(?:append|extend)\()/gm
 // `*router.urls`, `*order_urls` in a list
 const SPREAD = /\*(\w+(?:\.urls)?)(?=\s*[,\]])/g
 // `include([path('orders', list)])`, `include([*order_urls])`
 const CONTAINS_ROWS = /(?:path|url)\(|\*\w/
 // `order_list = OrderViewSet.as_view({'get': 'list'})`
 const VIEWS = /^(\w+)\s*=\s*([\w.]+\.as_view)\(/gm
+// `import shop.orders.urls`, then `include(shop.orders.urls)`
+const MODULES = /^[ \t]*import\s+([\w.]+\.urls)[ \t]*$/gm
 
 export function rowsOf(text: string): Row[] {
   const lists = callsOf(text, LISTS)
   const views = new Map(
     callsOf(text, VIEWS).map(({ names: [name = '', view], args }) => [name, `${view}(${args.join(', ')})`]),
   )
+  const modules = new Set(Array.from(text.matchAll(MODULES), ([, module = '']) => module))
   const calls = callsOf(text, PATHS).flatMap((call) => {
     const path = textIn(text, argumentOf(call, 'route|regex', 0))
-    const target = argumentOf(call, 'view', 1)
-    return path !== undefined && target ? [{ ...call, path, target: views.get(target) ?? target }] : []
+    const written = argumentOf(call, 'view', 1)
+    if (path === undefined || !written) return []
+    const [, module = ''] = /^include\(\s*([\w.]+)/.exec(written) ?? []
+    return [{ ...call, path, target: modules.has(module) ? `include('${module}')` : (views.get(written) ?? written) }]
   })
   const spread = callsOf(text, SPREAD).flatMap(({ names: [name = ''], ...found }) => {
     // Otherwise the last entry would end with its list.

@@ -2,7 +2,7 @@ import { anyPattern } from '../../shared/any-pattern.ts'
 
 // These only show something, unless a class adds other methods. Some libraries also provide such views.
 const SHOWS = anyPattern(
-  /\b(?:Base)?(?:Template|List|Detail|DateDetail)View\b/,
+  /\b(?:Base)?(?:Template|List|Detail|DateDetail|Filter)View\b/,
   /\b(?:Base)?(?:ArchiveIndex|(?:Year|Month|Week|Day|Today)Archive)View\b/,
   /\b(?:Password(?:ResetDone|ResetComplete|ChangeDone)|APIRoot)View\b|\b(?:JavaScript|JSON)Catalog\b|Spectacular\w+View\b/,
 )
