@@ -4,9 +4,12 @@ import type { MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import { inStoryOrder, setColumns, tellApart } from './layout.ts'
 import { addNode, Edges, fileId, fileLabel } from './reading/map.ts'
+import type { Run } from './reading/run.ts'
 
 function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [string, string][] = []) {
-  const run = { nodes: new Map<string, MapNode>(), edges: new Edges() }
+  const workingFiles = new Set(['apps/shop/package.json'])
+  const known: Run['known'] = (path, read) => read('{ "solid-js": "1", "vite": "6" }', path)
+  const run = { nodes: new Map<string, MapNode>(), edges: new Edges(), workingFiles, known }
   for (const [path, kind] of Object.entries(files)) {
     const [layer = '', status] = kind.split(' ').reverse()
     const look = { type: 'file', layer, status: status === 'context' ? 'context' : 'modified' } as const
@@ -27,6 +30,7 @@ test('places files by their layer, and helpers that only screens use with the sc
       'ui/http.ts': 'other',
       'ui/api.ts': 'service',
       'locales/de.json': 'other',
+      'apps/shop/cart.ts': 'other',
     },
     [
       ['plugin', 'format'],
@@ -54,6 +58,7 @@ test('places files by their layer, and helpers that only screens use with the sc
     'http.ts': 'ui',
     'api.ts': 'ui',
     'de.json': 'ui',
+    'cart.ts': 'ui',
   })
 })
 

@@ -3,6 +3,7 @@ import { groupBy } from '../../common/group-by.ts'
 import { COLUMN, COLUMNS, type Column } from '../../common/map-columns.ts'
 import type { MapEdge, MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
+import { isBrowserCode } from './effects/browser-code.ts'
 import { entryId } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
@@ -27,8 +28,9 @@ const TEXTS =
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
  * helpers, are placed with the screens if only screens use them.
  */
-export function setColumns({ nodes, edges }: Pick<Run, 'nodes' | 'edges'>): void {
-  for (const node of nodes.values()) node.col = columnOf(node)
+export function setColumns(run: Pick<Run, 'nodes' | 'edges' | 'workingFiles' | 'known'>): void {
+  const { nodes, edges } = run
+  for (const node of nodes.values()) node.col = columnOf(node, run)
   const users = groupBy(edges, ({ to }) => to)
   const isOnScreen = ({ from }: MapEdge) => nodes.get(from)?.col === COLUMN.ui
   const helpers = new Set([...nodes.values()].filter(({ id, layer }) => layer === 'other' && users.has(id)))
@@ -41,10 +43,10 @@ export function setColumns({ nodes, edges }: Pick<Run, 'nodes' | 'edges'>): void
       }
 }
 
-function columnOf(node: MapNode): number {
+function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): number {
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
-  if ((layer === 'other' || layer === 'service') && CLIENT.test(file)) return COLUMN.ui
+  if ((layer === 'other' || layer === 'service') && (CLIENT.test(file) || isBrowserCode(run, file))) return COLUMN.ui
   if (layer === 'other' && TEXTS.test(file)) return COLUMN.ui
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }

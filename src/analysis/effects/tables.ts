@@ -107,7 +107,7 @@ function tableOfVariable(name: string, text: string, tables: TableNames, levels 
 
 // `WITH RECURSIVE recent (id) AS (SELECT …)`, `.with('recent', …)`. The SQL may be put together from several strings.
 const NAMED_QUERY =
-  /\b(\w+)\s*(?:\([\w\s,]*\)\s*)?AS\s+(?:(?:NOT\s+)?MATERIALIZED\s*)?["'`+\s]*\(|\bWITH\s+(?:RECURSIVE\s+)?(\w+)|\.(?:with\w*|cte)\(\s*(?:name\s*=\s*)?["'](\w+)/gi
+  /\b(\w+)\s*(?:\([\w\s,]*\)\s*)?AS\s+(?:(?:NOT\s+)?MATERIALIZED\s*)?["'`+\s]*\(|\bWITH\s+(?:RECURSIVE\s+)?(\w+)|(?:\.with\w*|(?<!\w)\w*cte)\(\s*(?:name\s*=\s*)?["'](\w+)/gi
 
 /** Returns the names of common table expressions. */
 const queriesIn = ofLastText(

@@ -63,6 +63,8 @@ const PAGE_FOLDER = /(?:^|\/)(?:pages|routes)\//
 /** Components in the folder of their page. */
 const PART_OF_PAGE = anyPattern(
   /(?:^|\/)(?:pages|routes)\/(?:(?:.+\/)?components?\/|.*Component\.\w+$)/,
+  // `components/pages/orders/table.tsx`, but not `components/pages/orders/index.tsx`
+  /(?:^|\/)components\/(?:.+\/)?pages\/.+\/(?!index\.)[^/]+$/,
   // SvelteKit: all names without a plus. With other routers, pages have names like `OrdersRoute`.
   /(?:^|\/)routes\/(?:.+\/)?[^+/][^/]*(?<!Routes?)\.svelte$/,
   // TanStack Router: `-table.tsx`

@@ -111,6 +111,7 @@ test.each([
   ['src/pages/orders/components/Total.tsx', 'component'],
   ['src/pages/orders/TotalComponent.tsx', 'component'],
   ['src/pages/orders/columns.ts', 'component'],
+  ['src/components/pages/orders/table.tsx', 'component'],
   ['src/routes/orders/+page.svelte', 'page'],
   ['src/routes/orders/order-form.svelte', 'component'],
   ['src/routes/orders/$id.tsx', 'page'],

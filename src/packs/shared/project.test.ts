@@ -28,6 +28,7 @@ test.each([
   ['test/shop/src/routes/+page.svelte', 'test'],
   ['src/orders/OrderHandler.tsx', 'ui'],
   ['libs/ui/src/lib/button.component.stories.ts', 'ui'],
+  ['htdocs/js/orders.js', 'ui'],
   ['config/app.yaml', 'config'],
   ['config/webpack.base.js', 'config'],
   ['.env.local', 'config'],

@@ -52,7 +52,7 @@ const layers: LayerRule[] = [
       // The hooks of React: `useOrders.ts`, but not `useCase.ts`
       /(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
       /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$/,
-      /(^|\/)(static|public|assets)\/(.+\/)?[^/.][^/]*\.js$/,
+      /(^|\/)(static|public|assets|htdocs|wwwroot)\/(.+\/)?[^/.][^/]*\.js$/,
     ),
   },
   {
