@@ -77,6 +77,8 @@ function showNothing(): void {
 
 async function loadOverview(): Promise<void> {
   showLoadingOverlay(null)
+  // Don't wait for the scan: the user may go back before it has finished.
+  redraw('place')
   const repo = currentRepo()
   codebaseState.loading = true
   if (!pageState.atlas) redraw('codebase')
@@ -91,7 +93,6 @@ async function loadOverview(): Promise<void> {
   if (pageState.openId !== 'atlas') return
   redraw('codebase')
   redraw('list')
-  redraw('place')
 }
 
 function reportOpened(id: string): void {
