@@ -109,8 +109,8 @@ test('lists only the picked changes, and can undo that', async () => {
   await page.getByRole('heading', { name: 'Change c' }).waitFor()
   expect(await page.locator('#sessions [data-s]').count()).toBe(1)
   // Picked changes are kept in the list, even if others are more recent.
-  expect(added).toEqual([{ ids: ['c'], on: true }])
+  await expect.poll(() => added).toEqual([{ ids: ['c'], on: true }])
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => page.locator('#sessions [data-s]').count()).toBe(3)
-  expect(asked.filter((path) => path === 'POST /api/archive')).toHaveLength(2)
+  await expect.poll(() => asked.filter((path) => path === 'POST /api/archive')).toHaveLength(2)
 })

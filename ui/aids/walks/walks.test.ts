@@ -75,7 +75,7 @@ test('forgets the walkthrough and the viewed files when the next change in the w
   })
   const tile = page.locator('#tourGo')
   await tile.click()
-  await page.locator(`${head} .wnav .n`).waitFor()
+  await page.locator(`${head} .wnav .n`).getByText('1 / 3').waitFor()
   await page.keyboard.press('ArrowRight')
   // The first Escape closes the walkthrough, the second one its file.
   await page.keyboard.press('Escape')
@@ -113,10 +113,17 @@ test('can repeat a failed split, and offers the next part at the end of one', as
     { title: 'Cards', goal: 'Cards can be redeemed.', files: [FILES[0]!] },
     { title: 'Orders', goal: 'Orders keep a credit.', files: [FILES[1]!] },
   ]
-  const replies: object[] = [{ state: 'none' }]
+  let plan: object = { state: 'none' }
+  const attempts = [
+    { state: 'error', error: 'The model is busy' },
+    { state: 'ready', plan: { parts, smallEdits: [], model: 'any/model', at: 1 } },
+  ]
   const { page } = await playEngine([workItem('a')], {
     answers: {
-      '/api/walk-plan': () => (replies.length > 1 ? replies.shift() : replies[0]),
+      '/api/walk-plan': (url: URL) => {
+        if (url.searchParams.has('go')) plan = attempts.shift()!
+        return plan
+      },
       '/api/walkthrough': (url: URL) => {
         return { state: 'ready', walkthrough: walk(parts[Number(url.searchParams.get('part'))]!.files[0]!) }
       },
@@ -129,10 +136,8 @@ test('can repeat a failed split, and offers the next part at the end of one', as
   const split = page.locator('#tourSplit')
   // After a shortcut, the button has the focus, so that Enter continues.
   await page.locator('#tourSplit:focus').waitFor()
-  replies.splice(0, 1, { state: 'error', error: 'The model is busy' }, { state: 'none' })
   await page.keyboard.press('Enter')
   await page.getByText('The model is busy').waitFor()
-  replies.splice(0, 9, { state: 'ready', plan: { parts, smallEdits: [], model: 'any/model', at: 1 } })
   await split.click()
   await page.getByRole('button', { name: 'Start: Cards' }).click()
   await page.locator(head, { hasText: '1 of 2' }).waitFor()

@@ -100,7 +100,8 @@ test('reloads an open source file after an edit, and keeps it on screen until th
   await follow('findOrder')
   await peek.getByText('other(200)').waitFor()
   let answer = (_: unknown) => {}
-  answers['/api/source'] = () => new Promise((done) => (answer = done))
+  const held = new Promise((done) => (answer = done))
+  answers['/api/source'] = () => held
   answers['/api/analysis'] = { ...sampleChange(), version: 2 }
   const again = page.waitForRequest((request) => request.url().includes('/api/source'))
   await tell('analysis', { session: 'a', version: 2, reason: '1 file changed' })

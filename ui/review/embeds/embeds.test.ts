@@ -72,8 +72,8 @@ test('opens references in the diff or the editor, and previews their code', asyn
       '/api/open': { ok: true, editor: 'Zed' },
     },
   )
-  await card.getByText('new.ts').waitFor()
-  expect(await card.innerText()).toBe('See rest.ts:12, rest.ts:900, new.ts, gone.ts:3 and OrderService.ts:30.')
+  const text = 'See rest.ts:12, rest.ts:900, new.ts, gone.ts:3 and OrderService.ts:30.'
+  await expect.poll(() => card.innerText()).toBe(text)
   expect(await card.locator('.fref').count()).toBe(4)
   await redrawn(page)
   expect(asked.filter((address) => address.startsWith('POST /api/refs'))).toHaveLength(1)
