@@ -13,6 +13,12 @@ test.each([
   ],
   ["fetch('/orders', { headers })", ['GET /orders']],
   ["fetch('/orders', options)", ['? /orders']],
+  ["request('/orders')", ['GET /orders']],
+  [
+    "async function load(path) {\n  const answer = await fetch(BASE + path, { method: 'PATCH' })\n}\nload('/orders')",
+    ['PATCH /orders'],
+  ],
+  ["axios({ url: '/orders', data })", ['? /orders']],
   ["apiFetch('/orders/' + id, { method: 'put' })", ['PUT /orders/{}']],
   ["request({ url: '/orders', method: 'POST' })", ['POST /orders']],
   ["__request(OpenAPI, { method: 'GET', url: '/orders/{id}', path: { id } })", ['GET /orders/{id}']],

@@ -2,6 +2,7 @@ import { keeping, oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { type Code, codeOf, partsBetween, TYPE_ARGUMENTS } from '../../packs/shared/code.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
+import { functionsIn } from '../../packs/shared/method-calls.ts'
 import { pathsOf, withoutBase } from '../../packs/shared/requests.ts'
 
 /** A request that client code sends. */
@@ -20,8 +21,9 @@ const VERB =
 const SENDS = /fetch|axios|request|ajax|^(?:ky|got|http|api)$|swr|query|mutation|(?:down|up)load/i
 // `{ method: 'POST' }`, and `{ type: 'POST' }` in jQuery
 const OPTION = /(?<![\w$.])(?:method|type)\s*:\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
-// `{ method }`, `{ method: options.method }`
-const GIVES_METHOD = /(?<![\w$.])method\b/
+// These send a GET request, unless they get a method or data: `request('/orders')`, `fetch('/orders', { headers })`
+const READS = /fetch|swr|request|axios|ajax|^(?:ky|got|http|api)$/i
+const GIVES_MORE = /(?<![\w$.])(?:method|type|data|body|json)\b/
 const METHOD = /^\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
 const ADDRESS = /(?<![\w$.])(?:url|path|uri|endpoint)\s*(?::\s*([^\n]*)|(?=[,}\n]))/
 
@@ -47,10 +49,11 @@ export function requestsIn(text: string): ClientRequest[] {
 function requestsInPiece(text: string): ClientRequest[] {
   const code = codeOf(text, 'script')
   const lineOf = lineCounter(text)
+  const helpers = fetchersIn(code)
   return [...code.bare.matchAll(CALL)].flatMap(({ 0: call, 1: name = '', index }): ClientRequest[] => {
     const start = index + call.length
     const end = code.pair.get(start - 1)
-    const [found, verb = found] = VERB.exec(name) ?? []
+    const [found, verb = helpers.get(name) ?? found] = VERB.exec(name) ?? []
     if (end === undefined || !(verb || SENDS.test(name) || mayDescribe(code, start, end))) return []
     const all = partsBetween(code, start, end)
     // `request('POST', '/orders')`
@@ -62,14 +65,30 @@ function requestsInPiece(text: string): ClientRequest[] {
     const address = addressOf(code, addressArgument(args, options, option), start)
     // `headers.get('content-type')` isn't a request.
     if (!address || !/[/|]/.test(address) || !/[\w|]/.test(address.replace(/\{\}/g, ''))) return []
-    const method =
-      option ??
-      verb ??
-      (/fetch|swr/i.test(name) && (args.length === 1 || (options && !GIVES_METHOD.test(options))) ? 'get' : undefined)
+    const reads = READS.test(name) && (args.length === 1 || options) && !GIVES_MORE.test(options)
+    const method = option ?? verb ?? (reads ? 'get' : undefined)
     return [
       { address, line: lineOf(index), ...(method && { method: method.toUpperCase().replace(/^DEL$/, 'DELETE') }) },
     ]
   })
+}
+
+// `fetch(BASE + path, …)`, `` fetch(`${BASE}${path}`, …) ``
+const FETCHES_GIVEN = /\bfetch\(\s*(?:[\w$.]+\s*\+\s*|`[^`\n]*\$\{)?([\w$]+)\s*(?:\}`)?\s*(?=[,)])/g
+
+/** Returns the functions of a file that fetch a path they are given, with their method. */
+function fetchersIn(code: Code): ReadonlyMap<string, string> {
+  const { text, pair } = code
+  const functionAt = functionsIn(text)
+  const found = Array.from(text.matchAll(FETCHES_GIVEN), ({ 0: call, 1: path = '', index }) => {
+    const { name = '', parameters = '' } = functionAt(index) ?? {}
+    const [, first] = /^\s*([\w$]+)/.exec(parameters) ?? []
+    if (!name || first !== path) return []
+    const options = text.slice(index + call.length, pair.get(text.indexOf('(', index)))
+    const method = OPTION.exec(options)?.[2] ?? (GIVES_MORE.test(options) ? undefined : 'get')
+    return method ? [[name, method] as const] : []
+  })
+  return new Map(found.flat())
 }
 
 /** Returns the first argument, or the address in the options: `request({ url: '/orders', method: 'POST' })`. */
