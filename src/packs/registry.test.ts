@@ -119,6 +119,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['go', 'c.ExecuteWorkflow(ctx, opts, workflows.OrderWorkflow, id)', 'START event:OrderWorkflow'],
   ['go', 'nc.Publish("orders.created", data)', 'PUBLISH event:orders.created'],
   ['go', 'w.WriteMessages(ctx, &msg)', 'PUBLISH event:msg'],
+  ['go', 'eventBus.Publish(Orders, message)', 'PUBLISH event:Orders'],
   ['go', 's.eventBus.Publish(hub.Message{', 'PUBLISH event:eventBus'],
   ['go', 'bus.Publish(ctx, &cmd.SendMail{', 'PUBLISH event:bus'],
   ['go', 'bot.SendMessage(chat, text)'],

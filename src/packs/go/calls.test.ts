@@ -100,6 +100,7 @@ describe('finds in a piece of code', () => {
     ['no method that the standard library has', 'file.ModTime(); var err A\nerr.Archive()', []],
     ['no method of a module that its own one lacks', 'x.Enqueue()', []],
     ['nothing that only mocks and tests declare', 'x.Mocked(); x.Reset2(); x.Faked()', []],
+    ['nothing in the preparation of a mock', 'store.EXPECT().Refund()', []],
   ])('%s', (_, piece, reached) => {
     expect(found(piece)).toEqual(reached)
   })
@@ -138,6 +139,24 @@ type Other struct{ gen.CartService }
   ])
   // Both types could be meant.
   expect(within('func () { service.Get() }')).toEqual([])
+})
+
+test('knows the receiver of a method, and leaves out files for other operating systems', () => {
+  const texts: Record<string, string> = {
+    'go.mod': 'module shop\n',
+    'api.go': 'func (h api) count() {}\n',
+    'app.go': 'func (h app) count() {}\n',
+    'routes.go': 'func (h app) routes() { h.count() }\n',
+    'sync_linux.go': 'func (s *syncer) flush() {}\n',
+    'sync_windows.go': 'func (c *cache) flush() {}\n',
+  }
+  const own = indexPackages(new Set(Object.keys(texts)), (path) => texts[path] ?? '')
+  expect(definitionOf(own, 'routes.go', texts['routes.go'] ?? '', 'h.count')).toEqual({
+    file: 'app.go',
+    fn: 'app.count',
+  })
+  expect(callsIn(own, 'sync_linux.go', texts['sync_linux.go'] ?? '', 'x.flush()')).toEqual([])
+  expect(callsIn(own, 'main.go', '', 'x.flush()')).toHaveLength(2)
 })
 
 test('finds names of the file itself and of merged packages before those of its own package', () => {

@@ -26,6 +26,8 @@ const MOST_FOLLOWED = 6
 const PACKAGE = /^package \w+/m
 // A method may have the name of a type or a function.
 const METHOD_NAME = /^(func[ \t]*\([^()\n]*\)[ \t]*)\w+/gm
+// `orders.EXPECT().Place(…)` only prepares a mock.
+const EXPECTED = /\.EXPECT\(\)\s*\.\s*\w+/g
 // A chain of calls may continue on the next line.
 const CONTINUED = /\.[ \t]*\n\s*/g
 const FIELD_DECLARED = /^[ \t]+(?:\w+, *)*$/
@@ -63,14 +65,18 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
   if (!isPackageFile(path)) return []
   const file = fileOf(text)
   const isWhole = piece === text
-  const code = onlyCode(piece).replace(PACKAGE, '').replace(METHOD_NAME, '$1').replace(CONTINUED, '.')
+  const code = onlyCode(piece)
+    .replace(PACKAGE, '')
+    .replace(EXPECTED, '')
+    .replace(METHOD_NAME, '$1')
+    .replace(CONTINUED, '.')
   const reach = reachOf(index, path, file.imports)
   const locals = isWhole ? [] : Array.from(code.matchAll(LOCALS), ([, names = '']) => names.split(/\s*,\s*/)).flat()
   const reached = [
     ...namesOfPackages(code, reach),
     ...namesWithoutPackage(code, reach, { path, own: file.own(), locals: new Set(locals) }),
     ...methodsCalled(index, code, reach, file, isWhole ? file.held : heldTypes(piece)),
-  ]
+  ].filter((each) => reach.isBuiltWith(each.file))
   return [...new Map(reached.map((each) => [`${each.file}\0${each.fn}`, each])).values()]
 }
 

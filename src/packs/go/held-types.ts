@@ -23,6 +23,8 @@ const SHAPES = [
   new RegExp(String.raw`${NAMES}(?:new\(|[\w.]+\[|[\w.]+\.\()${TYPE}[)\]]`, 'g'),
   new RegExp(String.raw`${ASSIGNED}New([A-Z]\w*|)\(`, 'g'),
   new RegExp(String.raw`[(,]\s*(\w+)\s+${TYPE}(?=\s*[,)])`, 'g'),
+  // The receiver's type may be in lower case.
+  /^func[ \t]*\((\w+)[ \t]+\*?()([a-z]\w*)\)/gm,
   new RegExp(String.raw`^[ \t]+(\w+)[ \t]+${TYPE}[ \t]*(?:${'`'}|//|$)`, 'gm'),
   // A type without a name is embedded, and gives the field its own.
   new RegExp(String.raw`(?:^[ \t]+|\bstruct[ \t]*\{[ \t]*)(?=\*?(?:\w+\.)?(\w+))${TYPE}[ \t]*(?:${'`'}|//|\}|$)`, 'gm'),

@@ -5,6 +5,7 @@ import {
   type GoIndex,
   type GoPackage,
   importedPackage,
+  isBuiltWith,
   isForeign,
   type Method,
   usableFrom,
@@ -27,8 +28,8 @@ const SHORTEST_ANYWHERE = 5
 // the receiver's type is known.
 const ANYBODYS = new Set(
   `Error Is As Unwrap String Len Less Swap Close Read ReadAt ReadFrom Seek Write WriteAt WriteTo WriteString IsDir Mode
-  ModTime Sys WriteHeader Hijack RoundTrip Deadline After Before Equal IsZero Sub Unix UTC MarshalJSON UnmarshalJSON
-  MarshalText UnmarshalText`.split(/\s+/),
+  ModTime Sys WriteHeader Hijack RoundTrip Deadline After Before Equal IsZero Sub Unix UTC Decode Encode MarshalJSON
+  UnmarshalJSON MarshalText UnmarshalText`.split(/\s+/),
 )
 
 /** `foreign` has the names of packages outside the repository. */
@@ -40,6 +41,7 @@ export type Reach = {
   foreign: ReadonlySet<string>
   /** Whether the types of a folder can be used. */
   isUsable(folder: string): boolean
+  isBuiltWith(path: string): boolean
 }
 
 export function reachOf(index: GoIndex, path: string, imports: readonly GoImport[]): Reach {
@@ -54,6 +56,7 @@ export function reachOf(index: GoIndex, path: string, imports: readonly GoImport
     imported: new Map(imported),
     merged: imported.flatMap(([alias, found]) => (alias === '.' ? found : [])),
     foreign: new Set(foreign),
+    isBuiltWith: (other) => isBuiltWith(path, other),
     isUsable: usableFrom(index, folderOf(path), folders),
   }
 }
@@ -123,6 +126,7 @@ export function methodsMeant(
   if (!held && ANYBODYS.has(name)) return []
   // Other packages can't use programs and methods in lower case.
   const isWithin = ({ file }: Method) => {
+    if (!reach.isBuiltWith(file)) return false
     const folder = folderOf(file)
     const pkg = index.pkgs.get(folder)
     return pkg === reach.own || (/^[A-Z]/.test(name) && !pkg?.decls.has('main') && reach.isUsable(folder))

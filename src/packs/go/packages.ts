@@ -55,6 +55,21 @@ export const isPackageFile = (path: string) => path.endsWith('.go') && !ELSEWHER
 export const isShared = (path: string) =>
   isPackageFile(path) && !TEST.test(path) && !MOCK.test(path) && !TEST_PACKAGE.test(path)
 
+// `service_windows.go`, `service_linux_arm64.go`
+const SYSTEM =
+  /_(aix|android|darwin|dragonfly|freebsd|illumos|ios|js|linux|netbsd|openbsd|plan9|solaris|wasip1|windows)(?:_[a-z\d]+)?(?:_test)?\.go$/
+const SAME_SYSTEM: Readonly<Record<string, string>> = { android: 'linux', ios: 'darwin' }
+const systemOf = (path: string) => {
+  const [, system = ''] = SYSTEM.exec(path) ?? []
+  return SAME_SYSTEM[system] ?? system
+}
+
+/** Whether a program can contain both files. Their names may say that each is for another operating system. */
+export function isBuiltWith(path: string, other: string): boolean {
+  const system = systemOf(path)
+  return !system || [system, ''].includes(systemOf(other))
+}
+
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 
 /** Returns the names for other files: `Order`, `Service.Place`, and `Store{Get` for an interface. */

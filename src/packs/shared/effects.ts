@@ -24,6 +24,8 @@ const ops: OpRule[] = [
     ),
     target: (match) => `event:${nameIn(match)}`,
     verb,
+    // A "producer" of this library writes the response.
+    texts: /^(?![\s\S]*"github\.com\/go-openapi\/runtime")/,
   },
   {
     kind: 'cache',

@@ -33,7 +33,7 @@ const layers: LayerRule[] = [
       // `orders.test.ts`, `orders-spec.js`
       /\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$/,
       /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$/,
-      /_test\.go$/,
+      /_test\.go$|^testing\//,
       /(^|\/)seed(er)?s?(\/|\.\w+$)/,
     ),
   },
@@ -52,7 +52,7 @@ const layers: LayerRule[] = [
       // The hooks of React: `useOrders.ts`, but not `useCase.ts`
       /(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
       /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$/,
-      /(^|\/)(static|public|assets|htdocs|wwwroot)\/(.+\/)?[^/.][^/]*\.js$/,
+      /(^|\/)(static|public|assets|htdocs|wwwroot|webapp\/js)\/(.+\/)?[^/.][^/]*\.js$/,
     ),
   },
   {

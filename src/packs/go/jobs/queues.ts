@@ -95,7 +95,7 @@ const ops: OpRule[] = [
   {
     kind: 'event',
     // Clients for chats have a method `SendMessage`, too. A message that is created here has no name.
-    re: /\b(\w+)\.(?:Publish|PublishMsg|WriteMessages|(?<=(?:[pP]roducer|[qQ]ueue|[kK]afka|sqs|SQS)\w*\.)SendMessage)\(\s*(?:\w+\s*,\s*)?(?:"([\w.:-]+)"|&?(\w+)(?![\w.]*(?:\{|\s*,\s*&?[\w.]+\{)))?/,
+    re: /\b(\w+)\.(?:Publish|PublishMsg|WriteMessages|(?<=(?:[pP]roducer|[qQ]ueue|[kK]afka|sqs|SQS)\w*\.)SendMessage)\(\s*(?:(?:\w|[\w.]*(?:[cC]tx|[cC]ontext)[\w.()]*)\s*,\s*)?(?:"([\w.:-]+)"|&?(\w+)(?![\w.]*(?:\{|\s*,\s*&?[\w.]+\{)))?/,
     target: (match) => `event:${match[2] ?? match[3] ?? match[1]}`,
     verb: () => 'PUBLISH',
   },
