@@ -42,12 +42,20 @@ interface Definition {
   lines: readonly string[]
 }
 
+const MOST_LINES = 50
+
+/** Returns the index of the first line of the decorators that end above `end`. Each may have several lines. */
+function startOfDecorators(lines: readonly string[], end: number): number {
+  let start = end - 1
+  if (/^\s*[)\]}]/.test(lines[start] ?? ''))
+    while (start > end - MOST_LINES && lines[start]?.trim() && !isDecorator(lines[start]!)) start--
+  return isDecorator(lines[start] ?? '') ? startOfDecorators(lines, start) : end
+}
+
 /** Returns the HTTP methods that a handler's decorators allow; empty if they don't specify any. */
 export function handlerMethods(run: Run, handler: FunctionRef): string[] {
   const { line, lines } = definitionIn(run, handler) ?? { line: 1, lines: [] }
-  let start = line - 1
-  while (isDecorator(lines[start - 1] ?? '')) start--
-  const decorators = lines.slice(start, line - 1)
+  const decorators = lines.slice(startOfDecorators(lines, line - 1), line - 1)
   for (const hint of METHOD_HINTS) {
     const methods = hint(decorators)
     if (methods.length > 0) return methods

@@ -925,6 +925,24 @@ urls = [path('open', views.orders)]
     ['ALL /api/orders/open', 'ALL /stock/all/items'],
   ],
   [
+    'Django, with applications in a folder of their own, and long lines',
+    `
+=== shop/urls.py
+urlpatterns = [path('orders/', include('orders.urls'))]
+=== apps/orders/urls.py
+from . import views
+urlpatterns = [re_path(r'^(?P<pk>[0-9]+)/' r'pay/$', views.pay)]
+=== apps/orders/views.py
+@api_view(['POST'])
+@permission_classes(
+    (IsAuthenticated, IsOwner)
+)
+def pay(request, pk):
+    pass
+`,
+    ['POST /orders/:pk/pay'],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py

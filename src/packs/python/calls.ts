@@ -36,6 +36,9 @@ export function argumentOf({ args }: Pick<Call, 'args'>, names: string, place?: 
 }
 
 const TEXT = /^([frbuFRBU]*)(['"])((?:(?!\2).)*)\2$/
+// `r"^orders/" r"(?P<id>\d+)/$"`
+const ONE = /\w*(?:"[^"\n]*"|'[^'\n]*')/g
+const ADJACENT = new RegExp(`^(?:${ONE.source}\\s*){2,}$`)
 const FORMATTED = /^(\w*(['"])(?:(?!\2).)*\2|\w+)\.format\((.*)\)$/s
 
 // `app.config['API_PREFIX']`, `settings.get("API_PREFIX")`
@@ -43,7 +46,7 @@ const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^(
 
 /** Evaluates a string that may contain constants. Names from other files are written between bars. */
 export function textIn(text: string, code = ''): string | undefined {
-  const parts = code.split(/\s*\+\s*(?=[\w'"])/)
+  const parts = code.split(/\s*\+\s*(?=[\w'"])/).flatMap((part) => (ADJACENT.test(part) ? part.match(ONE)! : part))
   const pieces = parts.map((part) => {
     if (/^\d[\d.]*$/.test(part)) return part
     if (/^[\w.]+$/.test(part)) return valueIn(text, part)

@@ -97,7 +97,9 @@ function moduleAt(path: string, spec: string, files: FileList): string | undefin
   const folders = path.split('/').slice(0, -1)
   if (dots) return fileIn(folders.slice(0, Math.max(0, folders.length - dots + 1)), module, files)
   // No setting defines where a project starts. The outermost folder with the module is the most likely one.
-  const starts = [...folders.map((_, depth) => folders.slice(0, depth + 1)), [], ['src']]
+  const above = [...folders.map((_, depth) => folders.slice(0, depth + 1)), []]
+  // Some Django projects have their applications in a folder of their own, and add it to the path.
+  const starts = [...above, ['src'], ...above.map((folder) => [...folder, 'apps'])]
   for (const start of starts) {
     const file = fileIn(start, module, files)
     if (file) return file
