@@ -1,6 +1,7 @@
 import { keeping, oncePer } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
+import { anyPattern } from '../../packs/shared/any-pattern.ts'
 import { codeOf, NO_CODE, partsBetween } from '../../packs/shared/code.ts'
 import { ofLastText } from '../../packs/shared/last-text.ts'
 import { requestsRoute, withoutBase } from '../../packs/shared/requests.ts'
@@ -154,8 +155,8 @@ const linesOf = oncePer(({ text, withoutImports }: Client) => ({
 
 // `trpc`, `this.api`, but not `api.shop`, which is another router.
 const CLIENT = /^[\w$]+$|(?:trpc|api|client|utils|caller|proxy)$/i
-// Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`
-const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath:\s*['"`]/
+// Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`, `<Route path="/orders">`
+const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath\s*(?::|=\s*\{?)\s*['"`]/
 // Another program opens the address later: `callbackURL: '/orders/paid'`
 const OPENED_LATER = /(?:callback|redirect)\w*\s*[:=]\s*['"`](?:\/|\$\{|https?:)/i
 // `path === '/orders'`, `url.startsWith('/orders')`, `$('a[href^="/orders"]')`
@@ -199,9 +200,14 @@ export function asksElsewhere(
   return isOther || PAGE.test(text) || OPENED_LATER.test(text) || COMPARED.test(text) || namesAnother(text, field)
 }
 
-// `<a href="/orders">`, `<Link to="/orders">`, `window.location.assign('/orders')`, `goto(resolve('/orders'))`
-const OPENS =
-  /(?<!\.)\b(?:goto|resolve)\(\s*['"`]|\bhref\s*=|\bto\s*[=:]\s*\{?['"`]|\blocation(?:\s*=\s*['"`]|\.(?:assign|replace)\()|\bwindow\.open\(/
+const OPENS = anyPattern(
+  // `<a href="/orders">`, `<Link to="/orders">`
+  /\bhref\s*=|\bto\s*[=:]\s*\{?['"`]/,
+  // `window.location.assign('/orders')`, `goto(resolve('/orders'))`
+  /\blocation(?:\s*=\s*['"`]|\.(?:assign|replace)\()|\bwindow\.open\(|(?<!\.)\b(?:goto|resolve)\(\s*['"`]/,
+  // `return '/orders'`, `const orderLink = '/orders'`
+  /\breturn\s+['"`]|[a-z]Link\s*=(?!.*\bawait\b)/,
+)
 
 /** Returns the HTTP method of a link or a form. */
 function methodInMarkup(text: string): string | undefined {
