@@ -848,6 +848,38 @@ class User(Resource):
     ['GET /v1/orders', 'GET /v1/people/:id', 'GET /v1/stock/:sku'],
   ],
   [
+    'Flask-RESTX, with an API that another function creates',
+    `
+=== shop/__init__.py
+from .orders import orders
+from .users import users
+
+def start():
+    app, api = create()
+    for namespace in [orders]:
+        api.add_namespace(namespace)
+    api.add_namespace(users, '/people')
+
+def create():
+    app = Flask(__name__)
+    api = Api(app, url_prefix=':8000', prefix='/v1')
+    return app, api
+=== shop/orders.py
+orders = Namespace('orders')
+
+@orders.route('/')
+class Orders(Resource):
+    def get(self): ...
+=== shop/users.py
+users = Namespace('users')
+
+@users.route('/')
+class Users(Resource):
+    def get(self): ...
+`,
+    ['GET /v1/orders', 'GET /v1/people'],
+  ],
+  [
     'Django, with classes that have several paths, but not every method for each',
     `
 === shop/urls.py

@@ -3,7 +3,7 @@
  * this statement. `bare` is that of `Code`, so its lines that begin with "~" or a quote belong to a string.
  */
 export function endOfBlock(bare: string, indent: string, from: number): number {
-  const next = new RegExp(`\\n(?!${indent}[ \\t])(?=[^\\s)\\]}~'"])`, 'g')
+  const next = new RegExp(`\\n(?!${indent}[ \\t])[ \\t]*(?=[^\\s)\\]}~'"])`, 'g')
   next.lastIndex = from
   return next.exec(bare)?.index ?? bare.length
 }

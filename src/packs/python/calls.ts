@@ -41,6 +41,9 @@ const ONE = /\w*(?:"[^"\n]*"|'[^'\n]*')/g
 const ADJACENT = new RegExp(`^(?:${ONE.source}\\s*){2,}$`)
 const FORMATTED = /^(\w*(['"])(?:(?!\2).)*\2|\w+)\.format\((.*)\)$/s
 
+// `'%s/orders' % PREFIX`
+const INSERTED = /^(\w*(['"])(?:(?!\2).)*\2)\s*%\s*\(?([^()]*)\)?$/s
+
 // `app.config['API_PREFIX']`, `settings.get("API_PREFIX")`
 const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^()]*$/
 
@@ -53,6 +56,8 @@ export function textIn(text: string, code = ''): string | undefined {
     const [, setting] = SETTING.exec(part) ?? []
     if (setting) return `|${setting}|`
     const [, format, , args = ''] = FORMATTED.exec(part) ?? []
+    const [, template, , inserted = ''] = INSERTED.exec(part) ?? []
+    if (template) return formatted(text, (textIn(text, template) ?? '').replace(/%[sd]/g, '{}'), inserted)
     const [, kind = '', , written = format && valueIn(text, format)] = TEXT.exec(format ?? part) ?? []
     if (written === undefined) return undefined
     if (format) return formatted(text, written, args)
@@ -68,9 +73,11 @@ export function textIn(text: string, code = ''): string | undefined {
 /** Evaluates `'{}/orders'.format(PREFIX)`. */
 function formatted(text: string, written: string, args: string): string {
   const values = args.split(',').map((each) => each.trim())
+  let next = 0
   return written.replace(/\{(\w*)\}/g, (_, name: string) => {
+    const place = name ? Number(name) : next++
     const named = values.find((each) => each.startsWith(`${name}=`))?.slice(name.length + 1)
-    return insertedIn(text, (name && named) || (values[Number(name)] ?? name))
+    return insertedIn(text, (name && named) || (values[place] ?? name))
   })
 }
 

@@ -13,7 +13,7 @@ const REGISTERED = /\.(?:register|add)_(?:\w+_)?(?:endpoint|route|handler)\(/g
 const ROUTE = /(?<![\w.])(WebSocketRoute|Route)\(/g
 const MOUNT = /(?<![\w.])Mount\(/g
 // Tornado: `(r'/orders/(\d+)', OrderHandler)` in a list, `url(r'/orders', OrdersHandler)`
-const ROW = /(?:(?=\()(?<=[[,]\s*)|\b(?:url|URLSpec))\((?=\s*r?['"])/g
+const ROW = /(?:(?=\()(?<=[[,]\s*)|\b(?:url|URLSpec))\((?=\s*[rfu]{0,2}['"])/g
 
 const imports = (module: string) => new RegExp(`^[ \\t]*(?:from|import)[ \\t]+${module}\\b`, 'm')
 const USES_AIOHTTP = imports('aiohttp')
@@ -97,8 +97,9 @@ function starletteRoutes(text: string): EntryDefinition[] {
 function tornadoRoutes(text: string): EntryDefinition[] {
   return callsOf(text, ROW).flatMap((call) => {
     const [path, handler = ''] = call.args
-    const own = textIn(text, path)
-    return own?.startsWith('/') && CLASS.test(handler) ? entriesFor(call, handler, joinPath(patternPath(own))) : []
+    // `f'{prefix}'` is the start page.
+    const own = textIn(text, path)?.replace(/^\|[\w.]+\|$/, '/') ?? ''
+    return /^\^?[/|]/.test(own) && CLASS.test(handler) ? entriesFor(call, handler, joinPath(patternPath(own))) : []
   })
 }
 

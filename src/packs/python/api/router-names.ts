@@ -20,11 +20,16 @@ export function routerNames(text: string, created: readonly Call[]): RouterNames
     })
   })
   const isImported = keeping((name) => new RegExp(`^(?:import|from)\\b.*(?<![\\w.])${quoted(name)}\\b`, 'm').test(text))
+  const isGlobal = (name: string) => new RegExp(`^${quoted(name)}\\s*(?::[^=\\n]*)?=`, 'm').test(text)
   return (receiver, index) => {
     const [module = '', ...members] = receiver.split('.')
     const name = members.at(-1) ?? module
     if (members.length === 1 && isImported(module)) return receiver
-    return bindingsOf(name).findLast(({ contains }) => contains(index))?.router ?? name
+    const bindings = bindingsOf(name)
+    const here = bindings.findLast(({ contains }) => contains(index))
+    // Another function may return its router with other values: `app, api = create()`.
+    const [only, ...others] = here || isImported(name) ? [] : bindings.filter(({ router }) => router.includes('/'))
+    return here?.router ?? (only && others.length === 0 && !isGlobal(name) ? only.router : name)
   }
 }
 

@@ -46,6 +46,10 @@ test.each([
   ['@app.route("/orders", methods=METHODS)\nMETHODS = [HTTPMethod.PUT]', ['1 PUT /orders']],
   ['@resource("/orders")\nclass Orders(Base):\n  def get(self):', ['1 ALL /orders Orders']],
   ['@command("/orders")\nclass Orders(Base):\n  def run(self):', []],
+  [
+    'def add(url, key):\n  app.add_url_rule("%s/<%s>" % (url, key), view_func=show)\nadd("/orders", key="id")',
+    ['2 GET /orders/:id show'],
+  ],
   ['VERSION = 2\nORDERS = "/v{}/<id>"\nORDER = ORDERS.format(VERSION)\n@app.get(ORDER)', ['4 GET /v2/:id']],
   ['config = Config()\n@app.get(config.URL_PREFIX + "orders")', ['2 GET /|config.URL_PREFIX|orders']],
   ['def make():\n  router = APIRouter(prefix="/x")\n  @router.get("/y")', ['3 GET /x/y']],
@@ -77,8 +81,14 @@ routes = [
   [
     pythonRouteTables,
     `from tornado.web import Application, url
-Application([(r"/orders/(\\d+)", OrderHandler), url(r"/users/(?P<name>[^/]+)?", users.UserHandler)], ("/a", 1))`,
-    ['2 ALL /orders/* OrderHandler', '2 ALL /users/:name users.UserHandler'],
+Application([(r"/orders/(\\d+)", OrderHandler), url(r"^/users/(?P<name>[^/]+)?$", users.UserHandler)], ("/a", 1))
+Application([(f"{settings.base}", HomeHandler), (f"{settings.base}login", LoginHandler)])`,
+    [
+      '2 ALL /orders/* OrderHandler',
+      '2 ALL /users/:name users.UserHandler',
+      '3 ALL / HomeHandler',
+      '3 ALL /|settings.base|login LoginHandler',
+    ],
   ],
   [
     pythonRouteTables,
@@ -267,7 +277,11 @@ class FormView(APIView):
         return None
 
 class LoginFormView(FormView):
-    pass`
+    pass
+
+class OrderFeed(WebSocketHandler):
+    def on_message(self, message):
+        self.write_message(message)`
 
 /** The class and those that it extends. */
 const family = (text: string, ...names: string[]) => names.map((name) => ({ file: 'views.py', text, name }))
@@ -276,6 +290,7 @@ test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: st
   ['OrderViewSet', 'on router', ['GET  8-11 2-4', 'DELETE :pk 11-13 2-4', 'POST :pk/refund 4-8 2-4']],
   ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
   ['OrderDeleteView', 'itself', ['GET/POST  23-26']],
+  ['OrderFeed', 'itself', ['WS  51-53 50-51']],
   ['ItemViewSet', 'on router', ['DELETE  27-29']],
   ['StockViewSet', 'on router', ['GET  30-32 32-33 36-38', 'GET :pk 30-32 33-36 36-38']],
   ['ClosedOrderViewSet OrderViewSet', 'on router', ['GET  8-11 39-40 2-4', 'DELETE :pk 11-13 39-40 2-4']],

@@ -48,7 +48,7 @@ const routersIn = ofLastText((text): readonly Call[] => [...callsOf(text, ROUTER
 /** Returns the prefixes that are set when routers are created, by router. */
 function ownPaths(text: string, nameAt: RouterNames): Map<string, string> {
   const found = routersIn(text).flatMap((call): [string, string][] => {
-    const path = textIn(text, argumentOf(call, '(?:url_)?prefix'))
+    const path = textIn(text, argumentOf(call, 'prefix') ?? argumentOf(call, 'url_prefix'))
     return path === undefined ? [] : [[nameAt(call.names[0] ?? '', call.start), templatePath(path)]]
   })
   return new Map(found)

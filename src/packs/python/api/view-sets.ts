@@ -56,6 +56,8 @@ const FOR_ALL =
   /^(?:get_(?:serializer\w*|permissions|authenticators|throttles|parsers|renderers|context\w*)|check_\w+|initial\w*|dispatch|setup|finalize_response|handle_exception)$/
 
 const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b/
+/** The methods that a class for WebSockets may have. */
+const MESSAGES = ['open', 'on_connect', 'on_message', 'on_receive', 'on_close', 'on_disconnect']
 const VERBS = ['get', 'post', 'put', 'patch', 'delete']
 // Older versions have a decorator for each kind: `@detail_route(methods=['post'])`
 const ACTION = /^[ \t]+@(?:\w+\.)*(action|detail_route|list_route)\(/gm
@@ -170,7 +172,8 @@ function answersOf(
       const action = ACTIONS.find((each) => each.name === name)
       return [{ root: verb.toUpperCase(), path: '', by: action ? methodsFor(action) : [name] }]
     })
-  return VERBS.flatMap(byVerb)
+  const found = VERBS.flatMap(byVerb)
+  return found.length === 0 && /WebSocket/.test(bases) ? [{ root: 'WS', path: '', by: MESSAGES }] : found
 }
 
 /** Finds methods with `@action(detail=True, methods=['post'])`. */
