@@ -91,8 +91,8 @@ export type LanguageReader = {
    * which still lead there.
    */
   links?(path: string, text: string, files: FileList, gone?: ReadonlyMap<string, ReadonlySet<string>>): string[]
-  /** Returns the function for a handler's name, such as `api.Show`. */
-  definitionOf?(path: string, text: string, handler: string, files: FileList): FunctionRef | undefined
+  /** Returns the function for a handler's name, such as `api.Show`. `line` is the one that contains the name. */
+  definitionOf?(path: string, text: string, handler: string, files: FileList, line?: number): FunctionRef | undefined
   /** Returns the same object as long as the reader knows the same about all files. */
   index?(files: FileList): object
   /** Called before an analysis reads any file. A thread reads one repository at a time. */

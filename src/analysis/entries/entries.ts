@@ -176,11 +176,11 @@ function handlerOfEntry(
 ): FunctionRef | undefined {
   const isFunction = ({ file, fn }: FunctionRef) => functionsAt(run, file).some(({ name }) => name === fn)
   for (const name of madeOf(lines, definition)) {
-    const found = handlerOf(run, path, name)
+    const found = handlerOf(run, path, name, definition.line)
     if (found && isFunction(found)) return found
   }
   const named = definition.handler ?? handlerArgument(lines, definition)
-  return named ? handlerOf(run, path, named) : undefined
+  return named ? handlerOf(run, path, named, definition.line) : undefined
 }
 
 function place(found: Found, change: Change, file: DeclaringFile, definition: WholeDefinition): void {

@@ -13,11 +13,11 @@ function unwrapped(text: string, [first = '', ...rest]: readonly string[]): stri
   return wrapped ? [wrapped, ...rest] : []
 }
 
-/** Returns the function that a handler's name refers to in a route table. */
-export function handlerOf(run: Run, file: string, handler: string): FunctionRef | undefined {
+/** Returns the function that a handler's name refers to in a route table. `line` is the one that contains the name. */
+export function handlerOf(run: Run, file: string, handler: string, line?: number): FunctionRef | undefined {
   const { definitionOf, importedFrom, declarations } = languageOf(file)
   const content = run.textOf(file)
-  if (definitionOf) return definitionOf(file, content, handler, run.workingFiles)
+  if (definitionOf) return definitionOf(file, content, handler, run.workingFiles, line)
   const parts = handler.replace(/\.as_view\b.*$/s, '').split('.')
   const names = namesOf(run)
   // The file may only re-export the handler: `export { GET } from './orders'`.

@@ -53,6 +53,12 @@ test.each([
   ['example.com/shopping', undefined],
 ])('resolves the import %s to %s', (path, file) => expect(importedPackage(index, path)?.files[0]).toBe(file))
 
+test('resolves imports in old projects without a go.mod', () => {
+  const old = indexPackages(new Set(['orders/orders.go']), () => '')
+  expect(importedPackage(old, 'github.com/example/shop/orders')?.files).toEqual(['orders/orders.go'])
+  expect(importedPackage(old, 'log/orders')).toBeUndefined()
+})
+
 describe('finds in a piece of code', () => {
   test.each([
     ['a name of another package', 'gen.Run()', ['tools/gen/gen.go Run']],
@@ -187,6 +193,13 @@ ${type('memory', 'Push', 'Pull')}${type('Server', 'Push')}`
   const named = text + type('queue', 'Push', 'Pull')
   const ofName = indexPackages(new Set(['shop.go']), () => named)
   expect(callsWithin(ofName, 'shop.go', named, 'func (q Queue, x int) { q.Push() }')).toEqual(['Queue', 'queue.Push'])
+
+  const like = text + type('PgQueue', 'Push', 'Pull')
+  const likeName = indexPackages(new Set(['shop.go']), () => like)
+  expect(callsWithin(likeName, 'shop.go', like, 'func (q Queue, x int) { q.Push() }')).toEqual([
+    'Queue',
+    'PgQueue.Push',
+  ])
 })
 
 test('prefers the type that is named most like the receiver', () => {
@@ -240,6 +253,34 @@ test.each([
 ])('finds the definition of the handler %s in %s', (handler, file, fn) => {
   const definition = definitionOf(index, 'internal/api/handler.go', HANDLER, handler)
   expect(definition).toEqual(file && { file, fn })
+})
+
+test('finds the type of a variable by the function around it', () => {
+  const text = `package api
+import (
+	"example.com/shop/internal/billing"
+	"example.com/shop/internal/orders"
+)
+func billingRoutes(r *mux.Router, s *billing.Service) {
+	r.Handle("/place", s.Place())
+}
+func orderRoutes(r *mux.Router, s *orders.Service) {
+	r.Handle("/all", s.Place())
+}
+`
+  const orders = { file: 'internal/orders/service.go', fn: 'Service.Place' }
+  expect(definitionOf(index, 'internal/api/routes.go', text, 's.Place', 10)).toEqual(orders)
+  expect(callsIn(index, 'internal/api/routes.go', text, '\tr.Handle("/all", s.Place())')).toEqual([orders])
+})
+
+test("doesn't take a parameter or variable for a function or type of the package", () => {
+  const texts: Record<string, string> = {
+    'a.go': 'package shop\ntype folder struct{}\nfunc label() {}\n',
+    'b.go':
+      'package shop\nfunc Show(folder, other string) {\n\tlabel := folder\n\tuse(label)\n}\nfunc Next() {\n\tlabel()\n}\n',
+  }
+  const own = indexPackages(new Set(Object.keys(texts)), (path) => texts[path] ?? '')
+  expect(callsIn(own, 'b.go', texts['b.go']!, texts['b.go']!)).toEqual([{ file: 'a.go', fn: 'label' }])
 })
 
 test('finds the hand-written method behind a generated server', () => {

@@ -2,6 +2,7 @@ import { once } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
 import { type HeldTypes, heldTypes, typeOf } from './held-types.ts'
+import { localNames } from './local-names.ts'
 import { methodsMeant, type Reach, reachOf } from './methods-meant.ts'
 import { folderOf, type GoIndex, type GoPackage, isPackageFile } from './packages.ts'
 import { declarations, functions, importsOf, onlyCode } from './reader.ts'
@@ -36,7 +37,6 @@ const FIELD_SET = /^(?!.*\bcase\b)(?:.*[{,])?[ \t]*$/
 /** The keys of these literals are values. */
 const HAS_KEYS = /\bmap\[|\[\.{3}\]/
 
-const LOCALS = /:=(?<=((?:\w+[ \t]*,[ \t]*)*\w+)[ \t]*:=)/g
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
 // `store.Orders().Place(…)`
@@ -71,13 +71,24 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
     .replace(METHOD_NAME, '$1')
     .replace(CONTINUED, '.')
   const reach = reachOf(index, path, file.imports)
-  const locals = isWhole ? [] : Array.from(code.matchAll(LOCALS), ([, names = '']) => names.split(/\s*,\s*/)).flat()
   const reached = [
     ...namesOfPackages(code, reach),
-    ...namesWithoutPackage(code, reach, { path, own: file.own(), locals: new Set(locals) }),
-    ...methodsCalled(index, code, reach, file, isWhole ? file.held : heldTypes(piece)),
+    ...namesWithoutPackage(code, reach, path, file.own()),
+    ...methodsCalled(
+      index,
+      code,
+      reach,
+      file,
+      isWhole ? file.held : heldTypes(headerAbove(text, text.indexOf(piece)) + piece),
+    ),
   ].filter((each) => reach.isBuiltWith(each.file))
   return [...new Map(reached.map((each) => [`${each.file}\0${each.fn}`, each])).values()]
+}
+
+/** Returns the first line of the function around a position. */
+function headerAbove(text: string, index: number): string {
+  const start = text.lastIndexOf('\nfunc ', index) + 1
+  return start > 0 && index > start ? text.slice(start, text.indexOf('\n', start) + 1) : ''
 }
 
 const declaredBy = (pkg: GoPackage | undefined, name: string): FunctionRef[] => {
@@ -89,14 +100,10 @@ const declaredBy = (pkg: GoPackage | undefined, name: string): FunctionRef[] => 
 const namesOfPackages = (code: string, { imported }: Reach): FunctionRef[] =>
   [...code.matchAll(QUALIFIED)].flatMap(([, alias = '', name = '']) => declaredBy(imported.get(alias), name))
 
-function namesWithoutPackage(
-  code: string,
-  reach: Reach,
-  { path, own, locals }: { path: string; own: ReadonlySet<string>; locals: ReadonlySet<string> },
-): FunctionRef[] {
+function namesWithoutPackage(code: string, reach: Reach, path: string, own: ReadonlySet<string>): FunctionRef[] {
   const hasKeys = HAS_KEYS.test(code)
+  const localsAt = localNames(code)
   const declaring = (name: string): FunctionRef[] => {
-    if (locals.has(name)) return []
     // Of several files with the name, for different systems, this one is meant.
     if (own.has(name)) return [{ file: path, fn: name }]
     const merged = /^[A-Z]/.test(name) ? reach.merged.find(({ decls }) => decls.has(name)) : undefined
@@ -104,7 +111,7 @@ function namesWithoutPackage(
   }
   return [...code.matchAll(WORD)].flatMap(({ 0: name, index }) => {
     const found = declaring(name)
-    return found.length > 0 && !namesField(code, index, name, hasKeys) ? found : []
+    return found.length > 0 && !localsAt(index).has(name) && !namesField(code, index, name, hasKeys) ? found : []
   })
 }
 
@@ -180,7 +187,31 @@ function methodsBelow({ methods }: GoIndex, { files }: GoPackage, name: string):
     .map(({ file, type }) => ({ file, fn: `${type}.${name}` }))
 }
 
-export function definitionOf(index: GoIndex, path: string, text: string, handler: string): FunctionRef | undefined {
+function methodOf(pkg: GoPackage | undefined, name: string, method: string): FunctionRef | undefined {
+  const found = pkg?.methods.get(method)?.find(({ type, gone }) => !gone && type.toLowerCase() === name.toLowerCase())
+  return found && { file: found.file, fn: `${found.type}.${method}` }
+}
+
+/** Returns the method that `h.List` means in a function with the parameter `h *orders.Handler`. */
+function onParameter(
+  index: GoIndex,
+  path: string,
+  text: string,
+  { receiver, name, line }: { receiver: string; name: string; line: number },
+): FunctionRef | undefined {
+  const header = headerAbove(text, text.split('\n', line).join('\n').length)
+  const [, pkg, type = ''] = new RegExp(`[(,]\\s*${receiver}\\s+\\*?(?:(\\w+)\\.)?(\\w+)`).exec(header) ?? []
+  const { imported, own } = reachOf(index, path, fileOf(text).imports)
+  return methodOf(pkg ? imported.get(pkg) : own, type, name)
+}
+
+export function definitionOf(
+  index: GoIndex,
+  path: string,
+  text: string,
+  handler: string,
+  line?: number,
+): FunctionRef | undefined {
   const parts = handler.split('.').filter(Boolean)
   const name = parts.at(-1)
   if (name === undefined) return undefined
@@ -190,6 +221,8 @@ export function definitionOf(index: GoIndex, path: string, text: string, handler
     if (functions(text).some((each) => each.name === name)) return { file: path, fn: name }
     return declaredBy(index.pkgs.get(folderOf(path)), name)[0]
   }
+  const ofParameter = line && parts.length === 2 ? onParameter(index, path, text, { receiver, name, line }) : undefined
+  if (ofParameter) return ofParameter
   if (parts.length === 2 && imports.some(({ alias }) => alias === receiver)) {
     const imported = reachOf(index, path, imports).imported.get(receiver)
     // In `api api.Server`, the variable hides the package.
@@ -202,10 +235,8 @@ export function definitionOf(index: GoIndex, path: string, text: string, handler
     if (parts.length === 3) return reachOf(index, path, imports).imported.get(parts[0] ?? '')
     return parts.length === 2 && !typeOf(receiver, held, held) ? index.pkgs.get(folderOf(path)) : undefined
   }
-  const ofType = home()
-    ?.methods.get(name)
-    ?.find(({ type, gone }) => !gone && type.toLowerCase() === receiver.toLowerCase())
-  if (ofType) return { file: ofType.file, fn: `${ofType.type}.${name}` }
+  const ofType = methodOf(home(), receiver, name)
+  if (ofType) return ofType
   // `orders.Controller.List`
   const [method] = index.methods.get(name)?.filter(({ type, gone }) => type === receiver && !gone) ?? []
   if (method && /^[A-Z]/.test(receiver)) return { file: method.file, fn: `${receiver}.${name}` }

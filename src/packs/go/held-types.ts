@@ -50,13 +50,13 @@ export const heldTypes = (text: string): HeldTypes => ({
   copied: once(() => new Map(Array.from(text.matchAll(COPIED), ([, name = '', from = '']) => [name, from]))),
 })
 
-/** Tries the most reliable shapes first, each in the piece before the file. */
+/** Searches the piece before the file, because other functions may have a variable with the same name. */
 export function typeOf(name: string, piece: HeldTypes, file: HeldTypes, copies = 2): Held | undefined {
   const from = copies > 0 ? piece.copied().get(name) : undefined
   const copied = from && from !== name ? typeOf(from, piece, file, copies - 1) : undefined
   if (copied) return copied
-  for (const [shape, held] of piece.shapes.entries()) {
-    const found = held().get(name) ?? file.shapes[shape]?.().get(name)
+  for (const held of [...piece.shapes, ...file.shapes]) {
+    const found = held().get(name)
     if (found) return found
   }
   return undefined

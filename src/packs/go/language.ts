@@ -102,7 +102,7 @@ export const goReader: LanguageReader = {
   links: (path, text, files, gone) => [
     ...new Set(calls.callsIn(indexWith(files, gone), path, text, text).map(({ file }) => file)),
   ],
-  definitionOf: (path, text, handler, files) => calls.definitionOf(indexOf(files), path, text, handler),
+  definitionOf: (path, text, handler, files, line) => calls.definitionOf(indexOf(files), path, text, handler, line),
   index: indexOf,
   prepare(repo) {
     reading = { root: repo }

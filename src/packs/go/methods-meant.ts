@@ -87,8 +87,8 @@ const requiredBy = oncePer(({ interfaces }: GoPackage) => {
 const MOST_EMBEDDED = 4
 
 /**
- * Returns a method of the types that have all methods of an interface, or of those in its package if some are unknown. A
- * type like `repository` next to the interface `Repository` is the one that is meant.
+ * Returns a method of the types that have all methods of an interface, or of those in its package if some are unknown.
+ * Types like `repository` next to the interface `Repository`, or else like `PgRepository`, are preferred.
  */
 function implementing(index: GoIndex, name: string, home: GoPackage | undefined, type: string): readonly Method[] {
   const required = home ? requiredBy(home)(type) : []
@@ -99,7 +99,8 @@ function implementing(index: GoIndex, name: string, home: GoPackage | undefined,
     (method) => !method.gone && types.every((having) => having.has(typeKey(method))),
   )
   const own = found.filter((each) => each.type.toLowerCase() === type.toLowerCase() && home.files.includes(each.file))
-  return own.length > 0 ? own : found
+  const named = found.filter((each) => each.type.toLowerCase().endsWith(type.toLowerCase()))
+  return [own, named].find((methods) => methods.length > 0) ?? found
 }
 
 /** A call of the method `name`. */

@@ -182,8 +182,13 @@ export function usableFrom(index: GoIndex, folder: string, imported: readonly st
 /** Whether an import is third-party code. False if there is no `go.mod` to tell. */
 export const isForeign = (index: GoIndex, path: string): boolean => index.modules.length > 0 && !moduleOf(index, path)
 
+// `github.com/example/shop/orders`
+const FOLDER_OF_PATH = /^[^/]+\.[^/]+\/[^/]+\/[^/]+\/(.+)/
+
 /** Returns undefined if the package isn't part of the repository. */
 export function importedPackage(index: GoIndex, path: string): GoPackage | undefined {
+  // Old projects have no `go.mod`.
+  if (index.modules.length === 0) return index.pkgs.get(FOLDER_OF_PATH.exec(path)?.[1] ?? '/')
   const module = moduleOf(index, path)
   return module && index.pkgs.get([module.dir, path.slice(module.path.length + 1)].filter(Boolean).join('/'))
 }

@@ -129,7 +129,7 @@ const REGISTERS = new RegExp(
 const SIGNATURES = [
   // `func (a *App) GetOrders(c echo.Context) error {`
   String.raw`\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error`,
-  String.raw`\w+\s+\*gin\.Context\)`,
+  String.raw`\w+\s+\*(?:gin|macaron)\.Context\)(?:\s*string)?`,
   String.raw`\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\)(?:\s*\*(?:\w+\.)?\w+Error)?`,
   // `func Orders() http.HandlerFunc {`
   String.raw`[^\n]*\)\s*http\.HandlerFunc`,
