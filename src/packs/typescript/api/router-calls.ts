@@ -15,16 +15,20 @@ const ROUTE_CALL = new RegExp(`\\.\\s*(?:(?:${METHODS.join('|')}|del)(?:Async)?|
 // `/.*/`, `/^\/files\/(.+)$/`
 const ANY_BELOW = /^\/(?:\^((?:\\\/[\w-]+)*))?(?:\\\/)?\(?\.[*+]\)?\$?\/i?$/
 
-// `app.use('/health', (req, res) => …)` handles all requests, because it can't pass them on.
-const HANDLES_ALL = /^(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*res(?:ponse)?\b[^,()]*\)/
+// `app.use('/health', (req, res) => …)` handles all requests, because it can't pass them on. The handler may be wrapped:
+// `caught((req, res) => …)`, `only('GET', (req, res) => …)`
+const HANDLES_ALL =
+  /^(?:[\w$.]+\(\s*(?:['"](GET|POST|PUT|PATCH|DELETE)['"]\s*,\s*)?)?(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*res(?:ponse)?\b[^,()]*\)/
 // `app.all('/api/*', (req, res, next) => { …; next() })` is middleware.
 const PASSES_ON = /\bnext\(\);?\s*\}$/
 
 /** Returns the HTTP method of a call that handles requests. */
 function rootOf({ method, args }: MethodCall): string | undefined {
   const last = args.at(-1) ?? ''
-  if (method === 'use')
-    return args.length > 1 && HANDLES_ALL.test(last) && !/[*/]['"`]$/.test(args[0] ?? '') ? 'ALL' : undefined
+  if (method === 'use') {
+    const [isHandler, only = 'ALL'] = HANDLES_ALL.exec(last) ?? []
+    return isHandler && args.length > 1 && !/[*/]['"`]$/.test(args[0] ?? '') ? only : undefined
+  }
   const [, root] = METHOD.exec(method) ?? []
   if (root === 'all' && PASSES_ON.test(last)) return undefined
   return root === 'del' ? 'DELETE' : root?.toUpperCase()

@@ -128,8 +128,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [
     express,
     'a.ts',
-    `app.all('/api/*', (req, res, next) => { next() })\napp.use('/health', (req, res) => res.end())\napp.use('/', (req, res) => res.end())`,
-    ['2 ALL /health'],
+    `app.all('/api/*', (req, res, next) => { next() })\napp.use('/health', (req, res) => res.end())\napp.use('/', (req, res) => res.end())\napp.use('/x', isUser, only('GET', (req, res) => res.end()))`,
+    ['2 ALL /health', '4 GET /x'],
   ],
   [express, 'a.ts', `app.on(['GET', 'HEAD'], '/x', h)\napp.on('error', '/y', h)`, ['1 GET /x', '1 HEAD /x']],
   [
