@@ -106,6 +106,7 @@ describe('finds in a piece of code', () => {
     ['no method that the standard library has', 'file.ModTime(); var err A\nerr.Archive()', []],
     ['no method of a module that its own one lacks', 'x.Enqueue()', []],
     ['nothing that only mocks and tests declare', 'x.Mocked(); x.Reset2(); x.Faked()', []],
+    ['no similar type in other packages than that of a constructor', 'x := gen.NewService()\nx.Create()', []],
     ['nothing in the preparation of a mock', 'store.EXPECT().Refund()', []],
   ])('%s', (_, piece, reached) => {
     expect(found(piece)).toEqual(reached)

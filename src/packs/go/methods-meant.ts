@@ -153,11 +153,15 @@ export function methodsMeant(
     const typed = (methods: readonly Method[] = []) =>
       methods.filter((method) => (method.type === held.type || (home && !held.type)) && !hasMoved(method))
     const declaring = home ?? reach.own
+    // `orders.NewHandler()` may return a foreign type.
+    const isDeclared = !home || home.decls.has(held.type)
     choices.unshift(
       typed(declaring?.methods.get(name)),
       implementing(index, name, declaring, held.type),
       home ? [] : typed(all),
-      namedLike(index, name, held).filter(isWithin),
+      namedLike(index, name, held).filter(
+        (method) => isWithin(method) && (isDeclared || home.files.includes(method.file)),
+      ),
     )
   }
   return (

@@ -33,7 +33,7 @@ const layers: LayerRule[] = [
       // `orders.test.ts`, `orders-spec.js`
       /\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$/,
       /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$/,
-      /_test\.go$|^testing\//,
+      /_test(_(helpers?|utils?))?\.go$|^testing\//,
       /(^|\/)seed(er)?s?(\/|\.\w+$)/,
     ),
   },
