@@ -24,6 +24,7 @@ test.each([
   ['static/.eslintrc.js', '', 'config'],
   ['apps/worker/package.json', '', 'config'],
   ['src/lib/languages/de.json', '', 'other'],
+  ['fixtures/server.go', 'r.GET("/orders", list)\n', 'test'],
   // Declarations precede names.
   ['src/services/orders.ts', ROUTE, 'entry'],
   ['docs/server.ts', ROUTE, 'entry'],
@@ -78,6 +79,7 @@ test.each([
   ['web/store/actions.ts', 'export const actions: ActionTree<State> = {}', 'other'],
   ['services/store/sqlstore/old_orders.go', 'import "database/sql"\n\nfunc Place() {\n}\n', 'data'],
   ['services/store/sqlstore/orders.go', 'func (s *Store) Place() {\n\ttx, err := s.db.BeginTx(ctx, nil)\n}\n', 'data'],
+  ['store/datastore/orders.go', 'func (s store) Place(o *Order) error {\n\t_, err := s.engine.Insert(o)\n}\n', 'data'],
   [
     'api/vendor/github.com/a/b/handlers.go',
     'import "net/http"\n\nfunc Show(w http.ResponseWriter, r *http.Request) {\n}\n',

@@ -1,8 +1,8 @@
 import { once } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
+import { partsOf } from './code-parts.ts'
 import { type HeldTypes, heldTypes, typeOf } from './held-types.ts'
-import { localNames } from './local-names.ts'
 import { methodsMeant, type Reach, reachOf } from './methods-meant.ts'
 import { folderOf, type GoIndex, type GoPackage, isPackageFile } from './packages.ts'
 import { declarations, functions, importsOf, onlyCode } from './reader.ts'
@@ -34,8 +34,6 @@ const CONTINUED = /\.[ \t]*\n\s*/g
 const FIELD_DECLARED = /^[ \t]+(?:\w+, *)*$/
 const FIELD_TYPE = /^(?:, *\w+)*[ \t]+[\w*[]/
 const FIELD_SET = /^(?!.*\bcase\b)(?:.*[{,])?[ \t]*$/
-/** The keys of these literals are values. */
-const HAS_KEYS = /\bmap\[|\[\.{3}\]/
 
 const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
@@ -101,8 +99,7 @@ const namesOfPackages = (code: string, { imported }: Reach): FunctionRef[] =>
   [...code.matchAll(QUALIFIED)].flatMap(([, alias = '', name = '']) => declaredBy(imported.get(alias), name))
 
 function namesWithoutPackage(code: string, reach: Reach, path: string, own: ReadonlySet<string>): FunctionRef[] {
-  const hasKeys = HAS_KEYS.test(code)
-  const localsAt = localNames(code)
+  const partAt = partsOf(code)
   const declaring = (name: string): FunctionRef[] => {
     // Of several files with the name, for different systems, this one is meant.
     if (own.has(name)) return [{ file: path, fn: name }]
@@ -111,7 +108,9 @@ function namesWithoutPackage(code: string, reach: Reach, path: string, own: Read
   }
   return [...code.matchAll(WORD)].flatMap(({ 0: name, index }) => {
     const found = declaring(name)
-    return found.length > 0 && !localsAt(index).has(name) && !namesField(code, index, name, hasKeys) ? found : []
+    if (found.length === 0) return []
+    const { names, hasKeys } = partAt(index)
+    return names.has(name) || namesField(code, index, name, hasKeys) ? [] : found
   })
 }
 

@@ -24,7 +24,11 @@ export const xorm: Pack = {
   id: 'go/data/xorm',
   name: 'XORM',
   libraries: { 'xorm.io/xorm': ['XORM', 'orm'] },
-  roles: [{ layer: 'data', imports: /^xorm\.io\/xorm$/ }],
+  roles: [
+    { layer: 'data', imports: /^xorm\.io\/(?:xorm|builder)$/ },
+    // `s.engine.Where(…).Get(order)`: only one file of a package may import the library.
+    { layer: 'data', uses: /\b[eE]ngine\.(?:Where|ID|Insert|NewSession|SQL|OrderBy)\(/ },
+  ],
   ops: [
     rule('write', 'INSERT', 'Insert|InsertOne|InsertMulti'),
     rule('write', 'UPDATE', 'Update'),
