@@ -975,6 +975,18 @@ def pay(request, pk):
     ['POST /orders/:pk/pay'],
   ],
   [
+    'Django, with a table that mounts its own module',
+    `
+=== shop/urls.py
+from orders.urls import api_urls
+urlpatterns = [path('help', views.help)] + api_urls
+=== orders/urls.py
+api_urls = [path('api/', include('orders.urls'))]
+urlpatterns = [path('orders', views.orders)]
+`,
+    ['ALL /api/orders', 'ALL /help'],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py

@@ -89,7 +89,9 @@ export function routePaths(
     function put(target: Router, under: string) {
       // A mount applies to a single router if that is known, and otherwise to all routes of the file.
       const isOne =
-        target.file === file || mount.member || declared(target.file).some((route) => route.on === target.name)
+        (target.file === file && !module) ||
+        mount.member ||
+        declared(target.file).some((route) => route.on === target.name)
       const outer = routers.on(file, on)
       const found = { ...outer, prefix: under, mounted: target }
       for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file]) addTo(mounts, key, found)
