@@ -38,7 +38,8 @@ function entries(text: string, path: string): EntryDefinition[] {
     ]
     const view = given.length > 0 ? given : 'itself'
     const field = joinPath(under, patternPath(own))
-    const root = (isClass && usualMethods(handler, text).join('/')) || 'ALL'
+    const isSocket = target.includes('.as_asgi(')
+    const root = isSocket ? 'WS' : (isClass && usualMethods(handler, text).join('/')) || 'ALL'
     return [{ api: 'http', root, field, line, handler, ...(isClass && { view }), ...(on && { on }) }]
   })
   return [...views, ...registeredViewSets(text), ...endpoints(text)]

@@ -199,6 +199,15 @@ urlpatterns += router.urls + static(MEDIA_URL)`
   expect(django.mounts?.find('total_url = base_url + path')).toEqual([])
 })
 
+test('finds the tables that functions return, and sockets', () => {
+  const text = `def pages(view):
+    return include([path('<int:page>', view.as_view())])
+urlpatterns = [path('orders/', pages(Orders)), path('ws', Orders.as_asgi())]`
+  expect(routes(django, text, 'shop/urls.py')).toEqual(['2 ALL /:page view.as_view', '3 WS /ws Orders.as_asgi'])
+  expect(django.entries?.(text, 'shop/urls.py')[0]?.on).toBe('pages')
+  expect(django.mounts?.find(text)).toEqual([{ prefix: 'orders/', name: 'pages', on: 'urlpatterns' }])
+})
+
 test.each([
   ['^(?P<slug>[\\w-]+)[/]?$', '/:slug'],
   ['^orders/(?P<state>(open|paid))\\/?$', '/orders/:state'],

@@ -21,23 +21,21 @@ const LISTS = /^[ \t]*(\w+)(?:\s*(?::[^=\n]*)?\+?=\s*(?:[\w.]+\s*\+\s*)*(?:\w*\(
 const SPREAD = /\*(\w+(?:\.urls)?)(?=\s*[,\]])/g
 // `include([path('orders', list)])`, `include([*order_urls])`
 const CONTAINS_ROWS = /(?:path|url)\(|\*\w/
+// `def pages(view): return include([`
+const FUNCTIONS = /^[ \t]*def\s+(\w+)\([^()]*\)[^:\n]*:\s*return\s+(?:include\()?\[/gm
 // `order_list = OrderViewSet.as_view({'get': 'list'})`
 const VIEWS = /^(\w+)\s*=\s*([\w.]+\.as_view)\(/gm
 // `import shop.orders.urls`, then `include(shop.orders.urls)`
 const MODULES = /^[ \t]*import\s+([\w.]+\.urls)[ \t]*$/gm
 
 export function rowsOf(text: string): Row[] {
-  const lists = callsOf(text, LISTS)
-  const views = new Map(
-    callsOf(text, VIEWS).map(({ names: [name = '', view], args }) => [name, `${view}(${args.join(', ')})`]),
-  )
-  const modules = new Set(Array.from(text.matchAll(MODULES), ([, module = '']) => module))
+  const functions = callsOf(text, FUNCTIONS)
+  const lists = [...callsOf(text, LISTS), ...functions]
+  const targetOf = targetsIn(text, functions)
   const calls = callsOf(text, PATHS).flatMap((call) => {
     const path = textIn(text, argumentOf(call, 'route|regex', 0))
-    const written = argumentOf(call, 'view', 1)
-    if (path === undefined || !written) return []
-    const [, module = ''] = /^include\(\s*([\w.]+)/.exec(written) ?? []
-    return [{ ...call, path, target: modules.has(module) ? `include('${module}')` : (views.get(written) ?? written) }]
+    const target = argumentOf(call, 'view', 1)
+    return path !== undefined && target ? [{ ...call, path, target: targetOf(target) }] : []
   })
   const spread = callsOf(text, SPREAD).flatMap(({ names: [name = ''], ...found }) => {
     // Otherwise the last entry would end with its list.
@@ -52,6 +50,20 @@ export function rowsOf(text: string): Row[] {
     return { line, path, under, on: lists.findLast(isAround)?.names[0], target }
   })
   return [...rows, ...addedTables(text, lists, new Set(rows.flatMap(({ on }) => on ?? [])))]
+}
+
+/** Returns a function that replaces the names of views, modules and functions with what they stand for. */
+function targetsIn(text: string, functions: readonly Call[]): (written: string) => string {
+  const tables = new Set(functions.map(({ names: [name] }) => name))
+  const modules = new Set(Array.from(text.matchAll(MODULES), ([, module]) => module))
+  const views = new Map(
+    callsOf(text, VIEWS).map(({ names: [name = '', view], args }) => [name, `${view}(${args.join(', ')})`]),
+  )
+  return (written) => {
+    const [, name] = /^(?:include\(\s*)?([\w.]+)/.exec(written) ?? []
+    if (modules.has(name)) return `include('${name}')`
+    return tables.has(name) ? `include(${name})` : (views.get(written) ?? written)
+  }
 }
 
 // `urlpatterns += router.urls + order_urls`, `api_urls = order_urls + [`
