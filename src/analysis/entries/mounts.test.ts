@@ -1149,7 +1149,10 @@ const app = express()
 app.get(paths.orders, list)
 app.get(paths.order + '/items', items)
 app.get(ADMIN.orders, all)
+const base = settings.base ?? ''
+const own = \`\${base}/health\`
 app.get(\`\${process.env.PREFIX}/health\`, check)
+app.get(\`\${own}/database\`, check)
 === api/stock.controller.ts
 import { STOCK } from './stock.constants'
 @Controller(STOCK)
@@ -1188,6 +1191,7 @@ func main() {
       'GET /all-orders',
       'GET /files/:name',
       'GET /health',
+      'GET /health/database',
       'GET /orders',
       'GET /orders/:id/items',
       'GET /stock/:id',

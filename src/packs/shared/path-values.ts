@@ -24,8 +24,8 @@ function constantIn(text: string, name: string, levels = MOST_LEVELS): string | 
   const start = CONSTANT.test(own) ? '' : '(?=/|\\$\\{)'
   const assigned = `(?<![\\w$])${quoted(own)}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])${start}([^'"\`\\n]*)\\1`
   const value = new RegExp(assigned).exec(text)?.[2] ?? memberIn(text, name)
-  return value?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, other: string) =>
-    levels > 0 ? (constantIn(text, other, levels - 1) ?? part) : part,
+  return value?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, other: string, at: number) =>
+    levels > 0 ? (constantIn(text, other, levels - 1) ?? (at === 0 ? `|${other}|` : part)) : part,
   )
 }
 

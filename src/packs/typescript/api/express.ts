@@ -44,6 +44,9 @@ const NAME = /^[\w$]+$/
 const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 // `routes.orders`, `orders(db)`, `routes.orders(db)`, `new Orders(db).router`
 const OTHER_ROUTER = /^(?:new\s+)?([\w$]+)(?:\.([\w$]+))?(?:\(.*\)(?:\s*\.\w+)?)?$/s
+// `app.use('/orders', (req, res, next) => orders(req, res, next))`
+const PASSED_ON =
+  /^\(\s*(_*req(?:uest)?)\b[^()]*\)\s*=>\s*(?:\{\s*)?(?:return\s+)?([\w$]+)\(\s*\1\s*,[^()]*\)\s*;?\s*\}?$/
 // `app.use('/orders', orders.routes(), orders.allowedMethods())`
 const NO_ROUTES = /\.allowedMethods\(/
 const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*|\.{3}args)\s*[,)]/g
@@ -75,7 +78,7 @@ function mountedBy(call: MethodCall, text: string, names: RouterNames): MountPre
   if (!isMount && !forwards) return undefined
   // Koa has the path in an inner call: `app.use(mount('/api', orders))`.
   const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
-  const given = (inner ?? args.at(-1) ?? '').replace(/^await\s+/, '')
+  const given = (inner ?? args.at(-1) ?? '').replace(/^await\s+/, '').replace(PASSED_ON, '$2')
   const last = madeBy(text, given) ?? given
   // A router that handles a path like this gets requests with the whole path.
   const path = forwards ? '' : inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
