@@ -219,7 +219,8 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: Wh
     found.list.set(key, { key, ...(api !== 'graphql' && { api }), root, field, file: path, line: defLine, change: how })
 }
 
-const DEFINED = /^\s*(?:async\s+)?def\s+\w+/gm
+// The classes that a class extends have parts of their own.
+const DEFINED = /^\s*(?:async\s+)?def\s+\w+|^class\s+\w+\s*(?:\([^()]*\))?/gm
 
 /** Leaves out methods that several classes of a file have. The parts of a route already contain the right one. */
 const distinctNames = oncePer((fns: readonly Declared[]) => {
@@ -227,16 +228,25 @@ const distinctNames = oncePer((fns: readonly Declared[]) => {
   return fns.filter(({ name }) => byName.get(name)!.length === 1)
 })
 
+const OWN_CALL = /\b(?:self|super\(\))\.(\w+)\(/g
+
 function callsOfParts({ run, calls, linesAt }: Change, parts: readonly Part[]): FunctionRef[] {
+  const files = [...new Set(parts.map(({ file }) => file))]
   const called = parts.flatMap(({ file, start, end }) => {
-    // Remove the names of methods: they would look like calls of the same methods in other classes.
+    // Remove the names of methods and classes: they would look like calls of the same methods in other classes.
     const piece = linesAt(file)
       .slice(start - 1, end - 1)
       .join('\n')
       .replace(DEFINED, '')
     const reach = calls.reachAt(file)
     const own = localCalls(distinctNames(functionsAt(run, file)), piece, reach).map((fn) => ({ file, fn }))
-    return [...callsIn(reach, piece, end), ...own]
+    const inherited = new Set(Array.from(piece.matchAll(OWN_CALL), ([, name = '']) => name))
+    const others = files.flatMap((other) =>
+      distinctNames(other === file ? [] : functionsAt(run, other)).flatMap(({ name }) =>
+        inherited.has(name) ? { file: other, fn: name } : [],
+      ),
+    )
+    return [...callsIn(reach, piece, end), ...own, ...others]
   })
   return eachOnce(called)
 }
