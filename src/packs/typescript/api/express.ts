@@ -17,9 +17,9 @@ const HANDLES = new RegExp(
   String.raw`${TAKES_REQUEST.source}(?=[\s\S]{0,3000}?(?:${ANSWERS.source}))|\bctx\.(?:body|status)\s*=[^=]`,
 )
 const RECEIVER = /app|router|Route|routes|server|express|\w*(?:Router|App|Routes|Hono)|Elysia/
-// `(req, res) => …`. Mocks of requests have a third parameter: `rest.get('/orders', (req, res, ctx) => …)`.
+// `(req, res) => …`, `caught((req, res) => …)`. Mocks of requests have a third parameter: `rest.get('/orders', (req, res, ctx) => …)`.
 const REQUEST_HANDLER =
-  /^(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*re(?:s|sponse|ply)\b(?!\s*,\s*_*ctx\b)/
+  /^(?:[\w$.]+\(\s*)?(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*re(?:s|sponse|ply)\b(?!\s*,\s*_*ctx\b)/
 const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa|Elysia)'
 // `router.get('/orders', …)`, `const orders = Router()`, then `orders.get('/', …)`
 const ROUTE = new RegExp(

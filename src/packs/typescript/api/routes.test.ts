@@ -44,6 +44,8 @@ const PROCEDURES = `router({
     .input(schema)
     .mutation(create),
   orders: t.procedure.query(list),
+  shop: withRole('admin')
+    .query(async ({ ctx }) => {}),
   limit: 3,
 })
 const ownProcedure = protectedProcedure.use(owner)
@@ -115,8 +117,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [
     express,
     'a.ts',
-    `web.handlers.get('/x/:id?', auth, async (req, res) => {})\ncache.get('/y', (value) => {})`,
-    ['1 GET /x/:id?'],
+    `web.handlers.get('/x/:id?', auth, async (req, res) => {})\ncache.get('/y', (value) => {})\nweb.handlers.get('/z', caught((req, res) => {}))`,
+    ['1 GET /x/:id?', '3 GET /z'],
   ],
   [express, 'a.ts', `router.get(['/orders', '/orders/:id'], show)`, ['1 GET /orders', '1 GET /orders/:id']],
   [
@@ -201,7 +203,12 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [remix, 'app/routes/orders_.$id.edit.tsx', 'export const loader = 1', ['1 GET /orders/:id/edit']],
   [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
   [remix, 'app/routes/files.[robots.txt].tsx', 'export const loader = 1', ['1 GET /files/robots.txt']],
-  [trpc, 'a.ts', PROCEDURES, ['2 Mutation createOrder', '5 Query orders', '9 Query findOrder', '18 Mutation place']],
+  [
+    trpc,
+    'a.ts',
+    PROCEDURES,
+    ['2 Mutation createOrder', '5 Query orders', '6 Query shop', '11 Query findOrder', '20 Mutation place'],
+  ],
   [fileRouters, 'src/routes/(shop)/_orders/@[id]/+server.ts', 'export const POST = 1', ['1 POST /_orders/@:id']],
   [
     fileRouters,

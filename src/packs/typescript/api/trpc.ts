@@ -6,6 +6,9 @@ import { matchingLines } from '../lines.ts'
 const REGISTERS = /[pP]rocedure\b[^;]{0,200}?\.(?:query|mutation|subscription)\(/
 // `createOrder: protectedProcedure`, `export const createOrder = protectedProcedure`
 const PROCEDURE = /^\s*(?:(?:export\s+)?const\s+)?([\w$]+)\s*[:=]\s*[\w$.]*[pP]rocedure\b/
+// `place: withRole('admin')`. A function may return the procedure if its handler gets the usual arguments.
+const BUILT = /^\s*([\w$]+)\s*:\s*[\w$.]+\(/
+const HANDLER = /^(?:async\s*)?\(\s*\{[^{}]*\b(?:ctx|input)\b/
 const ROOTS = new Map([
   ['query', 'Query'],
   ['mutation', 'Mutation'],
@@ -13,13 +16,16 @@ const ROOTS = new Map([
 ])
 function entries(text: string): EntryDefinition[] {
   const procedures = matchingLines(text, PROCEDURE)
-  if (procedures.length === 0) return []
+  const built = /[rR]outer\(\{/.test(text) ? matchingLines(text, BUILT) : []
+  if (procedures.length === 0 && built.length === 0) return []
   // The kind of a procedure follows its input, which may be long.
   return methodCalls(text).flatMap((call): EntryDefinition[] => {
     const root = ROOTS.get(call.method)
     const first = call.before[0] ?? call
-    const procedure = procedures.findLast(({ line }) => line <= first.line)
-    if (!root || !procedure || !/[pP]rocedure$/.test(call.owner)) return []
+    const isNamed = /[pP]rocedure$/.test(call.owner)
+    const isBuilt = !isNamed && HANDLER.test(call.args[0] ?? '')
+    const procedure = (isNamed ? procedures : isBuilt ? built : []).findLast(({ line }) => line <= first.line)
+    if (!root || !procedure) return []
     return [{ api: 'rpc', root, field: procedure.match[1] ?? '', line: procedure.line }]
   })
 }
