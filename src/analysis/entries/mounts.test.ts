@@ -1145,14 +1145,21 @@ export const ADMIN = { orders: '/all-orders' }
 export const paths = { orders: '/orders', order: \`/orders/:id\` } as const
 === api/app.ts
 import { ADMIN, paths } from './paths'
+import { config } from './config'
 const app = express()
+app.get(\`/\${config.api.version}/jobs\`, jobs)
 app.get(paths.orders, list)
 app.get(paths.order + '/items', items)
 app.get(ADMIN.orders, all)
-const base = settings.base ?? ''
+const base = options.base ?? ''
 const own = \`\${base}/health\`
 app.get(\`\${process.env.PREFIX}/health\`, check)
 app.get(\`\${own}/database\`, check)
+=== api/config.ts
+import { apiConfig } from './api-config'
+export const config = { web: 1, api: apiConfig }
+=== api/api-config.ts
+export const apiConfig = { limit: 5, version: 'v1' }
 === api/stock.controller.ts
 import { STOCK } from './stock.constants'
 @Controller(STOCK)
@@ -1196,6 +1203,7 @@ func main() {
       'GET /orders/:id/items',
       'GET /stock/:id',
       'GET /users/:id',
+      'GET /v1/jobs',
     ],
   ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))

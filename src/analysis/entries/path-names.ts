@@ -30,8 +30,10 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
       (part, other: string, at: number) =>
         values(`${home}\0${other}`) ?? (at === 0 && part !== own ? '' : `:${lastOf(other)}`),
     )
+    const other = home !== file && value === undefined ? memberIn(run.textOf(home), name) : undefined
+    const found = value ?? (other && (writtenIn(run.textOf(home), other.split('.')) ?? values(`${home}\0${other}`)))
     open.delete(key)
-    return value ?? (SETTING.test(name) ? onlyOneWritten(run, lastOf(name)) : undefined)
+    return found ?? (SETTING.test(name) ? onlyOneWritten(run, lastOf(name)) : undefined)
   })
   return (file: string, path: string, isPrefix = false): string => {
     if (!path.includes('|')) return path
@@ -41,6 +43,13 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
     })
     return joinPath(explained.replace(/([/:])\1+/g, '$1'))
   }
+}
+
+/** Returns `api.version` for `config.api.version` if the text contains `config = { api }`, or `config = { api: api }`. */
+function memberIn(text: string, name: string): string | undefined {
+  const [, member = '', ...rest] = name.split('.')
+  const held = new RegExp(`[{,\\n]\\s*${quoted(member)}\\s*(?::\\s*([\\w$]+)\\s*)?[,}\\n]`).exec(text)
+  return held && rest.length > 0 ? [held[1] ?? member, ...rest].join('.') : undefined
 }
 
 // Parameters in the syntax of the frameworks: `(?P<id>\\d+)`, `<int:id>`, `{id}`
