@@ -25,7 +25,8 @@ function entries(text: string): EntryDefinition[] {
   const calls = methodCalls(text)
   return calls.flatMap((call) => {
     const { method, args, owner, start, line } = call
-    const path = method === 'resource' && args.length === 2 ? pathIn(text, args[0]) : undefined
+    const isRoute = method === 'resource' && /controller/i.test(args[1] ?? '')
+    const path = isRoute ? pathIn(text, args[0]) : undefined
     if (path === undefined) return []
     const hasForms = !calls.some((other) => other.method === 'apiOnly' && other.before.includes(call))
     const { on, under } = placeOf(owner, start)
