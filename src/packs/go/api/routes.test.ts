@@ -41,6 +41,7 @@ test.each([
     'r.HandleFunc("/orders", func(w http.ResponseWriter, r *http.Request) {\n\ta()\n\tb()\n\tc()\n}).Methods("POST")',
     'POST /orders -',
   ],
+  ['r.Group("/a").Static("/img", "./img")\nr.StaticFile("/b.png", "b.png")', ['GET /a/img/* -', 'GET /b.png -']],
   ['mux.HandleWithLogin("/orders", h.List)', 'ALL /orders h.List'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   [

@@ -8,7 +8,7 @@ import { mounts } from './mounts.ts'
 import { eachPath, linesOf, METHOD, withParameters } from './paths.ts'
 import { chainedMethods, registrationAt } from './registrations.ts'
 import { type Routers, routersOf } from './routers.ts'
-import { bare } from './syntax.ts'
+import { bare, CHAIN, withoutComment } from './syntax.ts'
 import { combinedRoutes, hasTable, operations, tableRows } from './tables.ts'
 
 const LIBRARIES = {
@@ -80,6 +80,19 @@ function mountsHandler(lines: readonly string[], index: number): boolean {
   return !variable || !lines.some((each) => SERVES_FILES.test(each) && new RegExp(`\\b${variable}\\b.*=`).test(each))
 }
 
+// `r.Static("/assets", "./assets")`, `r.StaticFile("/icon.png", "icon.png")`, `r.ServeFiles("/assets/*path", files)`
+const FILES = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(Static(?:FS|File|FileFS)?|ServeFiles)\(\s*"(/[^"]*)"\s*,`)
+
+function filesAt(lines: readonly string[], index: number, routers: Routers): EntryDefinition[] {
+  const line = withoutComment(lines[index] ?? '')
+  const [, router = '', chain, method = '', path = ''] =
+    (/\.(?:Static|ServeFiles)/.test(line) && FILES.exec(line)) || []
+  if (!method) return []
+  const { prefix, on } = routers.at(index, router, chain)
+  const field = joinPath(prefix, path, /^Static(?:FS)?$/.test(method) && !path.includes('*') ? '*' : '')
+  return [{ api: 'http', root: 'GET', field, line: index + 1, ...(on && { on }) }]
+}
+
 function routesAt(
   lines: readonly string[],
   index: number,
@@ -87,7 +100,8 @@ function routesAt(
   open: readonly number[],
 ): EntryDefinition[] {
   const found = registrationAt(lines, index)
-  if (!found || NO_HANDLER.test(lastArgument(found.rest)) || mountsHandler(lines, index)) return []
+  if (!found) return filesAt(lines, index, routers)
+  if (NO_HANDLER.test(lastArgument(found.rest)) || mountsHandler(lines, index)) return []
   const { router, chain, method, path: pattern, rest } = found
   const [, ownMethod = method, path = pattern] = METHOD_IN_PATTERN.exec(pattern) ?? []
   const handler = handlerOf(rest)
@@ -152,7 +166,7 @@ export const goRoutes: Pack = {
   ],
   entries: routesIn,
   entriesEre: [
-    `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|Handle[A-Za-z]*|Mount|Route|Path|Methods|Combo)\\([[:space:]]*"`,
+    `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|Handle[A-Za-z]*|Mount|Route|Path|Methods|Combo|Static[A-Za-z]*)\\([[:space:]]*"`,
     `([({]|[mM]ethod: *|"/[^"]*",[[:space:]]*)([a-z]+\\.Method|"(${METHOD})[," ])`,
     'HandleFunc\\(|huma\\.Register\\(',
   ].join('|'),
