@@ -1069,6 +1069,29 @@ func Register(r *gin.RouterGroup) {
     ['GET /health', 'GET /v1/open', 'GET /v1/orders', 'GET /v1/orders/items'],
   ],
   [
+    'Go, with methods that take a path, also if nobody calls them',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+func main() {
+	api := &builder{Router: httprouter.New()}
+	api.registerOrders("/v1/orders")
+}
+=== builder.go
+package main
+import "net/http"
+func (b *builder) registerOrders(path string) {
+	b.HandlerFunc(http.MethodGet, path, list)
+}
+func (b *builder) registerShops(path string) {
+	b.HandlerFunc(http.MethodGet, path, list)
+}
+`,
+    ['GET /v1/orders'],
+  ],
+  [
     'Go, with methods of several types that take a router',
     `
 === go.mod

@@ -3,6 +3,7 @@ import { addTo } from '../../../common/group-by.ts'
 import { keeping } from '../../../common/once.ts'
 import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
 import { appliesTo, fileNamed, languageOf, MOUNTS } from '../../packs/registry.ts'
+import { GIVEN_PATH, withGivenPaths } from '../../packs/shared/given-paths.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { importedWords } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
@@ -126,7 +127,10 @@ export function routePaths(
     const router = routers.on(file, name)
     // In the router's own file, the paths of routes already include its prefix.
     const inner = router.file === file ? '' : (own.get(keyOf(router)) ?? '')
-    const paths = above(router).map((start) => joinPath(start, inner, explained(file, field)))
+    const below = explained(file, field)
+    const whole = new Set(above(router).map((start) => withGivenPaths(joinPath(start, inner, below))))
+    // Without a call that gives the path, a function may add no route at all.
+    const paths = [...whole].flatMap((path) => (path.endsWith(GIVEN_PATH) ? [] : path.replace(GIVEN_PATH, '')))
     const program = programOf(file)
     if (!program) return paths.map((path) => ({ root, field: path }))
     const { prefix, except = [], version: sign, defaultVersion = '' } = program

@@ -1,3 +1,4 @@
+import { givingPath } from '../../shared/given-paths.ts'
 import { joinPath } from '../../shared/http.ts'
 import type { Path } from './scopes.ts'
 import { ARGUMENTS, CHAIN, count, withoutComment } from './syntax.ts'
@@ -19,6 +20,10 @@ const GIVEN = new RegExp(
 // Generated servers take a path of their own: `api.HandlerWithOptions(h, api.ChiServerOptions{BaseURL: "/api", BaseRouter: r})`
 const OPTIONS = /ServerOptions\{(.*)\}/
 const BASE_URL = /(?:WithBaseURL\(.*,|\bBaseURL:)\s*"([^"]+)"/
+// `registerOrders("/orders")` on an object that holds the router
+const REGISTERS = /(?:^|\.)(?:[rR]egister|[aA]dd|[sS]etup|[mM]ount)(?!Group)[A-Z]\w*$/
+const ONLY_PATH = /^\(\s*"(\/[^"]*)"\s*\)$/
+const PATH_GIVEN = /,\s*"(\/[^"]*)"/
 const NO_FUNCTION = /^(?:func|if|for|switch|return|make|len|append|new|go|defer|panic|print|println)$/
 
 // Types of libraries, and the application's own routers: `r server.Router`
@@ -45,6 +50,11 @@ export function routersGiven(lines: readonly string[], index: number): string[] 
 export function callsWithRouter(line: string, pathOf: (name: string, chain?: string) => Path): Call[] {
   return [...line.matchAll(CALL)].flatMap(([, fn = '', list = '']): Call[] => {
     if (NO_FUNCTION.test(fn)) return []
+    const [, only] = (REGISTERS.test(fn) && ONLY_PATH.exec(list)) || []
+    if (only) {
+      const path = pathOf(fn.split('.').at(-2) ?? '')
+      return [{ fn, path: { ...path, prefix: givingPath(path.prefix, only) }, held: true }]
+    }
     const options = OPTIONS.exec(list)?.[1]
     const paths = (options ?? list.slice(1, -1)).split(/,(?![^()]*\))/).flatMap((argument) => {
       const [, router, chain] = GIVEN.exec(argument.replace(options ? /^\s*\w+:/ : '', '').trim()) ?? []
@@ -52,10 +62,9 @@ export function callsWithRouter(line: string, pathOf: (name: string, chain?: str
     })
     const path = paths.find(({ prefix }) => prefix !== '/') ?? paths.find(({ given }) => given)
     const [, base = ''] = BASE_URL.exec(fn + list) ?? []
-    return (path ? [path] : paths).map((each) => ({
-      fn,
-      path: base ? { ...each, prefix: joinPath(each.prefix, base) } : each,
-    }))
+    const [, given] = (path || REGISTERS.test(fn) ? PATH_GIVEN.exec(list) : undefined) ?? []
+    const prefixOf = (prefix: string) => (given && !base ? givingPath(prefix, given) : joinPath(prefix, base))
+    return (path ? [path] : paths).map((each) => ({ fn, path: { ...each, prefix: prefixOf(each.prefix) } }))
   })
 }
 

@@ -1,4 +1,5 @@
 import { keeping, once } from '../../../../common/once.ts'
+import { GIVEN_PATH } from '../../shared/given-paths.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { memberName } from '../../shared/member-name.ts'
@@ -65,6 +66,20 @@ function loopsIn(text: string): (name: string, index: number) => string | undefi
     const { values = [] } = loops.findLast((loop) => loop.name === name && loop.index < index) ?? {}
     return values.length > 0 ? `⟨${values.join()}⟩` : undefined
   }
+}
+
+const SIGNATURE = /^func\b([^{}]{0,1000})/gm
+// These functions only forward a route.
+const TAKES_HANDLER = /\b(?:\w*HandlerFunc|http\.Handler|func\()/
+const PATHS_GIVEN = /\b(\w*(?:[pP]ath|[pP]refix|[rR]oute|[pP]attern))(?:\s*,\s*\w+)*\s+string\b/g
+
+/** Returns a function that checks whether a name is a path which the function around a position is given. */
+function givenPaths(text: string): (name: string, index: number) => boolean {
+  const functions = Array.from(text.matchAll(SIGNATURE), ({ 1: signature = '', index }) => ({
+    index,
+    names: TAKES_HANDLER.test(signature) ? [] : Array.from(signature.matchAll(PATHS_GIVEN), ([, name]) => name),
+  }))
+  return (name, index) => !!functions.findLast((each) => each.index < index)?.names.includes(name)
 }
 
 const ONE_OF = /⟨([^⟩]*)⟩/
@@ -152,6 +167,7 @@ export const linesOf = ofLastText((whole): readonly string[] => {
         `${start}"${(sum.match(PIECES) ?? []).map((piece, at) => values.pathOf(piece, at === 0)).join('')}"`,
     )
   const valuesAt = loopsIn(simple)
+  const isGiven = givenPaths(simple)
   const bases = once(() => new Set(Array.from(simple.matchAll(ADDS_TO_BASE), ([, name = '']) => name)))
   const written = simple.replace(COMPOSED, (code, call: string, joined: string | undefined, sum = '', index = 0) => {
     const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
@@ -159,11 +175,14 @@ export const linesOf = ofLastText((whole): readonly string[] => {
     const isPath =
       /[A-Z]{3}|Group|HandleFunc/.test(call) ||
       valuesAt(sum, index) ||
+      isGiven(sum, index) ||
       NAMES_PATH.test(sum) ||
       values.constant(sum)?.startsWith('"/')
     const isBase = pieces.length === 1 && bases().has(sum)
     if (pieces.length === 1 && !isBase && (isText || !isPath)) return code
-    const paths = pieces.map((piece, at) => valuesAt(piece, index) ?? values.pathOf(piece, at === 0))
+    const paths = pieces.map((piece, at) =>
+      at === 0 && isGiven(piece, index) ? GIVEN_PATH : (valuesAt(piece, index) ?? values.pathOf(piece, at === 0)),
+    )
     if (!isText && !isBase && !paths.some((each) => each && each !== '*')) return code
     const path = joined === undefined ? paths.join('') : joinPath(...paths)
     // The configured base path may end with a slash.

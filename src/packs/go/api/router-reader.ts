@@ -29,7 +29,7 @@ const MOUNTED_FUNCTION = new RegExp(
 const PREFIXED = new RegExp(String.raw`\b(\w+)\.SetURLPrefix${PATH}`)
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
-const FUNCTION = /^func\s+(?:\(\s*(?:\w+\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
+const FUNCTION = /^func\s+(?:\(\s*(?:(\w+)\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
 const RETURNS_ROUTER = /\)\s*\*?(?:\w+\.)?\w*(?:Router|Handler|Engine|Mux)\s*\{/
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
@@ -90,11 +90,12 @@ export class RouterReader {
     if (raw.includes('{') || raw.includes('}')) this.#readBraces(index, bare(raw))
   }
 
-  #readFunction(index: number, [, type, name, first]: RegExpExecArray): void {
+  #readFunction(index: number, [, receiver, type, name, first]: RegExpExecArray): void {
     const fn = type ? `${type}.${name}` : name
     this.#fn = fn
     this.#returnsRouter = RETURNS_ROUTER.test(this.#lines[index] ?? '')
-    if (first) this.#scopes.bind(first, { name: first, fn, prefix: '' }, index, this.#depth + 1)
+    for (const given of [receiver, first])
+      if (given) this.#scopes.bind(given, { name: given, fn, prefix: '' }, index, this.#depth + 1)
     for (const router of routersGiven(this.#lines, index))
       this.#scopes.bind(router, { name: router, fn, prefix: '', given: true }, index, this.#depth + 1)
   }
@@ -156,7 +157,8 @@ export class RouterReader {
     const [, on, chain = '', path = '', parameter] = CLOSURE.exec(line) ?? []
     if (!on) return
     const within = this.pathAt(index, on, chained(chain), path)
-    this.#scopes.bind(parameter || on, within, index + 1, this.#depth + 1)
+    const router: Path = parameter ? { ...within, given: true } : within
+    this.#scopes.bind(parameter || on, router, index + 1, this.#depth + 1)
   }
 
   #readBraces(index: number, code: string): void {

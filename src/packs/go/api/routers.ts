@@ -3,7 +3,7 @@ import { keeping } from '../../../../common/once.ts'
 import { joinPath } from '../../shared/http.ts'
 import { memberName } from '../../shared/member-name.ts'
 import type { Call } from './given-routers.ts'
-import { anyOf } from './paths.ts'
+import { anyOf, eachPath } from './paths.ts'
 import { chained, RouterReader, routerKey } from './router-reader.ts'
 import type { Path } from './scopes.ts'
 
@@ -53,7 +53,7 @@ function placeFinder(
     const [place, ...others] = levels === 0 ? [] : outer.map((each) => placeOf(each, levels - 1))
     if (!place) return { prefix, ...(fn && { on: fn }) }
     const prefixes = [place, ...others.filter(({ on }) => on === place.on)].map((each) => each.prefix)
-    return { ...place, prefix: joinPath(anyOf(prefixes), prefix) }
+    return { ...place, prefix: joinPath(anyOf(prefixes.flatMap(eachPath)), prefix) }
   }
   return (path) => placeOf(path, MOST_LEVELS)
 }
@@ -76,7 +76,8 @@ function pathsByFunction(calls: readonly Call[], lines: readonly string[]): (fn:
     // `orders{}.Routes()` names the type.
     const exact = sameName.filter((call) => call.fn === fn)
     const meant = (exact.length > 0 ? exact : sameName).filter(isMeant)
-    // Calls of methods are only found by name, so the first one has to do.
-    return meant.slice(0, isMethod ? 1 : MOST_CALLS).map(({ path }) => path)
+    const paths = meant.map(({ path }) => path)
+    // Calls of methods are only found by name, so the first one has to do, unless each one gives a path.
+    return paths.slice(0, isMethod && !paths.some(({ prefix }) => prefix.includes('‹')) ? 1 : MOST_CALLS)
   })
 }

@@ -196,6 +196,30 @@ func orders(r *gin.RouterGroup) {
   expect(routes(text)).toEqual(['GET /v1/orders h.List', 'GET /v2/orders h.List'])
 })
 
+test('lists the routes of a function for each path that it is given', () => {
+  const text = `
+func (a *API) routes() {
+	r.Route("/v1", func(r chi.Router) {
+		a.resource(r, "/orders", a.orders)
+		a.resource(r, "/shops", a.shops)
+	})
+}
+
+func (a *API) resource(r chi.Router, path string, store Store) {
+	r.Route(path, func(r chi.Router) {
+		r.Get("/", list(store))
+	})
+	r.Get(path+"/{id}", show(store))
+}
+`
+  expect(routes(text)).toEqual([
+    'GET /v1/orders list',
+    'GET /v1/shops list',
+    'GET /v1/orders/:id show',
+    'GET /v1/shops/:id show',
+  ])
+})
+
 test('reads a route for each value of a loop', () => {
   const text = `
 	versions := []string{"/v1", "/v2"}

@@ -1,4 +1,5 @@
 import type { EntryDefinition, Pack } from '../../contract.ts'
+import { withGivenPaths } from '../../shared/given-paths.ts'
 import { joinPath } from '../../shared/http.ts'
 import { chi, echo, fiber, gin, gorilla, nethttp } from '../examples/api.ts'
 import { TEST_PACKAGE } from '../packages.ts'
@@ -64,7 +65,11 @@ function routesIn(text: string): EntryDefinition[] {
     ),
   ]
   return routes.flatMap((route) =>
-    eachPath(route.field).map((field) => ({ ...route, field, end: statementEnd(open, route.line - 1) })),
+    eachPath(route.field).map((field) => ({
+      ...route,
+      field: withGivenPaths(field),
+      end: statementEnd(open, route.line - 1),
+    })),
   )
 }
 
@@ -171,7 +176,7 @@ export const goRoutes: Pack = {
     'HandleFunc\\(|huma\\.Register\\(',
   ].join('|'),
   mounts: {
-    ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{',
+    ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{|[rR]egister[A-Za-z]*\\("/',
     find: mounts,
   },
   example: { api: [nethttp, chi, gin, echo, fiber, gorilla] },
