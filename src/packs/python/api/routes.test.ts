@@ -266,7 +266,7 @@ class OrderDeleteView(DeleteView):
         return None
 
 class ItemViewSet(BulkDestroyModelMixin, GenericViewSet):
-    pass
+    pagination_class = Pages
 
 class StockViewSet(ReadOnlyModelViewSet):
     scopes = {
@@ -300,7 +300,7 @@ test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: st
   ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
   ['OrderDeleteView', 'itself', ['GET/POST  23-26']],
   ['OrderFeed', 'itself', ['WS  51-53 50-51']],
-  ['ItemViewSet', 'on router', ['DELETE  27-29']],
+  ['ItemViewSet', 'on router', ['DELETE  27-28']],
   ['StockViewSet', 'on router', ['GET  30-32 32-33 36-38', 'GET :pk 30-32 33-36 36-38']],
   ['ClosedOrderViewSet OrderViewSet', 'on router', ['GET  8-11 39-40 2-4', 'DELETE :pk 11-13 39-40 2-4']],
   ['LoginFormView FormView', 'itself', ['POST  44-46 47-49 43-44']],

@@ -111,7 +111,9 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
   ]
   return answers.map(({ root, path, by, params }) => {
     const own = methodsBehind(by, methods)
-    const shared = common.filter(({ action }) => !action || action === by[0])
+    // `get` may call `list`.
+    const isFor = (action: string) => action === by[0] || (by[0] === 'get' && by.includes(action))
+    const shared = common.filter(({ action }) => !action || isFor(action))
     const parts = [...own, ...shared].map(({ file, start, end }) => ({ file, start, end }))
     return { root, path, parts, ...(params && { params }) }
   })
@@ -280,21 +282,22 @@ interface ClassPart extends Part {
   action?: string
 }
 
-// `scopes = {"list": "orders:read", "create": "orders:write"}`, with a line for each entry
-const ENTRY = /^([ \t]+)['"](\w+)['"]\s*:/
+// `pagination_class = Pages`, or an entry of `scopes = {"list": "orders:read", "create": "orders:write"}`
+const OF_ACTION = /^([ \t]+)(?:(pagination_class)\s*=|['"](\w+)['"]\s*:)/
 
 const continues = (line: string, indent: string) =>
   line.startsWith(indent) && /^[\s)\]}]/.test(line.slice(indent.length))
 
-/** Separates the entries of tables that are keyed by action. */
+/** Separates the lines that only affect one action. */
 function partsByAction(found: SourceClass, { file, start, end }: Part, actions: ReadonlySet<string>): ClassPart[] {
   const lines = found.body.split('\n')
   const textAt = (line: number) => lines[line - found.line] ?? ''
   const parts: ClassPart[] = []
   let rest = start
   for (let line = start; line < end; line++) {
-    const [, indent = '', action = ''] = ENTRY.exec(textAt(line)) ?? []
-    if (!actions.has(action)) continue
+    const [, indent = '', pages, key = ''] = OF_ACTION.exec(textAt(line)) ?? []
+    if (!pages && !actions.has(key)) continue
+    const action = key || 'list'
     let last = line
     while (last + 1 < end && continues(textAt(last + 1), indent)) last++
     if (rest < line) parts.push({ file, start: rest, end: line })
