@@ -62,7 +62,8 @@ const PAGE = /(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)\.\w+$|Page\.\w+$/
 const PAGE_FOLDER = /(?:^|\/)(?:pages|routes)\//
 /** Components in the folder of their page. */
 const PART_OF_PAGE = anyPattern(
-  /(?:^|\/)(?:pages|routes)\/(?:(?:.+\/)?components?\/|.*Component\.\w+$)/,
+  /(?:^|\/)(?:pages|routes)\/(?:.+\/)?components?\//,
+  /(?:Component|Button|Dialog|Drawer|Dropdown|Modal|Popover|Toolbar|Tooltip)\.\w+$/,
   // `components/pages/orders/table.tsx`, but not `components/pages/orders/index.tsx`
   /(?:^|\/)components\/(?:.+\/)?pages\/.+\/(?!index\.)[^/]+$/,
   // SvelteKit: all names without a plus. With other routers, pages have names like `OrdersRoute`.

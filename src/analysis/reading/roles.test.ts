@@ -112,6 +112,7 @@ test.each([
   ['src/components/Button.tsx', 'component'],
   ['src/pages/orders/components/Total.tsx', 'component'],
   ['src/pages/orders/TotalComponent.tsx', 'component'],
+  ['src/pages/orders/RefundDialog.tsx', 'component'],
   ['src/pages/orders/columns.ts', 'component'],
   ['src/components/pages/orders/table.tsx', 'component'],
   ['src/routes/orders/+page.svelte', 'page'],
