@@ -9,11 +9,12 @@ import { matchingLines } from '../lines.ts'
 import { moduleMounts } from './nest-modules.ts'
 import { prefixIn } from './routers.ts'
 
-const DECORATOR = /^[ \t]*@(\w+)\(/gm
+// `@Get()`, `@common.Get()`
+const DECORATOR = /^[ \t]*@(?:\w+\.)?(\w+)\(/gm
 // Other frameworks have decorators of this shape, too: `@controller('/orders')` and `@httpGet('/')`, or `@Route('orders')`
 const CONTROLLER = /^(?:\w*Controller|Route)$/i
 const ROUTE = /^(?:http)?(get|post|put|patch|delete|all|head|options)$/i
-const CONTROLS = /@(?:\w*[cC]ontroller|Route)\(|\bclass\s+\w+Controller\b/
+const CONTROLS = /@(?:\w+\.)?(?:\w*[cC]ontroller|Route)\(|\bclass\s+\w+Controller\b/
 const OPERATION = /^\s*@(Query|Mutation|Subscription)\(/
 const OPERATION_NAME = /\bname:\s*['"`](\w+)['"`]/
 const METHOD = /^\s*(?:(?:public|async)\s+)*([\w$]+)\s*\(/
@@ -154,7 +155,7 @@ export const nest: Pack = {
   name: 'NestJS',
   libraries: { '@nestjs/core': ['NestJS', 'framework'] },
   // Services and modules import the framework, too.
-  roles: [{ layer: 'entry', registers: /@(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ }],
+  roles: [{ layer: 'entry', registers: /@(?:\w+\.)?(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ }],
   entries,
   mounts: {
     ere: '(setGlobalPrefix|enableVersioning|RouterModule\\.register|ChildControllers)\\(|controllers:|: Routes =',

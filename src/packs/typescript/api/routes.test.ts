@@ -172,6 +172,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [nest, 'a.ts', CONTROLLER, ['3 GET /orders', '9 POST /orders/:id/refund']],
   [nest, 'a.ts', `@Controller()\n@Get('health')\n@Controller('late')`, ['2 GET /health']],
   [nest, 'a.ts', DECORATED, ['5 GET /orders/:id']],
+  [nest, 'a.ts', `@nest.Controller('orders')\nclass A {\n  @nest.Get(':id')\n  show() {}\n}`, ['3 GET /orders/:id']],
   [nest, 'a.ts', `class OrdersController {\n  @get('/orders/{id}')\n  show() {}\n}`, ['2 GET /orders/:id']],
   [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '6 Query orders']],
   [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
