@@ -28,6 +28,7 @@ import { effects } from './shared/effects.ts'
 import { DATA, project } from './shared/project.ts'
 import { sql } from './shared/sql.ts'
 import { adonis } from './typescript/api/adonis.ts'
+import { astro } from './typescript/api/astro.ts'
 import { bun } from './typescript/api/bun.ts'
 import { effect } from './typescript/api/effect.ts'
 import { express } from './typescript/api/express.ts'
@@ -36,6 +37,7 @@ import { fileRouters } from './typescript/api/file-routers.ts'
 import { nest } from './typescript/api/nest.ts'
 import { nextjs } from './typescript/api/nextjs.ts'
 import { remix } from './typescript/api/remix.ts'
+import { tanstack } from './typescript/api/tanstack.ts'
 import { trpc } from './typescript/api/trpc.ts'
 import { tsRest } from './typescript/api/ts-rest.ts'
 import { typescriptConventions } from './typescript/conventions.ts'
@@ -98,6 +100,8 @@ export const PACKS: readonly Pack[] = [
   fileRouters,
   tsRest,
   effect,
+  astro,
+  tanstack,
   adonis,
   bun,
   pythonRoutes,

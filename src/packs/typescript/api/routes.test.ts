@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Pack } from '../../contract.ts'
 import { adonis } from './adonis.ts'
+import { astro } from './astro.ts'
 import { bun } from './bun.ts'
 import { express } from './express.ts'
 import { fastify } from './fastify.ts'
@@ -8,6 +9,7 @@ import { fileRouters } from './file-routers.ts'
 import { nest } from './nest.ts'
 import { nextjs } from './nextjs.ts'
 import { remix } from './remix.ts'
+import { tanstack } from './tanstack.ts'
 import { trpc } from './trpc.ts'
 
 const CONTROLLER = `@Controller({ path: 'orders', version: '1' })
@@ -204,6 +206,13 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [remix, 'app/routes/orders_.$id.edit.tsx', 'export const loader = 1', ['1 GET /orders/:id/edit']],
   [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
   [remix, 'app/routes/files.[robots.txt].tsx', 'export const loader = 1', ['1 GET /files/robots.txt']],
+  [astro, 'site/src/pages/orders.json.ts', 'export const GET: APIRoute = list', ['1 GET /orders.json']],
+  [
+    tanstack,
+    'src/routes/api/orders.$id.ts',
+    `createFileRoute('/api/orders/$id')({\n server: { handlers: {\n  GET: show,\n  async DELETE() {},\n } } })\nconst place = createServerFn()`,
+    ['3 GET /api/orders/:id', '4 DELETE /api/orders/:id', '6 Action place'],
+  ],
   [
     trpc,
     'a.ts',
