@@ -184,11 +184,12 @@ test('finds the tables that Django tables add up, and views in variables', () =>
   const text = `order_list = OrderViewSet.as_view({'get': 'list'})
 resources = [path('orders/', order_list)]
 api = resources + [path('search/', views.search)] + cart_urls
-urlpatterns = [path('api/', include(api))]
+urlpatterns = [path('api/', include(api)), any_case_path('help', views.help)]
 urlpatterns += router.urls + static(MEDIA_URL)`
   expect(django.entries?.(text, 'shop/urls.py')).toMatchObject([
     { field: '/orders', handler: 'OrderViewSet.as_view', view: [['get', 'list']], on: 'resources' },
     { field: '/search', handler: 'views.search', on: 'api' },
+    { field: '/help', handler: 'views.help', on: 'urlpatterns' },
   ])
   expect(django.mounts?.find(text)).toEqual([
     { prefix: 'api/', name: 'api', on: 'urlpatterns' },

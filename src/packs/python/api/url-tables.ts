@@ -14,7 +14,8 @@ export interface Row extends Pick<Call, 'line'> {
   target: string
 }
 
-const PATHS = /\b(?:(?:re_)?path|url)\(/g
+// Lists may also contain calls of the application's own functions, such as `optional_slash_path(`.
+const PATHS = /\b(\w+_)?(?:path|url)\(/g
 // `urlpatterns = [`, `urlpatterns += i18n_patterns(`, `api_urls = order_urls + [`, `urlpatterns.append(`
 const LISTS = /^[ \t]*(\w+)(?:\s*(?::[^=\n]*)?\+?=\s*(?:[\w.]+\s*\+\s*)*(?:\w*\(|\[)|\.(?:append|extend)\()/gm
 // `*router.urls`, `*order_urls` in a list
@@ -35,22 +36,25 @@ export function rowsOf(text: string): Row[] {
   const calls = callsOf(text, PATHS).flatMap((call) => {
     const path = textIn(text, argumentOf(call, 'route|regex', 0))
     const target = argumentOf(call, 'view', 1)
-    return path !== undefined && target ? [{ ...call, path, target: targetOf(target) }] : []
+    const isEntry = /^(?:re_)?$/.test(call.names[0] ?? '') || lists.some((list) => isWithin(call, list))
+    return path !== undefined && target && isEntry ? [{ ...call, path, target: targetOf(target) }] : []
   })
   const spread = callsOf(text, SPREAD).flatMap(({ names: [name = ''], ...found }) => {
     // Otherwise the last entry would end with its list.
     const end = found.end - 1
-    const isInList = lists.some((list) => list.start < found.start && end < list.end)
+    const isInList = lists.some((list) => isWithin({ ...found, end }, list))
     return isInList ? [{ ...found, end, path: '', target: included(name) }] : []
   })
   const groups = calls.filter(({ target }) => CONTAINS_ROWS.test(target))
   const rows = [...calls, ...spread].map(({ line, start, end, path, target }): Row => {
-    const isAround = (other: Pick<Call, 'start' | 'end'>) => other.start < start && end < other.end
+    const isAround = (other: Call) => isWithin({ start, end }, other)
     const under = joinPath(...groups.filter(isAround).map((other) => patternPath(other.path)))
     return { line, path, under, on: lists.findLast(isAround)?.names[0], target }
   })
   return [...rows, ...addedTables(text, lists, new Set(rows.flatMap(({ on }) => on ?? [])))]
 }
+
+const isWithin = (inner: Pick<Call, 'start' | 'end'>, outer: Call) => outer.start < inner.start && inner.end < outer.end
 
 /** Returns a function that replaces the names of views, modules and functions with what they stand for. */
 function targetsIn(text: string, functions: readonly Call[]): (written: string) => string {
