@@ -180,6 +180,8 @@ export type MountPrefix = {
   module?: string
   /** The router's name in the module, if that isn't clear. */
   member?: string
+  /** Set if a loop calls this method of several types: `for _, each := range handlers { each.Register(api) }`. */
+  ofSeveral?: true
   /** Instead of a module: all files in this folder. */
   folder?: string
   /** Set if each file in `folder` is mounted at the path of its own subfolder. */

@@ -1069,6 +1069,35 @@ func Register(r *gin.RouterGroup) {
     ['GET /health', 'GET /v1/open', 'GET /v1/orders', 'GET /v1/orders/items'],
   ],
   [
+    'Go, with types that each add their routes in a loop',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+func main() {
+	r := gin.Default()
+	api := r.Group("/api")
+	for _, each := range routers.All {
+		each.Register(api)
+	}
+}
+=== routers/orders.go
+package routers
+func (o Orders) Register(r *gin.RouterGroup) {
+	r.GET("/orders", list)
+}
+=== routers/shops.go
+package routers
+func (s *Shops) Register(r *gin.RouterGroup) {
+	r.Group("/shops").
+		GET("/", list).
+		POST("/", add)
+}
+`,
+    ['GET /api/orders', 'GET /api/shops', 'POST /api/shops'],
+  ],
+  [
     'Go, with methods that take a path, also if nobody calls them',
     `
 === go.mod

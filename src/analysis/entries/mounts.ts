@@ -5,6 +5,7 @@ import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/cont
 import { appliesTo, fileNamed, languageOf, MOUNTS } from '../../packs/registry.ts'
 import { GIVEN_PATH, withGivenPaths } from '../../packs/shared/given-paths.ts'
 import { joinPath } from '../../packs/shared/http.ts'
+import { memberName } from '../../packs/shared/member-name.ts'
 import { importedWords } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
 import { roleOf } from '../reading/roles.ts'
@@ -62,6 +63,8 @@ export function routePaths(
   const own = new Map<string, string>()
   const defaults = new Map<string, string>()
   const programs = new Map<string, Program>()
+  /** By method. */
+  const ofSeveral = new Map<string, Mount[]>()
   const routers = routerNames(run)
   const explained = explainPaths(run, routers.homeOf)
 
@@ -73,6 +76,12 @@ export function routePaths(
       for (const path of run.workingFiles)
         if (path.startsWith(`${root}/`) && path !== file)
           put({ file: path }, bySubfolder ? joinPath(under, dirname(path).slice(root.length)) : under)
+      return
+    }
+    if (mount.ofSeveral && name) {
+      const router = { file, name }
+      const found = { ...routers.on(file, on), prefix: explained(file, mount.prefix, true), mounted: router }
+      addTo(ofSeveral, memberName(name), found)
       return
     }
     const router = module
@@ -102,9 +111,16 @@ export function routePaths(
   for (const file of files) for (const mount of run.known(file, mountsIn)) read(file, mount)
   const mountsOf = keeping((key) => differentMounts(mounts.get(key) ?? []))
 
+  const mountsOfSeveral = ({ file, name = '' }: Router): Mount[] => {
+    const all = ofSeveral.get(memberName(name)) ?? []
+    const near = all.filter((mount) => dirname(mount.file) === dirname(file))
+    return differentMounts(near.length > 0 ? near : all)
+  }
+
   const above = (router: Router, below: readonly Mount[] = []): string[] => {
     const usual = defaults.get(keyOf(router)) ?? ''
-    const all = mountsOf(mounts.has(keyOf(router)) ? keyOf(router) : router.file)
+    const named = mountsOf(mounts.has(keyOf(router)) ? keyOf(router) : router.file)
+    const all = named.length > 0 ? named : mountsOfSeveral(router)
     if (all.length === 0 || below.length >= MOST_LEVELS) return [usual]
     return all.flatMap((mount) => {
       if (below.includes(mount)) return usual

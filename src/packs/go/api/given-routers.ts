@@ -10,6 +10,8 @@ export interface Call {
   mounted?: true
   /** `fn` is a variable with the router, not a function. */
   held?: true
+  /** `fn` is the method of a loop's variable, whose types differ. */
+  ofSeveral?: true
 }
 
 const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))`, 'g')

@@ -27,7 +27,13 @@ export function mounts(text: string): MountPrefix[] {
   const found: MountPrefix[] = [
     ...calls.filter(({ mounted }) => mounted),
     ...calls.filter(({ mounted, prefix, on }) => !mounted && (on || prefix !== '/')),
-  ].map(({ fn, prefix, on, held }) => ({ prefix, name: fn, ...(held && { member: fn }), ...(on && { on }) }))
+  ].map(({ fn, prefix, on, held, ofSeveral }) => ({
+    prefix,
+    name: fn,
+    ...(held && { member: fn }),
+    ...(ofSeveral && { ofSeveral }),
+    ...(on && { on }),
+  }))
   found.push(...forwarded(text))
   found.push(...Array.from(text.matchAll(GROUPS_IN_PLACE), ([, prefix = '']) => ({ prefix })))
   found.push(...Array.from(text.matchAll(CLOSURES_IN_PLACE), ([, prefix = '']) => ({ prefix })))

@@ -55,7 +55,7 @@ function registration(line: string): Registration | undefined {
 
 /** Returns the call that adds a route on a line, with its arguments on the lines below. */
 export function registrationAt(lines: readonly string[], index: number): Registration | undefined {
-  const found = registration(chainAt(lines, index)) ?? continued(lines, index)
+  const found = startOfChain(lines, index).found ?? continued(lines, index)
   return found && { ...found, rest: restOfCall(lines, index, found.rest) }
 }
 
@@ -75,21 +75,29 @@ function continued(lines: readonly string[], index: number): Registration | unde
     const isInside = open > 0 || /^\s*\./.test(line) || lines[start - 1]?.trimEnd().endsWith('.')
     if (isInside) continue
     const [, router] = ROUTER_OF_CHAIN.exec(line) ?? []
-    const found = router && registration(`${router}.${withoutComment(call)}`)
+    const groups = withoutComment(lines[start] ?? '').match(/\.\w*Group\([^()]*\)/g) ?? []
+    const found = router && registration(`${router}${groups.join('')}.${withoutComment(call)}`)
     // A short chain was already found on its first line.
-    return found && registration(chainAt(lines, start))?.path !== found.path ? found : undefined
+    const first = startOfChain(lines, start)
+    return found && !(first.found && first.last === index) ? found : undefined
   }
   return undefined
 }
 
 const CHAINED_METHODS = /\.\s*Methods\(([^()]*)\)/
 
-/** Joins lines if one ends after a dot, or before the path of a call. */
-function chainAt(lines: readonly string[], index: number): string {
+const CONTINUES = /(?:\)\.|\.\w+\()\s*$/
+
+/** Returns the first route of a chain, for which it joins lines, and the index of the last one. */
+function startOfChain(lines: readonly string[], index: number): { found: Registration | undefined; last: number } {
   let chain = withoutComment(lines[index] ?? '')
-  for (let next = index + 1; /(?:\)\.|\.\w+\()\s*$/.test(chain) && next <= index + 3; next++)
-    chain = chain.trimEnd() + withoutComment(lines[next] ?? '').trim()
-  return chain
+  let found = registration(chain)
+  let last = index
+  while (!found && CONTINUES.test(chain) && last < index + 3) {
+    chain = chain.trimEnd() + withoutComment(lines[++last] ?? '').trim()
+    found = registration(chain)
+  }
+  return { found, last }
 }
 
 /** Adds up to three lines if the call continues there. */

@@ -31,6 +31,7 @@ const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const FUNCTION = /^func\s+(?:\(\s*(?:(\w+)\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
 const RETURNS_ROUTER = /\)\s*\*?(?:\w+\.)?\w*(?:Router|Handler|Engine|Mux)\s*\{/
+const LOOP = /\bfor\s+\w+\s*,\s*(\w+)\s*:=\s*range\b/
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
 const SET = /^\s*\w+\s*=/
@@ -54,6 +55,8 @@ export class RouterReader {
   readonly #calls: Call[] = []
   /** Calls with a router that has no path yet. It may be mounted further down. */
   readonly #others: Call[] = []
+  /** Of the current function. */
+  readonly #loopVariables = new Set<string>()
   #fn: string | undefined
   #returnsRouter = false
   #depth = 0
@@ -93,6 +96,7 @@ export class RouterReader {
   #readFunction(index: number, [, receiver, type, name, first]: RegExpExecArray): void {
     const fn = type ? `${type}.${name}` : name
     this.#fn = fn
+    this.#loopVariables.clear()
     this.#returnsRouter = RETURNS_ROUTER.test(this.#lines[index] ?? '')
     for (const given of [receiver, first])
       if (given) this.#scopes.bind(given, { name: given, fn, prefix: '' }, index, this.#depth + 1)
@@ -102,8 +106,12 @@ export class RouterReader {
 
   #readCalls(index: number): void {
     const pathOf = (name: string, chain = '') => this.pathAt(index, name, chained(chain))
-    for (const call of callsWithRouter(wholeCall(this.#lines, index), pathOf))
-      (call.path.prefix !== '/' || call.path.given ? this.#calls : this.#others).push(call)
+    const [, variable] = LOOP.exec(this.#lines[index] ?? '') ?? []
+    if (variable) this.#loopVariables.add(variable)
+    for (const call of callsWithRouter(wholeCall(this.#lines, index), pathOf)) {
+      const all = call.path.prefix !== '/' || call.path.given ? this.#calls : this.#others
+      all.push(this.#loopVariables.has(call.fn.replace(/\.\w+$/, '')) ? { ...call, ofSeveral: true } : call)
+    }
   }
 
   #readMount(index: number, line: string): void {
