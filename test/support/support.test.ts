@@ -20,7 +20,7 @@ test('uses the last matching scene of a mock agent, and records its calls', () =
   plays('codex queue', [{ print: 'no' }, { exit: 2 }])
   expect(runProgramSync('codex', ['exec', 'resume'])).toMatchObject({ stdout: 'hello', code: 0 })
   expect(runProgramSync('codex', ['queue'])).toMatchObject({ stdout: 'no', code: 2 })
-  expect(calls()).toMatchObject([{ agent: 'codex', args: ['exec', 'resume'], inputEnded: true, signals: [] }, {}])
+  expect(calls()).toMatchObject([{ agent: 'codex', args: ['exec', 'resume'], signals: [] }, {}])
 })
 
 test('sends the configured responses and records the requests', async () => {

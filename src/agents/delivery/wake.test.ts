@@ -110,7 +110,7 @@ test.each<[WakeableKind, string[]]>([
     tail: expect.stringMatching(/^\$ (claude -p|codex exec) /),
   })
   const [call] = agents.calls()
-  expect(call).toMatchObject({ agent: kind, cwd: path, resume: '1', inputEnded: true })
+  expect(call).toMatchObject({ agent: kind, cwd: path, resume: '1' })
   expect(call?.args.slice(0, args.length)).toEqual(args)
   // It may not use that browser in the background.
   expect(call?.args.join()).not.toContain('quillmap-browser')

@@ -46,6 +46,6 @@ test.each([
 ] as const)('fails when %s is answered with %j', async (method, answer, owned, error) => {
   const app = await playCodexApp()
   app.answers(method, answer)
-  const result = await sendToCodexApp({ ...MESSAGE, helloMs: 100 })
+  const result = await sendToCodexApp({ ...MESSAGE, helloMs: answer === 'silent' ? 100 : undefined })
   expect(result).toEqual({ ok: false, owned, error: expect.stringContaining(error) })
 })

@@ -34,7 +34,6 @@ export interface AgentCall {
   cwd: string
   /** The value of `QUILLMAP_RESUME`. */
   resume?: string
-  inputEnded: boolean
   signals: string[]
 }
 

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { appendFileSync, readFileSync } from 'node:fs'
-import { setTimeout as sleep } from 'node:timers/promises'
 
 /**
  * Plays `claude` or `codex` in a test, see `playAgents`.
@@ -24,8 +24,9 @@ export async function play(agent, folder, quillmap) {
   })
 
   const args = process.argv.slice(2)
-  const inputEnded = await Promise.race([endOfInput(), sleep(300, false)])
-  note({ agent, args, cwd: process.cwd(), resume: process.env.QUILLMAP_RESUME, inputEnded })
+  // Like the real agents, this waits forever if the caller leaves the input open.
+  await once(process.stdin.resume(), 'end')
+  note({ agent, args, cwd: process.cwd(), resume: process.env.QUILLMAP_RESUME })
 
   const called = [agent, ...args].join(' ')
   /** @type {{ when: string, steps: any[] }[]} */
@@ -55,10 +56,4 @@ export async function play(agent, folder, quillmap) {
     if (step.exit !== undefined) process.exit(step.exit)
   }
   process.exit(0)
-}
-
-function endOfInput() {
-  return new Promise((resolve) => {
-    process.stdin.on('end', () => resolve(true)).resume()
-  })
 }
