@@ -3,7 +3,6 @@ import { playInside } from '../../../test/support/page/inside-page.ts'
 import { openSavedPage } from '../../../test/support/page/page.ts'
 import { sampleChange } from '../../../test/support/page/sample-change.ts'
 import { workItem } from '../../../test/support/page/work-item.ts'
-import type * as RiskModel from '../../core/risk-model.ts'
 import type * as Aids from '../../core/state/aids-state.ts'
 import type * as Review from '../../core/state/review-state.ts'
 import type * as WalkModel from '../../core/walk-model.ts'
@@ -89,10 +88,22 @@ const CASES: Case[] = [
   { does: 'leaves the full screen from a field', key: { key: '\\', ...cmd }, focus: '#ctext', calls: ['toggleWide'] },
 ]
 
+const FILE = 'src/services/OrderService.ts'
+const MADE = { model: '', at: 0 }
+const STEPS = [{ file: FILE, hunks: [0], text: '' }]
+const RISK = { key: '1', tier: 'check', kind: 'data', headline: '', text: '', file: FILE, cite: [], hunks: [0] }
+
 test('runs the shortcut that fits the state and the focus', async () => {
-  const { page } = await playInside([workItem('a')])
+  const { page } = await playInside([workItem('a')], {
+    answers: {
+      '/api/walk-plan': { state: 'small' },
+      '/api/walkthrough': { state: 'ready', walkthrough: { ...MADE, intro: '', steps: STEPS, leftOut: 0 } },
+      '/api/risks': { state: 'ready', risks: { ...MADE, risks: [RISK] }, marks: {} },
+    },
+  })
   await page.locator('#pane').getByText('OrderService.ts').first().click()
   await page.locator('#pane .diff').waitFor()
+  await page.waitForFunction("inside.walkthroughCache.get('a')?.walkthrough && inside.riskCache.get('a')?.risks")
   await page.evaluate(standIn)
   for (const { does, calls, ...given } of CASES) {
     expect({ does, calls: await page.evaluate(pressIn, given) }).toEqual({ does, calls: calls ?? [] })
@@ -111,7 +122,7 @@ test('runs the shortcut that fits the state and the focus', async () => {
 })
 
 interface Stage {
-  inside: typeof Aids & typeof Review & typeof RiskModel & typeof WalkModel
+  inside: typeof Aids & typeof Review & typeof WalkModel
   calls: unknown[]
 }
 
@@ -133,13 +144,6 @@ function standIn(): void {
     'setSelectionPath',
     'toggleWide',
   ]
-  const { keepRisks, walkthroughCache } = stage.inside
-  const file = 'src/services/OrderService.ts'
-  const made = { model: '', at: 0 }
-  const steps = [{ file, hunks: [0], text: '' }]
-  walkthroughCache.set('a', { state: 'ready', walkthrough: { ...made, intro: '', steps, leftOut: 0 } })
-  const risk = { key: '1', tier: 'check', kind: 'data', headline: '', text: '', file } as const
-  keepRisks('a', { state: 'ready', risks: { ...made, risks: [{ ...risk, cite: [], hunks: [0] }] }, marks: {} })
   const tell = (name: string) => [name, (...args: unknown[]) => stage.calls.push(name, ...args)]
   Object.assign(stage.inside, Object.fromEntries(told.map(tell)))
   const fields = document.createElement('div')
