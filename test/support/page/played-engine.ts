@@ -46,6 +46,8 @@ export async function playEngineIn(page: Page, changes: WorkItem[], options: Pla
     '/api/analysis': (url: URL) => ({ ...sampleChange(), head: url.searchParams.get('s'), version: 1 }),
     '/api/comments': [],
     '/api/story': { state: 'ready', model: 'some/model', files: [] },
+    // Otherwise an error could replace the message that a test waits for.
+    '/api/viewed': { ok: true },
     ...options.answers,
   }
   await page.route('http://localhost/**', async (route) => {

@@ -65,11 +65,12 @@ test('asks an agent to fix a risk only once, and can undo the request', async ()
     },
   })
   let answer = () => {}
+  const held = new Promise<void>((done) => (answer = done))
   await page.route('**/api/comments?**', async (route) => {
     if (route.request().method() !== 'POST') return route.fallback()
     const body: CommentRequest = route.request().postDataJSON()
     sent.push(body)
-    await new Promise<void>((done) => (answer = done))
+    await held
     const comment = { ...body, id: 'f1f1f1', status: 'open', createdAt: '2026-01-05T10:00:00.000Z' } as Comment
     comments.push(comment)
     return route.fulfill({ json: comment })

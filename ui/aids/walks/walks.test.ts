@@ -25,7 +25,6 @@ test('shows a walkthrough while it is written, and resumes it after a visit to a
         if (url.searchParams.has('go')) replies[0] = { state: 'working' }
         return replies[0]
       },
-      '/api/viewed': { ok: true },
       '/api/usage': { ok: true },
     },
   })
@@ -70,7 +69,6 @@ test('forgets the walkthrough and the viewed files when the next change in the w
     answers: {
       '/api/walk-plan': { state: 'small' },
       '/api/walkthrough': { state: 'ready', walkthrough: walk(...FILES) },
-      '/api/viewed': { ok: true },
     },
   })
   const tile = page.locator('#tourGo')
@@ -100,7 +98,7 @@ test('forgets the walkthrough and the viewed files when the next change in the w
 test('lets the user open the files if AI texts are off', async () => {
   const off = { state: 'off' }
   const { page } = await playEngine([workItem('a')], {
-    answers: { '/api/story': off, '/api/walk-plan': off, '/api/walkthrough': off, '/api/viewed': { ok: true } },
+    answers: { '/api/story': off, '/api/walk-plan': off, '/api/walkthrough': off },
   })
   await page.getByRole('button', { name: 'Walk me through' }).click()
   await page.getByRole('button', { name: 'Turn on AI summaries' }).waitFor()
@@ -127,7 +125,6 @@ test('can repeat a failed split, and offers the next part at the end of one', as
       '/api/walkthrough': (url: URL) => {
         return { state: 'ready', walkthrough: walk(parts[Number(url.searchParams.get('part'))]!.files[0]!) }
       },
-      '/api/viewed': { ok: true },
     },
   })
   await page.getByText('8 files · split by theme first').waitFor()

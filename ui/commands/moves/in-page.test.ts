@@ -128,12 +128,12 @@ test('shows matches in long lines, and keeps the current match and the scroll po
 })
 
 test('goes to the next file with ] until all are viewed', async () => {
-  const { page, asked } = await playEngine([a], { answers: { '/api/viewed': { ok: true } } })
+  const { page, asked } = await playEngine([a])
   await page.locator('#ftree').getByText('OrderService.ts', { exact: true }).waitFor()
   for (let file = 0; file < 8; file++) await page.keyboard.press(']')
   await page.keyboard.press(']')
   await page.getByText('All 8 files viewed').waitFor()
-  expect(asked).toContain('POST /api/viewed')
+  await expect.poll(() => asked).toContain('POST /api/viewed')
   await page.keyboard.press('Alt+]')
   await page.getByText('That was the last file').waitFor()
 })

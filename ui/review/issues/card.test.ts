@@ -69,7 +69,7 @@ test('fixes or dismisses an issue from the card at its line', async () => {
   expect(await page.locator('#stats [data-section="issues"]').count()).toBe(0)
   await page.getByRole('button', { name: 'Undo' }).click()
   await bar.waitFor()
-  expect(asked.filter((address) => address === 'POST /api/dismissed')).toHaveLength(2)
+  await expect.poll(() => asked.filter((address) => address === 'POST /api/dismissed')).toHaveLength(2)
 })
 
 test('copies the request without an agent, and restores dismissed issues from the overview', async () => {

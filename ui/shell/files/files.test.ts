@@ -81,7 +81,7 @@ test('keeps an open folder in sight when an agent adds a file to its parent', as
 test("counts viewed files, resets them when they change, and says if a mark can't be saved", async () => {
   const files = ['src/a.ts', 'src/b.ts']
   const { page, answers, tell } = await playEngine([workItem('a')], {
-    answers: { '/api/analysis': changeOf(files), '/api/viewed': { ok: true } },
+    answers: { '/api/analysis': changeOf(files) },
   })
   const count = page.locator('#viewedCount')
   const row = page.locator('[data-tfile="src/a.ts"]')

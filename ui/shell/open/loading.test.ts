@@ -145,7 +145,7 @@ test('resets the panel when another change is opened, even at the same file', as
   expect(await kind.getAttribute('aria-pressed')).toBe('false')
   await open('Change b')
   expect(await kind.getAttribute('aria-pressed')).toBe('true')
-  expect(asked.filter((path) => path === 'POST /api/viewed').length).toBe(2)
+  await expect.poll(() => asked.filter((path) => path === 'POST /api/viewed')).toHaveLength(2)
 })
 
 test("clears the previous change if the next one can't be loaded, and retries with its next version", async () => {
