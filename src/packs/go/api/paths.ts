@@ -26,7 +26,7 @@ const NAMES_PATH = /^(?:\w+\.)*(?:\w+(?:Path|Route|Endpoint)|(?:Path|Route|Endpo
 // `http.MethodGet`, `fiber.MethodGet`, `echo.GET`
 const NAMED_METHOD = new RegExp(String.raw`\b(?:\w+\.Method(${VERB})|echo\.(${METHOD}))\b`, 'g')
 const GIVEN_METHOD = String.raw`"(?:${METHOD})"\s*,\s*`
-const CALL = String.raw`\.\s*(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount|SetURLPrefix)\(\s*(?:${GIVEN_METHOD})?`
+const CALL = String.raw`\.\s*(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount|Static(?:FS|File)?|SetURLPrefix)\(\s*(?:${GIVEN_METHOD})?`
 // Paths with several parts, as in `prefix + "/v1"` or `path.Join(prefix, "v1")`, or with a single name.
 const COMPOSED = new RegExp(
   String.raw`(${CALL}|(?<!Request\w*)\(${GIVEN_METHOD})(?:(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)|(${SUM}))(?=\s*,|\))`,
@@ -71,15 +71,21 @@ function loopsIn(text: string): (name: string, index: number) => string | undefi
 const SIGNATURE = /^func\b([^{}]{0,1000})/gm
 // These functions only forward a route.
 const TAKES_HANDLER = /\b(?:\w*HandlerFunc|http\.Handler|func\()/
-const PATHS_GIVEN = /\b(\w*(?:[pP]ath|[pP]refix|[rR]oute|[pP]attern))(?:\s*,\s*\w+)*\s+string\b/g
+const TEXTS_GIVEN = /\b(\w+)(?=(?:\s*,\s*\w+){0,8}\s+string\b)/g
+const NAMES_GIVEN_PATH = /(?:[pP]ath|[pP]refix|[rR]oute|[pP]attern)$/
 
-/** Returns a function that checks whether a name is a path which the function around a position is given. */
-function givenPaths(text: string): (name: string, index: number) => boolean {
+/** Returns a function for the strings that the function around a position is given: some are paths. */
+function givenTexts(text: string): (name: string, index: number) => 'path' | 'other' | undefined {
   const functions = Array.from(text.matchAll(SIGNATURE), ({ 1: signature = '', index }) => ({
     index,
-    names: TAKES_HANDLER.test(signature) ? [] : Array.from(signature.matchAll(PATHS_GIVEN), ([, name]) => name),
+    names: Array.from(signature.matchAll(TEXTS_GIVEN), ([, name]) => name),
+    takesPath: !TAKES_HANDLER.test(signature),
   }))
-  return (name, index) => !!functions.findLast((each) => each.index < index)?.names.includes(name)
+  return (name, index) => {
+    const { names, takesPath } = functions.findLast((each) => each.index < index) ?? {}
+    if (!names?.includes(name)) return undefined
+    return takesPath && NAMES_GIVEN_PATH.test(name) ? 'path' : 'other'
+  }
 }
 
 const ONE_OF = /⟨([^⟩]*)⟩/
@@ -115,7 +121,7 @@ function valuesIn(text: string): Values {
     const sum = constants.get(name)
     // The value of a name that is set repeatedly depends on how the program runs.
     // `path = base + path` only adds a configured base path.
-    const sets = `\\b${name}(?:\\s*:?=(?!=)(?!\\s*[\\w.]+\\s*\\+\\s*${name}\\s*$)|\\s*(?:,\\s*\\w+\\s*)*string\\s*[,)])`
+    const sets = `\\b${name}\\s*:?=(?!=)(?!\\s*[\\w.]+\\s*\\+\\s*${name}\\s*$)`
     const isFixed = sum && !sum.includes('://') && text.match(new RegExp(sets, 'gm'))?.length === 1
     return isFixed ? sum : undefined
   })
@@ -167,7 +173,7 @@ export const linesOf = ofLastText((whole): readonly string[] => {
         `${start}"${(sum.match(PIECES) ?? []).map((piece, at) => values.pathOf(piece, at === 0)).join('')}"`,
     )
   const valuesAt = loopsIn(simple)
-  const isGiven = givenPaths(simple)
+  const givenAt = givenTexts(simple)
   const bases = once(() => new Set(Array.from(simple.matchAll(ADDS_TO_BASE), ([, name = '']) => name)))
   const written = simple.replace(COMPOSED, (code, call: string, joined: string | undefined, sum = '', index = 0) => {
     const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
@@ -175,14 +181,16 @@ export const linesOf = ofLastText((whole): readonly string[] => {
     const isPath =
       /[A-Z]{3}|Group|HandleFunc/.test(call) ||
       valuesAt(sum, index) ||
-      isGiven(sum, index) ||
-      NAMES_PATH.test(sum) ||
-      values.constant(sum)?.startsWith('"/')
+      (givenAt(sum, index)
+        ? givenAt(sum, index) === 'path'
+        : NAMES_PATH.test(sum) || values.constant(sum)?.startsWith('"/'))
     const isBase = pieces.length === 1 && bases().has(sum)
     if (pieces.length === 1 && !isBase && (isText || !isPath)) return code
-    const paths = pieces.map((piece, at) =>
-      at === 0 && isGiven(piece, index) ? GIVEN_PATH : (valuesAt(piece, index) ?? values.pathOf(piece, at === 0)),
-    )
+    const paths = pieces.map((piece, at) => {
+      const given = givenAt(piece, index)
+      if (given) return at > 0 ? '*' : given === 'path' ? GIVEN_PATH : ''
+      return valuesAt(piece, index) ?? values.pathOf(piece, at === 0)
+    })
     if (!isText && !isBase && !paths.some((each) => each && each !== '*')) return code
     const path = joined === undefined ? paths.join('') : joinPath(...paths)
     // The configured base path may end with a slash.
