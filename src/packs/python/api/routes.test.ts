@@ -200,6 +200,16 @@ urlpatterns += router.urls + static(MEDIA_URL)`
   expect(django.mounts?.find('total_url = base_url + path')).toEqual([])
 })
 
+test('distinguishes a Django table from the one that it replaces', () => {
+  const text = `urls = [path('new', views.add)]
+urls = [path('orders/', include((urls, 'orders'))), path('help', views.help)]`
+  expect(django.entries?.(text, 'shop/urls.py').map(({ field, on }) => [field, on])).toEqual([
+    ['/new', 'urls_before'],
+    ['/help', 'urls'],
+  ])
+  expect(django.mounts?.find(text)).toEqual([{ prefix: 'orders/', name: 'urls_before', on: 'urls' }])
+})
+
 test('finds the tables that functions return, and sockets', () => {
   const text = `def pages(view):
     return include([path('<int:page>', view.as_view())])

@@ -31,13 +31,13 @@ const MODULES = /^[ \t]*import\s+([\w.]+\.urls)[ \t]*$/gm
 
 export function rowsOf(text: string): Row[] {
   const functions = callsOf(text, FUNCTIONS)
-  const lists = [...callsOf(text, LISTS), ...functions]
+  const { lists, earlier } = distinctLists(text, [...callsOf(text, LISTS), ...functions])
   const targetOf = targetsIn(text, functions)
   const calls = callsOf(text, PATHS).flatMap((call) => {
     const path = textIn(text, argumentOf(call, 'route|regex', 0))
     const target = argumentOf(call, 'view', 1)
     const isEntry = /^(?:re_)?$/.test(call.names[0] ?? '') || lists.some((list) => isWithin(call, list))
-    return path !== undefined && target && isEntry ? [{ ...call, path, target: targetOf(target) }] : []
+    return path !== undefined && target && isEntry ? [{ ...call, path, target: earlier(call, targetOf(target)) }] : []
   })
   const spread = callsOf(text, SPREAD).flatMap(({ names: [name = ''], ...found }) => {
     // Otherwise the last entry would end with its list.
@@ -52,6 +52,26 @@ export function rowsOf(text: string): Row[] {
     return { line, path, under, on: lists.findLast(isAround)?.names[0], target }
   })
   return [...rows, ...addedTables(text, lists, new Set(rows.flatMap(({ on }) => on ?? [])))]
+}
+
+/**
+ * A list may replace one that it includes: `order_urls = [path('orders/', include(order_urls))]`. Then the earlier one
+ * gets another name, and `earlier` returns what an entry includes with this name.
+ */
+function distinctLists(text: string, lists: readonly Call[]) {
+  const { bare } = codeOf(text, 'python')
+  const includesOwn = ({ names: [name = ''], start, end }: Call) =>
+    new RegExp(`\\binclude\\([(\\s]*${name}\\s*[,)]`).test(bare.slice(start, end))
+  const again = lists.find(includesOwn)
+  const [name = ''] = again?.names ?? []
+  const isEarlier = (list: Call) => !!again && list.names[0] === name && list.start < again.start
+  return {
+    lists: lists.map((list) => (isEarlier(list) ? { ...list, names: [`${name}_before`] } : list)),
+    earlier: (call: Call, target: string) =>
+      again && isWithin(call, again)
+        ? target.replace(new RegExp(`(?<=^include\\([(\\s]*)${name}\\b`), '$&_before')
+        : target,
+  }
 }
 
 const isWithin = (inner: Pick<Call, 'start' | 'end'>, outer: Call) => outer.start < inner.start && inner.end < outer.end
