@@ -190,6 +190,8 @@ export type MountPrefix = {
   on?: string
   /** Set if the prefix of the router `on` only applies where it is mounted without one. Its routes don't contain it. */
   byDefault?: true
+  /** The same for a prefix that the routes of this file contain. */
+  isReplaceable?: boolean
   /** Set if the prefix applies to the whole program that this file starts, except for some paths. */
   everywhere?: {
     except?: readonly string[]

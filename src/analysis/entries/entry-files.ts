@@ -8,6 +8,8 @@ import { mayFit, mayHold } from '../reading/search.ts'
 import { isSource, READER_GLOBS, TEST_FILE } from '../text/source-files.ts'
 import { entryDefsOf } from './definitions.ts'
 
+// They only show how to use a library or the application.
+const EXAMPLES = /(?:^|\/)(?:examples?|samples?)\//
 const MOST_ENTRY_FILES = 400
 const MOST_FOUND = 400
 const MOST_NAMES = 60
@@ -27,7 +29,7 @@ interface Leads {
 /** Returns the files whose entry points may be affected by a change of these functions. */
 export function entryFiles(run: Run, { functions, names, mounting }: Leads): Set<string> {
   const layerByPath = (path: string) =>
-    isSource(path) && !TEST_FILE.test(path) && !IGNORE.test(path) && !VENDORED.test(path)
+    isSource(path) && !TEST_FILE.test(path) && !EXAMPLES.test(path) && !IGNORE.test(path) && !VENDORED.test(path)
       ? roleOf(path, run.config, '')
       : 'test'
   const mayDeclare = (path: string) => layerByPath(path) !== 'test'

@@ -669,7 +669,7 @@ class Items(Resource):
 api = Api(bp)
 api.add_resource(Items, '/items', '/items/<int:id>')
 `,
-    ['GET /v1/orders/:id', 'GET /v1/orders/items/:id', 'POST /v1/orders/items', 'PUT /v1/orders/:id'],
+    ['GET /v1/:id', 'GET /v1/items/:id', 'POST /v1/items', 'PUT /v1/:id'],
   ],
   [
     'Django, with named and inline route tables, routers, and examples in a docstring',
@@ -846,6 +846,36 @@ class User(Resource):
     def get(self, id): ...
 `,
     ['GET /v1/orders', 'GET /v1/people/:id', 'GET /v1/stock/:sku'],
+  ],
+  [
+    'FastAPI, with classes that create their routers',
+    `
+=== shop/main.py
+from .orders import Orders
+from .users import Users
+
+orders = Orders(db)
+app.include_router(orders.router, prefix='/v1')
+app.include_router(Users(db).router, prefix='/v2')
+=== shop/orders.py
+class Orders:
+    def __init__(self, db):
+        self.router = APIRouter(prefix='/orders')
+        self.router.add_api_route('/{id}', self.show, methods=['GET'])
+=== shop/users.py
+class Users:
+    def __init__(self, db):
+        self.router = ShopRouter(prefix='/users')
+        self.add_routes()
+
+    def add_routes(self):
+        @self.router.get('/')
+        def all(): ...
+=== examples/main.py
+@app.get('/example')
+def example(): ...
+`,
+    ['GET /v1/orders/:id', 'GET /v2/users'],
   ],
   [
     'Flask-RESTX, with an API that another function creates',

@@ -62,6 +62,7 @@ export function routePaths(
   const mounts = new Map<string, Mount[]>()
   const own = new Map<string, string>()
   const defaults = new Map<string, string>()
+  const replaceable = new Set<string>()
   const programs = new Map<string, Program>()
   /** By method. */
   const ofSeveral = new Map<string, Mount[]>()
@@ -94,7 +95,11 @@ export function routePaths(
     const prefix = explained(file, mount.prefix, true)
     if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
     if (router) put(router, prefix)
-    else if (isOwn) (mount.byDefault ? defaults : own).set(keyOf({ file, name: on }), prefix)
+    else if (isOwn) {
+      const key = keyOf({ file, name: on })
+      ;(mount.byDefault ? defaults : own).set(key, prefix)
+      if (mount.isReplaceable) replaceable.add(key)
+    }
 
     function put(target: Router, under: string) {
       // A mount applies to a single router if that is known, and otherwise to all routes of the file.
@@ -117,17 +122,20 @@ export function routePaths(
     return differentMounts(near.length > 0 ? near : all)
   }
 
-  const above = (router: Router, below: readonly Mount[] = []): string[] => {
+  /** Returns the paths of a router, with its own prefix. */
+  const placesOf = (router: Router, prefix: string, below: readonly Mount[] = []): string[] => {
     const usual = defaults.get(keyOf(router)) ?? ''
     const named = mountsOf(mounts.has(keyOf(router)) ? keyOf(router) : router.file)
     const all = named.length > 0 ? named : mountsOfSeveral(router)
-    if (all.length === 0 || below.length >= MOST_LEVELS) return [usual]
+    if (all.length === 0 || below.length >= MOST_LEVELS) return [joinPath(usual, prefix)]
     return all.flatMap((mount) => {
-      if (below.includes(mount)) return usual
+      if (below.includes(mount)) return joinPath(usual, prefix)
       // A function has the path of the router that it returns.
       const isReturned = router.file === mount.file && router.name?.startsWith(`${mount.name}/`)
-      const path = isReturned ? '' : (own.get(keyOf(mount)) ?? '')
-      return above(mount, [...below, mount]).map((start) => joinPath(start, path, mount.prefix || usual))
+      const outer = isReturned ? '' : (own.get(keyOf(mount)) ?? '')
+      return placesOf(mount, outer, [...below, mount]).map((start) =>
+        joinPath(start, mount.prefix || usual, mount.prefix && replaceable.has(keyOf(router)) ? '' : prefix),
+      )
     })
   }
   const programOf = (file: string): Program | undefined => {
@@ -141,12 +149,15 @@ export function routePaths(
     const root = given.includes('|') ? explained(file, given, true).slice(1).toUpperCase() : given
     if (!root) return []
     const router = routers.on(file, name)
+    const inner = own.get(keyOf(router)) ?? ''
+    const path = explained(file, field)
     // In the router's own file, the paths of routes already include its prefix.
-    const inner = router.file === file ? '' : (own.get(keyOf(router)) ?? '')
-    const below = explained(file, field)
-    const whole = new Set(above(router).map((start) => withGivenPaths(joinPath(start, inner, below))))
+    const isIncluded = router.file === file && `${path}/`.startsWith(`${inner}/`)
+    const below = isIncluded ? path.slice(inner.length) : path
+    const places = placesOf(router, isIncluded || router.file !== file ? inner : '')
+    const whole = new Set(places.map((start) => withGivenPaths(joinPath(start, below))))
     // Without a call that gives the path, a function may add no route at all.
-    const paths = [...whole].flatMap((path) => (path.endsWith(GIVEN_PATH) ? [] : path.replace(GIVEN_PATH, '')))
+    const paths = [...whole].flatMap((each) => (each.endsWith(GIVEN_PATH) ? [] : each.replace(GIVEN_PATH, '')))
     const program = programOf(file)
     if (!program) return paths.map((path) => ({ root, field: path }))
     const { prefix, except = [], version: sign, defaultVersion = '' } = program

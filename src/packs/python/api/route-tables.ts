@@ -8,7 +8,7 @@ import { patternPath, templatePath } from './paths.ts'
 // aiohttp: `web.get('/orders', list)`, `app.router.add_post('/orders', place)`; also `app.add_route(…)` of other libraries
 const ADDED = /\b(?:web\.|\w+\.add_)(get|post|put|patch|delete|head|options|view|route)\(/g
 // A function of the application: `server.register_endpoint('/orders', Method.GET | Method.POST, self.list)`
-const REGISTERED = /\.(?:register|add)_(?:\w+_)?(?:endpoint|route|handler)\(/g
+const REGISTERED = /\.(?:register_|add_(?!(?:api_)?route\b))(?:\w+_)?(?:endpoint|route|handler)\(/g
 // Starlette: `Route('/orders', list, methods=['GET'])`
 const ROUTE = /(?<![\w.])(WebSocketRoute|Route)\(/g
 const MOUNT = /(?<![\w.])Mount\(/g

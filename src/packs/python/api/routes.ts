@@ -12,7 +12,8 @@ import { templatePath } from './paths.ts'
 import { LIST_ERE, listMounts, resourceRows, tableMounts } from './router-lists.ts'
 import { type RouterNames, routerNames, routersGiven } from './router-names.ts'
 
-const ROUTER = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*[\w.]*(?:APIRouter|Blueprint)\(/gm
+const ROUTER =
+  /^[ \t]*(?:self\.)?(\w+)\s*(?::[^=\n]*)?=\s*[\w.]*(?:APIRouter|Blueprint|Router(?=\([^()]{0,500}\bprefix\s*=))\(/gm
 // Flask-RESTful: `api = Api(blueprint, prefix='/v1')`
 const API = /^[ \t]*(\w+)\s*=\s*(?:\w+\.)*\w*Api\(/gm
 const INIT = /^[ \t]*(\w+)\.init_app\(/gm
@@ -148,8 +149,18 @@ const resources = (text: string, declare: Declare): EntryDefinition[] =>
 // `orders.router`, `app=api`, `orders.make_router(db)`
 const MOUNTED = /^(?:\w+\s*=\s*)?(\w+)(?:\.(\w+))?(?:\(.*\))?$/s
 
-/** Returns `make_orders()` for `orders` if the text contains `orders = make_orders(db)`, or else the router itself. */
+// `Orders(db).router`
+const OF_NEW_OBJECT = /^((?:\w+\.)?[A-Z]\w*)\(.*\)\.\w+$/s
+
+/**
+ * Returns `make_orders()` for `orders` if the text contains `orders = make_orders(db)`, and `Orders` for `orders.router` if
+ * it contains `orders = Orders(db)`. Otherwise, it returns the router itself.
+ */
 function madeBy(text: string, router = ''): string {
+  const [, object] = /^(\w+)\.\w+$/.exec(router) ?? []
+  const created = object && new RegExp(`^[ \\t]*${object}\\s*=\\s*((?:\\w+\\.)?[A-Z]\\w*)\\(`, 'm').exec(text)
+  const [, type] = created || (OF_NEW_OBJECT.exec(router) ?? [])
+  if (type) return type
   const isCreatedHere = routersIn(text).some(({ names: [name] }) => name === router)
   const made =
     !isCreatedHere &&
@@ -173,7 +184,15 @@ function givenBack(text: string, nameAt: RouterNames): MountPrefix[] {
 
 function mounts(text: string): MountPrefix[] {
   const nameAt = routerNames(text, routersIn(text))
-  const own = Array.from(ownPaths(text, nameAt), ([on, prefix]): MountPrefix => ({ prefix, on }))
+  // Flask drops the prefix of a blueprint that is registered at another one.
+  const blueprints = new Set(
+    routersIn(text)
+      .filter((call) => argumentOf(call, 'prefix') === undefined)
+      .map(({ names: [name = ''], start }) => nameAt(name, start)),
+  )
+  const own = Array.from(ownPaths(text, nameAt), ([on, prefix]): MountPrefix => {
+    return { prefix, on, ...(blueprints.has(on) && { isReplaceable: true }) }
+  })
   const later = callsOf(text, MOUNT_LATER).map((call) => ({ ...call, args: call.args.slice(1) }))
   const mounted = expanded(text, [...callsOf(text, MOUNT), ...later]).flatMap((call): MountPrefix[] => {
     const { names, args, start } = call
