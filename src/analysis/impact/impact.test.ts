@@ -42,6 +42,12 @@ test.each([
     {},
   ],
   ['a.ts', "export enum State {\n  OPEN = 'o',\n}", "export enum State {\n  OPEN = 'o',\n  PAID = 'p',\n}", {}],
+  [
+    'a.py',
+    'class State(Enum):\n    OPEN = 1\n    "New"\n',
+    'class State(Enum):\n    OPEN = 1\n    "New"\n\n    PAID = 2\n    """\n    Later\n    """\n',
+    {},
+  ],
   ['a.ts', 'export const LIMIT = one(1);', 'export const LIMIT = one(1); // At most', {}],
   ['a.py', 'def pay(a):\n    return a // 2', 'def pay(a):\n    return a // 3', { pay: 'changed' }],
   ['a.ts', 'exports.pay = (a) => one(a)', 'export const pay = (a) => one(a)', {}],
@@ -169,10 +175,11 @@ test('lists only the lines that call the method of the changed Go type', () => {
   expect(impacted.map(({ impact }) => impact.symbols.map(({ name, line }) => `${name} ${line}`))).toEqual([['Close 5']])
 })
 
-test('affects only the files that may read the changed member of an object or struct', () => {
+test('affects only the files that may read the changed member of an object, struct or class', () => {
   const rates = (vat: number) =>
     `const rates = {\n  vat: ${vat},\n  discounts: {\n    staff: 1,\n  },\n}\nexport default rates\n`
   const order = (total: string) => `package shop\n\ntype Order struct {\n\tNote  string\n\tTotal ${total}\n}\n`
+  const limits = (items: number) => `class Limits:\n    ITEMS = ${items}\n    "For each order"\n\n    NOTES = 1\n`
   const using = (code: string) => `import rates from './rates'\n${code}\n`
   const repo = scratchRepo({
     'src/rates.ts': rates(1),
@@ -184,11 +191,14 @@ test('affects only the files that may read the changed member of an object or st
     'order.go': order('int'),
     'show.go': 'package shop\n\nfunc show(order *Order) string {\n\treturn order.Note\n}\n',
     'sum.go': 'package shop\n\nfunc sum(order *Order) {\n\tadd(order.Total)\n}\n',
+    'shop/limits.py': limits(5),
+    'shop/items.py': 'from .limits import Limits\ncheck(Limits.ITEMS)\n',
+    'shop/notes.py': 'from .limits import Limits\ncheck(Limits.NOTES)\n',
   })
-  writeFiles(repo, { 'src/rates.ts': rates(2), 'order.go': order('float64') })
+  writeFiles(repo, { 'src/rates.ts': rates(2), 'order.go': order('float64'), 'shop/limits.py': limits(9) })
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
-  expect(affected).toEqual(['src/a.ts', 'src/d.ts', 'sum.go'])
+  expect(affected).toEqual(['shop/items.py', 'src/a.ts', 'src/d.ts', 'sum.go'])
 })
 
 test('finds the users of default exports without a name', () => {

@@ -14,11 +14,15 @@ export interface Members {
 
 const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
 const CLASS = /\b(?:class|enum)\b.*[{<]\s*$/
+const PYTHON_CLASS = /^class\b.*:\s*$/
+// Code may also reach other members of a Python class through its instances and inherited methods.
+const CONSTANT = /^\s*([A-Z][A-Z\d_]*)\s*(?::[^=]*)?=(?!=)/
 const STRUCT = /\bstruct\s*\{\s*$/
 // `Name string`, `Width, Height int`
 const FIELD = /^\s*(\w+)(?:\s*,\s*\w+)*\s+[\w*[(]/
 const MODIFIERS = '(?:(?:declare|override|private|protected|public|readonly|static)\\s+)*'
 const MEMBER = new RegExp(`^\\s*${MODIFIERS}['"]?([\\w$]+)['"]?\\s*(?:[?!]?\\s*[:=,;]|$)`)
+const DESCRIPTION = /^\s*(?:"""|"[^"]*"\s*$)/
 const CLOSES = /^\s*[)\]}]/
 
 const NONE: Members = { isClass: false, names: new Set(), at: () => undefined }
@@ -29,9 +33,12 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     const body = declared.find((each) => each.name === name)
     const first = lines[(body?.line ?? 0) - 1] ?? ''
     const isStruct = STRUCT.test(first)
-    const isClass = isStruct || CLASS.test(first)
+    const isPython = PYTHON_CLASS.test(first)
+    const isClass = isStruct || isPython || CLASS.test(first)
     if (!body || !(isClass || OBJECT.test(first))) return NONE
-    const found = readMembers(lines.slice(body.line, body.end - 2), isStruct ? FIELD : MEMBER)
+    const found = isPython
+      ? readMembers(lines.slice(body.line, body.end - 1), CONSTANT)
+      : readMembers(lines.slice(body.line, body.end - 2), isStruct ? FIELD : MEMBER)
     return { isClass, names: new Set(found.flatMap((each) => each ?? [])), at: (line) => found[line - body.line - 1] }
   })
 
@@ -43,8 +50,12 @@ function readMembers(inner: readonly string[], form: RegExp): (string | undefine
   const found: (string | undefined)[] = []
   let member: string | undefined
   let decorators: number | undefined
+  let isText = false
   for (const [at, text] of inner.entries()) {
-    if (indentOf(text) === level && !CLOSES.test(text) && !COMMENT_LINE.test(text)) {
+    // A string below a member describes it.
+    const isDescription = isText || DESCRIPTION.test(text)
+    if (text.split('"""').length % 2 === 0) isText = !isText
+    if (indentOf(text) === level && !CLOSES.test(text) && !COMMENT_LINE.test(text) && !isDescription) {
       if (isDecorator(text)) decorators ??= at
       else {
         member = form.exec(text)?.[1]

@@ -123,8 +123,12 @@ function decorated(text: string, declare: Declare): EntryDefinition[] {
 function added(text: string, declare: Declare): EntryDefinition[] {
   const handled = (call: Call, handler = ''): EntryDefinition[] => {
     if (!/^[\w.]+(?:\(.*\))?$/s.test(handler)) return []
-    const isClass = /\.as_view\(/.test(handler) && argumentOf(call, 'methods') === undefined
-    return declare(call, isClass ? 'all' : 'route', { handler, ...(isClass && { view: 'itself' }) })
+    const isClass = /\.as_view\(/.test(handler)
+    if (isClass && argumentOf(call, 'methods') === undefined) return declare(call, 'all', { handler, view: 'itself' })
+    return declare(call, 'route', { handler }).map((route) => {
+      const method = route.root.toLowerCase()
+      return isClass ? { ...route, view: [[method, method]] } : route
+    })
   }
   const byRouter = expanded(text, callsOf(text, ADDED_ROUTE)).flatMap((call) =>
     // Flask's `endpoint` is only a name.
