@@ -9,7 +9,7 @@ import { isSource, READER_GLOBS, TEST_FILE } from '../text/source-files.ts'
 import { entryDefsOf } from './definitions.ts'
 
 // They only show how to use a library or the application.
-const EXAMPLES = /(?:^|\/)(?:examples?|samples?)\//
+const EXAMPLES = /(?:^|\/)(?:examples|samples)\//
 const MOST_ENTRY_FILES = 400
 const MOST_FOUND = 400
 const MOST_NAMES = 60
