@@ -10,6 +10,7 @@ test.each([
   // Sure by path
   ['docs/handlers/notes.md', '', 'docs'],
   ['docs/api.html', '', 'docs'],
+  ['docs/v1.swagger.json', '', 'docs'],
   ['src/routes/orders.test.ts', ROUTE, 'test'],
   ['tests/app/api/route.ts', '', 'test'],
   ['src/Orders.test.tsx', 'render(<Orders />)', 'test'],

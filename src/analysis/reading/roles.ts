@@ -49,7 +49,8 @@ function placeByPath(path: string): Placed {
   return { layer: named }
 }
 
-const DOCS_PAGE = /(?:^|\/)docs?\/(?:.+\/)?(?:[^/]+\.(?:html?|css)|searchindex\.js|_static\/.+)$/
+const DOCS_PAGE =
+  /(?:^|\/)docs?\/(?:.+\/)?(?:[^/]+\.(?:html?|css)|[\w.-]*(?:spec|swagger|openapi)\.(?:json|ya?ml)|searchindex\.js|_static\/.+)$/
 const TYPES = /\.d\.[cm]?ts$/
 const JSX = /\.[jt]sx$/
 const RENDERS = /<\/|\/>/

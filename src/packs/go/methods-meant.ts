@@ -24,12 +24,12 @@ const COMMON = new Set(
 const MOST_ANYWHERE = 3
 const SHORTEST_ANYWHERE = 5
 
-// Errors, files, responses, times and lists of the standard library have these methods, so a call is only followed if
+// Errors, files, responses, times, lists and transactions of libraries have these methods, so a call is only followed if
 // the receiver's type is known.
 const ANYBODYS = new Set(
   `Error Is As Unwrap String Len Less Swap Close Read ReadAt ReadFrom Seek Write WriteAt WriteTo WriteString IsDir Mode
   ModTime Sys WriteHeader Hijack RoundTrip Deadline After Before Equal IsZero Sub Unix UTC Decode Encode MarshalJSON
-  UnmarshalJSON MarshalText UnmarshalText`.split(/\s+/),
+  UnmarshalJSON MarshalText UnmarshalText Begin BeginTx Commit Rollback`.split(/\s+/),
 )
 
 /** `foreign` has the names of packages outside the repository. */
