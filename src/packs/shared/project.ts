@@ -8,7 +8,7 @@ const TEST_FOLDERS = [
   '(?!ab[-_])[\\w-]+[-_]tests',
   // `apitests`, but not `contests`
   '[a-z]+(?<!at|con|pro)tests',
-  'test-?(?:utils?|helpers?|support)',
+  'test-?(?:int|utils?|helpers?|support)',
 ]
 const BUILD_TOOLS = 'babel|esbuild|eslint|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack'
 

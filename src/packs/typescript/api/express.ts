@@ -67,6 +67,12 @@ function madeBy(text: string, router: string): string | undefined {
   return maker && !NO_MAKER.test(maker) ? `${maker}()` : undefined
 }
 
+/** Returns `require('./orders')` for `this.orders` if the text assigns it. */
+function loadedInto(text: string, router: string): string | undefined {
+  if (!/^this\.[\w$]+$/.test(router)) return undefined
+  return new RegExp(`${quoted(router)}\\s*=\\s*(require\\([^()\\n]*\\)(?:\\.[\\w$]+)?)`).exec(text)?.[1]
+}
+
 /** Returns the router that a call mounts. */
 function mountedBy(call: MethodCall, text: string, names: RouterNames): MountPrefix | undefined {
   // A single line doesn't show whether a call without a path, or with another call's result, mounts a router.
@@ -85,7 +91,9 @@ function mountedBy(call: MethodCall, text: string, names: RouterNames): MountPre
   // With a wildcard, the function is middleware: `app.use('/api/*', isUser)`.
   if (path?.endsWith('*')) return undefined
   const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
-  const router = requiredIn(last) ?? (name && { name: names.held(name, call.start), ...(member && { member }) })
+  const router =
+    requiredIn(loadedInto(text, last) ?? last) ??
+    (name && { name: names.held(name, call.start), ...(member && { member }) })
   return router && (path !== undefined || whole)
     ? { prefix: path ?? '', ...router, on: names.on(call.owner, call.start) }
     : undefined

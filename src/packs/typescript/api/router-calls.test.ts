@@ -7,6 +7,7 @@ app.get('/orders', list)
 // app.post('/old', x)
 client.get('/elsewhere')
 if (app.get('env') === 'test') app.get('/debug', show)
+app.put({ name: 'pay', path: '/orders', tags: {} }, pay)
 app.route('/orders/:id').get(isUser, show)
   .all(isUser)
   .delete(remove)
@@ -25,12 +26,13 @@ add('/carts', carts)
   ).toEqual([
     '2 GET /orders',
     '5 GET /debug',
-    '6 GET /orders/:id',
-    '6 DELETE /orders/:id',
-    '9 GET /files/*',
-    '10 GET /*',
-    '10 GET /',
-    '15 GET /carts',
-    '15 PUT /carts',
+    '6 PUT /orders',
+    '7 GET /orders/:id',
+    '7 DELETE /orders/:id',
+    '10 GET /files/*',
+    '11 GET /*',
+    '11 GET /',
+    '16 GET /carts',
+    '16 PUT /carts',
   ])
 })

@@ -109,6 +109,12 @@ const AWAITED = /\bawait\s+[\w$.]+\s*(?:<[^()]*>)?\($/
 // `router.get('order', '/orders/:id', show)`
 const isNamed = ([name = '', path = '', handler]: readonly string[]): boolean =>
   !!handler && /^['"][^'"/]+['"]$/.test(name) && /^['"`]\//.test(path)
+// `server.get({ name: 'list', path: '/orders' }, list)`
+const DESCRIBED = /^\{[^{}]*?\bpath:\s*([^\n,}]+)/
+
+const pathArgument = (args: readonly string[]): string | undefined =>
+  DESCRIBED.exec(args[0] ?? '')?.[1]?.trim() ?? args[Number(isNamed(args))]
+
 // Some frameworks name the handler in a string: `router.get('/orders', 'OrdersController.list')`.
 const isData = (arg: string): boolean =>
   /^(?:['"`\d]|\{)/.test(arg) && !/^['"][\w/]+[.@]\w+['"]$/.test(arg) && !/^\{[\s\S]*\bhandler\b/.test(arg)
@@ -158,7 +164,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     const root = rootOf(call)
     if (!root || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
     // `app.get(OrderService, { strict: false })` returns an object.
-    const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, args[Number(isNamed(args))])
+    const own = /^[A-Z][a-z]\w*$/.test(args[0] ?? '') ? [] : pathsIn(text, pathArgument(args))
     // In `app.route('/orders').get(isUser, list)`, the first argument is a handler.
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
     const isPath = !chain && own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))

@@ -258,6 +258,7 @@ test.each<[Pack, text: string, mounts: string[]]>([
     ['/v1 orders', '/v2 ./orders'],
   ],
   [express, `app.use(mount('/v3', orders))`, ['/v3 orders']],
+  [express, `this.orders = require('./orders').router\napp.use('/v3', this.orders)`, ['/v3 ./orders']],
   [express, `app.use('/v3', (req, res, next) => orders(req, res, next))`, ['/v3 orders']],
   [express, `app.use('/api/*', isUser)`, []],
   [
