@@ -103,6 +103,7 @@ test.each<[LanguageReader['id'], string, ...string[]]>([
   ['python', 'shutil.move(a, b)', 'MOVE file:filesystem'],
   ['python', 's3_client.upload_file(a, b)', 'PUT http:s3'],
   ['python', 'os.environ["PORT"]', 'READ env:PORT'],
+  ['python', 'os.environ["PORT"] = "80"'],
   ['go', 'http.Get("https://api.example.com/v1")', 'GET http:api.example.com'],
   ['go', 'http.PostForm(url, nil)', 'POST http:external'],
   ['go', 'http.NewRequestWithContext(ctx, http.MethodPatch, u, body)', 'PATCH http:external'],

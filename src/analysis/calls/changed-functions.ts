@@ -76,15 +76,18 @@ function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
   }
   for (const hunk of withoutForm(path, content, hunks)) {
     let next = hunk.newStart
+    let level = Infinity
     for (const line of hunk.lines) {
       if (line.newNo) next = line.newNo + 1
+      level = line.t === '-' && line.text.trim() ? Math.min(level, indentOf(line.text)) : line.newNo ? Infinity : level
       if (line.t === ' ' || !line.text.trim() || COMMENT_ONLY_LINE.test(line.text)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
       if (BRACKETS.test(line.text) || addsSetting(line, hunk)) continue
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
       else {
-        cut.add(next)
-        touch(bodiesAround(bodies())(next).flatMap((fn) => (fn.line < next ? fn.name : [])))
+        const at = placeOfCut(text, bodies(), next, level)
+        cut.add(at)
+        touch(bodiesAround(bodies())(at).flatMap((fn) => (fn.line < at ? fn.name : [])))
       }
     }
   }
@@ -103,6 +106,19 @@ function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
           .match(/[\w$]+/g) ?? [],
     ),
   }
+}
+
+const indentOf = (text: string): number => text.search(/\S|$/)
+
+/**
+ * Returns the line that follows removed code. `level` is the smallest indentation of that code: at the level of the
+ * function above, it was the next function, and the blank lines in between don't belong to either.
+ */
+function placeOfCut(text: readonly string[], bodies: readonly Body[], next: number, level: number): number {
+  const above = bodiesAround(bodies)(next).findLast((fn) => fn.line < next)
+  if (!above || level > indentOf(text[above.line - 1] ?? '')) return next
+  const code = text.findIndex((line, at) => at >= next - 1 && line.trim())
+  return code === -1 ? text.length + 1 : code + 1
 }
 
 /** Returns the classes whose methods of this name were changed; empty if it isn't a method. */

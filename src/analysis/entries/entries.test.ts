@@ -112,6 +112,14 @@ test('reports only the changed method of a path', () => {
   expect(entries).toEqual({ 'GET /orders': 'handler changed' })
 })
 
+test("doesn't relate a removed method to the one above it", () => {
+  const orders = (...removed: string[]) =>
+    ['class Orders:', '    def find(self):', '        one()', '', ...removed, '', 'def two():', '    pass'].join('\n')
+  const routes = "from orders import Orders\n@app.get('/orders')\ndef all():\n    return Orders().find()\n"
+  const files = { 'routes.py': routes, 'orders.py': orders('    def drop(self):', '        two()', '') }
+  expect(entriesOf(files, { 'orders.py': orders() })).toEqual({})
+})
+
 test('recognizes a route whose own path now includes the prefix of its router', () => {
   const [app, router] = ["import orders from './orders'\napp.use('/api', orders)\n", "router.get('/mine', list)\n"]
   const more = "router.get('/api/all', list)\n"

@@ -46,7 +46,7 @@ const ops: OpRule[] = [
   },
   {
     kind: 'env',
-    re: /\bos\.(?:environ\[|environ\.get\(|getenv\()\s*['"](\w+)['"]/,
+    re: /\bos\.(?:environ\[|environ\.get\(|getenv\()\s*['"](\w+)['"](?!\]\s*=(?!=))/,
     target: (match) => `env:${match[1]}`,
     verb: () => 'READ',
   },
