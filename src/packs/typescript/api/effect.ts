@@ -14,7 +14,7 @@ function ownerIn(text: string): (index: number) => string | undefined {
   return (index) => declared.findLast((each) => each.index < index)?.name
 }
 
-/** Returns where the chain of calls begins that contains a position, or the argument that consists of it. */
+/** Returns the position of the parenthesis around a chain of calls; 0 if there is none. */
 function startOfChain({ bare, pair }: Code, position: number): number {
   let at = position
   while (at > 0 && !(bare[at] === '(' && (pair.get(at) ?? 0) > position))
@@ -36,7 +36,7 @@ function entries(text: string): EntryDefinition[] {
   const prefixes = prefixesIn(text)
   return methodCalls(text).flatMap(({ owner, method, args: [, given], start, end, line }): EntryDefinition[] => {
     if (owner !== 'HttpApiEndpoint') return []
-    // The path may be in a template string behind the call: `HttpApiEndpoint.get('show')`/orders/${id}``.
+    // The path may also be in a template string behind the call.
     const path = given ? pathIn(text, given) : /^\)\s*`([^`]*)`/.exec(text.slice(end, end + LONGEST_PATH))?.[1]
     if (path === undefined) return []
     const on = ownerOf(start)
