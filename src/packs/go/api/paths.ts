@@ -39,7 +39,7 @@ const READS_SETTING = String.raw`[\w.]*(?:[gG]et\w*|String|Env)\((?!"/)|[\w.]+\(
 const ADDS_TO_BASE = new RegExp(String.raw`${CALL}([\w.]+)[ \t]*\+`, 'g')
 // Calls that only add to a path: `router.Group(withBase(API))`, `router.GET(withBase("/orders"), list)`.
 const ADDED_TO = new RegExp(
-  String.raw`(\.(?:${GROUPS}|(?:${METHOD}|${VERB})(?=\([\w.]+\("/))\(\s*)(?!${READS_SETTING})[\w.]+\((${SUM})\)(?=\s*,|\))`,
+  String.raw`(\.(?:${GROUPS}|(?:${METHOD}|${VERB}|Handle|HandleFunc)(?=\([\w.]+\("/))\(\s*)(?!${READS_SETTING})[\w.]+\((${SUM})\)(?=\s*,|\))`,
   'g',
 )
 
