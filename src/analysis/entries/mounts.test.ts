@@ -1197,6 +1197,37 @@ func (h *Handler) Routes(r chi.Router) {
     ['GET /carts', 'GET /orders', 'GET /shops', 'GET /v1/users'],
   ],
   [
+    'Go, with a handler that another package creates, behind middleware',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+
+import (
+	"net/http"
+	"shop/orders"
+)
+
+func main() {
+	mux := http.NewServeMux()
+	api, err := orders.New(db)
+	mux.Handle("/orders/", http.StripPrefix("/orders", auth(api)))
+}
+=== orders/orders.go
+package orders
+
+import "net/http"
+
+func New(db *DB) (*Orders, error) {
+	o := &Orders{ServeMux: http.NewServeMux()}
+	o.HandleFunc("GET /open", o.list)
+	return o, nil
+}
+`,
+    ['GET /orders/open'],
+  ],
+  [
     'go-swagger, with the base path of the specification',
     `
 === gen/restapi/embedded_spec.go

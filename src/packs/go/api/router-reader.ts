@@ -18,7 +18,13 @@ const METHOD_VALUE = new RegExp(String.raw`\b(\w+)\s*:=\s*${ROUTER}(${CHAIN})()\
 // Without a parameter, the router itself has another path within the function.
 const CLOSURE = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(?:Route|Group)\(\s*(?:"([^"]*)"\s*,\s*)?func\s*\(\s*(\w*)`)
 const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
-const MOUNTED_VARIABLE = new RegExp(String.raw`${MOUNT}(\w+)\s*\)`)
+// The variable may be wrapped in middleware: `auth(orders)`.
+const MOUNTED_VARIABLE = new RegExp(
+  String.raw`${MOUNT}(?:(?!new|make|\w*(?:[rR]out|[hH]andler))[a-z]\w*\(){0,4}(\w+)\s*\)`,
+)
+// `orders, err := orderapi.New(db)`, but not the routers of libraries
+const MADE =
+  /^\s*(\w+)(?:\s*,\s*\w+)*\s*:=\s*(?!(?:chi|echo|fiber|gin|http|httprouter|mux|routegroup)\.)([A-Za-z_][\w.]*)\(/
 // `orders.Routes()`, `orders{}.Routes()`, `orders.New(db).Routes()`
 const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)(?:${ARGUMENTS}((?:\.\w+)+))?\(`)
 // `r.Route("/orders", orders.Routes)`, `r.Group(newHandler(db).Routes)`, `r.Route("/orders", orders.Routes(db))`
@@ -50,6 +56,8 @@ export class RouterReader {
   readonly fields = new Map<string, Path>()
   /** Where routers of the file are mounted, by `routerKey`. */
   readonly mounted = new Map<string, Path>()
+  /** By `routerKey`: the function that returned the value of a variable. */
+  readonly #makers = new Map<string, string>()
   readonly #lines: readonly string[]
   readonly #scopes = new Scopes()
   readonly #calls: Call[] = []
@@ -116,7 +124,13 @@ export class RouterReader {
 
   #readMount(index: number, line: string): void {
     const [, on = '', path = '', stripped = '', variable] = MOUNTED_VARIABLE.exec(line) ?? []
-    if (variable) this.mounted.set(routerKey({ fn: this.#fn, name: variable }), this.pathAt(index, on, path, stripped))
+    if (variable) {
+      const key = routerKey({ fn: this.#fn, name: variable })
+      const mountedAt = this.pathAt(index, on, path, stripped)
+      this.mounted.set(key, mountedAt)
+      const variableMaker = this.#makers.get(key)
+      if (variableMaker) this.#addMounted(variableMaker, mountedAt)
+    }
     const [, onto = '', callPath = '', strippedPath = '', maker, method = '', ofMade] = MOUNTED_CALL.exec(line) ?? []
     if (maker) this.#addMounted(madeBy(maker + method, ofMade), this.pathAt(index, onto, callPath, strippedPath))
     const [, above = '', chain = '', routePath = '', given, ofResult] = MOUNTED_FUNCTION.exec(line) ?? []
@@ -155,6 +169,8 @@ export class RouterReader {
   #readDeclaration(index: number, line: string): void {
     const [, local = '', name = local] = LOCAL.exec(line) ?? []
     if (!name) return
+    const [, made = '', maker] = MADE.exec(line) ?? []
+    if (maker) this.#makers.set(routerKey({ fn: this.#fn, name: made }), maker)
     // Other files of the package may use its variables, and set them.
     const isShared = this.#depth === 0 && routersGiven(this.#lines, index).includes(name)
     const path: Path = isShared ? { name, fn: name, prefix: '', given: true } : { name, fn: this.#fn, prefix: '' }
