@@ -62,7 +62,7 @@ function distinctLists(text: string, lists: readonly Call[]) {
   const { bare } = codeOf(text, 'python')
   const includesOwn = ({ names: [name = ''], start, end }: Call) =>
     new RegExp(`\\binclude\\([(\\s]*${name}\\s*[,)]`).test(bare.slice(start, end))
-  const again = lists.find(includesOwn)
+  const again = bare.includes('include(') ? lists.find(includesOwn) : undefined
   const [name = ''] = again?.names ?? []
   const isEarlier = (list: Call) => !!again && list.names[0] === name && list.start < again.start
   return {
