@@ -276,9 +276,9 @@ class OrderDeleteView(DeleteView):
     def delete(self, request, pk=None):
         return None
 
-class ItemViewSet(BulkDestroyModelMixin, GenericViewSet):
+class ItemViewSet(CreateModelMixin, BulkDestroyModelMixin, GenericViewSet):
     pagination_class = Pages
-
+    queryset = Item.objects.all()
 class StockViewSet(ReadOnlyModelViewSet):
     scopes = {
         "list": "stock:read",
@@ -307,19 +307,19 @@ class OrderFeed(WebSocketHandler):
 const family = (text: string, ...names: string[]) => names.map((name) => ({ file: 'views.py', text, name }))
 
 test.each<[names: string, view: NonNullable<EntryDefinition['view']>, routes: string[]]>([
-  ['OrderViewSet', 'on router', ['GET  8-11 2-4', 'DELETE :pk 11-13 2-4', 'POST :pk/refund 4-8 2-4']],
+  ['OrderViewSet', 'on router', ['GET  8-11 2-3 3-4', 'DELETE :pk 11-13 2-3 3-4', 'POST :pk/refund 4-8 3-4']],
   ['OrderView', 'itself', ['GET  15-16', 'POST  16-18 15-16']],
   ['OrderDeleteView', 'itself', ['GET/POST  23-26']],
   ['OrderFeed', 'itself', ['WS  51-53 50-51']],
-  ['ItemViewSet', 'on router', ['DELETE  27-28']],
+  ['ItemViewSet', 'on router', ['POST ', 'DELETE  29-30']],
   ['StockViewSet', 'on router', ['GET  30-32 32-33 36-38', 'GET :pk 30-32 33-36 36-38']],
-  ['ClosedOrderViewSet OrderViewSet', 'on router', ['GET  8-11 39-40 2-4', 'DELETE :pk 11-13 39-40 2-4']],
+  ['ClosedOrderViewSet OrderViewSet', 'on router', ['GET  8-11 39-40 2-3 3-4', 'DELETE :pk 11-13 39-40 2-3 3-4']],
   ['LoginFormView FormView', 'itself', ['POST  44-46 47-49 43-44']],
-  ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 2-4']],
+  ['OrderViewSet', [['put', 'refund']], ['PUT  4-8 3-4']],
   [
     'OpenOrderViewSet OrderViewSet',
     'on router',
-    ['GET  8-11 19-20 2-4', 'DELETE :pk 20-22 19-20 2-4', 'POST :pk/refund 4-8 19-20 2-4'],
+    ['GET  8-11 19-20 2-3 3-4', 'DELETE :pk 20-22 19-20 2-3 3-4', 'POST :pk/refund 4-8 19-20 3-4'],
   ],
 ])('finds the routes of %s, %j', (names, view, found) => {
   const routes = django.viewRoutes?.(family(VIEWS, ...names.split(' ')), view)

@@ -113,7 +113,8 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
     const own = methodsBehind(by, methods)
     // `get` may call `list`.
     const isFor = (action: string) => action === by[0] || (by[0] === 'get' && by.includes(action))
-    const shared = common.filter(({ action }) => !action || isFor(action))
+    const selectsRows = by.includes('get_queryset') || own.some(({ text }) => READS_ROWS.test(text))
+    const shared = common.filter(({ action, selects }) => (selects ? selectsRows : !action || isFor(action)))
     const parts = [...own, ...shared].map(({ file, start, end }) => ({ file, start, end }))
     return { root, path, parts, ...(params && { params }) }
   })
@@ -280,28 +281,30 @@ function besides(found: SourceClass, methods: readonly Method[]): Part[] {
 interface ClassPart extends Part {
   /** Set if it only affects this one. */
   action?: string
+  /** Set if it only affects routes that select rows. */
+  selects?: true
 }
 
+const SELECTS = 'queryset|filter\\w*|search_fields|ordering\\w*'
 // `pagination_class = Pages`, or an entry of `scopes = {"list": "orders:read", "create": "orders:write"}`
-const OF_ACTION = /^([ \t]+)(?:(pagination_class)\s*=|['"](\w+)['"]\s*:)/
+const OF_ACTION = new RegExp(`^([ \\t]+)(?:(pagination_class)\\s*=|(${SELECTS})\\s*=|['"](\\w+)['"]\\s*:)`)
 
 const continues = (line: string, indent: string) =>
   line.startsWith(indent) && /^[\s)\]}]/.test(line.slice(indent.length))
 
-/** Separates the lines that only affect one action. */
+/** Separates the lines that only affect some actions. */
 function partsByAction(found: SourceClass, { file, start, end }: Part, actions: ReadonlySet<string>): ClassPart[] {
   const lines = found.body.split('\n')
   const textAt = (line: number) => lines[line - found.line] ?? ''
   const parts: ClassPart[] = []
   let rest = start
   for (let line = start; line < end; line++) {
-    const [, indent = '', pages, key = ''] = OF_ACTION.exec(textAt(line)) ?? []
-    if (!pages && !actions.has(key)) continue
-    const action = key || 'list'
+    const [, indent = '', pages, selects, key = ''] = OF_ACTION.exec(textAt(line)) ?? []
+    if (!pages && !selects && !actions.has(key)) continue
     let last = line
     while (last + 1 < end && continues(textAt(last + 1), indent)) last++
     if (rest < line) parts.push({ file, start: rest, end: line })
-    parts.push({ file, start: line, end: last + 1, action })
+    parts.push({ file, start: line, end: last + 1, ...(selects ? { selects: true } : { action: key || 'list' }) })
     line = last
     rest = last + 1
   }
