@@ -96,6 +96,11 @@ test('finds the effects of changed lines, with the function and the table as its
   expect(effectsOf([changed('migrations/versions/1.py', migration)])).toEqual(['2 + CREATE TABLE a in upgrade'])
   const pieces = ["let sql = 'WITH RECURSIVE tree (id, parent) AS (' + start + ')'", "sql += ' SELECT id FROM tree'"]
   expect(effectsOf([changed('src/tree.ts', pieces)])).toEqual([])
+  const remark = [
+    "const role = 'admin' // process.env.ROLE || 'user'",
+    "get('https://shop.example') // process.env.URL",
+  ]
+  expect(effectsOf([changed('src/role.ts', remark)])).toEqual([])
   const built = ["addCte('tree', start)", "select('(SELECT id FROM tree)')"]
   expect(effectsOf([changed('src/tree.ts', built)])).toEqual([])
   expect(

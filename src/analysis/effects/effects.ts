@@ -3,8 +3,9 @@ import { once } from '../../../common/once.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
 import type { EffectKind, LanguageId } from '../../../common/records/profile.ts'
-import type { Declared, OpRule } from '../../packs/contract.ts'
+import type { Declared, OpRule, Syntax } from '../../packs/contract.ts'
 import { functionsOf, languageOf, mayHaveEffect } from '../../packs/registry.ts'
+import { NO_CODE } from '../../packs/shared/code.ts'
 import { appliedPart } from '../../packs/shared/migrations.ts'
 import { DATA, isProse, VENDORED } from '../../packs/shared/project.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
@@ -178,7 +179,7 @@ function lineOps(
       if (t === ' ' || line.text.length > LONGEST_LINE) return []
       if (!path.endsWith('.sql') && NO_EFFECT_LINE.test(line.text)) return []
       if (CHAINED.test(line.text) && HASH.test(startOfChain(hunk, at))) return []
-      const effects = detectOps(withArguments(hunk, at), rules)
+      const effects = detectOps(withoutRemark(withArguments(hunk, at), languageOf(path).syntax), rules)
       return effects.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
         if (layer === 'schema' && effectFacts(kind).reaches !== 'setting') return []
         const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
@@ -190,6 +191,17 @@ function lineOps(
       })
     }),
   )
+}
+
+// `https://` begins no comment, even if its string started on an earlier line.
+const REMARK = { script: /(?:^|[\s;,(){}])\/\//, python: /(?:^|\s)#/ }
+
+/** Removes the comment at the end of a line of code. */
+function withoutRemark(line: string, syntax: Syntax): string {
+  if (!REMARK[syntax].test(line)) return line
+  const isRemark = (part: string, at: number) =>
+    REMARK[syntax].test(line.slice(Math.max(0, at - 1), at) + part.slice(0, 2))
+  return line.replace(NO_CODE[syntax], (part, at: number) => (isRemark(part, at) ? '' : part))
 }
 
 const CHAINED = /^\s*\./

@@ -1,6 +1,8 @@
+import { basename } from 'node:path/posix'
 import { keeping, once } from '../../../common/once.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import type { EntryDefinition } from '../../packs/contract.ts'
+import { joinPath } from '../../packs/shared/http.ts'
 import { namesIn } from '../calls/names-in-file.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { entryDefsOf, entryKey, type Version, type WholeDefinition, wholeDefinitions } from './definitions.ts'
@@ -31,23 +33,29 @@ export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
   })
   const changed = once(() => files.map(({ path }) => placesIn(path)))
   // An old route may have a longer path now: it was moved below a router, or the router's prefix was written out.
-  const isMoved = (path: string, { api, root, field }: EntryDefinition) =>
-    declaredIn(path).some(
-      (was) =>
+  const isMoved = (path: string, { api, root, field }: EntryDefinition, start = '') =>
+    declaredIn(path).some((was) => {
+      const earlier = joinPath(start, was.field)
+      return (
         api === 'http' &&
         run.reviewedAt.get(path)?.status !== 'renamed' &&
         was.root === root &&
-        fixedParts(was.field).length > 0 &&
-        field.endsWith(was.field) &&
-        !run.known(path, entryDefsOf).some((is) => is.root === root && is.field === was.field),
-    )
+        fixedParts(earlier).length > 0 &&
+        unnamed(field).endsWith(unnamed(earlier)) &&
+        !run.known(path, entryDefsOf).some((is) => is.root === root && is.field === was.field)
+      )
+    })
+  // The routers above a deleted file may be gone, too. Their paths often end with its name.
+  const gone = files.filter(({ status }) => status === 'deleted').map(({ path }) => path)
+  const wasDeleted = (definition: EntryDefinition) =>
+    gone.some((path) => isMoved(path, definition) || isMoved(path, definition, basename(path).replace(/\W.*/, '')))
   return (path, definition) => {
     const place = placeOf(path, definition)
     const isBelow = (field: string) => definition.field === field || definition.field.startsWith(`${field}/`)
     const isAmong = ({ places, unknown }: ReturnType<typeof placesIn>) =>
       places.has(place) || (!!definition.parts && unknown.some(isBelow))
     // Most entry points are still in the same file, so the others needn't be read.
-    return isAmong(placesIn(path)) || changed().some(isAmong) || isMoved(path, definition)
+    return isAmong(placesIn(path)) || changed().some(isAmong) || isMoved(path, definition) || wasDeleted(definition)
   }
 }
 
@@ -67,4 +75,7 @@ function versionBefore(run: Run, texts: () => ReadonlyMap<string, string>): Vers
 
 /** Identifies a route by its path, whatever its parameters are called, and any other entry point by its file and name. */
 const placeOf = (file: string, definition: EntryDefinition): string =>
-  definition.api === 'http' ? entryKey(definition).replace(/:\w+\??/g, ':') : `${file} ${entryKey(definition)}`
+  definition.api === 'http' ? unnamed(entryKey(definition)) : `${file} ${entryKey(definition)}`
+
+/** Returns a path without the names of its parameters. */
+const unnamed = (path: string): string => path.replace(/:\w+\??/g, ':')

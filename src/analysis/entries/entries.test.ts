@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { exampleRepo, SHOP, STACKS } from '../../../test/support/example-apps.ts'
@@ -9,9 +9,11 @@ import { analyze } from '../analyze.ts'
 scratchHome()
 
 /** Returns the entry points of a change, by key. */
+/** Files that are empty afterwards are deleted. */
 function entriesOf(before: Record<string, string>, after: Record<string, string>) {
   const repo = scratchRepo(before)
   writeFiles(repo, after)
+  for (const [path, text] of Object.entries(after)) if (!text) rmSync(join(repo, path))
   const { entries } = analyze(repo, { atlas: null })
   return Object.fromEntries(entries.map(({ key, change, implFile }) => [key, implFile ? [change, implFile] : change]))
 }
@@ -260,6 +262,13 @@ test('ignores routes that were only moved to another file', () => {
       { 'src/index.ts': route('health', '1'), 'src/app.ts': `function start(app) {\n${moved}}\n` },
     ),
   ).toEqual({ 'GET /carts': 'handler changed' })
+  const router = (path: string) => `router.get('${path}', (req, res) => {\n  res.json(find(req))\n})\n`
+  expect(
+    entriesOf(
+      { 'routes/index.js': "app.use('/api/orders', require('./orders'))\n", 'routes/orders.js': router('/:id') },
+      { 'routes/index.js': '', 'routes/orders.js': '', 'src/orders.ts': router('/api/orders/:order') },
+    ),
+  ).toEqual({ 'GET /api/orders/:order': 'handler changed' })
 })
 
 test('lists a route as new if only the line with its address changed', () => {
