@@ -68,7 +68,8 @@ function followFunctions(
     const functions = [...next.values()]
     next = new Map()
     for (const { path, line, fn, method } of callsOf(functions)) {
-      const asked = ({ api, root }: EntryPoint) => !method || api !== 'http' || root === method || root === 'ALL'
+      const asked = ({ api, root }: EntryPoint) =>
+        !method || api !== 'http' || root === 'ALL' || root.split('/').includes(method)
       const entries = [...entriesOf.get(keyOf(fn))!].filter(asked)
       if (entries.length === 0) continue
       if (layerAt(path) === 'ui') for (const entry of entries) found.push({ path, entry, lines: [line] })
