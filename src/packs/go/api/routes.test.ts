@@ -285,6 +285,9 @@ var requests = []request{{"GET", "/orders", nil}}
 test('reads a table in a file that imports no router', () => {
   const text = 'routes := []*router.Route{\n\t{Method: "GET", Path: "/orders", Handler: h.List},\n}\n'
   expect(goRoutes.entries?.(text, 'api.go')).toMatchObject([{ root: 'GET', field: '/orders', handler: 'h.List' }])
+  const permissions =
+    'needed := []RoutePermission{\n\t{"GET", "/orders", MayRead},\n\t{Method: "GET", Path: "/shops", All: true},\n}\n'
+  expect(goRoutes.entries?.(permissions, 'api.go')).toEqual([])
 })
 
 test('reads a table whose routes share a prefix', () => {

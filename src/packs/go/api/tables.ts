@@ -13,7 +13,7 @@ const method = (group: string) => String.raw`${KEY}(?:strings\.ToUpper\()?"(?<${
 const path = (group: string) => String.raw`${KEY}"(?<${group}>/[^"\s]*)"\s*,\s*`
 // `{"GET", "/orders", h.List}`, `{Name: "List", Path: "/orders", Method: "GET", Handler: h.List}`
 const ROW = new RegExp(
-  String.raw`\{\s*${NAME}(?:${method('first')}${path('after')}|${path('before')}${method('last')})${KEY}(?=[A-Za-z_])(?!nil\b|true\b|false\b)`,
+  String.raw`\{\s*${NAME}(?:${method('first')}${path('after')}|${path('before')}${method('last')})(?!${KEY}(?:nil|true|false)\b)${KEY}(?=[A-Za-z_])`,
   'g',
 )
 // `api.Methods(route.Method).Path(route.Pattern).Handler(route.Handler)`
@@ -21,8 +21,11 @@ const REGISTERS_ROW = new RegExp(
   String.raw`^\s*(?:\w+\.)*(\w+)(?:\.\w+${ARGUMENTS})*\.\w+\([^\n]*\b\w+\.\w*(?:[pP]ath|[pP]attern|[rR]oute|URL)\b`,
 )
 
-/** Whether a text contains a table of routes. */
-export const hasTable = (text: string): boolean => TABLE.test(text) && text.search(ROW) !== -1
+// `h.List`, `list(db)`: a plain name may be a permission for the route.
+const CERTAIN_ROW = new RegExp(String.raw`${ROW.source}(?:\w+\.\w|\w+\()`)
+
+/** Whether a text contains a table of routes, without any other sign of a router. */
+export const hasTable = (text: string): boolean => TABLE.test(text) && CERTAIN_ROW.test(text)
 
 /** A route of a table, which a loop registers. `rest` is the text after the path and the method. */
 export interface Row {
