@@ -156,7 +156,10 @@ export type EntryDefinition = {
   /** The line of the definition, if it isn't `line`. */
   defLine?: number
   wholeFile?: true
-  /** The router, or the function that gets it as an argument. A file may have several, each mounted elsewhere. */
+  /**
+   * The router, or the function that gets it as an argument. A file may have several, each mounted elsewhere. With an "@"
+   * at the start, it is the same router in all files.
+   */
   on?: string
   /** The API version in the path; '' for none. Default: the program's `defaultVersion`. */
   version?: string

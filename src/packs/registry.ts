@@ -36,6 +36,7 @@ import { fastify } from './typescript/api/fastify.ts'
 import { fileRouters } from './typescript/api/file-routers.ts'
 import { nest } from './typescript/api/nest.ts'
 import { nextjs } from './typescript/api/nextjs.ts'
+import { orpc } from './typescript/api/orpc.ts'
 import { remix } from './typescript/api/remix.ts'
 import { tanstack } from './typescript/api/tanstack.ts'
 import { trpc } from './typescript/api/trpc.ts'
@@ -102,6 +103,7 @@ export const PACKS: readonly Pack[] = [
   effect,
   astro,
   tanstack,
+  orpc,
   adonis,
   bun,
   pythonRoutes,

@@ -447,6 +447,17 @@ export class Orders extends HttpApiGroup.make('orders')
     ['DELETE /api/users/:id', 'GET /api/v1/orders', 'POST /api/v1/orders/new'],
   ],
   [
+    'oRPC, with a prefix for all procedures',
+    `
+=== api/handler.ts
+const handler = new OpenAPIHandler(router, { plugins: [] })
+export const answer = (request) => handler.handle(request, { prefix: '/api', context: {} })
+=== orders/list.ts
+export const list = procedure.route({ method: 'GET', path: '/orders/{id}' }).input(schema).handler(find)
+`,
+    ['GET /api/orders/:id'],
+  ],
+  [
     'ts-rest, with contracts in other files',
     `
 === src/app.ts

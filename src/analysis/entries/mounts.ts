@@ -96,7 +96,7 @@ export function routePaths(
     if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
     if (router) put(router, prefix)
     else if (isOwn) {
-      const key = keyOf({ file, name: on })
+      const key = keyOf({ file: on.startsWith('@') ? '' : file, name: on })
       ;(mount.byDefault ? defaults : own).set(key, prefix)
       if (mount.isReplaceable) replaceable.add(key)
     }
@@ -234,6 +234,7 @@ function routerNames(run: Run): RouterNames {
     },
     on: (file, name) => {
       if (name === undefined) return { file }
+      if (name.startsWith('@')) return { file: '', name }
       if (languageOf(file).definitionOf || isMade(run.textOf(file), name)) return { file, name }
       const [module = '', member] = name.split('.')
       return at(file, module, member)

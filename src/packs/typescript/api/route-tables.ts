@@ -4,6 +4,7 @@ import { type Code, codeOf, partsBetween } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { methodCalls } from '../../shared/method-calls.ts'
 import { pathIn } from '../../shared/path-values.ts'
+import { PROCEDURES } from './orpc.ts'
 import { isRequest, METHODS, placesIn } from './router-calls.ts'
 
 const ANY_METHOD = METHODS.join('|')
@@ -83,7 +84,7 @@ export function routeObjects(text: string): EntryDefinition[] {
     const on = call ? { router: call.owner, index: call.start } : byName
     const handler = value(HANDLER_KEY) ?? (call && handledBy.get(call))
     const found = define({ root, path, index: open, ...(handler && { handler }), ...(on && { on }) })
-    return [call ? { ...found, line: call.line } : found]
+    return [call ? { ...found, line: call.line, ...(handledBy.has(call) && { on: PROCEDURES }) } : found]
   }).flat()
 }
 
