@@ -31,6 +31,8 @@ const FORMS = [
   String.raw`\b(?<router>\w+)(?<chain>\.Methods\([^()]*\))\.(?<method>Handle)r(?:Func)?\(`,
   // `NewRoute("/orders", http.MethodGet, …)`
   String.raw`\b(?<router>${REGISTER})(?<chain>)\(\s*"(?<path>/[^"]*)"\s*,\s*${GIVEN_METHOD}"?\s*,`,
+  // `routes["/orders"] = h.List`
+  String.raw`\b(?<router>\w*[rR]oute\w*)(?<chain>)\["(?<path>/[^"]*)"\](?<method>)\s*=(?=\s*(?:func\b|\w+[.(]))`,
 ].map((form) => new RegExp(form))
 
 /** A call that adds a route: `router` gets it, and `rest` is the text after the path. */

@@ -59,6 +59,7 @@ test.each([
   ['attachHandler(http.MethodGet, "/orders", h.List)', 'GET /orders h.List'],
   ['server.NewRoute("/orders", http.MethodGet, h.List).Log(log)', 'GET /orders h.List'],
   ['r.HandleFunc("/orders", func(w http.ResponseWriter) {\n\ta()\n\tb()\n}).Methods("PUT")', 'PUT /orders -'],
+  ['routes["/orders"] = a.wrap(a.List, admin)', 'ALL /orders a.wrap'],
   ['r.GET("/debug/{name?}", h.Debug)', 'GET /debug/:name? h.Debug'],
   ['m.SetURLPrefix("/api")\nm.Get("/orders", h.List)', 'GET /api/orders h.List'],
   [

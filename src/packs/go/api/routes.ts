@@ -38,7 +38,7 @@ const OWN_ROUTER = new RegExp(`"${ROUTER_MODULE}|\\bhttp\\.(?:Handle|HandleFunc|
 const CLIENT = /"github\.com\/(?:go-resty\/resty|imroc\/req|jarcoal\/httpmock)[/"]/
 const NO_HANDLER = /^(?:nil$|"|http\.NotFoundHandler\(\))/
 
-const ANY_METHOD = /^(?:any|all|handle|handlefunc|mount)$/i
+const ANY_METHOD = /^(?:any|all|handle|handlefunc|mount|)$/i
 
 // The host before the path.
 const HOST = /^[^/|⟨]+(?=\/)/
@@ -173,7 +173,7 @@ export const goRoutes: Pack = {
   entriesEre: [
     `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|Handle[A-Za-z]*|Mount|Route|Path|Methods|Combo|Static[A-Za-z]*)\\([[:space:]]*"`,
     `([({]|[mM]ethod: *|"/[^"]*",[[:space:]]*)([a-z]+\\.Method|"(${METHOD})[," ])`,
-    'HandleFunc\\(|huma\\.Register\\(',
+    'HandleFunc\\(|huma\\.Register\\(|[rR]oute[A-Za-z]*\\["/',
   ].join('|'),
   mounts: {
     ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{|[rR]egister[A-Za-z]*\\("/',
