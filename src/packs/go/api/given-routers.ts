@@ -19,7 +19,8 @@ const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))
 const GIVEN = new RegExp(
   String.raw`^(?:\w+\.)*?(\w+)(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.Subrouter\(\))?(?:\.(?:Handle|HandleFunc|Add))?$`,
 )
-// Generated servers take a path of their own: `api.HandlerWithOptions(h, api.ChiServerOptions{BaseURL: "/api", BaseRouter: r})`
+// Generated servers take a path of their own:
+// `api.HandlerWithOptions(h, api.ChiServerOptions{BaseURL: "/api", BaseRouter: r})`
 const OPTIONS = /ServerOptions\{(.*)\}/
 const BASE_URL = /(?:WithBaseURL\(.*,|\bBaseURL:)\s*"([^"]+)"/
 // `registerOrders("/orders")` on an object that holds the router

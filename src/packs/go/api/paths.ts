@@ -140,6 +140,9 @@ function valuesIn(text: string): Values {
   return { constant, isElsewhere, pathOf: (piece, isFirst) => pathOf(piece, isFirst, MOST_LEVELS) }
 }
 
+const pathOfSum = (sum: string, { pathOf }: Values) =>
+  (sum.match(PIECES) ?? []).map((piece, at) => pathOf(piece, at === 0)).join('')
+
 /** Returns the path of `fmt.Sprintf("%s/orders/%d", base, id)`. */
 function formatted(format: string, list: string, { constant, isElsewhere, pathOf }: Values): string {
   const values = list.split(',').map((value) => value.trim())
@@ -167,11 +170,7 @@ export const linesOf = ofLastText((whole): readonly string[] => {
       (_, call: string, format: string, list: string) => `${call}"${formatted(format, list, values)}"`,
     )
     .replace(ADDED_TO, '$1$2')
-    .replace(
-      BASE_URL,
-      (_, start: string, sum: string) =>
-        `${start}"${(sum.match(PIECES) ?? []).map((piece, at) => values.pathOf(piece, at === 0)).join('')}"`,
-    )
+    .replace(BASE_URL, (_, start: string, sum: string) => `${start}"${pathOfSum(sum, values)}"`)
   const valuesAt = loopsIn(simple)
   const givenAt = givenTexts(simple)
   const bases = once(() => new Set(Array.from(simple.matchAll(ADDS_TO_BASE), ([, name = '']) => name)))
@@ -211,8 +210,8 @@ function isFromElsewhere(text: string, name: string): boolean {
 }
 
 /**
- * Converts `{id:[0-9]{2}}`, `:id([0-9]+)`, `:id<int>` and `{rest...}` to `:id` and `:rest`, also if the name is from another file.
- * `{$}` only marks the end of a path.
+ * Converts `{id:[0-9]{2}}`, `:id([0-9]+)`, `:id<int>` and `{rest...}` to `:id` and `:rest`, also if the name is from
+ * another file. `{$}` only marks the end of a path.
  */
 export const withParameters = (path: string) =>
   path
