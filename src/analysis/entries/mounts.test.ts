@@ -859,6 +859,24 @@ class User(Resource):
     ['GET /v1/orders', 'GET /v1/people/:id', 'GET /v1/stock/:sku'],
   ],
   [
+    'aiohttp, with an application below another',
+    `
+=== shop/main.py
+from .admin import create_admin
+
+admin = create_admin(db)
+app.add_subapp('/admin/', admin)
+=== shop/admin.py
+from aiohttp import web
+
+def create_admin(db):
+    admin = web.Application()
+    admin.router.add_get('/orders', list_orders)
+    return admin
+`,
+    ['GET /admin/orders'],
+  ],
+  [
     'FastAPI, with classes that create their routers',
     `
 === shop/main.py

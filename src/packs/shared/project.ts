@@ -103,7 +103,7 @@ export const IGNORE = new RegExp(
 export const VENDORED = anyPattern(
   /^vendor\/|(^|\/)(vendor\/[\w-]+(\.[\w-]+)+|(assets|js|libs?|public|static)\/(.+\/)?vendors?)\//i,
   /(^|\/)(third[-_]?party|bower_components|pdfjs|_static)\//i,
-  /[-.](min|umd|bundle|standalone|global)\.[cm]?js$/i,
+  /[-.](min|umd|bundle|standalone|global)\.[cm]?js$|(^|\/)workbox-[\da-f]+\.js$/i,
 )
 
 /** The documentation and examples, which are often built with other tools than the application. */

@@ -34,7 +34,7 @@ export function routerNames(text: string, created: readonly Call[]): RouterNames
 }
 
 // These methods mount the router on another one.
-const MOUNTS = /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_namespace)$/
+const MOUNTS = /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_namespace)$/
 
 /** Finds the functions that get a router to register routes: `add_orders(router)`, `orders.add_routes(api)`. */
 export function routersGiven(text: string, created: readonly Call[], nameAt: RouterNames): MountPrefix[] {

@@ -29,11 +29,11 @@ const ADDED_ROUTE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(api_route|url_rule)\(/gm
 const REGISTERED = /(?<![\w.])\w+\((?=[^()]{0,500}\bview_func\s*=)/g
 // Flask-RESTful: `api.add_resource(Order, '/orders', '/orders/<id>')`, also `api.add_org_resource(…)`
 const RESOURCE = /^[ \t]*(?:\w+\.)*(\w+)\.add_(?:\w+_)?resource\(/gm
-// `add_router` belongs to Django Ninja, `blueprint` to Sanic.
-const MOUNT = /(?<![\w.])(\w+(?:\.\w+)*)\.(include_router|register_blueprint|blueprint|mount|add_router)\(/g
+// `add_router` belongs to Django Ninja, `blueprint` to Sanic, `add_subapp` to aiohttp.
+const MOUNT = /(?<![\w.])(\w+(?:\.\w+)*)\.(include_router|register_blueprint|blueprint|mount|add_router|add_subapp)\(/g
 // `functools.partial(app.register_blueprint, orders, url_prefix='/orders')`
 const MOUNT_LATER = /\bpartial\((?=\s*(\w+(?:\.\w+)*)\.(include_router|register_blueprint)\s*,)/g
-const PATH_FIRST = /^(?:mount|add_router)$/
+const PATH_FIRST = /^(?:mount|add_router|add_subapp)$/
 // Sanic: `api = Blueprint.group(orders, users, url_prefix='/api')`
 const GROUP = /^[ \t]*(\w+)\s*=\s*Blueprint\.group\(/gm
 const DECLARES =
@@ -257,7 +257,7 @@ export const pythonRoutes: Pack = {
   ],
   entries,
   mounts: {
-    ere: `(include_router|register_blueprint|APIRouter|Blueprint|Blueprint\\.group|Api|[nN]amespace|add_router|\\.(mount|blueprint))\\(|${LIST_ERE}`,
+    ere: `(include_router|register_blueprint|APIRouter|Blueprint|Blueprint\\.group|Api|[nN]amespace|add_router|add_subapp|\\.(mount|blueprint))\\(|${LIST_ERE}`,
     find: mounts,
   },
   example: { api: [fastapi, flask] },
