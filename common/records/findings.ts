@@ -16,6 +16,8 @@ export interface EffectOp {
   /** The function that contains the line; null outside functions and for removed lines. */
   fn: string | null
   change: 'added' | 'removed'
+  /** Set if the change only edits it. There is a removed one for the earlier code, and an added one for the new code. */
+  isEdited?: true
   /** The trimmed line, cut if it is long. */
   code: string
 }

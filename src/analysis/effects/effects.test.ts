@@ -38,8 +38,10 @@ function effectsOf(files: ChangedFile[], tables: object[] = KNOWN, profile: Prof
   }
   findEffects(run as unknown as Run, tableNames(run))
   return files.flatMap(({ ops }) =>
-    ops.map(({ line, verb, label, target, fn, change }) =>
-      [line, change === 'added' ? '+' : '-', verb, label ?? target, ...(fn ? ['in', fn] : [])].join(' '),
+    ops.map(({ line, verb, label, target, fn, change, isEdited }) =>
+      [line, isEdited && 'edited', change === 'added' ? '+' : '-', verb, label ?? target, fn && `in ${fn}`]
+        .filter(Boolean)
+        .join(' '),
     ),
   )
 }
@@ -108,6 +110,21 @@ test('finds the effects of changed lines, with the function and the table as its
   ).toEqual(['2 + READ env:A'])
 })
 
+test('distinguishes edited effects from added and removed ones', () => {
+  const file = changed('src/orders.ts', [
+    "-await db.query('DELETE FROM payments WHERE id = 1')",
+    "await db.query('DELETE FROM payments WHERE id = 2')",
+    "await db.query('DELETE FROM payments WHERE id = 3')",
+    "-await db.query('DELETE FROM sessions WHERE id = 4')",
+  ])
+  expect(effectsOf([file])).toEqual([
+    '1 edited - DELETE payments',
+    '1 edited + DELETE payments',
+    '2 + DELETE payments',
+    '2 - DELETE sessions',
+  ])
+})
+
 test('leaves out calls that the rest of the file or its kind shows to be something else', () => {
   const fetches = ['const all = await fetch(url)']
   expect(effectsOf([changed('src/a.ts', fetches)])).toEqual(['1 + CALL http:external'])
@@ -170,7 +187,7 @@ test("doesn't attribute the effects of a statement to its comments or its condit
   const edited = (line: number) =>
     effectsOf([changed('a.py', content, { hunks: [hunk(line, line, `-# old\n+${content[line - 1]}`)] })])
   expect([edited(1), edited(4)]).toEqual([[], []])
-  expect(edited(3)).toEqual(['3 - SELECT payments', '3 + SELECT payments'])
+  expect(edited(3)).toEqual(['3 edited - SELECT payments', '3 edited + SELECT payments'])
 })
 
 test('takes the entries of an object for statements of their own', () => {
@@ -184,7 +201,7 @@ test('takes the entries of an object for statements of their own', () => {
   ]
   const edited = (line: number) =>
     effectsOf([changed('a.py', content, { hunks: [hunk(line, line, `-  old\n+${content[line - 1]}`)] })])
-  expect(edited(3)).toEqual(['3 - SELECT payments', '3 + SELECT payments'])
+  expect(edited(3)).toEqual(['3 edited - SELECT payments', '3 edited + SELECT payments'])
   expect(edited(5)).toEqual([])
 })
 
@@ -246,16 +263,19 @@ test('finds the effects of a multi-line statement if only one of its lines is ed
     const lines = at.map((line) => hunk(line, line, `-  old\n+${content[line - 1]}`))
     return effectsOf([changed('a.ts', content, { hunks: lines })])
   }
-  expect(edited(4)).toEqual(['4 - INSERT payments', '4 + INSERT payments in place'])
-  expect(edited(8)).toEqual(['8 - INSERT order_items', '8 + INSERT order_items in place'])
+  expect(edited(4)).toEqual(['4 edited - INSERT payments', '4 edited + INSERT payments in place'])
+  expect(edited(8)).toEqual(['8 edited - INSERT order_items', '8 edited + INSERT order_items in place'])
   expect(edited(1, 11)).toEqual([])
   const without = (line: number) => effectsOf([changed('a.ts', content, { hunks: [hunk(line, line, '-  old')] })])
-  expect([without(5), without(6)]).toEqual([[], ['6 - INSERT order_items', '6 + INSERT order_items in place']])
+  expect([without(5), without(6)]).toEqual([
+    [],
+    ['6 edited - INSERT order_items', '6 edited + INSERT order_items in place'],
+  ])
   // An added line wasn't there before, so the removed effect is that of the statement's first line.
   const added = (line: number) =>
     effectsOf([changed('a.ts', content, { hunks: [hunk(line, line, `+${content[line - 1]}`)] })])
-  expect(added(8)).toEqual(['5 - INSERT order_items', '8 + INSERT order_items in place'])
+  expect(added(8)).toEqual(['5 edited - INSERT order_items', '8 edited + INSERT order_items in place'])
   // The calls in `Promise.all` are statements of their own.
-  expect(edited(16)).toEqual(['16 - DELETE payments', '16 + DELETE payments in place'])
+  expect(edited(16)).toEqual(['16 edited - DELETE payments', '16 edited + DELETE payments in place'])
   expect(edited(13, 18)).toEqual([])
 })

@@ -16,6 +16,7 @@ import { withoutForm } from '../text/edits.ts'
 import { LONGEST_LINE, quoteLine } from '../text/lines.ts'
 import { MARKUP } from '../text/source-files.ts'
 import { isBrowserCode } from './browser-code.ts'
+import { markEdited } from './edited-effects.ts'
 import { rowWrites } from './row-writes.ts'
 import { editedStatements } from './statements.ts'
 import { isKnownTable, isQuery, isTable, type TableNames, tableRef } from './tables.ts'
@@ -137,7 +138,8 @@ function effectsOf(changed: ChangedFile, ops: ConfigOps, tables: TableNames): Ef
   const rules = rulesFor(file.path, before, ops[languageOf(file.path).id])
   const onLines = lineOps(file, before, rules, tables, fnAt)
   const onRows = [...onLines, ...rowOps({ ...file, ops: onLines }, tables)]
-  const all = [...onRows, ...statementOps({ ...file, ops: onRows }, rules, tables, fnAt)]
+  const onStatements = statementOps({ ...file, ops: onRows }, rules, tables, fnAt)
+  const all = [...markEdited(onRows, file.hunks), ...onStatements]
   const applied = appliedPart(file.content, file.path)
   if (applied.length === file.content.length) return all
   // Nothing runs the part that reverts a migration, unless something goes wrong.
@@ -254,6 +256,7 @@ function statementOps(
         ...tableRef(table, content, tables),
         verb,
         file: path,
+        ...(wasThere && { isEdited: true as const }),
       }
       if ((guessed || weak) && !isRealTable(op.target, tables, weak)) continue
       const add = (place: Pick<EffectOp, 'line' | 'fn' | 'change' | 'code'>) => {

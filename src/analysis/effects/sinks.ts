@@ -35,10 +35,10 @@ export function addSinks(run: Run): void {
   const created = new Set(
     ops.filter(({ kind, verb }) => kind === 'schema' && verb.includes('CREATE')).map(({ target }) => target),
   )
-  for (const { kind, target, label, verb, change, file, fn } of ops) {
+  for (const { kind, target, label, verb, change, isEdited, file, fn } of ops) {
     if (effectFacts(kind).reaches === 'setting') continue
     addNode(run, sinkNode(target, label))
-    if (!run.nodes.has(fileId(file))) continue
+    if (!run.nodes.has(fileId(file)) || (isEdited && change === 'removed')) continue
     const sign = change === 'removed' ? '\u2212' : ''
     const edge = run.edges.addEdge({ from: fileId(file), to: sinkId(target), kind, label: sign + verb })
     if (fn) addOnce(edge.fns, fn)

@@ -22,7 +22,10 @@ export function renderUsagesTab(): Html {
   const { analysis } = pageState
   const node = selectedNode()
   if (!analysis || !node) return html``
-  const direct = analysis.ops.filter((op) => op.kind !== 'schema' && `sink:${op.target}` === node.id)
+  const direct = analysis.ops.filter(
+    ({ kind, target, change, isEdited }) =>
+      kind !== 'schema' && `sink:${target}` === node.id && !(isEdited && change === 'removed'),
+  )
   const changed = direct.filter((op) => isChanged(analysis, op))
   const services = serviceOpsOn(analysis, node.id).map((op) => ({ ...op, ...(op.isGroup && { table: op.label }) }))
   if (direct.length + services.length === 0) return html`<p class="empty">No changed code touches it directly.</p>`
