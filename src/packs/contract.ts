@@ -161,6 +161,8 @@ export type EntryDefinition = {
    * at the start, it is the same router in all files.
    */
   on?: string
+  /** Set if the program's prefix (`MountPrefix.everywhere`) doesn't apply. */
+  isOutsidePrefix?: true
   /** The API version in the path; '' for none. Default: the program's `defaultVersion`. */
   version?: string
   /**
@@ -185,6 +187,8 @@ export type MountPrefix = {
   member?: string
   /** Set if a loop calls this method of several types: `for _, each := range handlers { each.Register(api) }`. */
   ofSeveral?: true
+  /** Set if each caller gets a new router, so that several files may mount one. */
+  ofEachCaller?: true
   /** Instead of a module: all files in this folder. */
   folder?: string
   /** Set if each file in `folder` is mounted at the path of its own subfolder. */

@@ -136,6 +136,63 @@ module.exports.getRouter = getRouter
     ['GET /orders/:id', 'GET /users'],
   ],
   [
+    'Express, with a function that adds routes, and one that makes a new router for each of several files',
+    `
+=== src/app.js
+const api = require('./api')
+const auth = require('./auth')
+function start() {
+  const app = express()
+  auth.init(app)
+  app.use('/api', api.init())
+}
+=== src/api.js
+const { isUser } = require('./auth')
+const orders = require('./orders')
+const shops = require('./shops')
+function init() {
+  const router = express.Router()
+  router.use(isUser)
+  router.use('/orders', orders.init())
+  router.use('/shops', shops.init())
+  return router
+}
+module.exports = { init }
+=== src/auth.js
+const router = express.Router()
+function isUser(req, res, next) {
+  next()
+}
+function init(app) {
+  app.use('/auth', router)
+  router.get('/login', login)
+}
+module.exports = { init, isUser }
+=== src/table.js
+function init(name) {
+  const router = express.Router()
+  router.get('/', list)
+  return router
+}
+module.exports = { init }
+=== src/orders.js
+const table = require('./table')
+function init() {
+  const router = table.init('orders')
+  router.post('/:id', pay)
+  return router
+}
+module.exports = { init }
+=== src/shops.js
+const table = require('./table')
+function init() {
+  return table.init('shops')
+}
+module.exports = { init }
+`,
+    ['GET /api/orders', 'GET /api/shops', 'GET /auth/login', 'POST /api/orders/:id'],
+  ],
+  [
     'Express, with functions that each have a router of the same name',
     `
 === src/app.ts
@@ -486,11 +543,25 @@ export const orders = c.router(
     ['GET /api/orders', 'GET /api/orders/:id'],
   ],
   [
+    'Next.js, with a base path',
+    `
+=== web/next.config.js
+const nextConfig = { basePath: '/shop' }
+module.exports = nextConfig
+=== web/pages/orders.jsx
+export const getServerSideProps = load
+=== docs/pages/index.jsx
+export const getServerSideProps = load
+`,
+    ['GET /', 'GET /shop/orders'],
+  ],
+  [
     'NestJS, with a prefix and versions for the whole application',
     `
 === api/src/main.ts
 app.setGlobalPrefix(config.get('app.apiPrefix'), { exclude: ['health'] })
 app.enableVersioning()
+app.use('/api/status', (req, res) => res.send('up'))
 === api/src/config.ts
 export default { apiPrefix: process.env.API_PREFIX || 'api' }
 === api/src/orders.controller.ts
@@ -511,7 +582,7 @@ export class Stub {
   show() {}
 }
 `,
-    ['GET /api/v2/orders', 'GET /api/v2/orders/all', 'GET /health', 'GET /stub'],
+    ['ALL /api/status', 'GET /api/v2/orders', 'GET /api/v2/orders/all', 'GET /health', 'GET /stub'],
   ],
   [
     'NestJS, with paths for modules, whose controllers may be in the same file',

@@ -23,7 +23,7 @@ const MOST_LEVELS = 6
  */
 export type RoutePaths = (
   file: string,
-  route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'version'>,
+  route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'version' | 'isOutsidePrefix'>,
 ) => Pick<EntryDefinition, 'root' | 'field'>[]
 
 /** A router, or a function that takes one. Without a name, it is any router of the file. */
@@ -33,7 +33,7 @@ interface Router {
 }
 
 /** The router on which another one is mounted. */
-interface Mount extends Router {
+interface Mount extends Router, Pick<MountPrefix, 'ofEachCaller'> {
   prefix: string
   mounted: Router
 }
@@ -108,7 +108,7 @@ export function routePaths(
         mount.member ||
         declared(target.file).some((route) => route.on === target.name)
       const outer = routers.on(file, on)
-      const found = { ...outer, prefix: under, mounted: target }
+      const found = { ...outer, prefix: under, mounted: target, ofEachCaller: mount.ofEachCaller }
       for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file]) addTo(mounts, key, found)
     }
   }
@@ -144,7 +144,7 @@ export function routePaths(
       if (program || folder === '.') return program
     }
   }
-  return (file, { root: given, field, on: name, version }) => {
+  return (file, { root: given, field, on: name, version, isOutsidePrefix }) => {
     // A contract in another file may contain the method, too.
     const root = given.includes('|') ? explained(file, given, true).slice(1).toUpperCase() : given
     if (!root) return []
@@ -158,7 +158,7 @@ export function routePaths(
     const whole = new Set(places.map((start) => withGivenPaths(joinPath(start, below))))
     // Without a call that gives the path, a function may add no route at all.
     const paths = [...whole].flatMap((each) => (each.endsWith(GIVEN_PATH) ? [] : each.replace(GIVEN_PATH, '')))
-    const program = programOf(file)
+    const program = isOutsidePrefix ? undefined : programOf(file)
     if (!program) return paths.map((path) => ({ root, field: path }))
     const { prefix, except = [], version: sign, defaultVersion = '' } = program
     const chosen = version ?? defaultVersion
@@ -175,8 +175,12 @@ function differentMounts(all: readonly Mount[]): Mount[] {
   const first = all.find(({ file, mounted }) => file === mounted.file) ?? all[0]
   const found = new Map<string, Mount>()
   for (const mount of all)
-    if (first && mount.file === first.file && keyOf(mount.mounted) === keyOf(first.mounted)) {
-      const key = `${mount.prefix} ${mount.name}`
+    if (
+      first &&
+      (mount.file === first.file || (mount.ofEachCaller && first.ofEachCaller)) &&
+      keyOf(mount.mounted) === keyOf(first.mounted)
+    ) {
+      const key = `${mount.prefix} ${keyOf(mount)}`
       if (!found.has(key)) found.set(key, mount)
     }
   return [...found.values()]

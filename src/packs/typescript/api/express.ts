@@ -2,6 +2,7 @@ import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf, partsBetween } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { functionsIn, type MethodCall, methodCalls, type RouterNames, routerNames } from '../../shared/method-calls.ts'
+import { isFromElsewhere } from '../../shared/path-values.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes, routesOfMethods } from './hono.ts'
 import { routesByFunction } from './route-tables.ts'
@@ -49,7 +50,8 @@ const PASSED_ON =
   /^\(\s*(_*req(?:uest)?)\b[^()]*\)\s*=>\s*(?:\{\s*)?(?:return\s+)?([\w$]+)\(\s*\1\s*,[^()]*\)\s*;?\s*\}?$/
 // `app.use('/orders', orders.routes(), orders.allowedMethods())`
 const NO_ROUTES = /\.allowedMethods\(/
-const HANDED_OVER = /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)\(\s*([\w$]+(?:\s*,\s*[\w$]+)*|\.{3}args)\s*[,)]/g
+const HANDED_OVER =
+  /(?<![\w$.])(?=[\w$])(?<!\bfunction\s+)([\w$]+)(?:\.(?!(?:use|route|all|get|post|put|patch|delete)\()([\w$]+))?\(\s*([\w$]+(?:\s*,\s*[\w$]+)*|\.{3}args)\s*[,)]/g
 // `app.all('/orders*', require('./orders')(db))`, `app.all('/orders/*', ordersRouter)`
 const FORWARDED = /^(?:require\(|\w*Router$)/
 const HELD = /^((?:this\.)?[\w$]+)(?:\.[\w$]+)?(?:\(\))?$/
@@ -138,6 +140,7 @@ function mounts(text: string): MountPrefix[] {
     ...paired(text, calls),
     ...handedOver(text, names, mounted, isRouter),
     ...returned,
+    ...givenNew(text),
     ...made,
     ...created(text, isRouter),
   ]
@@ -163,6 +166,23 @@ function givenBack(text: string, { held }: RouterNames, isRouter: RegExp): Mount
     const fn = functionAt(index)?.name
     return fn
       ? names.filter((name) => isRouter.test(name)).map((name) => ({ prefix: '', name: held(name, index), on: fn }))
+      : []
+  })
+}
+
+// `return table.router('orders')`, `return orders`
+const GIVES_NEW = /\breturn\s+(?:await\s+)?(?:([\w$.]+\()|([\w$]+)\s*(?:;|\}|$))/gm
+
+/** The same for routers that another file makes for each caller: `const orders = table.router('orders')`. */
+function givenNew(text: string): MountPrefix[] {
+  const { bare } = codeOf(text, 'script')
+  const functionAt = functionsIn(text)
+  return [...bare.matchAll(GIVES_NEW)].flatMap(({ 1: called, 2: returned = '', index }): MountPrefix[] => {
+    const { name: on, open = 0 } = functionAt(index) ?? {}
+    const maker = called ? `${called})` : madeBy(bare.slice(open, index), returned)
+    const [, name, member] = (on && maker && OTHER_ROUTER.exec(maker)) || []
+    return name && isFromElsewhere(text, name)
+      ? [{ prefix: '', name, ...(member && { member }), on, ofEachCaller: true }]
       : []
   })
 }
@@ -201,7 +221,7 @@ function paired(text: string, calls: readonly MethodCall[]): MountPrefix[] {
   }).flat()
 }
 
-/** Finds functions that get a router to add routes to: `orders(app)`, `require('./orders')(app)`, `orders(...args)`. */
+/** Finds functions that get a router to add routes to: `orders(app)`, `orders.init(app)`, `orders(...args)`. */
 function handedOver(
   text: string,
   { on, held }: RouterNames,
@@ -209,13 +229,14 @@ function handedOver(
   isRouter: RegExp,
 ): MountPrefix[] {
   const { bare, pair } = codeOf(text, 'script')
-  return [...bare.matchAll(HANDED_OVER)].flatMap(({ 1: name = '', 2: given = '', index }): MountPrefix[] => {
+  return [...bare.matchAll(HANDED_OVER)].flatMap(({ 1: name = '', 2: member, 3: given = '', index }): MountPrefix[] => {
     const all = given.startsWith('...')
       ? [given.slice(3)]
       : given.split(/\s*,\s*/).filter((each) => isRouter.test(each))
     // Prefer a router that this file mounts, because it has a path.
     const router = all.find((each) => mounted.some((mount) => mount.name === held(each, index))) ?? all[0]
-    return router && !pair.has(index - 1) ? [{ prefix: '', name, on: on(router, index) }] : []
+    if (!router || pair.has(index - 1) || (member && !isFromElsewhere(text, name))) return []
+    return [{ prefix: '', name, ...(member && { member }), on: on(router, index) }]
   })
 }
 

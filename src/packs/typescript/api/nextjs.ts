@@ -1,9 +1,9 @@
-import { type EntryDefinition, lineAt, type Pack } from '../../contract.ts'
+import { type EntryDefinition, lineAt, type MountPrefix, type Pack } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { nextjs as example } from '../examples/file-routers.ts'
 import { matchingLines } from '../lines.ts'
-import { handlers } from './exported.ts'
+import { exported, handlers } from './exported.ts'
 
 const REGISTERS = new RegExp(
   [
@@ -19,14 +19,16 @@ const ROUTE_FILE = /(?:^|\/)app\/(?:(.+)\/)?route\.[jt]sx?$/
 const ROUTE_IN_SRC = /(?:^|\/)src\/app\/(?:(.+)\/)?route\.[jt]sx?$/
 // The program may be called `app`, too: `apps/app/app/orders/route.ts`.
 const PROGRAM = /^(?:apps|packages)\/[^/]+\/(?=(?:.+\/)?app\/)/
-const PAGES_API_FILE = /(?:^|\/)pages\/(api\/.+)\.[jt]sx?$/
+// Applications may keep other files in this folder, and name pages `orders.page.tsx`.
+const PAGES_API_FILE = /(?:^|\/)pages\/(api\/.+?)(?:\.page)?\.[jt]sx?$/
+const PAGE_FILE = /(?:^|\/)pages\/(?!api\/)(.+?)(?:\.page)?\.[jt]sx?$/
 // `export default`, or `export { default } from './orders'`
 const DEFAULT = /\bexport\s+(?:(default)\b|\{[^{}]*\bdefault\b)/
 const USE_SERVER = /^\s*['"]use server['"]/
 const ACTION = /^\s*export\s+(?:async\s+function|const)\s+([\w$]+)/
 
 function entries(text: string, path: string): EntryDefinition[] {
-  return [...routeHandlers(text, path), ...apiRoute(text, path), ...serverActions(text)]
+  return [...routeHandlers(text, path), ...apiRoute(text, path), ...pageRoute(text, path), ...serverActions(text)]
 }
 
 // `export * from '../route'`
@@ -49,6 +51,16 @@ function apiRoute(text: string, path: string): EntryDefinition[] {
   return [{ api: 'http', root: 'ALL', field, line: 1, wholeFile: true, ...(!found[1] && { handler: 'default' }) }]
 }
 
+const LOADS_DATA = new Set(['getServerSideProps'])
+
+/** Other pages are rendered by the build or in the browser. */
+function pageRoute(text: string, path: string): EntryDefinition[] {
+  const [, route] = PAGE_FILE.exec(path) ?? []
+  if (!route) return []
+  const field = pathFromSegments(route.split('/'))
+  return exported(text, LOADS_DATA).map(({ name, ...place }) => ({ api: 'http', root: 'GET', field, ...place }))
+}
+
 function serverActions(text: string): EntryDefinition[] {
   if (!text.split('\n', 5).some((line) => USE_SERVER.test(line))) return []
   return matchingLines(codeOf(text, 'script').bare, ACTION).map(({ match, line }) => ({
@@ -59,11 +71,20 @@ function serverActions(text: string): EntryDefinition[] {
   }))
 }
 
+const BASE_PATH = /\bbasePath:\s*['"`](\/[^'"`\n]*)['"`]/
+
+/** Reads the path that the configuration puts before all others of the application. */
+function basePath(text: string): MountPrefix[] {
+  const [, prefix] = (/\bnextConfig\b/i.test(text) && BASE_PATH.exec(text)) || []
+  return prefix ? [{ prefix, everywhere: {} }] : []
+}
+
 export const nextjs: Pack = {
   id: 'typescript/api/nextjs',
   name: 'Next.js',
   libraries: { next: ['Next.js', 'framework'] },
   roles: [{ layer: 'entry', registers: REGISTERS, imports: /^next\/server$/ }],
   entries,
+  mounts: { ere: 'basePath:', find: basePath },
   example: { api: [example] },
 }

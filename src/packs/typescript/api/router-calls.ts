@@ -180,7 +180,8 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     const given = paths.length === 0 && NAME.test(name) ? pathsGiven(text, name, call.start) : []
     return [...paths.map((path) => ({ path, ...place })), ...given].map(({ path, ...where }) => {
       const field = joinPath(under, path)
-      return { api: 'http', root, field, ...where, on }
+      // NestJS puts the program's prefix only before the paths of controllers.
+      return { api: 'http', root, field, ...where, on, isOutsidePrefix: true }
     })
   })
 }

@@ -187,6 +187,13 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [nextjs, 'app/api/v1/orders/route.ts', "export * from '../../orders/route'", ['1 ALL /api/v1/orders']],
   [nextjs, 'pages/api/orders/index.ts', 'export default list', ['1 ALL /api/orders whole']],
   [nextjs, 'pages/api/orders.ts', "export { default } from '@/orders'", ['1 ALL /api/orders whole']],
+  [
+    nextjs,
+    'src/pages/orders/[id].page.tsx',
+    'export default Order\nexport const getServerSideProps = withUser(load)',
+    ['2 GET /orders/:id'],
+  ],
+  [nextjs, 'pages/about.tsx', 'export default About\nexport const getStaticProps = load', []],
   [nextjs, 'src/actions.ts', ACTIONS, ['2 Action placeOrder']],
   [
     remix,
