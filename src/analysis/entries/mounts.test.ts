@@ -952,11 +952,17 @@ def create_admin(db):
     `
 === shop/main.py
 from .orders import Orders
+from .stock import Stock
 from .users import Users
 
 orders = Orders(db)
 app.include_router(orders.router, prefix='/v1')
 app.include_router(Users(db).router, prefix='/v2')
+
+class Shop:
+    def __init__(self, stock: Stock, db: Database):
+        self.stock = stock
+        app.include_router(self.stock, prefix='/v3')
 === shop/orders.py
 class Orders:
     def __init__(self, db):
@@ -971,11 +977,16 @@ class Users:
     def add_routes(self):
         @self.router.get('/')
         def all(): ...
+=== shop/stock.py
+class Stock(ShopRouter):
+    def add_routes(self):
+        @self.router.get('/stock')
+        def all(): ...
 === examples/main.py
 @app.get('/example')
 def example(): ...
 `,
-    ['GET /v1/orders/:id', 'GET /v2/users'],
+    ['GET /v1/orders/:id', 'GET /v2/users', 'GET /v3/stock'],
   ],
   [
     'Flask-RESTX, with an API that another function creates',

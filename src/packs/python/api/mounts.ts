@@ -25,9 +25,14 @@ const OF_NEW_OBJECT = /^((?:\w+\.)?[A-Z]\w*)\(.*\)\.\w+$/s
 
 /**
  * Returns `make_orders()` for `orders` if the text contains `orders = make_orders(db)`, and `Orders` for `orders.router` if
- * it contains `orders = Orders(db)`. Otherwise, it returns the router itself.
+ * it contains `orders = Orders(db)`, or for `orders` if this is a parameter of that type. Otherwise, it returns the router
+ * itself.
  */
-function madeBy(text: string, router = ''): string {
+function madeBy(text: string, given = ''): string {
+  const router = given.replace(/^self\.(?=\w+$)/, '')
+  const typed =
+    /^\w+$/.test(router) && new RegExp(`[(,]\\s*${router}\\s*:\\s*((?:\\w+\\.)?[A-Z]\\w*)\\s*[,)]`).exec(text)
+  if (typed && !/(?:APIRouter|Blueprint)$/.test(typed[1]!)) return typed[1]!
   const [, object] = /^(\w+)\.\w+$/.exec(router) ?? []
   const created = object && new RegExp(`^[ \\t]*${object}\\s*=\\s*((?:\\w+\\.)?[A-Z]\\w*)\\(`, 'm').exec(text)
   const [, type] = created || (OF_NEW_OBJECT.exec(router) ?? [])
