@@ -20,6 +20,8 @@ const FORMS = [
   String.raw`${ON}\.(?<method>Handle)(?!\w*(?:Request|Err))\w*\(\s*"(?<path>(?:[A-Z]+\s+)?[^\s"]*[/|][^\s"]*|)"\s*,`,
   // `handle("GET /orders", …)`
   String.raw`\b(?<router>${REGISTER})(?<chain>)\(\s*"(?<path>(?:${METHOD}) /[^"]*)"\s*,`,
+  // `s.handle("/orders", s.list)`
+  String.raw`\b(?<router>(?<method>handle)(?:Func)?)(?<chain>)\(\s*"(?<path>/[^"]*)"\s*,(?=\s*(?:\w+\.\w|func\())`,
   // `r.Mount("/metrics", promhttp.Handler())`: other calls usually return a router.
   String.raw`${ON}\.(?<method>Mount)\(\s*"(?<path>/[^"]*)"\s*,(?=\s*(?:prom)?http\.)`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`

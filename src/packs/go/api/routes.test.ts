@@ -43,6 +43,7 @@ test.each([
   ],
   ['r.Group("/a").Static("/img", "./img")\nr.StaticFile("/b.png", "b.png")', ['GET /a/img/* -', 'GET /b.png -']],
   ['const base = "/v1"\nr.Get(base+"/a", h.A)\nfunc read(base, name string) {}', 'GET /v1/a h.A'],
+  ['s.handle("/orders/{order-id}", s.show)', 'ALL /orders/:order-id s.show'],
   ['mux.HandleWithLogin("/orders", h.List)', 'ALL /orders h.List'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   [

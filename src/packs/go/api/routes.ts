@@ -173,7 +173,7 @@ export const goRoutes: Pack = {
   entriesEre: [
     `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|Handle[A-Za-z]*|Mount|Route|Path|Methods|Combo|Static[A-Za-z]*)\\([[:space:]]*"`,
     `([({]|[mM]ethod: *|"/[^"]*",[[:space:]]*)([a-z]+\\.Method|"(${METHOD})[," ])`,
-    'HandleFunc\\(|huma\\.Register\\(|[rR]oute[A-Za-z]*\\["/',
+    'HandleFunc\\(|handle(Func)?\\("|huma\\.Register\\(|[rR]oute[A-Za-z]*\\["/',
   ].join('|'),
   mounts: {
     ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{|[rR]egister[A-Za-z]*\\("/',
