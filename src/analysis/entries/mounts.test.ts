@@ -1210,6 +1210,55 @@ func Register(r *gin.RouterGroup) {
     ['GET /health', 'GET /v1/open', 'GET /v1/orders', 'GET /v1/orders/items'],
   ],
   [
+    'Go, with functions of a file that return routers of different packages',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+func main() {
+	r := chi.NewRouter()
+	r.Mount("/orders", CreateOrders())
+	r.Mount("/shops", CreateShops())
+}
+=== wire.go
+package main
+import (
+	"shop/orders"
+	"shop/shops"
+)
+func CreateOrders() *orders.Router {
+	router := orders.New(open())
+	return router
+}
+func CreateShops() *shops.Router {
+	router := shops.New(open())
+	return router
+}
+=== orders/api.go
+package orders
+func New(db DB) *Router {
+	r := &Router{}
+	r.Handler = r.routes()
+	return r
+}
+func (o *Router) routes() http.Handler {
+	r := chi.NewRouter()
+	r.Get("/open", list)
+	return r
+}
+=== shops/api.go
+package shops
+import "github.com/go-chi/chi/v5"
+func New(db DB) *Router {
+	r := chi.NewRouter()
+	r.Get("/near", list)
+	return r
+}
+`,
+    ['GET /orders/open', 'GET /shops/near'],
+  ],
+  [
     'Go, with types that each add their routes in a loop',
     `
 === go.mod

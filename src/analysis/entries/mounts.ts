@@ -103,10 +103,13 @@ export function routePaths(
 
     function put(target: Router, under: string) {
       // A mount applies to a single router if that is known, and otherwise to all routes of the file.
+      const routes = declared(target.file)
       const isOne =
         (target.file === file && !module) ||
         mount.member ||
-        declared(target.file).some((route) => route.on === target.name)
+        // Without routes, a Go file may have functions that each return another router.
+        (routes.length === 0 && languageOf(target.file).definitionOf) ||
+        routes.some((route) => route.on === target.name)
       const outer = routers.on(file, on)
       const found = { ...outer, prefix: under, mounted: target, ofEachCaller: mount.ofEachCaller }
       for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file]) addTo(mounts, key, found)

@@ -5,11 +5,11 @@ const SIGNATURE = /\bfunc\b([^{}]{0,1000})/g
 // `(orders *Orders, a, b int)`
 const PARAMETERS = /[(,]\s*((?:\w+\s*,\s*)*\w+)\s+(?=[\w*[.(])/g
 
-const namesIn = (function_: string): ReadonlySet<string> => {
-  const signatures = Array.from(function_.matchAll(SIGNATURE), ([, signature = '']) => signature)
+const namesIn = (code: string): ReadonlySet<string> => {
+  const signatures = Array.from(code.matchAll(SIGNATURE), ([, signature = '']) => signature)
   const found = [
-    ...function_.matchAll(ASSIGNED),
-    ...function_.matchAll(VARIABLE),
+    ...code.matchAll(ASSIGNED),
+    ...code.matchAll(VARIABLE),
     ...signatures.flatMap((signature) => [...signature.matchAll(PARAMETERS)]),
   ]
   return new Set(found.flatMap(([, names = '']) => names.split(/\s*,\s*/)))

@@ -139,7 +139,9 @@ export class RouterReader {
 
   /** The returned router is mounted where the callers mount the result. */
   #readReturned(index: number): void {
-    const maker = returnedCall(this.#lines, index)
+    const [, variable = ''] = /^\s*return\s+(\w+)\b(?!\s*[.({])/.exec(this.#lines[index] ?? '') ?? []
+    const made = this.#makers.get(routerKey({ fn: this.#fn, name: variable }))
+    const maker = made ?? returnedCall(this.#lines, index)
     if (maker) this.#addMounted(maker, { name: '', fn: this.#fn, prefix: '' })
   }
 
