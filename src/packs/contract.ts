@@ -153,6 +153,8 @@ export type EntryDefinition = {
   end?: number
   /** Name of a handler that is declared elsewhere. */
   handler?: string
+  /** Specifier of the handler's module, if the file doesn't import it. */
+  module?: string
   /** The line of the definition, if it isn't `line`. */
   defLine?: number
   wholeFile?: true

@@ -38,6 +38,7 @@ import { nest } from './typescript/api/nest.ts'
 import { nextjs } from './typescript/api/nextjs.ts'
 import { orpc } from './typescript/api/orpc.ts'
 import { remix } from './typescript/api/remix.ts'
+import { sails } from './typescript/api/sails.ts'
 import { tanstack } from './typescript/api/tanstack.ts'
 import { trpc } from './typescript/api/trpc.ts'
 import { tsRest } from './typescript/api/ts-rest.ts'
@@ -106,6 +107,7 @@ export const PACKS: readonly Pack[] = [
   orpc,
   adonis,
   bun,
+  sails,
   pythonRoutes,
   pythonRouteTables,
   litestar,

@@ -107,6 +107,20 @@ test('finds handlers that are methods of the router, or that a function wraps', 
   })
 })
 
+test('finds the module of a handler that a table of routes names', () => {
+  const action = (limit: number) =>
+    ['module.exports = {', '  async fn(inputs) {', `    return find(${limit})`, '  },', '}'].join('\n')
+  const before = {
+    'config/routes.js':
+      "module.exports.routes = {\n  'GET /orders': 'orders/index',\n  'GET /carts': 'carts/index',\n}\n",
+    'api/controllers/carts/index.js': action(1),
+    'api/controllers/orders/index.js': action(1),
+  }
+  expect(entriesOf(before, { 'api/controllers/orders/index.js': action(2) })).toEqual({
+    'GET /orders': 'handler changed',
+  })
+})
+
 test('reports only the changed method of a path', () => {
   const router = (...extra: string[]) =>
     ["router.route('/orders')", '  .get((req, res) => {', '    list()', ...extra, '  })', '  .post(add)'].join('\n')

@@ -4,6 +4,7 @@ import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
 import type { Declared, Part } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
+import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { changedOwners, isTouched, type Touched, touchedBy, wasMoved } from '../calls/changed-functions.ts'
 import { methodsIn } from '../calls/classes.ts'
@@ -174,12 +175,17 @@ function handlerOfEntry(
   { path, lines }: DeclaringFile,
   definition: WholeDefinition,
 ): FunctionRef | undefined {
+  const { handler = '', module } = definition
+  if (module) {
+    const found = languageOf(path).resolve(path, module, run.workingFiles)
+    return found ? { file: found, fn: handler } : undefined
+  }
   const isFunction = ({ file, fn }: FunctionRef) => functionsAt(run, file).some(({ name }) => name === fn)
   for (const name of madeOf(lines, definition)) {
     const found = handlerOf(run, path, name, definition.line)
     if (found && isFunction(found)) return found
   }
-  const named = definition.handler ?? handlerArgument(lines, definition)
+  const named = handler || handlerArgument(lines, definition)
   return named ? handlerOf(run, path, named, definition.line) : undefined
 }
 

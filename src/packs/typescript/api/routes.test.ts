@@ -9,6 +9,7 @@ import { fileRouters } from './file-routers.ts'
 import { nest } from './nest.ts'
 import { nextjs } from './nextjs.ts'
 import { remix } from './remix.ts'
+import { sails } from './sails.ts'
 import { tanstack } from './tanstack.ts'
 import { trpc } from './trpc.ts'
 
@@ -104,6 +105,13 @@ const SERVED = `Bun.serve({
   },
 })`
 
+const ACTIONS_BY_ROUTE = `module.exports.routes = {
+  'GET /orders/:id': 'orders/show',
+  // 'PUT /orders/:id': 'orders/update',
+  '/login': { action: 'login', cors: false },
+  'GET r|^/files/(\\\\d+).(\\\\w+)$|id,type': { fn: sendFile },
+}`
+
 const METHODS = `export async function GET() {}
 export const DELETE = remove
 export const revalidate = 60
@@ -143,6 +151,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     ['2 GET /orders'],
   ],
   [express, 'a.ts', GROUPS, ['1 GET /', '3 GET /api/orders', '5 GET /api/users/me']],
+  [sails, 'config/routes.js', ACTIONS_BY_ROUTE, ['2 GET /orders/:id', '4 ALL /login', '5 GET /files/:id.:type']],
   [
     adonis,
     'a.ts',
