@@ -5,7 +5,6 @@ import { lineCounter } from '../../shared/line-counter.ts'
 import { methodCalls } from '../../shared/method-calls.ts'
 import { pathIn } from '../../shared/path-values.ts'
 import { nest as example } from '../examples/servers.ts'
-import { matchingLines } from '../lines.ts'
 import { moduleMounts } from './nest-modules.ts'
 import { prefixIn } from './routers.ts'
 
@@ -15,10 +14,10 @@ const DECORATOR = /^[ \t]*@(?:\w+\.)?(\w+)\(/gm
 const CONTROLLER = /^(?:\w*Controller|Route)$/i
 const ROUTE = /^(?:http)?(get|post|put|patch|delete|all|head|options)$/i
 const CONTROLS = /@(?:\w+\.)?(?:\w*[cC]ontroller|Route)\(|\bclass\s+\w+Controller\b/
-const OPERATION = /^\s*@(Query|Mutation|Subscription)\(/
-const OPERATION_NAME = /\bname:\s*['"`](\w+)['"`]/
-const METHOD = /^\s*(?:(?:public|async)\s+)*([\w$]+)\s*\(/
-const DECORATORS = 25
+const OPERATION = /^(?:Query|Mutation|Subscription)$/
+// `@Query('orders')`, `@Query(() => [Order], { name: 'orders' })`
+const OPERATION_NAME = /(?:^|\bname:\s*)['"`](\w+)['"`]/
+const METHOD = /\s*(?:@[\w.]+\s+)*(?:(?:public|async)\s+)*([\w$]+)\s*\(/y
 
 function entries(text: string): EntryDefinition[] {
   const resolves = text.includes('@Resolver(')
@@ -30,6 +29,8 @@ interface Decorator {
   name: string
   args: readonly string[]
   line: number
+  /** The position after it. */
+  end: number
   /** Decorators of the same class or method have the same number. */
   group: number
 }
@@ -42,7 +43,7 @@ function decoratorsIn(text: string): Decorator[] {
     if (code.bare.slice(last, index).trim()) group++
     const open = index + start.length - 1
     last = (code.pair.get(open) ?? open) + 1
-    return { name, args: partsBetween(code, open + 1, last - 1), line: lineOf(open), group }
+    return { name, args: partsBetween(code, open + 1, last - 1), line: lineOf(open), end: last, group }
   })
 }
 
@@ -104,11 +105,15 @@ function pathsIn(text: string, given = ''): string[] {
 
 /** Only for resolvers: in a controller, `@Query()` decorates a parameter. */
 function operations(text: string): EntryDefinition[] {
-  const lines = text.split('\n')
-  return matchingLines(text, OPERATION).flatMap(({ match, line }): EntryDefinition[] => {
-    const method = lines.slice(line, line + DECORATORS).flatMap((each) => METHOD.exec(each)?.[1] ?? [])[0]
-    const field = OPERATION_NAME.exec(match.input)?.[1] ?? method
-    return method && field ? [{ api: 'graphql', root: match[1] ?? '', field, line }] : []
+  const { bare } = codeOf(text, 'script')
+  const all = decoratorsIn(text)
+  const ends = new Map(all.map(({ group, end }) => [group, end]))
+  return all.flatMap(({ name, args, line, group }): EntryDefinition[] => {
+    if (!OPERATION.test(name)) return []
+    METHOD.lastIndex = ends.get(group) ?? 0
+    const [, method] = METHOD.exec(bare) ?? []
+    const [field = method] = args.flatMap((arg) => OPERATION_NAME.exec(arg)?.[1] ?? [])
+    return method && field ? [{ api: 'graphql', root: name, field, line }] : []
   })
 }
 

@@ -36,7 +36,10 @@ class Orders {
 const RESOLVER = `@Resolver()
 class Orders {
   @Mutation(() => Order)
-  @UseGuards(Login)
+  // Only users
+  @UseGuards(
+    login(),
+  )
   async createOrder() {}
   @Query(() => [Order], { name: 'orders' })
   list() {}
@@ -185,7 +188,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [nest, 'a.ts', DECORATED, ['5 GET /orders/:id']],
   [nest, 'a.ts', `@nest.Controller('orders')\nclass A {\n  @nest.Get(':id')\n  show() {}\n}`, ['3 GET /orders/:id']],
   [nest, 'a.ts', `class OrdersController {\n  @get('/orders/{id}')\n  show() {}\n}`, ['2 GET /orders/:id']],
-  [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '6 Query orders']],
+  [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '9 Query orders']],
   [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
   [nextjs, 'src/app/(shop)/cart/route.ts', METHODS, ['1 GET /cart', '2 DELETE /cart']],
   [nextjs, 'apps/app/src/app/app/cart/route.ts', METHODS, ['1 GET /app/cart', '2 DELETE /app/cart']],
