@@ -155,6 +155,8 @@ export type EntryDefinition = {
   handler?: string
   /** Specifier of the handler's module, if the file doesn't import it. */
   module?: string
+  /** Set if `handler` may be a router or middleware. The route only exists if it `answers`. */
+  mayPassOn?: true
   /** The line of the definition, if it isn't `line`. */
   defLine?: number
   wholeFile?: true
@@ -304,6 +306,8 @@ export type Pack = {
   mounts?: MountRule
   /** Returns the HTTP methods that the decorators of a handler allow. */
   handlerMethods?(decorators: readonly string[]): string[]
+  /** Whether a function handles all requests that it gets. */
+  answers?(text: string, name: string): boolean
   /** `family` is a class, followed by those that it extends. */
   viewRoutes?(family: readonly ClassSource[], view: NonNullable<EntryDefinition['view']>): ViewRoute[]
   ops?: readonly OpRule[]

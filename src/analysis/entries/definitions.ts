@@ -1,6 +1,6 @@
 import { firstFound } from '../../../common/first-found.ts'
 import type { EntryDefinition, FunctionRef, Part, TypedName, ViewRoute } from '../../packs/contract.ts'
-import { appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
+import { ANSWERS, appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { functionKey } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
@@ -50,6 +50,7 @@ export function wholeDefinitions(
 ): WholeDefinition[] {
   return declared.flatMap((definition): WholeDefinition[] => {
     if (definition.api !== 'http') return [definition]
+    if (definition.mayPassOn && !isAnswered(run, version, path, definition)) return []
     const whole = pathsOf(path, definition).map(({ root, field }) => ({
       root,
       field: withLookups(run, version, path, definition, field),
@@ -65,6 +66,14 @@ export function wholeDefinitions(
         parts,
       })),
     )
+  })
+}
+
+function isAnswered(run: Run, version: Version, path: string, { handler = '' }: EntryDefinition): boolean {
+  return run.findings.keep(`answers ${version.name} ${path} ${handler}`, () => {
+    namesOf(run).see(path)
+    const found = handlerOf(run, path, handler)
+    return !!found && ANSWERS.some((answers) => answers(version.textOf(found.file), found.fn))
   })
 }
 

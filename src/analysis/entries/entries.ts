@@ -61,7 +61,9 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const names = new Set(Array.from(touched.functions.values(), (ref) => namesFor(run, ref)).flat())
   const namesIn = wordsAmong(run, 'changed functions', names)
   const mounting = once(() => mountingFiles(run))
-  const paths = once(() => routePaths(run, mounting(), (path) => run.known(path, entryDefsOf)))
+  const paths = once(() =>
+    routePaths(run, mounting(), (path) => run.known(path, entryDefsOf).filter(({ mayPassOn }) => !mayPassOn)),
+  )
   const pathsOf: RoutePaths = (file, route) => paths()(file, route)
   const before = once(() => earlierEntries(run, pathsOf))
   const lines = keeping((path) => run.findings.once(() => run.textOf(path).split('\n')))

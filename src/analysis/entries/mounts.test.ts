@@ -109,6 +109,7 @@ module.exports = new Stock().router
 === src/app.js
 const orders = require('./orders')
 const users = require('./users')
+const { health, isUser } = require('./health')
 async function createApp() {
   const app = express()
   function use(path, router) {
@@ -117,7 +118,15 @@ async function createApp() {
   }
   use('/orders', orders)
   app.use('/users', await users.getRouter())
+  app.use('/me', isUser)
+  app.use('/health', health)
 }
+=== src/health.js
+async function health(req, res) {
+  res.end()
+}
+const isUser = (req, res, next) => next()
+module.exports = { health, isUser }
 === src/routers.js
 exports.create = () => express.Router()
 === src/orders.js
@@ -133,7 +142,7 @@ async function getRouter() {
 }
 module.exports.getRouter = getRouter
 `,
-    ['GET /orders/:id', 'GET /users'],
+    ['ALL /health', 'GET /orders/:id', 'GET /users'],
   ],
   [
     'Express, with a function that adds routes, and one that makes a new router for each of several files',

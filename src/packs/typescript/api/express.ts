@@ -240,6 +240,14 @@ function handedOver(
   })
 }
 
+// `async function show(req, res) {`, `const show = caught(async (req, res) => {`. Middleware has a third parameter.
+const TAKES_ONLY_REQUEST = String.raw`\b[^;{}()\n]*(?:\(\s*(?:async\b\s*)?(?:function\b\s*)?)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*res(?:ponse)?\b[^,()]*\)`
+
+function answers(text: string, name: string): boolean {
+  const declared = `\\b(?:function|const|let|var)\\s+${quoted(name)}${name === 'default' ? '|\\bexport\\s+default' : ''}`
+  return new RegExp(`(?:${declared})${TAKES_ONLY_REQUEST}`).test(codeOf(text, 'script').bare)
+}
+
 // Any function may get a router, so search all files that create one. Git is fast if a pattern begins with literal
 // text.
 const MOUNTS = '\\.(use|route)\\(|\\((app|router)[,)]|outes\\([.][.][.]args\\)| Router\\(|\\.Router\\(|Hono|Elysia'
@@ -269,5 +277,6 @@ export const express: Pack = {
     ...routesByFunction(text, () => receivers(text), REQUEST_HANDLER),
   ],
   mounts: { ere: MOUNTS, find: mounts },
+  answers,
   example: { api: [example] },
 }

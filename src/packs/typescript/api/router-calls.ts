@@ -22,12 +22,18 @@ const HANDLES_ALL =
 // `app.all('/api/*', (req, res, next) => { …; next() })` is middleware.
 const PASSES_ON = /\bnext\(\);?\s*\}$/
 
+const NAME = /^[\w$]+$/
+
+/** Whether a call like `app.use('/health', health)` names a function, which may also be a router. */
+const mayAnswer = ({ method, args }: MethodCall): boolean => method === 'use' && NAME.test(args.at(-1) ?? '')
+
 /** Returns the HTTP method of a call that handles requests. */
-function rootOf({ method, args }: MethodCall): string | undefined {
+function rootOf(call: MethodCall): string | undefined {
+  const { method, args } = call
   const last = args.at(-1) ?? ''
   if (method === 'use') {
     const [isHandler, only = 'ALL'] = HANDLES_ALL.exec(last) ?? []
-    return isHandler && args.length > 1 && !/[*/]['"`]$/.test(args[0] ?? '') ? only : undefined
+    return (isHandler || mayAnswer(call)) && args.length > 1 && !/[*/]['"`]$/.test(args[0] ?? '') ? only : undefined
   }
   const [, root] = METHOD.exec(method) ?? []
   if (root === 'all' && PASSES_ON.test(last)) return undefined
@@ -125,8 +131,6 @@ export const isRequest = ({ bare }: Code, start: number, last = ''): boolean =>
 
 type GivenPath = Pick<EntryDefinition, 'line' | 'handler'> & { path: string }
 
-const NAME = /^[\w$]+$/
-
 /**
  * Finds the paths for a function that registers a route: `add('/orders', list)` after
  * `function add(path, handler) { router.get(path, handler) }`. `name` is its parameter, used at `index`.
@@ -175,13 +179,14 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     // Each method in a chain on several lines has its own handler.
     const place = line === call.line ? { line } : { line: call.line, defLine: line, end: lineAt(text, call.end) + 1 }
     const { on, under } = placeOf(owner, call.start)
+    const handled = mayAnswer(call) ? ({ handler: args.at(-1), mayPassOn: true } as const) : {}
     const paths = isPath ? own : pathsIn(text, chain?.args[0])
     const [name = ''] = chain?.args ?? (args.length > 1 ? args : [])
     const given = paths.length === 0 && NAME.test(name) ? pathsGiven(text, name, call.start) : []
     return [...paths.map((path) => ({ path, ...place })), ...given].map(({ path, ...where }) => {
       const field = joinPath(under, path)
       // NestJS puts the program's prefix only before the paths of controllers.
-      return { api: 'http', root, field, ...where, on, isOutsidePrefix: true }
+      return { api: 'http', root, field, ...handled, ...where, on, isOutsidePrefix: true }
     })
   })
 }
