@@ -191,8 +191,8 @@ export type MountPrefix = {
   member?: string
   /** Set if a loop calls this method of several types: `for _, each := range handlers { each.Register(api) }`. */
   ofSeveral?: true
-  /** Set if each caller gets a new router, so that several files may mount one. */
-  ofEachCaller?: true
+  /** Set if the mount has its own copy of the router, so that several files may mount one. */
+  isCopy?: true
   /** Instead of a module: all files in this folder. */
   folder?: string
   /** Set if each file in `folder` is mounted at the path of its own subfolder. */

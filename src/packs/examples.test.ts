@@ -11,8 +11,11 @@ import { graphql } from './typescript/examples/graphql.ts'
 /** Returns the form that the names of tables, models, variables and functions have in common. */
 const plain = (name: string) => name.toLowerCase().replaceAll('_', '')
 
+/** Leaves out routers that may only be handlers. */
 const entriesOf = (path: string, text: string) =>
-  ENTRIES.filter((rule) => appliesTo(rule, languageOf(path).id)).flatMap((rule) => rule.find(text, path))
+  ENTRIES.filter((rule) => appliesTo(rule, languageOf(path).id))
+    .flatMap((rule) => rule.find(text, path))
+    .filter(({ mayPassOn }) => !mayPassOn)
 
 /** Includes the prefixes from all files. */
 function entryKeys(files: ExampleFiles): string[] {

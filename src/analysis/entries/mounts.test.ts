@@ -594,6 +594,28 @@ export class Stub {
     ['ALL /api/status', 'GET /api/v2/orders', 'GET /api/v2/orders/all', 'GET /health', 'GET /stub'],
   ],
   [
+    'NestJS, with controllers that inherit routes',
+    `
+=== src/table.controller.ts
+export abstract class TableController {
+  @Get(':id')
+  show() {}
+}
+=== src/orders.controller.ts
+import { TableController } from './table.controller'
+@Controller('orders')
+export class OrdersController extends TableController {
+  @Post()
+  place() {}
+}
+=== src/shops.controller.ts
+import { TableController } from './table.controller'
+@Controller('shops')
+export class ShopsController extends TableController {}
+`,
+    ['GET /orders/:id', 'GET /shops/:id', 'POST /orders'],
+  ],
+  [
     'NestJS, with paths for modules, whose controllers may be in the same file',
     `
 === src/app.module.ts

@@ -33,7 +33,7 @@ interface Router {
 }
 
 /** The router on which another one is mounted. */
-interface Mount extends Router, Pick<MountPrefix, 'ofEachCaller'> {
+interface Mount extends Router, Pick<MountPrefix, 'isCopy'> {
   prefix: string
   mounted: Router
 }
@@ -111,7 +111,7 @@ export function routePaths(
         (routes.length === 0 && languageOf(target.file).definitionOf) ||
         routes.some((route) => route.on === target.name)
       const outer = routers.on(file, on)
-      const found = { ...outer, prefix: under, mounted: target, ofEachCaller: mount.ofEachCaller }
+      const found = { ...outer, prefix: under, mounted: target, isCopy: mount.isCopy }
       for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file]) addTo(mounts, key, found)
     }
   }
@@ -180,7 +180,7 @@ function differentMounts(all: readonly Mount[]): Mount[] {
   for (const mount of all)
     if (
       first &&
-      (mount.file === first.file || (mount.ofEachCaller && first.ofEachCaller)) &&
+      (mount.file === first.file || (mount.isCopy && first.isCopy)) &&
       keyOf(mount.mounted) === keyOf(first.mounted)
     ) {
       const key = `${mount.prefix} ${keyOf(mount)}`

@@ -182,7 +182,7 @@ function givenNew(text: string): MountPrefix[] {
     const maker = called ? `${called})` : madeBy(bare.slice(open, index), returned)
     const [, name, member] = (on && maker && OTHER_ROUTER.exec(maker)) || []
     return name && isFromElsewhere(text, name)
-      ? [{ prefix: '', name, ...(member && { member }), on, ofEachCaller: true }]
+      ? [{ prefix: '', name, ...(member && { member }), on, isCopy: true }]
       : []
   })
 }

@@ -13,7 +13,7 @@ const DECORATOR = /^[ \t]*@(?:\w+\.)?(\w+)\(/gm
 // Other frameworks have decorators of this shape, too: `@controller('/orders')` and `@httpGet('/')`, or `@Route('orders')`
 const CONTROLLER = /^(?:\w*Controller|Route)$/i
 const ROUTE = /^(?:http)?(get|post|put|patch|delete|all|head|options)$/i
-const CONTROLS = /@(?:\w+\.)?(?:\w*[cC]ontroller|Route)\(|\bclass\s+\w+Controller\b/
+const CONTROLS = /@(?:\w+\.)?(?:\w*[cC]ontroller|Route)\(|\bclass\s+\w+Controller(?:Base)?\b/
 const OPERATION = /^(?:Query|Mutation|Subscription)$/
 // `@Query('orders')`, `@Query(() => [Order], { name: 'orders' })`
 const OPERATION_NAME = /(?:^|\bname:\s*)['"`](\w+)['"`]/
@@ -47,12 +47,14 @@ function decoratorsIn(text: string): Decorator[] {
   })
 }
 
-const CLASS = /^[ \t]*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+(\w+)/gm
+const CLASS =
+  /^[ \t]*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+(\w+)(?:\s*(?:<[^{}()]{0,200}>)?\s+extends\s+(\w+))?/gm
 
-function classesIn(text: string): { name: string; line: number }[] {
+function classesIn(text: string): { name: string; base?: string; line: number }[] {
   const lineOf = lineCounter(text)
-  return Array.from(codeOf(text, 'script').bare.matchAll(CLASS), ({ 1: name = '', index }) => ({
+  return Array.from(codeOf(text, 'script').bare.matchAll(CLASS), ({ 1: name = '', 2: base, index }) => ({
     name,
+    base,
     line: lineOf(index),
   }))
 }
@@ -134,6 +136,19 @@ function childMounts(text: string): MountPrefix[] {
   })
 }
 
+/** A controller also has the routes of the class that it extends. */
+function inheritedMounts(text: string): MountPrefix[] {
+  if (!text.includes('Controller extends ')) return []
+  const controllers = decoratorsIn(text).filter(({ name }) => CONTROLLER.test(name))
+  return classesIn(text).flatMap(({ name: on, base, line }) =>
+    base && controllers.some((each) => each.line <= line)
+      ? controllerOf(text, controllerArgument(controllers, line + 1)).bases.map(
+          (prefix): MountPrefix => ({ prefix, name: base, on, isCopy: true }),
+        )
+      : [],
+  )
+}
+
 const VERSIONS_ELSEWHERE = /VersioningType\.(?!URI)/
 const QUOTED = /['"`]([^'"`\n]*)['"`]/g
 
@@ -163,8 +178,8 @@ export const nest: Pack = {
   roles: [{ layer: 'entry', registers: /@(?:\w+\.)?(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ }],
   entries,
   mounts: {
-    ere: '(setGlobalPrefix|enableVersioning|RouterModule\\.register|ChildControllers)\\(|controllers:|: Routes =',
-    find: (text) => [...programMounts(text), ...moduleMounts(text), ...childMounts(text)],
+    ere: '(setGlobalPrefix|enableVersioning|RouterModule\\.register|ChildControllers)\\(|controllers:|: Routes =|Controller extends ',
+    find: (text) => [...programMounts(text), ...moduleMounts(text), ...childMounts(text), ...inheritedMounts(text)],
   },
   example: { api: [example] },
 }
