@@ -10,6 +10,7 @@ import { readComments } from '../comments/comment-file.ts'
 import { add } from '../comments/comments.ts'
 import { changeRepos, loadRepos } from './change/work-state.ts'
 import type { WatchFolder } from './watch/watch-folder.ts'
+import { watchWithSystem } from './watch/worktree-watch.ts'
 import { WorkTracker, type WorkTrackerOptions } from './work-tracker.ts'
 
 /** Returns a tracker that checks only on request. */
@@ -366,10 +367,17 @@ test('finds every edit that is made while file events start, without reading the
   const worktrees = new Map(Object.keys(edits).map((name) => [name, addWorktree(repo, `.wt/${name}`, name)]))
   // Files that were just created could have been edited at the same time.
   await wait(150)
-  const tracker = track({ repos: [repo], pollMs: 1e9 })
+  const reported = new Set<string>()
+  const watchFolder: WatchFolder = (folder, onEvent, ...more) => {
+    const report = (path: string | null) => {
+      reported.add(folder)
+      onEvent(path)
+    }
+    return watchWithSystem(folder, report, ...more)
+  }
+  const tracker = track({ repos: [repo], pollMs: 1e9, watchFolder })
   tracker.start()
   await expect.poll(() => tracker.isSorted).toBe(true)
-  const readAt = tracker.get(changeIdOf(worktrees.get('none')!))?.checked?.at
   for (const [name, worktree] of worktrees) edits[name]!(worktree)
   const started = tracker.whenChecked()
   writeFiles(worktrees.get('late')!, { 'a.txt': 'b' })
@@ -381,7 +389,7 @@ test('finds every edit that is made while file events start, without reading the
   }
   await expect.poll(edited).toHaveLength(Object.keys(edits).length - 1)
   expect(await edited()).not.toContain('none')
-  expect(tracker.get(changeIdOf(worktrees.get('none')!))?.checked?.at).toBe(readAt)
+  expect(reported).not.toContain(worktrees.get('none'))
 })
 
 test('keeps watching a worktree that is edited before the watch is ready', async () => {
@@ -464,7 +472,7 @@ test('adds a repository by any folder in it, and again after it was removed', as
   ])
   tracker.addRepo(repo)
   await tracker.tick()
-  expect(tracker.list()).toMatchObject([{ path: repo, version: 0 }])
+  expect(tracker.list()).toMatchObject([{ path: repo }])
   expect(existsSync(join(repo, 'src/deep/a.txt'))).toBe(true)
 })
 

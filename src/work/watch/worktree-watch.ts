@@ -115,7 +115,7 @@ export class WorktreeWatch {
 }
 
 /** On systems other than Linux, `fs.watch` can watch a folder recursively. */
-const watchWithSystem: WatchFolder = (folder, onEvent, onError, ignored) =>
+export const watchWithSystem: WatchFolder = (folder, onEvent, onError, ignored) =>
   process.platform === 'linux'
     ? watchTree(folder, onEvent, onError, ignored)
     : watch(folder, { recursive: true, persistent: false }, (_event, path) => onEvent(path)).on('error', onError)
