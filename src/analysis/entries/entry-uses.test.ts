@@ -65,6 +65,7 @@ test.each<[string, EntryPoint, boolean]>([
   ["useSWR('/orders/export', fetcher)", exports, true],
   ['<a href="/orders/export">', exports, true],
   ['<Link to="/orders/export">', exports, true],
+  ["{ label: 'Export', href: '/orders/export' },", exports, true],
   ["window.location.assign('/orders/export')", exports, true],
   ["goto(resolve('/orders/export'))", exports, true],
   ["return '/orders/export'", exports, true],

@@ -201,8 +201,8 @@ export function asksElsewhere(
 }
 
 const OPENS = anyPattern(
-  // `<a href="/orders">`, `<Link to="/orders">`
-  /\bhref\s*=|\bto\s*[=:]\s*\{?['"`]/,
+  // `<a href="/orders">`, `{ label: 'Orders', href: '/orders' }`, `<Link to="/orders">`
+  /\bhref\s*[=:]|\bto\s*[=:]\s*\{?['"`]/,
   // `window.location.assign('/orders')`, `goto(resolve('/orders'))`
   /\blocation(?:\s*=\s*['"`]|\.(?:assign|replace)\()|\bwindow\.open\(|(?<!\.)\b(?:goto|resolve)\(\s*['"`]/,
   // `return '/orders'`, `const orderLink = '/orders'`

@@ -24,6 +24,10 @@ test.each([
   ["__request(OpenAPI, { method: 'GET', url: '/orders/{id}', path: { id } })", ['GET /orders/{id}']],
   [`const PATHS = { one: (id: string) => \`/orders/\${id}\` }\napi.get(PATHS.one(id))`, ['GET /orders/{}']],
   ["let url = '/orders'\nurl = url.replace('x', y)\napi.get(encodeURI(url))", ['GET /orders']],
+  [
+    "function drop() {\n  const method = 'DELETE'\n  fetch('/orders', { method })\n}\nconst send = async (method) => {\n  await fetch('/all', { method })\n}",
+    ['DELETE /orders', '? /all'],
+  ],
   ["$.ajax({ url: '/orders', type: 'POST' })", ['POST /orders']],
   ["xhr.open('PUT', '/orders/1')", ['PUT /orders/1']],
   ["query('/orders', 'DELETE', {})", ['DELETE /orders']],

@@ -23,6 +23,8 @@ const SENDS = /fetch|axios|request|ajax|^(?:ky|got|http|api)$|swr|query|mutation
 const OPTION = /(?<![\w$.])(?:method|type)\s*:\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
 // These send a GET request, unless they get a method or data: `request('/orders')`, `fetch('/orders', { headers })`
 const READS = /fetch|swr|request|axios|ajax|^(?:ky|got|http|api)$/i
+// `{ method, body }`, `{ method: verb }`
+const HELD_METHOD = /(?<![\w$.])method\s*(?::\s*([\w$]+)\s*)?(?=[,}])/
 const GIVES_MORE = /(?<![\w$.])(?:method|type|data|body|json)\b/
 const METHOD = /^\s*(['"`])(get|post|put|patch|delete|head|options)\1/i
 const ADDRESS = /(?<![\w$.])(?:url|path|uri|endpoint)\s*(?::\s*([^\n]*)|(?=[,}\n]))/
@@ -61,7 +63,7 @@ function requestsInPiece(text: string): ClientRequest[] {
     const args = all.filter((arg) => !METHOD.test(arg))
     const options = args.find((arg) => arg.startsWith('{')) ?? ''
     if (DESCRIBED.test(options)) return []
-    const [, , option = given] = OPTION.exec(options) ?? []
+    const [, , option = given ?? heldMethod(code, options, index)] = OPTION.exec(options) ?? []
     const address = addressOf(code, addressArgument(args, options, option), start)
     // `headers.get('content-type')` isn't a request.
     if (!address || !/[/|]/.test(address) || !/[\w|]/.test(address.replace(/\{\}/g, ''))) return []
@@ -71,6 +73,14 @@ function requestsInPiece(text: string): ClientRequest[] {
       { address, line: lineOf(index), ...(method && { method: method.toUpperCase().replace(/^DEL$/, 'DELETE') }) },
     ]
   })
+}
+
+/** Returns "DELETE" for `{ method }` after `const method = 'DELETE'` in the same function. */
+function heldMethod(code: Code, options: string, index: number): string | undefined {
+  const [isHeld, name = 'method'] = HELD_METHOD.exec(options) ?? []
+  const value = isHeld && assignedTo(code, [name], index)
+  const start = functionsIn(code.text)(index)?.open ?? 0
+  return value && value.index > start ? METHOD.exec(value.written)?.[2] : undefined
 }
 
 // `fetch(BASE + path, …)`, `` fetch(`${BASE}${path}`, …) ``
