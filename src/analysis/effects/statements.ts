@@ -31,8 +31,8 @@ const COMMENT = /^\s*(?:\/\/|#)/
 const OPENS_VALUE = /(?:[(=:[,?]\s*|\breturn\s*|[\w\]])\{\s*$/
 // `await Promise.all([`, `prisma.$transaction([`, `asyncio.gather(`: the calls in the list are statements of their own.
 const OPENS_CALLS = /\b(?:Promise\.\w+|transaction|batch)\(\s*\[\s*$|\bgather\(\s*$/
-// `context = {`, `return {`: so are the entries of an object, unless a call gets it.
-const OPENS_ENTRIES = /^[^(]*(?:=|\breturn)\s*\{\s*$/
+// `context = {`, `return {`, `queries = [`: so are the entries of an object or a list, unless a call gets it.
+const OPENS_ENTRIES = /^[^(]*(?:=|\breturn)\s*[{[]\s*$/
 const TRAILING_COMMENT = /\s(?:#|\/\/)[^'"`]*$/
 
 function opensBlock(whole: string): boolean {

@@ -24,6 +24,7 @@ test.each([
   ['INSERT OR REPLACE INTO t (id) VALUES (1)', 'write table:t INSERT'],
   ['UPDATE IGNORE orders SET total = 1', 'write table:orders UPDATE'],
   ['DROP TABLE IF EXISTS audit', 'schema table:audit DROP TABLE'],
+  ['ALTER TABLE orders DELETE WHERE paid = 0', 'write table:orders DELETE'],
   ['ON CONFLICT (id) DO UPDATE SET', undefined],
   ['Here you can update or remove orders', undefined],
   ['We update only orders', undefined],

@@ -54,6 +54,8 @@ const SCHEMA = new RegExp(
   `\\b(CREATE|ALTER|DROP)\\s+TABLE\\s+(?:IF\\s+(?:NOT\\s+)?EXISTS\\s+)?(?:ONLY\\s+)?(?!IF\\b)${TABLE}`,
   'i',
 )
+// ClickHouse: `ALTER TABLE orders DELETE WHERE paid = 0`
+const CHANGES_ROWS = new RegExp(`\\bALTER\\s+TABLE\\s+${TABLE}\\s+(?:ON\\s+CLUSTER\\s+\\S+\\s+)?(DELETE|UPDATE)\\s`)
 
 const ops: OpRule[] = [
   { kind: 'write', re: new RegExp(WRITE), target: table, verb: writeVerb, sql: true },
@@ -65,6 +67,13 @@ const ops: OpRule[] = [
     sql: true,
   },
   { kind: 'read', re: new RegExp(READ), target: table, verb: firstWord, sql: true },
+  {
+    kind: 'write',
+    re: CHANGES_ROWS,
+    target: (match) => `table:${match[1]}`,
+    verb: (match) => match[2] ?? '',
+    sql: true,
+  },
   { kind: 'schema', re: SCHEMA, target: table, verb: (match) => `${firstWord(match)} TABLE`, sql: true },
   // Other texts contain these words, too. In lower case, they only count for a known table.
   { kind: 'write', re: write, target: table, verb: writeVerb, sql: true, weak: true },

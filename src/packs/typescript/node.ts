@@ -1,11 +1,13 @@
-import type { OpRule, Pack } from '../contract.ts'
+import { type OpRule, type Pack, quoted } from '../contract.ts'
 
 const LONGEST_PATH = 40
 
-/** Returns "filesystem" for an expression that is neither a path nor a variable. */
-function fileName(argument: string): string {
+/** Returns "filesystem" for an expression that is neither a path nor a variable with a name of its own. */
+function fileName(argument: string, line: string): string {
   const name = argument.trim().replace(/^['"`]|['"`]$/g, '')
   if (!/^[\w.$/~@:\\-]+$/.test(name)) return 'filesystem'
+  // `paths.map((p) => unlink(p))`
+  if (/^[\w$]+$/.test(name) && new RegExp(`(?<![\\w$.])${quoted(name)}\\s*\\)?\\s*=>`).test(line)) return 'filesystem'
   return name.length > LONGEST_PATH ? `${name.slice(0, LONGEST_PATH)}…` : name
 }
 
@@ -28,9 +30,9 @@ const PATHS = String.raw`${CALL}([^,)]*)(?:,\s*([^,)]*))?`
 
 const fileOp = {
   kind: 'file',
-  target: ([, method = '', first = '', second = '']: RegExpExecArray) => {
+  target: ({ 1: method = '', 2: first = '', 3: second = '', input }: RegExpExecArray) => {
     const written = method.startsWith('copy') && !first.includes('(') ? second : first
-    return `file:${fileName(written)}`
+    return `file:${fileName(written, input)}`
   },
   verb: (match: RegExpExecArray) => fileVerb(match[1] ?? ''),
 } as const
