@@ -40,6 +40,22 @@ function rootOf(call: MethodCall): string | undefined {
   return root === 'del' ? 'DELETE' : root?.toUpperCase()
 }
 
+/** Whether a call must pass requests on, because the same router handles paths below its own further down. */
+function leavesToOthers(text: string, { owner, start }: MethodCall, paths: readonly string[]): boolean {
+  const [, above] = /^(.*?)\/?\*$/.exec(paths[0] ?? '') ?? []
+  return (
+    above !== undefined &&
+    methodCalls(text).some(
+      (call) =>
+        call.owner === owner &&
+        call.start > start &&
+        ROUTE_CALL.test(`.${call.method}`) &&
+        call.args.length > 1 &&
+        `${pathIn(text, call.args[0]) ?? ''}/`.startsWith(`${above}/`),
+    )
+  )
+}
+
 /** Returns two paths for `['/orders', '/orders/:id']`. */
 export function pathsIn(text: string, code = ''): string[] {
   const listed = code.startsWith('[') ? code.slice(1, -1).split(',') : [code]
@@ -173,6 +189,8 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     const chain = before.findLast((each) => each.method === 'route' && each.args.length === 1)
     const isPath = !chain && own.length > 0 && args.length > 1 && !own.some((path) => QUERY.test(path))
     if (isPath && isRequest(code(), call.start, isElysia ? '' : args.at(-1))) return []
+    // `app.all('/api/*', isUser)`, then `app.use('/api/orders', orders)`
+    if (isPath && method === 'all' && leavesToOthers(text, call, own)) return []
     // `app.route('/orders').all(isUser).get(list)` is a single route.
     if (!isPath && method === 'all' && followed().has(call)) return []
     const line = (isPath ? call : (chain ?? call)).line

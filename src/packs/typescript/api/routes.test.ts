@@ -146,6 +146,12 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     `app.all('/api/*', (req, res, next) => { next() })\napp.use('/health', (req, res) => res.end())\napp.use('/', (req, res) => res.end())\napp.use('/x', isUser, only('GET', (req, res) => res.end()))`,
     ['2 ALL /health', '4 GET /x'],
   ],
+  [
+    express,
+    'a.ts',
+    `app.all('/api/*', isUser)\napp.use('/api/orders', orders)\napp.all('/auth/*', login)\napp.get('/x', h)`,
+    ['3 ALL /auth/*', '4 GET /x'],
+  ],
   [express, 'a.ts', `app.on(['GET', 'HEAD'], '/x', h)\napp.on('error', '/y', h)`, ['1 GET /x', '1 HEAD /x']],
   [
     express,
