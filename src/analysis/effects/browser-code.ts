@@ -7,19 +7,21 @@ const BUNDLES = /"(?:vite|webpack|parcel|react-scripts|@angular\/cli|@vue\/cli-s
 // Their packages also contain code that runs on the server, or in a program on the desktop.
 const RUNS_ELSEWHERE =
   /"(?:next|nuxt|astro|vike|electron|@nestjs\/core|@sveltejs\/kit|@remix-run\/[\w-]+|@react-router\/(?:node|serve)|@tanstack\/react-start)"\s*:/
+// A package at the top of the repository may contain the server, too.
+const SERVES =
+  /"(?:express|fastify|koa|hono|elysia|restify|polka|connect|ws|socket\.io|@hapi\/hapi|@trpc\/server|apollo-server[\w-]*|pg|mysql2?|mongoose|mongodb|knex|typeorm|sequelize|drizzle-orm|@prisma\/client|better-sqlite3)"\s*:/
 
 const isForBrowser = (manifest: string): boolean =>
   SHOWS.test(manifest) && BUNDLES.test(manifest) && !RUNS_ELSEWHERE.test(manifest)
 
-/**
- * Whether a script is in the package of a web client. A package at the top of the repository doesn't tell, because it may
- * contain the server, too.
- */
+const isOnlyForBrowser = (manifest: string): boolean => isForBrowser(manifest) && !SERVES.test(manifest)
+
+/** Whether a script is in the package of a web client. */
 export function isBrowserCode({ workingFiles, known }: Pick<Run, 'workingFiles' | 'known'>, path: string): boolean {
   if (!isScript(path)) return false
   for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
     const manifest = join(folder, 'package.json')
     if (workingFiles.has(manifest)) return known(manifest, isForBrowser)
   }
-  return false
+  return path.startsWith('src/') && workingFiles.has('package.json') && known('package.json', isOnlyForBrowser)
 }

@@ -1,13 +1,19 @@
 import { basename, dirname, extname } from 'node:path/posix'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { CallPair, MapEdge, MapNode, UiKind } from '../../../common/records/map.ts'
+import type { FileList } from '../../packs/contract.ts'
 import { anyPattern } from '../../packs/shared/any-pattern.ts'
 
 type NewNode<N> = N extends MapNode ? Omit<N, 'col' | 'ui'> : never
 
+interface MapOfRun {
+  nodes: Map<string, MapNode>
+  workingFiles?: FileList
+}
+
 /** Adds a node, unless there is one with the same id. Its column is set later. */
-export function addNode({ nodes }: { nodes: Map<string, MapNode> }, node: NewNode<MapNode>): void {
-  const ui = node.type === 'file' && node.layer === 'ui' && { ui: uiKind(node.file) }
+export function addNode({ nodes, workingFiles }: MapOfRun, node: NewNode<MapNode>): void {
+  const ui = node.type === 'file' && node.layer === 'ui' && { ui: uiKind(node.file, workingFiles) }
   if (!nodes.has(node.id)) nodes.set(node.id, { ...node, ...ui, col: 0 } as MapNode)
 }
 
@@ -74,8 +80,24 @@ const PART_OF_PAGE = anyPattern(
   /(?:^|\/)app\/routes\/(?:.+\/)?(?:\+[^/]+|[^/]*\.[^/]*[^+/])\/(?!(?:route|index)\.)[^/]+$/,
 )
 
-export function uiKind(path: string): UiKind {
+// `pages/orders/Editor.tsx`: routers that take every file for a page have names in lower case.
+const WITH_OWN_FOLDER = /^(.*\/([\w-]+))\/([A-Z]\w*)(\.\w+)$/
+const FOR_PAGES = /^(?:pages|routes)$/
+
+/**
+ * Whether the folder of a file has another one that is the page: `index.tsx`, or `Orders.tsx` in `Orders`. The index
+ * may only pass on a page like `ShopOrders.tsx`.
+ */
+function isNextToPage(path: string, files: FileList): boolean {
+  const [, folder = '', subject = '', name = '', extension = ''] = WITH_OWN_FOLDER.exec(path) ?? []
+  if (!name || name.endsWith(subject) || FOR_PAGES.test(subject)) return false
+  return ['index', subject, `${subject}Page`].some(
+    (page) => page !== name && files.has(`${folder}/${page}${extension}`),
+  )
+}
+
+export function uiKind(path: string, files: FileList = new Set()): UiKind {
   if (HOOK.test(basename(path, extname(path)))) return 'hook'
-  const isPage = PAGE.test(path) || (PAGE_FOLDER.test(path) && !PART_OF_PAGE.test(path))
+  const isPage = PAGE.test(path) || (PAGE_FOLDER.test(path) && !PART_OF_PAGE.test(path) && !isNextToPage(path, files))
   return isPage && !path.endsWith('.ts') ? 'page' : 'component'
 }

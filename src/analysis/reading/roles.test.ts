@@ -31,6 +31,8 @@ test.each([
   ['docs/server.ts', ROUTE, 'entry'],
   ['app/routes/orders.tsx', 'export async function loader() {}', 'entry'],
   ['app/routes/orders.tsx', 'export default () => <Orders />', 'ui'],
+  ['app/routes/orders[.png].tsx', 'export async function loader() {\n  return draw(<Total />)\n}', 'entry'],
+  ['src/pages/orders.tsx', "export const orders = new Elysia().get('/orders', () => <Orders />)", 'entry'],
   ['app/order-actions.tsx', "'use server'\n\nexport async function place() {}", 'entry'],
   ['src/order.js', 'exports.list = async (req, res) => {\n  res.json([])\n}', 'entry'],
   ['src/auth/index.js', "const auth = module.exports = Router()\nauth.get('/login', login)", 'entry'],
@@ -44,6 +46,12 @@ test.each([
   ],
   ['shop/__init__.py', 'from flask import Flask\n\napp = Flask(__name__)\n', 'entry'],
   ['shop/orders.py', "class Order(db.Model):\n    __tablename__ = 'orders'\n", 'data'],
+  ['src/schemas/order.js', "import { Schema } from 'mongoose'\nexport const order = new Schema({})", 'data'],
+  [
+    'server.js',
+    "const { Schema } = require('mongoose')\nconst order = new Schema({})\napp.get('/orders', list)",
+    'entry',
+  ],
   ['auth/rules.py', 'class Rule:\n  """\n  @app.get("/orders")\n  """\n  def check(self): ...', 'other'],
   ['src/elements/orders.ts', "@customElement('shop-orders')\nexport class Orders extends LitElement {}", 'ui'],
   // Clear names
@@ -126,4 +134,10 @@ test.each([
   ['app/routes/shop.$id+/orders.tsx', 'page'],
 ])('%s is a %s', (path, kind) => {
   expect(uiKind(path)).toBe(kind)
+})
+
+test("doesn't take the components next to a page for pages", () => {
+  const files = ['src/pages/Orders/index.tsx', 'src/pages/Orders/Editor.tsx', 'src/pages/Login/Join.tsx']
+  const kinds = files.map((path) => uiKind(path, new Set(files)))
+  expect(kinds).toEqual(['page', 'component', 'page'])
 })

@@ -3,7 +3,7 @@ import { once } from '../../../common/once.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Reading } from '../../git/files/known-files.ts'
-import type { Syntax } from '../../packs/contract.ts'
+import type { RoleRule, Syntax } from '../../packs/contract.ts'
 import { appliesTo, functionsOf, LAYERS, languageOf, perLanguage, ROLES, SCHEMAS } from '../../packs/registry.ts'
 import { NO_CODE } from '../../packs/shared/code.ts'
 import { layerByName } from '../../packs/shared/file-names.ts'
@@ -56,6 +56,9 @@ const JSX = /\.[jt]sx$/
 const RENDERS = /<\/|\/>/
 /** In a plain script, other tags may be text. */
 const RETURNS_TAG = /(?:\breturn|=>)\s*(?:\(\s*)?<[A-Za-z>]/
+/** Without one, a file may only have routes that answer with a page or an image. */
+const SHARES_COMPONENT =
+  /^[ \t]*(?:export\s+(?:default\b|\{|(?:async\s+)?(?:const|function|class)\s+[A-Z])|module\.exports\b)/m
 const SOME_FUNCTIONS = 2
 const ACTS = /=>|\b(?:class|def|func|function)\b/
 
@@ -76,7 +79,8 @@ const withoutLongComments = (text: string, syntax: Syntax): string =>
 const layerInText: Reading<Layer> = (text, path) => {
   const { layer } = placeOf(path, { own: [] })
   if (!text) return layer
-  if (JSX.test(path) ? RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)) return 'ui'
+  const renders = JSX.test(path) ? RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)
+  if (renders && SHARES_COMPONENT.test(text)) return 'ui'
   const language = languageOf(path)
   const roles = ROLES_FOR[language.id]
   const isHelper = () => layerByName(basename(path))?.layer === 'other'
@@ -85,8 +89,12 @@ const layerInText: Reading<Layer> = (text, path) => {
   const isIn = (pattern: RegExp | undefined) => !!pattern && possible().has(pattern) && pattern.test(text)
   // Comments may show how to register something.
   const declares = (pattern: RegExp | undefined) => isIn(pattern) && pattern!.test(code())
-  const declared = roles.find(({ registers, handles }) => declares(registers) || (declares(handles) && !isHelper()))
-  if (declared) return declared.layer
+  const declaring = (rules: readonly RoleRule[]) =>
+    rules.find(({ registers, handles }) => declares(registers) || (declares(handles) && !isHelper()))
+  // A small program may have its routes and its tables in one file.
+  const declared = declaring(roles.filter((role) => role.layer === 'entry')) ?? declaring(roles)
+  if (declared && (!renders || declared.layer === 'entry')) return declared.layer
+  if (renders) return 'ui'
   if (layer === 'ui') return layer
   if (SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)) return 'data'
   // Generated clients and stubs are often named after a service, but aren't part of it.

@@ -22,9 +22,9 @@ const RECEIVER = /app|router|Route|routes|server|express|\w*(?:Router|App|Routes
 const REQUEST_HANDLER =
   /^(?:[\w$.]+\(\s*)?(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*re(?:s|sponse|ply)\b(?!\s*,\s*_*ctx\b)/
 const MAKER = '(?:express(?:\\.Router)?|(?:\\w+\\.)?Router|\\w*Hono|Koa|Elysia)'
-// `router.get('/orders', …)`, `const orders = Router()`, then `orders.get('/', …)`
+// `router.get('/orders', …)`, `const orders = Router()`, then `orders.get('/', …)`, `new Elysia().get('/orders', …)`
 const ROUTE = new RegExp(
-  `(?:\\b(?:app|router|routes)|Router|=(?<=\\b(\\w+)\\s*=)\\s*(?:[\\w.]+\\s*=\\s*)?${MAKER}\\([\\s\\S]{0,3000}?\\b\\1)\\.(?:(?:get|post|put|patch|delete|all)(?:Async)?|route)\\(\\s*\\[?\\s*['"\`]`,
+  `(?:\\b(?:app|router|routes)|Router|=(?<=\\b(\\w+)\\s*=)\\s*(?:[\\w.]+\\s*=\\s*)?${MAKER}\\([\\s\\S]{0,3000}?\\b\\1|\\bnew\\s+(?:Elysia|\\w*Hono)\\([\\s\\S]{0,3000}?\\)\\s*)\\.(?:(?:get|post|put|patch|delete|all)(?:Async)?|route)\\(\\s*\\[?\\s*['"\`]`,
 )
 // `const orders = Router()`, `const orders = module.exports = Router()`, `(api: Router) =>`: any name counts if the file
 // shows that it is a router.

@@ -33,6 +33,7 @@ test.each<[Pack, line: string, effect: string | undefined]>([
   [sequelize, 'Files.find((file) => file.id === id); this.Files.find({ id })', undefined],
   [sequelize, 'this.OrderModel.find({ id })', 'SELECT Order'],
   [mongodb, 'OrderModel.findByIdAndDelete(id)', 'DELETE Order'],
+  [mongodb, 'Order.find({ paid: false }).remove()', 'DELETE Order'],
   [mongodb, 'return new this.orderModel(order).save()', 'INSERT order'],
   [mongodb, `db.collection('orders').insertOne(order)`, undefined],
   [drizzle, 'tx.insert(ordersTable).values(row)', 'INSERT orders'],

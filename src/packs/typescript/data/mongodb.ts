@@ -30,6 +30,14 @@ const ops: OpRule[] = [
   },
   {
     kind: 'write',
+    // `Order.find({ paid: false }).remove()`
+    re: /\b(\w+)\.find(?:One|ById)?\(.{0,300}\)\.(?:remove|deleteOne|deleteMany)\(/,
+    target: (match) => `table:${modelOf(match[1] ?? '')}`,
+    verb: () => 'DELETE',
+    weak: SOURCE,
+  },
+  {
+    kind: 'write',
     re: /\bnew\s+(?:\w+\.)*(\w+)\(.*\)\.save\(/,
     target: (match) => `table:${modelOf(match[1] ?? '')}`,
     verb: () => 'INSERT',
@@ -54,11 +62,17 @@ const tables = (text: string): SchemaTable[] => [
   }),
 ]
 
+// Editors have a class `Schema`, too.
+const SCHEMA = /^(?=[\s\S]*['"]mongoose['"])[\s\S]*?\bnew\s+(?:mongoose\.)?Schema\s*[<(]/
+
 export const mongodb: Pack = {
   id: 'typescript/data/mongodb',
   name: 'MongoDB and Mongoose',
   libraries: { mongoose: ['Mongoose', 'orm'], mongodb: ['MongoDB driver', 'database'] },
-  roles: [{ layer: 'data', imports: /^(?:mongoose|mongodb)$/ }],
+  roles: [
+    { layer: 'data', imports: /^(?:mongoose|mongodb)$/ },
+    { layer: 'data', registers: SCHEMA },
+  ],
   ops,
   schema: { files: (path) => isModelFile(path) || path.endsWith('.schema.ts'), tables },
   example: { data: [example] },
