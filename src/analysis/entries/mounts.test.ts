@@ -1159,6 +1159,63 @@ urlpatterns = [path('orders', views.orders)]
     ['ALL /api/orders', 'ALL /help'],
   ],
   [
+    'Django, with tables that a loop mounts, and functions that return them',
+    `
+=== shop/urls.py
+tables = [{'path': r'^api/', 'urls': 'shop.orders.urls'}, {'path': r'^map/', 'urls': 'shop.map.urls'}]
+urlpatterns = []
+for table in tables:
+    urlpatterns.append(re_path(table['path'], include(table['urls'])))
+=== shop/orders/urls.py
+from . import views
+def order_urls(views):
+    """Returns the table."""
+    if settings.ORDERS:
+        return [path(('orders/'), views.order_list), path('orders/open/', views.open_orders)]
+    return []
+urlpatterns = order_urls(views)
+=== shop/orders/views.py
+class OrderList(ListCreateAPIView):
+    pass
+order_list = OrderList.as_view()
+def open_orders(request):
+    pass
+=== shop/map/urls.py
+from . import views
+from .tables import map_urls
+urlpatterns = map_urls(views)
+=== shop/map/tables.py
+def map_urls(views):
+    return [path('places/', views.places)]
+=== shop/admin.py
+class OrderAdmin(ModelAdmin):
+    def get_urls(self):
+        return [path('pay/', self.pay)] + super().get_urls()
+`,
+    ['ALL /api/orders/open', 'ALL /map/places', 'GET /api/orders', 'POST /api/orders'],
+  ],
+  [
+    'Django, with views that are registered for a model of NetBox',
+    `
+=== shop/urls.py
+urlpatterns = [path('shop/', include('orders.urls'))]
+=== orders/urls.py
+urlpatterns = [
+    path('orders/', include(get_model_urls('orders', 'order', detail=False))),
+    path('orders/<int:pk>/', include(get_model_urls(app_label='orders', model_name='order'))),
+]
+=== orders/views.py
+@register_model_view(Order, 'list', path='', detail=False)
+class OrderList(View):
+    def get(self, request): ...
+
+@register_model_view(model=Order, name='pay')
+class OrderPayment(View):
+    def post(self, request, pk): ...
+`,
+    ['GET /shop/orders', 'POST /shop/orders/:pk/pay'],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py

@@ -103,10 +103,11 @@ export function routePaths(
 
     function put(target: Router, under: string) {
       // A mount applies to a single router if that is known, and otherwise to all routes of the file.
-      const routes = declared(target.file)
+      const routes = target.file ? declared(target.file) : []
       const isOne =
         (target.file === file && !module) ||
         mount.member ||
+        !target.file ||
         // Without routes, a Go file may have functions that each return another router.
         (routes.length === 0 && languageOf(target.file).definitionOf) ||
         routes.some((route) => route.on === target.name)
@@ -236,6 +237,7 @@ function routerNames(run: Run): RouterNames {
   }
   return {
     named(file, name, member) {
+      if (name.startsWith('@')) return { file: '', name }
       const router = at(file, name, member)
       return languageOf(file).definitionOf && router.file === file ? undefined : router
     },

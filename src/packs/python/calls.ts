@@ -48,7 +48,8 @@ const INSERTED = /^(\w*(['"])(?:(?!\2).)*\2)\s*%\s*\(?([^()]*)\)?$/s
 const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^()]*$/
 
 /** Evaluates a string that may contain constants. Names from other files are written between bars. */
-export function textIn(text: string, code = ''): string | undefined {
+export function textIn(text: string, written = ''): string | undefined {
+  const code = withoutBrackets(written)
   const parts = code.split(/\s*\+\s*(?=[\w'"])/).flatMap((part) => (ADJACENT.test(part) ? part.match(ONE)! : part))
   const pieces = parts.map((part) => {
     if (/^\d[\d.]*$/.test(part)) return part
@@ -68,6 +69,12 @@ export function textIn(text: string, code = ''): string | undefined {
       .replace(/\{\{|\}\}/g, ([brace = '']) => brace)
   })
   return pieces.includes(undefined) ? undefined : pieces.join('')
+}
+
+/** Returns `'orders'` for `('orders')`. */
+function withoutBrackets(code: string): string {
+  const isWhole = code.startsWith('(') && codeOf(code, 'python').pair.get(0) === code.length - 1
+  return isWhole ? withoutBrackets(code.slice(1, -1).trim()) : code
 }
 
 /** Evaluates `'{}/orders'.format(PREFIX)`. */

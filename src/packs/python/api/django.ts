@@ -1,6 +1,7 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { django as example } from '../examples/django.ts'
+import { modelViews } from './model-views.ts'
 import { patternPath } from './paths.ts'
 import { endpoints, registeredViewSets, routersIn } from './registrations.ts'
 import { USES_TORNADO } from './route-tables.ts'
@@ -14,6 +15,12 @@ const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 const TABLE = /(?:^|\/)urls(?:\/\w+)?\.py$/
 const DECLARES =
   /\burlpatterns\b|^(?:\w+_)?urls\s*=\s*\[\s*(?:re_)?path\(|[rR]outer\.register(?:_endpoint)?\(|\.register\([^,()]*,\s*[\w.]*View/m
+const RETURNS_TABLE = /\breturn\s*\[\s*(?:re_)?path\(/
+// These paths are below that of the model in Django's admin pages.
+const ADMIN_TABLE = /\bdef get_urls\(self\b/
+
+const declaresRoutes = (text: string, path: string): boolean =>
+  TABLE.test(path) || DECLARES.test(text) || (RETURNS_TABLE.test(text) && !ADMIN_TABLE.test(text))
 
 // `views.list`, `ListView.as_view`, also inside decorators: `cache_page(60)(views.list)`
 const VIEW = /^(?:\w+(?:\([^()]*\))?\((?=[A-Za-z_]))*([\w.]+)/
@@ -26,7 +33,12 @@ const ALLOWED = /\bhttp_method_names\s*=\s*[[(]([^\])]*)/
 const VERB = /\b(?:get|post|put|patch|delete)\b/g
 
 function entries(text: string, path: string): EntryDefinition[] {
-  if ((!TABLE.test(path) && !DECLARES.test(text)) || USES_TORNADO.test(text)) return []
+  const ofModels = text.includes('@register_model_view(') ? modelViews(text) : []
+  return [...ofModels, ...tableEntries(text, path)]
+}
+
+function tableEntries(text: string, path: string): EntryDefinition[] {
+  if (!declaresRoutes(text, path) || USES_TORNADO.test(text)) return []
   const views = rowsOf(text).flatMap(({ line, path: own, under, on, target }): EntryDefinition[] => {
     const handler = VIEW.exec(target)?.[1]
     if (!handler || target.startsWith('include(') || tableOf(target)) return []
@@ -40,7 +52,7 @@ function entries(text: string, path: string): EntryDefinition[] {
     const field = joinPath(under, patternPath(own))
     const isSocket = target.includes('.as_asgi(')
     const root = isSocket ? 'WS' : (isClass && usualMethods(handler, text).join('/')) || 'ALL'
-    return [{ api: 'http', root, field, line, handler, ...(isClass && { view }), ...(on && { on }) }]
+    return [{ api: 'http', root, field, line, handler, ...(!isSocket && { view }), ...(on && { on }) }]
   })
   return [...views, ...registeredViewSets(text), ...endpoints(text)]
 }
@@ -88,6 +100,7 @@ export const django: Pack = {
     },
   ],
   entries,
+  entriesEre: '@register_model_view\\(',
   handlerMethods,
   viewRoutes,
   mounts: {

@@ -2,6 +2,9 @@ import type { MountPrefix } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
+import { functionsIn } from '../functions.ts'
+import { unrolled } from '../loops.ts'
+import { modelTable } from './model-views.ts'
 import { patternPath } from './paths.ts'
 
 /** An entry of Django's URL tables. */
@@ -17,23 +20,23 @@ export interface Row extends Pick<Call, 'line'> {
 // Lists may also contain calls of the application's own functions, such as `optional_slash_path(`.
 const PATHS = /\b(\w+_)?(?:path|url)\(/g
 // `urlpatterns = [`, `urlpatterns += i18n_patterns(`, `api_urls = order_urls + [`, `urlpatterns.append(`
-const LISTS = /^[ \t]*(\w+)(?:\s*(?::[^=\n]*)?\+?=\s*(?:[\w.]+\s*\+\s*)*(?:\w*\(|\[)|\.(?:append|extend)\()/gm
+const LISTS = /^[ \t]*(\w+)(?:\s*(?::[^=\n]*)?\+?=\s*(?:[\w.]+\s*\+\s*)*(?:([\w.]*)\(|\[)|\.(?:append|extend)\()/gm
 // `*router.urls`, `*order_urls` in a list
 const SPREAD = /\*(\w+(?:\.urls)?)(?=\s*[,\]])/g
 // `include([path('orders', list)])`, `include([*order_urls])`
 const CONTAINS_ROWS = /(?:path|url)\(|\*\w/
-// `def pages(view): return include([`
-const FUNCTIONS = /^[ \t]*def\s+(\w+)\([^()]*\)[^:\n]*:\s*return\s+(?:include\()?\[/gm
+// `return [`, `return include([`
+const RETURNED = /\breturn\s+(?:include\()?\[/g
 // `order_list = OrderViewSet.as_view({'get': 'list'})`
 const VIEWS = /^(\w+)\s*=\s*([\w.]+\.as_view)\(/gm
 // `import shop.orders.urls`, then `include(shop.orders.urls)`
 const MODULES = /^[ \t]*import\s+([\w.]+\.urls)[ \t]*$/gm
 
 export function rowsOf(text: string): Row[] {
-  const functions = callsOf(text, FUNCTIONS)
+  const functions = returnedLists(text)
   const { lists, earlier } = distinctLists(text, [...callsOf(text, LISTS), ...functions])
   const targetOf = targetsIn(text, functions)
-  const calls = callsOf(text, PATHS).flatMap((call) => {
+  const calls = unrolled(text, callsOf(text, PATHS)).flatMap((call) => {
     const path = textIn(text, argumentOf(call, 'route|regex', 0))
     const target = argumentOf(call, 'view', 1)
     const isEntry = /^(?:re_)?$/.test(call.names[0] ?? '') || lists.some((list) => isWithin(call, list))
@@ -53,6 +56,13 @@ export function rowsOf(text: string): Row[] {
   })
   return [...rows, ...addedTables(text, lists, new Set(rows.flatMap(({ on }) => on ?? [])))]
 }
+
+/** Returns the lists of functions: `def pages(view): return [`. */
+const returnedLists = (text: string): Call[] =>
+  callsOf(text, RETURNED).flatMap((list) => {
+    const { name } = functionsIn(text).findLast(({ contains }) => contains(list.start)) ?? {}
+    return name ? { ...list, names: [name] } : []
+  })
 
 /**
  * A list may replace one that it includes: `order_urls = [path('orders/', include(order_urls))]`. Then the earlier one
@@ -95,6 +105,8 @@ const SUMS = /^[ \t]*(\w+)\s*\+?=\s*(?=[\w.]+[ \t]*(?:\+|$))((?:[\w.]+\s*\+\s*)*
 // `] + order_urls`
 const ADDED = /^[\])]((?:\s*\+\s*[\w.]+(?![\w.(]))+)/
 const NAMED_AS_TABLE = /(?:urls|patterns)$/i
+// Django's functions return the table that they are given.
+const OF_DJANGO = /\b(?:i18n|format_suffix)_patterns$/
 
 /** Finds the tables that are added to others. `known` are those with entries. */
 function addedTables(text: string, lists: readonly Call[], known: ReadonlySet<string>): Row[] {
@@ -103,6 +115,10 @@ function addedTables(text: string, lists: readonly Call[], known: ReadonlySet<st
   const sums = [
     ...callsOf(text, SUMS).map(({ names: [on = '', tables = ''], line }) => ({ on, tables, line })),
     ...lists.map(({ names: [on = ''], line, end }) => ({ on, tables: ADDED.exec(bare.slice(end))?.[1] ?? '', line })),
+    // `urlpatterns = order_urls(views)`
+    ...lists.flatMap(({ names: [on = '', made = ''], line }) =>
+      OF_DJANGO.test(made) ? [] : { on, tables: made, line },
+    ),
   ]
   return sums.flatMap(({ on, tables, line }) =>
     isTable(on)
@@ -116,7 +132,7 @@ function addedTables(text: string, lists: readonly Call[], known: ReadonlySet<st
 const included = (name: string) => (name.endsWith('.urls') ? name : `include(${name})`)
 
 // `include('shop.urls')`, `include((shop_urls, 'shop'))`, `include(api.router.urls)`
-const INCLUDED = /^include\(\s*\(?\s*(?:['"]([\w.]+)['"]|(\w+)(?:\.(?!urls\b)(\w+))?(?:\.urls)?\s*[,)])/
+const INCLUDED = /^include\(\s*\(*\s*(?:f?['"]([\w.]+)['"]|(\w+)(?:\.(?!urls\b)(\w+))?(?:\.urls)?\s*[,)])/
 // `router.urls`, `api_urls`
 const TABLE_GIVEN = /^(?:(\w+)\.urls|(\w+_urls))$/
 const IN_PLACE = /^include\(\s*\(?\s*\[/
@@ -124,6 +140,8 @@ const IN_PLACE = /^include\(\s*\(?\s*\[/
 /** Returns undefined for a view, and for a table that is written in place. */
 export function tableOf(target: string): Pick<MountPrefix, 'name' | 'module' | 'member'> | undefined {
   if (IN_PLACE.test(target)) return undefined
+  const models = target.includes('get_model_urls(') ? modelTable(target) : undefined
+  if (models) return { name: models }
   const [, router, table] = TABLE_GIVEN.exec(target) ?? []
   const [, module, name = router ?? table, member] = INCLUDED.exec(target) ?? []
   if (module) return { module }

@@ -84,8 +84,13 @@ interface Answer extends Pick<ViewRoute, 'root' | 'path'> {
 
 const ALLOWED = /^[ \t]+http_method_names\s*=\s*[[(]([^\])]*)/m
 
+/** Whether a handler is a class, or a view that is made of one: `order_list = OrderList.as_view()`. */
+const isClassView = ({ text, name }: ClassSource): boolean =>
+  /^[A-Z]/.test(name) || new RegExp(`^(?:class\\s+${name}\\b|${name}\\s*=.*\\.as_view\\()`, 'm').test(text)
+
 /** Returns paths below that of the class. If `view` is a list, it has HTTP methods with their methods in the class. */
 export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<EntryDefinition['view']>): ViewRoute[] {
+  if (!sources[0] || !isClassView(sources[0])) return []
   const family = sources.flatMap(({ file, text, name }): SourceClass[] => {
     const found = classesOf(text).find((each) => each.name === name)
     return found ? [{ ...found, file }] : []
