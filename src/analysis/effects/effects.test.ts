@@ -94,6 +94,10 @@ test('finds the effects of changed lines, with the function and the table as its
   expect(effectsOf([changed('db/1.sql', ['  -- DELETE FROM order_items'])])).toEqual(['1 + DELETE order_items'])
   const recent = ['WITH recent AS (SELECT id FROM payments)', 'SELECT count(*) FROM recent']
   expect(effectsOf([changed('db/2.sql', recent)])).toEqual(['1 + SELECT payments'])
+  const hidden = recent.map((line) => line.replace('recent', 'order_items'))
+  expect(effectsOf([changed('db/2.sql', hidden)])).toEqual(['1 + SELECT payments'])
+  const narrowed = hidden.map((line) => line.replace('payments', 'order_items'))
+  expect(effectsOf([changed('db/2.sql', narrowed)])).toEqual(['1 + SELECT order_items', '2 + SELECT order_items'])
   const migration = ['def upgrade():', "    op.create_table('a')", 'def downgrade():', "    op.drop_table('a')"]
   expect(effectsOf([changed('migrations/versions/1.py', migration)])).toEqual(['2 + CREATE TABLE a in upgrade'])
   const pieces = ["let sql = 'WITH RECURSIVE tree (id, parent) AS (' + start + ')'", "sql += ' SELECT id FROM tree'"]

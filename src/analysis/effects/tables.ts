@@ -3,6 +3,7 @@ import type { DiffHunk } from '../../../common/records/diff.ts'
 import { type OpRule, quoted } from '../../packs/contract.ts'
 import { SCHEMAS } from '../../packs/registry.ts'
 import { ofLastText } from '../../packs/shared/last-text.ts'
+import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import type { Run } from '../reading/run.ts'
 
 /** The tables of the atlas, and those that the change declares. */
@@ -121,7 +122,15 @@ const queriesIn = ofLastText(
 
 /** Whether a name refers to a common table expression, and not to a table. */
 export const isQuery = (name: string, text: string, { spellings }: TableNames): boolean =>
-  !spellings.has(tableKey(name)) && queriesIn(text).has(name.toLowerCase())
+  queriesIn(text).has(name.toLowerCase()) && (!spellings.has(tableKey(name)) || hidesTable(name, text))
+
+/** Whether `WITH orders AS (SELECT … FROM events)` hides a table of the same name. It may also read that table. */
+function hidesTable(name: string, text: string): boolean {
+  const begin = new RegExp(`\\b${quoted(name)}\\s+AS\\s+(?:(?:NOT\\s+)?MATERIALIZED\\s*)?(?=\\()`, 'i').exec(text)
+  if (!begin) return false
+  const body = parenthesesAt(text, begin.index + begin[0].length)?.all
+  return !!body && !new RegExp(`\\b(?:FROM|JOIN)\\s+\\W?${quoted(name)}\\b`, 'i').test(body)
+}
 
 /** Whether the table of a target is known. If `weak` is a string, only this kind of declaration counts. */
 export function isKnownTable(target: string, { sources }: TableNames, weak?: OpRule['weak']): boolean {

@@ -42,6 +42,7 @@ test.each([
   ['SELECT name FROM INFORMATION_SCHEMA.TABLES', undefined],
   ['SELECT EXTRACT(YEAR FROM paid_at) FROM orders', 'read table:orders SELECT'],
   ['SELECT 1 FROM pg_class', undefined],
+  ['SELECT count() FROM system.tables', undefined],
   ['SELECT name FROM sqlite_master', undefined],
   ['isEdited = type == ScanType.UPDATE or (isOpen', undefined],
   ['CREATE TRIGGER touch AFTER UPDATE ON orders', undefined],

@@ -14,7 +14,7 @@ export function sqlVerb(method: string): string {
 const ARTICLE = '(?:an|the|your|our|my|their|its|this|that|these|those)'
 const anyCase = (pattern: string) => pattern.replace(/[a-z]/g, (char) => `[${char}${char.toUpperCase()}]`)
 // Words that can't be a table, and the database's own tables and values.
-const NO_TABLE = `(?:${ARTICLE}|and|or|${anyCase('dual|information_schema')}|${anyCase('(?:pg|sqlite|current)_')}\\w+)`
+const NO_TABLE = `(?:${ARTICLE}|and|or|${anyCase('dual|information_schema')}|${anyCase('(?:pg|sqlite|current)_')}\\w+|system\\.\\w+)`
 // Code may escape the backticks.
 const QUOTE = '(?:\\\\?["`])?'
 const TABLE = `(?!${QUOTE}${NO_TABLE}\\b)(?:${QUOTE}\\w+${QUOTE}\\.)?${QUOTE}(\\w+)${QUOTE}`
