@@ -1195,6 +1195,23 @@ class OrderAdmin(ModelAdmin):
     ['ALL /api/orders/open', 'ALL /map/places', 'GET /api/orders', 'POST /api/orders'],
   ],
   [
+    'Django, with prefixes from the settings of one of several programs, and with a default',
+    `
+=== shop/urls.py
+API = settings.API_PREFIX.strip('/')
+FILES = getattr(settings, 'FILES_ROOT', 'files/')
+urlpatterns = [
+    path(f'{API}/orders', views.orders),
+    path(FILES, include([path('images', views.images)])),
+]
+=== shop/settings.py
+API_PREFIX = '/api/shop/'
+=== docker/settings.py
+API_PREFIX = '/api'
+`,
+    ['ALL /api/shop/orders', 'ALL /files/images'],
+  ],
+  [
     'Django, with views that are registered for a model of NetBox',
     `
 === shop/urls.py

@@ -33,7 +33,7 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
     const other = home !== file && value === undefined ? memberIn(run.textOf(home), name) : undefined
     const found = value ?? (other && (writtenIn(run.textOf(home), other.split('.')) ?? values(`${home}\0${other}`)))
     open.delete(key)
-    return found ?? (SETTING.test(name) ? onlyOneWritten(run, lastOf(name)) : undefined)
+    return found ?? (SETTING.test(name) ? settingWritten(run, file, lastOf(name)) : undefined)
   })
   return (file: string, path: string, isPrefix = false): string => {
     if (!path.includes('|')) return path
@@ -115,13 +115,22 @@ const PATH = /['"`](?![A-Z][A-Z\d_]*['"`])(\/?[\w./-]+)['"`]/
 
 const ELSEWHERE = new Set(['ui', 'test'])
 
-/** Returns the path that the programs of a repository assign to a setting; undefined if there are several. */
-function onlyOneWritten(run: Run, setting: string): string | undefined {
+/**
+ * Returns the path that the programs of a repository assign to a setting of `file`; undefined if there are several. For
+ * a constant, the program of the file counts.
+ */
+function settingWritten(run: Run, file: string, setting: string): string | undefined {
   const search = { patterns: [setting], as: 'words', globs: READER_GLOBS } as const
   const files = mayHold(run, search, MOST_FILES).filter((path) => !ELSEWHERE.has(roleOf(path, run.config, '')))
-  const values = files.flatMap((path) =>
-    Array.from(run.textOf(path).matchAll(writing(setting)), ([, value = '']) => PATH.exec(value)?.[1] ?? []).flat(),
-  )
+  const pathsIn = (path: string) =>
+    Array.from(run.textOf(path).matchAll(writing(setting)), ([, value = '']) => PATH.exec(value)?.[1] ?? []).flat()
+  const only = onlyPath(files.flatMap(pathsIn))
+  if (only !== undefined || !/^[A-Z][A-Z\d_]*$/.test(setting)) return only
+  const [program] = file.split('/')
+  return onlyPath(files.filter((path) => path.startsWith(`${program}/`)).flatMap(pathsIn))
+}
+
+function onlyPath(values: readonly string[]): string | undefined {
   const paths = new Set(values.filter((value) => value.startsWith('/')))
   const [only, ...others] = paths.size > 0 ? paths : new Set(values)
   return others.length > 0 ? undefined : only

@@ -46,14 +46,22 @@ const INSERTED = /^(\w*(['"])(?:(?!\2).)*\2)\s*%\s*\(?([^()]*)\)?$/s
 
 // `app.config['API_PREFIX']`, `settings.get("API_PREFIX")`
 const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^()]*$/
+// `getattr(settings, 'API_PREFIX', 'api/')`, `os.environ.get('API_PREFIX', 'api/')`, `env('API_PREFIX', default='api/')`
+const WITH_DEFAULT =
+  /^(?:getattr\(\s*[\w.]+\s*,|[\w.]*\b(?:get|getenv|env|env\.str|config)\()\s*['"]\w+['"]\s*,\s*(?:default\s*=\s*)?(\w*(['"])(?:(?!\2).)*\2)\s*,?\s*\)$/
+// `settings.API_PREFIX.strip('/')`
+const STRIPPED = /\.[lr]?strip\((?:(['"])[^'"]*\1)?\)$/
 
 /** Evaluates a string that may contain constants. Names from other files are written between bars. */
 export function textIn(text: string, written = ''): string | undefined {
   const code = withoutBrackets(written)
   const parts = code.split(/\s*\+\s*(?=[\w'"])/).flatMap((part) => (ADJACENT.test(part) ? part.match(ONE)! : part))
-  const pieces = parts.map((part) => {
+  const pieces = parts.map((each) => {
+    const part = each.replace(STRIPPED, '')
     if (/^\d[\d.]*$/.test(part)) return part
     if (/^[\w.]+$/.test(part)) return valueIn(text, part)
+    const [, byDefault] = WITH_DEFAULT.exec(part) ?? []
+    if (byDefault) return textIn(text, byDefault)
     const [, setting] = SETTING.exec(part) ?? []
     if (setting) return `|${setting}|`
     const [, format, , args = ''] = FORMATTED.exec(part) ?? []
@@ -107,7 +115,7 @@ function valueIn(text: string, name: string): string | undefined {
   if (known.has(name)) return known.get(name)
   // Prevents endless recursion if a constant refers to itself.
   known.set(name, undefined)
-  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?|\\w+\\.format\\([^()\\n]*\\))[ \\t]*(?:#.*)?$`
+  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?|[\\w.]+\\([^()\\n]*\\))[ \\t]*(?:#.*)?$`
   const code = new RegExp(assigned, 'm').exec(text)?.[1]
   known.set(name, textIn(text, code) ?? (MEMBER.test(name) || isFromElsewhere(text, name) ? `|${name}|` : undefined))
   return known.get(name)
