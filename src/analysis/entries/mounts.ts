@@ -244,7 +244,7 @@ function routerNames(run: Run): RouterNames {
     on: (file, name) => {
       if (name === undefined) return { file }
       if (name.startsWith('@')) return { file: '', name }
-      if (languageOf(file).definitionOf || isMade(run.textOf(file), name)) return { file, name }
+      if (languageOf(file).definitionOf || run.known(file, madeByRequired).includes(name)) return { file, name }
       const [module = '', member] = name.split('.')
       return at(file, module, member)
     },
@@ -252,10 +252,11 @@ function routerNames(run: Run): RouterNames {
   }
 }
 
-/** Whether a required function makes the router: `const router = require('./routers').create()`. */
-const isMade = (text: string, name: string): boolean =>
-  text.includes('require(') &&
-  new RegExp(`(?<![\\w$.])${quoted(name)}\\s*=\\s*require\\([^()]*\\)(?:\\.\\w+)?\\(`).test(text)
+const MADE = /(?<![\w$.])([\w$.]+)\s*=\s*require\([^()]*\)(?:\.\w+)?\(/g
+
+/** Returns the routers that required functions make: `const router = require('./routers').create()`. */
+const madeByRequired = (text: string): string[] =>
+  text.includes('require(') ? Array.from(text.matchAll(MADE), ([, name = '']) => name) : []
 
 /** Returns "orders" for `orderRoutes` if the text contains `const { orders: orderRoutes } = require('./routes')`. */
 function requiredName(text: string, name: string): string | undefined {
@@ -276,7 +277,7 @@ function givenBy(run: Run, file: string, name = 'default'): Router {
     languageOf(file)
       .given?.(text)
       .find((given) => given.name === name) ?? {}
-  if (isMade(text, own)) return { file, name: own }
+  if (run.known(file, madeByRequired).includes(own)) return { file, name: own }
   const found = namesOf(run).origin({ file, fn: name })
   return found ? { file: found.file, name: found.fn } : { file, name }
 }
