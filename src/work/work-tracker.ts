@@ -35,8 +35,8 @@ export interface WorkTrackerOptions extends WatchOptions {
  * The minimum time between extra checks. Agents report every tool call, and a check keeps the engine busy for a while.
  */
 const PINGS_MS = 1000
-/** How long to wait after a file event, since files are often saved together. The check takes even longer. */
-const SETTLE_MS = 10
+/** How long to wait after a file event, since most programs write a file in several steps. */
+const SETTLE_MS = 2
 const SLOW_MS = 3000
 const FORGET_MS = 30 * 24 * 60 * 60 * 1000
 

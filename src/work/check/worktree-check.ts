@@ -93,9 +93,18 @@ export async function checkWorktree(
   let fingerprint: string
   let analyzedAt: number | undefined
   try {
-    const [readAt, index] = [Date.now(), indexState(path)]
-    const found = await findEdits(facts, worktree, choice, bases, isReadFirst)
-    if (change) change.status = { entries: found.edits, index, readAt }
+    const read = async () => {
+      const [readAt, index] = [Date.now(), indexState(path)]
+      const found = await findEdits(facts, worktree, choice, bases, isReadFirst)
+      if (change) change.status = { entries: found.edits, index, readAt }
+      return found
+    }
+    let found = await read()
+    // Files are often saved together, and git may have missed the last ones.
+    if (watch.isDirty(path)) {
+      watch.markClean(path)
+      found = await read()
+    }
     if (found.ignored) watch.noteIgnored(path, found.ignored)
     analyzedAt = change?.analyzedAt
     const isOnSame = change?.version && change.head === head && change.base === found.base
