@@ -2,6 +2,7 @@ import type { EventEmitter } from 'node:events'
 import { existsSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { loadPerProcessor } from '../../base/programs/load.ts'
@@ -335,18 +336,19 @@ export class AnalysisQueue {
   }
 
   async #analyze(change: WorktreeSession, analyzer: LaneAnalyzer): Promise<void> {
-    const isFirst = change.version === 0
     const began = placeOf(change)
+    const onProgress = (progress: AnalysisProgress) => {
+      if (this.#isGone(change)) return
+      change.progress = progress
+      this.#host.emit('progress', { session: change.id, ...progress })
+    }
     try {
       const atlas = await this.atlasFor(change.repo)
       const written = await analyzer.analyze(
         change.path,
         { base: change.base, status: change.status, atlas },
-        (progress) => {
-          if (!isFirst || this.#isGone(change)) return
-          change.progress = progress
-          this.#host.emit('progress', { session: change.id, ...progress })
-        },
+        // The page only shows the progress of the first one.
+        change.version === 0 ? onProgress : undefined,
       )
       if (!this.#isGone(change)) this.#land(change, written, began)
     } catch (error) {

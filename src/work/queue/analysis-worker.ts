@@ -43,8 +43,8 @@ parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
   LruCache.limitAll(cacheLimit)
   LruCache.startJob(CACHE_LIMIT)
   try {
-    const onProgress = throttleProgress((progress) => reply({ id, progress }))
     if (job.kind === 'scan') return reply({ id, result: scan(job.repo), cached: LruCache.used })
+    const onProgress = job.reportsProgress ? throttleProgress((progress) => reply({ id, progress })) : undefined
     const result = writeAnalysis(analyzed(job, onProgress))
     reply({ id, result, cached: LruCache.used }, [result.text.buffer])
   } catch (error) {

@@ -68,7 +68,8 @@ export class Analyzer {
     options: Pick<AnalyzeJob, 'base' | 'status' | 'atlas'>,
     onProgress?: OnProgress,
   ): Promise<WrittenAnalysis> {
-    return this.#run({ kind: 'analyze', path, ...options }, onProgress) as Promise<WrittenAnalysis>
+    const job: AnalyzeJob = { kind: 'analyze', path, ...options, reportsProgress: onProgress !== undefined }
+    return this.#run(job, onProgress) as Promise<WrittenAnalysis>
   }
 
   scan(repo: string): Promise<Atlas> {

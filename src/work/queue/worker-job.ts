@@ -12,6 +12,7 @@ export interface AnalyzeJob {
   base: string
   status?: KnownStatus
   atlas: Atlas
+  reportsProgress: boolean
 }
 
 export interface ScanJob {
