@@ -8,7 +8,7 @@ import { readDiff } from '../../git/changes/diff.ts'
 import { identityOf } from '../../git/changes/known-patches.ts'
 import { fitted, ROOM_FOR_FILE, roomOf, textOf } from '../../git/changes/unified-diff.ts'
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
-import type { KnownStatus } from '../../git/files/index-listing.ts'
+import { type KnownStatus, type Staged, stagedBeside } from '../../git/files/index-listing.ts'
 import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
 import { listBaseFiles, treeAt } from '../../git/files/tree.ts'
 import { listWorktree, readWorking, workingReader } from '../../git/files/working-files.ts'
@@ -64,7 +64,7 @@ export function readChange(repo: string, { base: wanted, status, atlas, onProgre
   const report = (progress: AnalysisProgress) => onProgress?.(progress)
 
   const texts = new Map<string, string>()
-  const blobAt = blobsLeftAlone(repo, commit, diff)
+  const blobAt = committedBlobs(repo, commit, diff, stagedBeside(untracked))
   const readText = keepingTexts(repo, texts, { room: MOST_KEPT, blobAt, since })
   const readFile = knownFiles(repo, READER_GLOBS, { readText, blobAt })
   // Treat deleted and truncated files as empty, whatever is at their paths now.
@@ -91,10 +91,10 @@ export function readChange(repo: string, { base: wanted, status, atlas, onProgre
   const findings = new Findings()
   // When a changed file is read again, `textIdentity` returns a new object, which invalidates the dependent findings.
   const seeText = findings.source('text', (path) => (workingFiles.has(path) ? read(path, textIdentity) : undefined))
-  // The texts of all other files can only change together with the base or the list of changed files.
+  // The texts of all other files can only change together with the base, the list of changed files or their blobs.
   const seeOther = findings.source('other text', blobAt, () => [
     commit,
-    ...diff.flatMap(({ path, oldPath }) => [path, oldPath ?? path]),
+    ...diff.flatMap(({ path, oldPath }) => [path, oldPath ?? path, blobAt(path) ?? '']),
   ])
   const see = (path: string) => void (blobAt(path) ? seeOther(path) : seeText(path))
   const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || identityOf(hunks)]))
@@ -145,13 +145,16 @@ function shortened(files: readonly DiffFile[]): DiffFile[] {
   return files.map((file) => results.get(file)!)
 }
 
-/** Returns a function for the blob ids of files that the change doesn't touch. */
-function blobsLeftAlone(
+/** Returns a function for the blob ids of files without uncommitted edits. `staged` is the content of git's index. */
+function committedBlobs(
   repo: string,
   commit: string,
-  changed: readonly DiffFile[],
+  diff: readonly DiffFile[],
+  staged: readonly Staged[] = [],
 ): (path: string) => string | undefined {
   const tree = treeAt(repo, commit)
-  const others = new Set(changed.flatMap(({ path, oldPath }) => [path, oldPath ?? path]))
-  return (path) => (others.has(path) || tree?.links.has(path) ? undefined : tree?.get(path) || undefined)
+  const changed = new Map(diff.flatMap(({ path, oldPath }) => [path, oldPath ?? path].map((each) => [each, ''])))
+  for (const { path, mode, blob, isChanged } of staged)
+    if (!isChanged && changed.has(path) && mode.startsWith('100')) changed.set(path, blob)
+  return (path) => (changed.get(path) ?? (tree?.links.has(path) ? undefined : tree?.get(path))) || undefined
 }
