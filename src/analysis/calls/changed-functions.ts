@@ -62,7 +62,7 @@ interface TouchedFile {
   names: ReadonlySet<string>
   /** Functions whose first and last lines were added. */
   whole: readonly Body[]
-  /** Code that was removed or became shorter, and the removed words. */
+  /** Code that was removed or became shorter, and the distinct words in it. */
   gone: string
   goneWords: readonly string[]
 }
@@ -93,18 +93,14 @@ function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
   }
   const isWhole = ({ line, end }: Body) => added.has(line) && added.has(end - 1)
   const gone = hunks.flatMap(editsIn).filter(({ before, after }) => before.length > after.length)
+  const removed = gone.flatMap(({ lines }) => linesOn(lines, '-'))
   return {
     added,
     cut,
     names,
     whole: names.size > 0 ? bodies().filter(isWhole) : [],
     gone: gone.map(({ before }) => before).join('\n'),
-    goneWords: gone.flatMap(
-      ({ lines }) =>
-        linesOn(lines, '-')
-          .join('\n')
-          .match(/[\w$]+/g) ?? [],
-    ),
+    goneWords: [...new Set(removed.join('\n').match(/[\w$]+/g))],
   }
 }
 

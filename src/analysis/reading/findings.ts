@@ -10,7 +10,8 @@ interface Asked {
 }
 
 interface Source {
-  ask(question: string): Asked
+  /** `detach` copies a question that may be part of a longer text. */
+  ask(question: string, detach?: (question: string) => string): Asked
   revision: () => string | undefined
 }
 
@@ -73,21 +74,26 @@ export class Findings {
    */
   source<T>(name: string, answer: (question: string) => T, determining?: () => Determining): (question: string) => T {
     const known = new Map<string, Asked>()
-    const ask = (question: string) => {
+    const ask: Source['ask'] = (question, detach = (same) => same) => {
       let asked = known.get(question)
       if (!asked) {
-        asked = { question: this.#detach(question), answer: answer(question) }
+        asked = { question: detach(question), answer: answer(question) }
         known.set(asked.question, asked)
       }
       return asked
     }
     this.#sources.set(name, { ask, revision: once(() => determining && revisionOf(determining())) })
     return (question) => {
-      const asked = ask(question)
+      const asked = ask(question, this.#detach)
       const open = this.#open.at(-1)?.asked
       open?.set(name, (open.get(name) ?? new Set()).add(asked))
       return asked.answer as T
     }
+  }
+
+  /** Whether a finding is being computed, so that questions become its dependencies. */
+  get isOpen(): boolean {
+    return this.#open.length > 0
   }
 
   /** Returns the finding with this name, and computes it if there is no valid one. It must not be modified. */
@@ -126,10 +132,16 @@ export class Findings {
   #holds(grounds: Grounds): boolean {
     if (grounds.seenBy !== this.#run) {
       grounds.seenBy = this.#run
-      grounds.hold =
-        grounds.asked.every((asked) => this.#isSame(asked)) && grounds.others.every((other) => this.#holds(other))
+      grounds.hold = this.#areSame(grounds)
     }
     return grounds.hold
+  }
+
+  /** Uses loops, because this runs for thousands of findings after each edit, and callbacks would take megabytes. */
+  #areSame({ asked, others }: Grounds): boolean {
+    for (const each of asked) if (!this.#isSame(each)) return false
+    for (const other of others) if (!this.#holds(other)) return false
+    return true
   }
 
   #isSame(before: AskedOfSource): boolean {
@@ -137,7 +149,7 @@ export class Findings {
     if (!source) return false
     const revision = source.revision()
     if (revision !== undefined && revision === before.revision) return true
-    if (!before.asked.every(({ question, answer }) => source.ask(question).answer === answer)) return false
+    for (const { question, answer } of before.asked) if (source.ask(question).answer !== answer) return false
     before.revision = revision
     return true
   }

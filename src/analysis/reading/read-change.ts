@@ -96,7 +96,10 @@ export function readChange(repo: string, { base: wanted, status, atlas, onProgre
     commit,
     ...diff.flatMap(({ path, oldPath }) => [path, oldPath ?? path, blobAt(path) ?? '']),
   ])
-  const see = (path: string) => void (blobAt(path) ? seeOther(path) : seeText(path))
+  const see = (path: string) => {
+    // Otherwise, nothing would depend on it.
+    if (findings.isOpen) (blobAt(path) ? seeOther : seeText)(path)
+  }
   const changes = new Map(files.map(({ path, hunks, untracked }) => [path, untracked || identityOf(hunks)]))
   const change = findings.source('change', (path) => changes.get(path))
   return {
