@@ -62,16 +62,17 @@ export interface Piece {
   end: number
 }
 
-/** Returns the code of a function without its own name, which would look like a call. */
-export function functionCode(lines: readonly string[], { name, line, end }: Declared & { end: number }): string {
-  const first = lines[line - 1] ?? ''
+/** Returns the line that declares a function without its name, which would look like a call. */
+export function withoutName(line: string, name: string): string {
   const own = memberName(name)
-  let at = first.indexOf(own)
-  while (at !== -1 && /[\w$]/.test((first[at - 1] ?? '') + (first[at + own.length] ?? '')))
-    at = first.indexOf(own, at + 1)
-  const start = at === -1 ? first : first.slice(0, at) + first.slice(at + own.length)
-  return [start, ...lines.slice(line, end - 1)].join('\n')
+  let at = line.indexOf(own)
+  while (at !== -1 && /[\w$]/.test((line[at - 1] ?? '') + (line[at + own.length] ?? ''))) at = line.indexOf(own, at + 1)
+  return at === -1 ? line : line.slice(0, at) + line.slice(at + own.length)
 }
+
+/** Returns the code of a function without its own name. */
+export const functionCode = (lines: readonly string[], { name, line, end }: Declared & { end: number }): string =>
+  [withoutName(lines[line - 1] ?? '', name), ...lines.slice(line, end - 1)].join('\n')
 
 /** Splits a file into its functions and the code around them, without imports. */
 export function piecesOf(content: string, fns: readonly Declared[]): Piece[] {

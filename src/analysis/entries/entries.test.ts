@@ -121,6 +121,27 @@ test('finds the module of a handler that a table of routes names', () => {
   })
 })
 
+test("doesn't take the methods of other routes for functions that a route calls", () => {
+  const routes = (text: string) =>
+    ['orders', 'carts', text]
+      .flatMap((name) => [
+        'server.route({',
+        "  method: 'GET',",
+        `  path: '/${name.slice(0, 5)}',`,
+        '  async handler(request, h) {',
+        '    const pageOf = (page) => {',
+        `      return '${name}'`,
+        '    }',
+        '    return h.view(pageOf(1))',
+        '  },',
+        '})',
+      ])
+      .join('\n')
+  expect(entriesOf({ 'src/routes.js': routes('shops') }, { 'src/routes.js': routes('shops of all') })).toEqual({
+    'GET /shops': 'handler changed',
+  })
+})
+
 test('reports only the changed method of a path', () => {
   const router = (...extra: string[]) =>
     ["router.route('/orders')", '  .get((req, res) => {', '    list()', ...extra, '  })', '  .post(add)'].join('\n')

@@ -1,5 +1,5 @@
 import type { Declared, EntryDefinition, FunctionRef } from '../../packs/contract.ts'
-import { functionCode } from '../calls/called-names.ts'
+import { withoutName } from '../calls/called-names.ts'
 import { decorated, isDecorator } from '../calls/changed-functions.ts'
 import { callsIn, localCalls, type Reach } from '../calls/links.ts'
 import { endOfBody } from '../text/bodies.ts'
@@ -33,6 +33,9 @@ function ownFunction({ lines, fns }: Code, line: number): Declared | undefined {
 // `export { GET, POST }` declares these entry points, but calls nothing.
 const EXPORTED = /^\s*export\s*\{[^{}]*\}/gm
 
+// Unlike a method, these functions hide others with the same name.
+const IN_SCOPE = /^\s+(?:const|let|var|(?:async\s+)?function)\s/
+
 export function bodyCalls(
   file: DeclaringFile,
   definition: EntryDefinition,
@@ -41,12 +44,14 @@ export function bodyCalls(
   const { path, lines, fns } = file
   const end = bodyEnd(file, definition)
   const start = definition.wholeFile ? 1 : definition.line
-  const own = ownFunction(file, definition.line)
-  // Leave out the function's own name: it would look like a call of the same method in another class.
-  const code = own
-    ? [...lines.slice(start - 1, own.line - 1), functionCode(lines, { ...own, end })].join('\n')
-    : lines.slice(start - 1, end - 1).join('\n')
-  const body = code.replace(EXPORTED, '')
-  const outside = fns.filter((fn) => fn !== own && (fn.line < start || fn.line >= end))
+  // Leave out the names of its functions: they would look like calls of methods in other classes and routes.
+  const inner = new Map(fns.flatMap((fn) => (start <= fn.line && fn.line < end ? [[fn.line, fn.name]] : [])))
+  const code = lines.slice(start - 1, end - 1).map((text, at) => {
+    const name = inner.get(start + at)
+    return name ? withoutName(text, name) : text
+  })
+  const body = code.join('\n').replace(EXPORTED, '')
+  const hidden = new Set(Array.from(inner, ([line, name]) => (IN_SCOPE.test(lines[line - 1] ?? '') ? name : '')))
+  const outside = fns.filter(({ line, name }) => (line < start || line >= end) && !hidden.has(name))
   return [localCalls(outside, body, reach).map((fn) => ({ file: path, fn })), callsIn(reach, body, end)]
 }

@@ -158,7 +158,7 @@ const CLIENT = /^[\w$]+$|(?:trpc|api|client|utils|caller|proxy)$/i
 // Pages of the client: `router.push('/orders')`, `{ path: '/orders' }`, `<Route path="/orders">`
 const PAGE = /\brouter\.(?:push|replace)\(|\b(?:redirect|navigate)\(|\bpath\s*(?::|=\s*\{?)\s*['"`]/
 // Another program opens the address later: `callbackURL: '/orders/paid'`
-const OPENED_LATER = /(?:callback|redirect)\w*\s*[:=]\s*['"`](?:\/|\$\{|https?:)/i
+const OPENED_LATER = /(?:callback|redirect|webhook)\w*\s*[:=]\s*['"`](?:\/|\$\{|https?:)/i
 // `path === '/orders'`, `url.startsWith('/orders')`, `$('a[href^="/orders"]')`
 const COMPARED =
   /\.path\s*[!=]==?|[!=]==?\s*['"`]\/|\.(?:startsWith|endsWith|includes|indexOf)\(\s*['"`]\/|\[\w+[*^$]?=\\?["']?\//

@@ -149,8 +149,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [
     express,
     'a.ts',
-    `app.all('/api/*', isUser)\napp.use('/api/orders', orders)\napp.all('/auth/*', login)\napp.get('/x', h)`,
-    ['3 ALL /auth/*', '4 GET /x'],
+    `app.all('/api/*', isUser)\napp.get('/api/orders', list)\napp.all('/auth/*', login)\napp.get('/x', h)`,
+    ['2 GET /api/orders', '3 ALL /auth/*', '4 GET /x'],
   ],
   [express, 'a.ts', `app.on(['GET', 'HEAD'], '/x', h)\napp.on('error', '/y', h)`, ['1 GET /x', '1 HEAD /x']],
   [
