@@ -22,7 +22,7 @@ const CLIENT =
   /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.[cm]?[jt]s$/
 /** Translations. Those of a server may be for its mails. */
 const TEXTS =
-  /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|lang|languages|locales?|translations?)\/(?:.+\/)?[^/]+\.(?:json5?|pot?|xlf|arb)$/
+  /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|intl|lang|languages|locales?|translations?)\/(?:.+\/)?[^/]+\.(?:json5?|pot?|xlf|arb)$/
 
 /**
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as

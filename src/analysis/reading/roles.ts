@@ -110,7 +110,7 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (layer !== 'service' && layer !== 'data' && uses('ui')) return 'ui'
   if (layer === 'other') return layer
   const { isVague, nearer } = layerByName(path) ?? {}
-  if (isVague) return uses(layer) ? layer : 'other'
+  if (isVague) return [layer, 'ui' as const].find(uses) ?? 'other'
   if (nearer && uses(nearer)) return nearer
   // Next to services, a class without methods is a command or a record.
   const acts = layerByName(basename(path)) ? ACTS.test(text) : functionsOf(text, path).length > 0

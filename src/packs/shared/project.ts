@@ -31,7 +31,7 @@ const layers: LayerRule[] = [
     match: anyPattern(
       new RegExp(`(^|/)(${TEST_FOLDERS.join('|')})/`),
       // `orders.test.ts`, `orders-spec.js`
-      /\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$/,
+      /\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$|(^|\/)setup-?[tT]ests?\.\w+$/,
       /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$/,
       /_test(_(helpers?|utils?))?\.go$|^testing\//,
       /(^|\/)seed(er)?s?(\/|\.\w+$)/,
