@@ -53,6 +53,7 @@ test.each([
     "const { Schema } = require('mongoose')\nconst order = new Schema({})\napp.get('/orders', list)",
     'entry',
   ],
+  ['src/collections/order.ts', "export default mongoose.model<Order>('Order', schema)", 'data'],
   ['auth/rules.py', 'class Rule:\n  """\n  @app.get("/orders")\n  """\n  def check(self): ...', 'other'],
   ['src/elements/orders.ts', "@customElement('shop-orders')\nexport class Orders extends LitElement {}", 'ui'],
   // Clear names

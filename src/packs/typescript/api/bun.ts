@@ -9,7 +9,7 @@ const METHOD = /^(?:async\s+)?(GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)\b/
 
 /** Reads `Bun.serve({ routes: { … } })`. */
 function entries(text: string): EntryDefinition[] {
-  if (!text.includes('Bun.serve(')) return []
+  if (!text.includes('Bun.serve')) return []
   return methodCalls(text).flatMap(({ owner, method, args: [options = ''], start }) => {
     if (owner !== 'Bun' || method !== 'serve') return []
     return partsOf(propertiesOf(options).routes ?? '').flatMap((route) => {
@@ -27,7 +27,7 @@ export const bun: Pack = {
   id: 'typescript/api/bun',
   name: 'Bun',
   libraries: { bun: ['Bun', 'framework'] },
-  roles: [{ layer: 'entry', registers: /\bBun\.serve\(/ }],
+  roles: [{ layer: 'entry', registers: /\bBun\.serve\b/ }],
   entries,
-  entriesEre: 'Bun\\.serve\\(',
+  entriesEre: 'Bun\\.serve',
 }

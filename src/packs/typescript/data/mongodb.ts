@@ -64,6 +64,7 @@ const tables = (text: string): SchemaTable[] => [
 
 // Editors have a class `Schema`, too.
 const SCHEMA = /^(?=[\s\S]*['"]mongoose['"])[\s\S]*?\bnew\s+(?:mongoose\.)?Schema\s*[<(]/
+const SCHEMA_FILE = /\.schema\.ts$|(?:^|\/)(?:collections|schemas)\/.+\.[jt]s$/
 
 export const mongodb: Pack = {
   id: 'typescript/data/mongodb',
@@ -74,6 +75,6 @@ export const mongodb: Pack = {
     { layer: 'data', registers: SCHEMA },
   ],
   ops,
-  schema: { files: (path) => isModelFile(path) || path.endsWith('.schema.ts'), tables },
+  schema: { files: (path) => isModelFile(path) || SCHEMA_FILE.test(path), tables },
   example: { data: [example] },
 }
