@@ -34,6 +34,7 @@ import { effect } from './typescript/api/effect.ts'
 import { express } from './typescript/api/express.ts'
 import { fastify } from './typescript/api/fastify.ts'
 import { fileRouters } from './typescript/api/file-routers.ts'
+import { medusa } from './typescript/api/medusa.ts'
 import { nest } from './typescript/api/nest.ts'
 import { nextjs } from './typescript/api/nextjs.ts'
 import { orpc } from './typescript/api/orpc.ts'
@@ -103,6 +104,7 @@ export const PACKS: readonly Pack[] = [
   tsRest,
   effect,
   astro,
+  medusa,
   tanstack,
   orpc,
   adonis,

@@ -6,6 +6,7 @@ import { bun } from './bun.ts'
 import { express } from './express.ts'
 import { fastify } from './fastify.ts'
 import { fileRouters } from './file-routers.ts'
+import { medusa } from './medusa.ts'
 import { nest } from './nest.ts'
 import { nextjs } from './nextjs.ts'
 import { remix } from './remix.ts'
@@ -231,6 +232,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [remix, 'app/routes/orders_.$id.edit.tsx', 'export const loader = 1', ['1 GET /orders/:id/edit']],
   [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
   [remix, 'app/routes/files.[robots.txt].tsx', 'export const loader = 1', ['1 GET /files/robots.txt']],
+  [medusa, 'src/api/admin/orders/[id]/route.ts', METHODS, ['1 GET /admin/orders/:id', '2 DELETE /admin/orders/:id']],
   [astro, 'site/src/pages/orders.json.ts', 'export const GET: APIRoute = list', ['1 GET /orders.json']],
   [
     tanstack,
