@@ -1,4 +1,4 @@
-import { once } from '../../../common/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
 import { partsOf } from './code-parts.ts'
@@ -35,10 +35,10 @@ const FIELD_DECLARED = /^[ \t]+(?:\w+, *)*$/
 const FIELD_TYPE = /^(?:, *\w+)*[ \t]+[\w*[]/
 const FIELD_SET = /^(?!.*\bcase\b)(?:.*[{,])?[ \t]*$/
 
-const QUALIFIED = /(?<![\w.])(\w+)\.([A-Z]\w*)/g
+const QUALIFIED = /\.(?=[A-Z])(?<=(?<![\w.])(\w+)\.)(\w+)/g
 const WORD = /(?<![\w.])[A-Za-z_]\w*/g
 // `store.Orders().Place(…)`
-const ON_RESULT = /(?:\b(\w+)\.(?:\w+\.){0,5})?\b(\w+)\(\)\.(\w+)\s*\(/g
+const ON_RESULT = /\(\)\.(?<=(?:\b(\w+)\.(?:\w+\.){0,5})?\b(\w+)\(\)\.)(\w+)\s*\(/g
 // The first group is a dot: after it, a name is a field, even if a package has the same name.
 const METHOD_CALL = /(\.?)\b((?:\w+\.){0,20})(\w+)\.(\w+)\s*\(/g
 
@@ -100,12 +100,12 @@ const namesOfPackages = (code: string, { imported }: Reach): FunctionRef[] =>
 
 function namesWithoutPackage(code: string, reach: Reach, path: string, own: ReadonlySet<string>): FunctionRef[] {
   const partAt = partsOf(code)
-  const declaring = (name: string): FunctionRef[] => {
+  const declaring = keeping((name): FunctionRef[] => {
     // Of several files with the name, for different systems, this one is meant.
     if (own.has(name)) return [{ file: path, fn: name }]
     const merged = /^[A-Z]/.test(name) ? reach.merged.find(({ decls }) => decls.has(name)) : undefined
     return declaredBy(merged ?? reach.own, name)
-  }
+  })
   return [...code.matchAll(WORD)].flatMap(({ 0: name, index }) => {
     const found = declaring(name)
     if (found.length === 0) return []

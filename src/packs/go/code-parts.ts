@@ -1,6 +1,6 @@
 const DECLARATIONS = /^(?:func\b|type\b|var\b|const\b|\})/gm
 const ASSIGNED = /:=(?<=((?:\w+[ \t]*,[ \t]*)*\w+)[ \t]*:=)/g
-const VARIABLE = /^[ \t]+var[ \t]+(\w+)/gm
+const VARIABLE = /\bvar[ \t]+(?<=^[ \t]+var[ \t]+)(\w+)/gm
 const SIGNATURE = /\bfunc\b([^{}]{0,1000})/g
 // `(orders *Orders, a, b int)`
 const PARAMETERS = /[(,]\s*((?:\w+\s*,\s*)*\w+)\s+(?=[\w*[.(])/g

@@ -26,8 +26,8 @@ const SHAPES = [
   // The receiver's type may be in lower case.
   /^func[ \t]*\((\w+)[ \t]+\*?()([a-z]\w*)\)/gm,
   new RegExp(String.raw`^[ \t]+(\w+)[ \t]+${TYPE}[ \t]*(?:${'`'}|//|$)`, 'gm'),
-  // A type without a name is embedded, and gives the field its own.
-  new RegExp(String.raw`(?:^[ \t]+|\bstruct[ \t]*\{[ \t]*)(?=\*?(?:\w+\.)?(\w+))${TYPE}[ \t]*(?:${'`'}|//|\}|$)`, 'gm'),
+  // An embedded type, after which the field is named
+  new RegExp(String.raw`(?:^[ \t]+|\bstruct[ \t]*\{[ \t]*)()${TYPE}[ \t]*(?:${'`'}|//|\}|$)`, 'gm'),
 ]
 
 // `for _, order := range shop.orders {`, `orders := shop.orders`
@@ -42,7 +42,7 @@ export const heldTypes = (text: string): HeldTypes => ({
     once(() => {
       const held = new Map<string, Held>()
       for (const [, names = '', pkg, type = ''] of text.matchAll(shape))
-        for (const name of names.split(/\s*,\s*/)) if (!held.has(name)) held.set(name, { type, pkg })
+        for (const name of (names || type).split(/\s*,\s*/)) if (!held.has(name)) held.set(name, { type, pkg })
       return held
     }),
   ),

@@ -60,10 +60,12 @@ function loopsIn(text: string): (name: string, index: number) => string | undefi
   const loops = Array.from(text.matchAll(LOOP), ({ 1: name, 2: values, 3: list = '', index }) => ({
     name,
     index,
-    values: Array.from((values ?? listIn(text, list) ?? '').matchAll(/"([^"\n,]*)"/g), ([, value = '']) => value),
+    values: once(() =>
+      Array.from((values ?? listIn(text, list) ?? '').matchAll(/"([^"\n,]*)"/g), ([, value = '']) => value),
+    ),
   }))
   return (name, index) => {
-    const { values = [] } = loops.findLast((loop) => loop.name === name && loop.index < index) ?? {}
+    const values = loops.findLast((loop) => loop.name === name && loop.index < index)?.values() ?? []
     return values.length > 0 ? `⟨${values.join()}⟩` : undefined
   }
 }

@@ -46,9 +46,11 @@ interface Registration {
   rest: string
 }
 
+// Excludes most lines much faster than the forms.
+const MAY_REGISTER = new RegExp(`${METHOD}|${VERB}|[hH]andle|[mM]ount|[rR]oute`)
+
 function registration(line: string): Registration | undefined {
-  // A fast check that excludes most lines.
-  if (!line.includes('"')) return undefined
+  if (!line.includes('"') || !MAY_REGISTER.test(line)) return undefined
   for (const form of FORMS) {
     const found = form.exec(line)
     const { router = '', chain = '', method = '', path = '' } = found?.groups ?? {}

@@ -33,6 +33,7 @@ const MOUNTED_FUNCTION = new RegExp(
 )
 // `m.SetURLPrefix("/api")`
 const PREFIXED = new RegExp(String.raw`\b(\w+)\.SetURLPrefix${PATH}`)
+const MAY_GROUP = new RegExp(String.raw`\.(?:${GROUPS}|With|Use|NewRoute|Subrouter|Host|Handle|HandleFunc|Add)\b`)
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const FUNCTION = /^func\s+(?:\(\s*(?:(\w+)\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
@@ -114,8 +115,10 @@ export class RouterReader {
 
   #readCalls(index: number): void {
     const pathOf = (name: string, chain = '') => this.pathAt(index, name, chained(chain))
-    const [, variable] = LOOP.exec(this.#lines[index] ?? '') ?? []
+    const line = this.#lines[index] ?? ''
+    const [, variable] = (line.includes('range') && LOOP.exec(line)) || []
     if (variable) this.#loopVariables.add(variable)
+    if (!line.includes('(')) return
     for (const call of callsWithRouter(wholeCall(this.#lines, index), pathOf)) {
       const all = call.path.prefix !== '/' || call.path.given ? this.#calls : this.#others
       all.push(this.#loopVariables.has(call.fn.replace(/\.\w+$/, '')) ? { ...call, ofSeveral: true } : call)
@@ -156,7 +159,7 @@ export class RouterReader {
 
   #readVariable(index: number, line: string): void {
     const [, group, parent = '', chain = '', path = ''] =
-      GROUP.exec(line) ?? SAME.exec(line) ?? METHOD_VALUE.exec(line) ?? []
+      (MAY_GROUP.test(line) && (GROUP.exec(line) ?? SAME.exec(line) ?? METHOD_VALUE.exec(line))) || []
     if (!group) {
       this.#readDeclaration(index, line)
       return

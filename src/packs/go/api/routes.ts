@@ -45,9 +45,9 @@ const HOST = /^[^/|⟨]+(?=\/)/
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
 
 const mayDeclare = (text: string): boolean =>
+  ((ROUTERS.test(text) || BY_METHOD.test(text)) && (!CLIENT.test(text) || OWN_ROUTER.test(text))) ||
   takesRouter(text) ||
-  hasTable(text) ||
-  ((ROUTERS.test(text) || BY_METHOD.test(text)) && (!CLIENT.test(text) || OWN_ROUTER.test(text)))
+  hasTable(text)
 
 function routesIn(text: string): EntryDefinition[] {
   // A single changed line doesn't contain its imports.

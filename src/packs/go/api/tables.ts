@@ -6,7 +6,7 @@ import type { Routers } from './routers.ts'
 import { ARGUMENTS, CHAIN } from './syntax.ts'
 
 // In other tables, a method and a path belong to a request.
-const TABLE = /\b\w*(?:[rR]oute|[eE]ndpoint)\w*\{/
+const TABLE = /(?:[rR]oute|[eE]ndpoint)\w*\{/
 const KEY = String.raw`(?:\w+:\s*)?`
 const NAME = String.raw`(?:${KEY}"[^"\n/]*"\s*,\s*)?`
 const method = (group: string) => String.raw`${KEY}(?:strings\.ToUpper\()?"(?<${group}>${METHOD}|${VERB})"\)?\s*,\s*`
