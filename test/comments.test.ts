@@ -18,7 +18,7 @@ const PROGRAM = join(PKG_ROOT, 'dist/bin/quillmap.js')
 const quillmap = (cwd: string, ...args: string[]) =>
   execFileSync(process.execPath, [PROGRAM, ...args], { cwd, encoding: 'utf8' })
 
-/** Runs an agent's hook and returns its output, which the agent reads. */
+/** Runs an agent's hook and returns its output, which the agent reads. Empty if the engine answers too late. */
 async function hook(kind: string, event: object, env: Record<string, string> = {}): Promise<string> {
   const program = spawn(process.execPath, [PROGRAM, 'hook', kind], {
     stdio: ['pipe', 'pipe', 'inherit'],
@@ -45,7 +45,9 @@ test("sends a comment with the agent's next step, and returns its answer with th
   expect(quillmap(repo, 'comments')).toContain(`## [${id}] cart.ts:1`)
 
   const step = claudeInput(talk, 'PostToolUse')
-  const { hookSpecificOutput } = JSON.parse(await hook('claude', step))
+  let output = ''
+  await expect.poll(async () => (output = await hook('claude', step)), PATIENCE).not.toBe('')
+  const { hookSpecificOutput } = JSON.parse(output)
   expect(hookSpecificOutput).toEqual({ hookEventName: 'PostToolUse', additionalContext: expect.stringContaining(id) })
   expect(await hook('claude', step)).toBe('')
   await expect.poll(() => readComments(repo), PATIENCE).toMatchObject([{ baseline: { 'cart.ts': expect.any(String) } }])
@@ -93,7 +95,6 @@ test('gives each comment to the conversation that has made the change, also when
   const byScript = { CLAUDE_CODE_ENTRYPOINT: 'sdk-cli' }
   expect(await hook('claude', claudeInput(script, 'UserPromptSubmit'), byScript)).toBe('')
   expect(await hook('codex', codexInput(reader, 'Stop'))).toBe('{}')
-  // If a hook gives up waiting, the next one gets the comment.
   await expect.poll(() => hook('claude', claudeInput(maker, 'PostToolUse')), PATIENCE).toContain(first)
 
   const before = await change()
@@ -130,7 +131,7 @@ test('shows an answer below the line of its question, and marks it as read', asy
   await card.getByText('Claude Code gets it at its next step').waitFor()
 
   const id = await card.getAttribute('data-cid')
-  expect(await hook('claude', claudeInput(talk, 'PostToolUse'))).toContain(id)
+  await expect.poll(() => hook('claude', claudeInput(talk, 'PostToolUse')), PATIENCE).toContain(id)
   await card.getByText('Claude Code is working on it').waitFor()
   quillmap(repo, 'reply', id!, '--note', 'It went up, see cart.ts:1')
   await card.getByText('It went up, see').waitFor()
