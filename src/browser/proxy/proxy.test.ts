@@ -3,6 +3,7 @@ import { get } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { takeBrowserPorts } from '../../../test/support/browser/browser-ports.ts'
 import { startHeadlessShell } from '../../../test/support/browser/headless-shell.ts'
 import { callerUser } from '../../base/programs/connections.ts'
 import { type BrowserProxy, createProxy, hostFor } from './proxy.ts'
@@ -15,11 +16,7 @@ vi.mock('../../base/programs/connections.ts', async (load) => {
 
 /** Starts a proxy for the browser at `browserPort`. */
 async function startProxy(browserPort: number): Promise<BrowserProxy & { port: number }> {
-  const free = createServer().listen(0, '127.0.0.1')
-  await once(free, 'listening')
-  const { port } = free.address() as AddressInfo
-  free.close()
-  await once(free, 'close')
+  const port = await takeBrowserPorts()
   const book = { touchTab() {}, noteAgent() {}, tabOwner: () => undefined, setTabOwner() {}, isSameWork: () => false }
   const proxy = createProxy({
     ports: { port, browserPort },
