@@ -19,7 +19,7 @@ const LAYERS: Record<Column, readonly Layer[]> = {
 const ROUNDS = 4
 /** Folders of web clients. Their scripts and services belong to the UI even if no screen on the map uses them. */
 const CLIENT =
-  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.[cm]?[jt]s$/
+  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json)$/
 /** Translations. Those of a server may be for its mails. */
 const TEXTS =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|intl|lang|languages|locales?|translations?)\/(?:.+\/)?[^/]+\.(?:json5?|pot?|xlf|arb)$/

@@ -38,6 +38,7 @@ test.each([
   ['const { data } = useQuery(CART)\nshow(data.cart)', entry(undefined, 'Query', 'cart'), true],
   ["useQuery(ITEMS)\nshow('Your cart')", entry(undefined, 'Query', 'cart'), false],
   ['useMutation(PLACE)\nplaceOrder()', entry(undefined, 'Mutation', 'placeOrder'), true],
+  ['useMutation(PLACE)\nplace({ placeOrder: true })', entry(undefined, 'Mutation', 'placeOrder'), false],
   ['sendReceipt()', entry('job', 'Job', 'sendReceipt'), false],
 ])('%s uses %j: %s', (text, used, uses) => {
   expect(uiUses(clientOf(text), used)).toBe(uses)

@@ -54,7 +54,9 @@ function requestsField({ text }: Client, { root, field }: EntryPoint): boolean {
   if (asked.has(field) || (isCompound && new RegExp(`\\.${name}\\(`).test(text))) return true
   if (asked.size > 0) return false
   const isGiven = `\\bdata\\b[?!]?(?:\\.|:?\\s*\\{\\s*)${name}\\b|${name}(?:Document|Query|Mutation)\\b`
-  return (isCompound && root !== 'Query') || new RegExp(isGiven, 'i').test(text)
+  // `{ placeOrder: true }` is a value.
+  const isUsed = () => new RegExp(`(?<![\\w$.])${name}(?![\\w$]|\\s*:)`).test(text)
+  return (isCompound && root !== 'Query' && isUsed()) || new RegExp(isGiven, 'i').test(text)
 }
 
 /** Returns the fields at the top of the GraphQL operations in a text. */

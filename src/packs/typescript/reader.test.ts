@@ -87,6 +87,7 @@ const { place, find: search } = require('./orders')
 const later = import('./later')
 import { a as first, type C, $shop } from './x'
 import * as shapes from './shapes'
+/** @param {import('./router').Router} router */
 `
 
 test('lists all imports, and those of values', () => {
