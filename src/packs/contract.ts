@@ -119,6 +119,8 @@ export interface ClassSource {
   /** The whole text of the file. */
   text: string
   name: string
+  /** A line that uses the class: a file may have several with this name. */
+  usedAt?: number
 }
 
 /** Some lines of a file. `end` is exclusive. */

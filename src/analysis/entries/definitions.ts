@@ -115,15 +115,21 @@ function routesOfClass(
   run: Run,
   version: Version,
   path: string,
-  { view, handler = '' }: Pick<EntryDefinition, 'view' | 'handler'>,
+  { view, handler = '', line }: Pick<EntryDefinition, 'view' | 'handler'> & Partial<Pick<EntryDefinition, 'line'>>,
 ): ViewRoute[] {
   if (!view) return []
-  return run.findings.keep(`routes ${version.name} ${path} ${JSON.stringify([view, handler])}`, () => {
+  return run.findings.keep(`routes ${version.name} ${path} ${JSON.stringify([view, handler, line])}`, () => {
     namesOf(run).see(path)
     const found = handlerOf(run, path, handler)
     if (!found) return []
-    const family = familyOf(run, version, found).map(({ file, fn }) => ({ file, text: version.textOf(file), name: fn }))
-    return VIEW_ROUTES.flatMap((read) => read(family, view))
+    const [own, ...bases] = familyOf(run, version, found).map(({ file, fn }) => ({
+      file,
+      text: version.textOf(file),
+      name: fn,
+    }))
+    if (!own) return []
+    const usedAt = own.file === path ? line : undefined
+    return VIEW_ROUTES.flatMap((read) => read([{ ...own, usedAt }, ...bases], view))
   })
 }
 

@@ -961,6 +961,99 @@ class User(Resource):
     ['GET /v1/orders', 'GET /v1/people/:id', 'GET /v1/stock/:sku'],
   ],
   [
+    'Flask, with a path from the settings that a function gets, and classes with the same name',
+    `
+=== shop/__init__.py
+from shop import api
+from shop.admin import admin
+
+def create_app():
+    app = Flask(__name__)
+    app.register_blueprint(admin, url_prefix=app.config['ADMIN'])
+    app.register_blueprint(admin, url_prefix='/old')
+    api.register(app, path=app.config.get('API'))
+=== shop/settings.py
+DEFAULTS = {
+    'ADMIN': '/backoffice',
+    'API': '/api',
+}
+=== shop/admin.py
+admin = Blueprint('admin', __name__)
+
+@admin.route('/users')
+def users(): ...
+=== shop/api/__init__.py
+from shop.api import v1 as latest
+
+def register(app, path):
+    app.register_blueprint(latest.blueprint, url_prefix=f'{path}/v{int(latest.VERSION)}')
+=== shop/api/v1.py
+VERSION = 1.0
+blueprint = Blueprint('v1', __name__)
+api = Api(blueprint)
+
+@api.route('/orders')
+class Order(Resource):
+    def get(self): ...
+
+@api.route('/orders/<id>')
+class Order(Resource):
+    def delete(self, id): ...
+`,
+    ['DELETE /api/v1/orders/:id', 'GET /api/v1/orders', 'GET /backoffice/users', 'GET /old/users'],
+  ],
+  [
+    'FastAPI, with functions that create the routes of several routers',
+    `
+=== shop/main.py
+from .crud import create_router
+from .users import users
+
+app.include_router(create_router(Order, prefix='/orders'), prefix='/api')
+app.include_router(create_router(Item, '/items'))
+app.include_router(users)
+=== shop/users.py
+from .crud import add_routes
+users = APIRouter(prefix='/users')
+add_routes(users)
+=== shop/stock.py
+from .crud import add_routes
+stock = APIRouter(prefix='/stock')
+add_routes(stock)
+=== shop/crud.py
+def create_router(model, prefix):
+    router = APIRouter(prefix=prefix)
+
+    @router.get('/{id}')
+    def show(id): ...
+
+    return router
+
+def add(router, path, handler, **options):
+    router.add_api_route(path, handler, **options)
+
+def add_routes(router):
+    add(router, '/all', list_all, methods=['POST'])
+`,
+    ['GET /api/orders/:id', 'GET /items/:id', 'POST /stock/all', 'POST /users/all'],
+  ],
+  [
+    'Tornado, with a parameter from another file that contains its slash',
+    `
+=== shop/pages.py
+from tornado.web import RequestHandler
+from .paths import path_regex
+
+class Files(RequestHandler):
+    def get(self, path): ...
+
+handlers = [(r"/api/files%s/all" % path_regex, Files)]
+=== shop/paths.py
+path_regex = r"(?P<path>(?:(?:/[^/]+)+|/?))"
+`,
+    ['GET /api/files/:path/all'],
+  ],
+  [
     'aiohttp, with an application below another',
     `
 === shop/main.py

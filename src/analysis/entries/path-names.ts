@@ -10,6 +10,8 @@ import { READER_GLOBS } from '../text/source-files.ts'
 const MOST_FILES = 200
 // Only these settings contain paths. Others can be anything, such as middleware: `app.use(auth.required, orders)`.
 const SETTING = /(?:prefix|path|base|root|ur[il]|version)$/i
+// `app.config['SHOP']` in Python
+const CONFIGURED = /^config\.[A-Z][A-Z\d_]*$/
 const BASE = /(?:base|root)(?:path|ur[il])?$|prefix$/i
 
 /**
@@ -33,13 +35,14 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
     const other = home !== file && value === undefined ? memberIn(run.textOf(home), name) : undefined
     const found = value ?? (other && (writtenIn(run.textOf(home), other.split('.')) ?? values(`${home}\0${other}`)))
     open.delete(key)
-    return found ?? (SETTING.test(name) ? settingWritten(run, file, lastOf(name)) : undefined)
+    return found ?? (SETTING.test(name) || CONFIGURED.test(name) ? settingWritten(run, file, lastOf(name)) : undefined)
   })
   return (file: string, path: string, isPrefix = false): string => {
     if (!path.includes('|')) return path
     const explained = path.replace(NAME_IN_PATH, (all, name: string, at: number) => {
-      const isStart = at <= 1 && (isPrefix || at + all.length < path.length || BASE.test(name))
-      return values(`${file}\0${name}`)?.replace(PARAMETER, ':$1$2$3') ?? (isStart ? '' : `:${lastOf(name)}`)
+      const isStart =
+        /^[/‹]*$/.test(path.slice(0, at)) && (isPrefix || at + all.length < path.length || BASE.test(name))
+      return values(`${file}\0${name}`)?.replace(PARAMETER, asParameter) ?? (isStart ? '' : `:${lastOf(name)}`)
     })
     return joinPath(explained.replace(/([/:])\1+/g, '$1'))
   }
@@ -52,8 +55,12 @@ function memberIn(text: string, name: string): string | undefined {
   return held && rest.length > 0 ? [held[1] ?? member, ...rest].join('.') : undefined
 }
 
-// Parameters in the syntax of the frameworks: `(?P<id>\\d+)`, `<int:id>`, `{id}`
-const PARAMETER = /\(\?P<(\w+)>(?:[^()]|\([^()]*\))*\)|<(?:[^<>:]+:)?(\w+)>|\{(\w+)[^{}]*\}/g
+// Parameters in the syntax of the frameworks: `(?P<id>\\d+)`, `<int:id>`, `{id}`. The first may contain its slash.
+const PARAMETER =
+  /\(\?P<(\w+)>(?=[(?:]*(\/)?)(?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)|<(?:[^<>:]+:)?(\w+)>|\{(\w+)[^{}]*\}/g
+
+const asParameter = (_: string, group?: string, slash?: string, ...others: readonly string[]): string =>
+  `${slash ? '/' : ''}:${group ?? others[0] ?? others[1]}`
 
 const lastOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1)
 
@@ -63,6 +70,9 @@ const writing = (name: string): RegExp =>
 
 // `'/orders'`, `env.PATH || '/orders'`
 const TEXT = /^\s*(?:[\w$.]+\s*(?:\|\||\?\?|or\b)\s*)?\w*['"`]([^'"`\s]*)['"`]/
+
+// `VERSION = 1.0`
+const NUMBER = /^\s*(\d+)(?:\.0)?[\s,;]*(?:$|#|\/\/)/
 
 // `${prefix}/orders`
 const PART = /\$\{\s*([\w$.]+)\s*\}/g
@@ -97,10 +107,13 @@ const definitionAt = (text: string, name: string): number =>
 /** Returns the string as it is written. For `orders.path`, the one in the object `orders` is preferred. */
 function assignedIn(text: string, [...owners]: readonly string[]): string | undefined {
   const name = owners.pop() ?? ''
+  const isVersion = /version$/i.test(name)
   const found = Array.from(text.matchAll(writing(name)), ({ 1: code = '', index }) => {
     const joined = JOINED.exec(code)?.[1]
     const sum = (joined ?? SUM.exec(code)?.[0])?.match(PIECES)
-    const value = sum ? sum.map(partIn).join(joined === undefined ? '' : '/') : TEXT.exec(code)?.[1]
+    const value = sum
+      ? sum.map(partIn).join(joined === undefined ? '' : '/')
+      : (TEXT.exec(code) ?? (isVersion ? NUMBER.exec(code) : undefined))?.[1]
     return value === undefined || value.includes('://') ? [] : { value, index }
   }).flat()
   const start = owners.reduce((from, owner) => {

@@ -45,7 +45,7 @@ const FORMATTED = /^(\w*(['"])(?:(?!\2).)*\2|\w+)\.format\((.*)\)$/s
 const INSERTED = /^(\w*(['"])(?:(?!\2).)*\2)\s*%\s*\(?([^()]*)\)?$/s
 
 // `app.config['API_PREFIX']`, `settings.get("API_PREFIX")`
-const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^()]*$/
+const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^()]*\)?$/
 // `getattr(settings, 'API_PREFIX', 'api/')`, `os.environ.get('API_PREFIX', 'api/')`, `env('API_PREFIX', default='api/')`
 const WITH_DEFAULT =
   /^(?:getattr\(\s*[\w.]+\s*,|[\w.]*\b(?:get|getenv|env|env\.str|config)\()\s*['"]\w+['"]\s*,\s*(?:default\s*=\s*)?(\w*(['"])(?:(?!\2).)*\2)\s*,?\s*\)$/
@@ -63,7 +63,7 @@ export function textIn(text: string, written = ''): string | undefined {
     const [, byDefault] = WITH_DEFAULT.exec(part) ?? []
     if (byDefault) return textIn(text, byDefault)
     const [, setting] = SETTING.exec(part) ?? []
-    if (setting) return `|${setting}|`
+    if (setting) return `|config.${setting}|`
     const [, format, , args = ''] = FORMATTED.exec(part) ?? []
     const [, template, , inserted = ''] = INSERTED.exec(part) ?? []
     if (template) return formatted(text, (textIn(text, template) ?? '').replace(/%[sd]/g, '{}'), inserted)
@@ -99,6 +99,8 @@ function formatted(text: string, written: string, args: string): string {
 /** Returns the value of a name in a string. Calls and other unknown values are written like names from other files. */
 function insertedIn(text: string, code: string): string {
   if (/^['"]/.test(code)) return textIn(text, code) ?? ''
+  const [, converted] = /^(?:int|str)\(([\w.]+)\)$/.exec(code) ?? []
+  if (converted) return insertedIn(text, converted).replace(/^(\d+)\.\d+$/, '$1')
   // Without the method in `settings.MEDIA_URL.strip('/')`.
   const [name = ''] = /^\w+(?:\.\w+)*?(?=\.\w+\(|[^\w.]|$)/.exec(code) ?? []
   return (name === code ? valueIn(text, name) : undefined) ?? `|${name}|`

@@ -37,7 +37,10 @@ export function expanded(text: string, calls: readonly Call[]): Call[] {
     const inlined = uses.map((use) => {
       const values = valuesIn(use, helper)
       const names = call.names.map((name) => values.get(name) ?? name)
-      return { ...withValues(call, values), names, start: use.start }
+      // `**options` stands for the named arguments that the helper doesn't have as parameters.
+      const options = use.args.filter((arg) => /^\w+\s*=(?!=)/.test(arg) && !helper.params.has(/^\w+/.exec(arg)![0]))
+      const args = call.args.flatMap((arg) => (helper.params.has(/^\*\*(\w+)$/.exec(arg)?.[1] ?? '') ? options : arg))
+      return { ...withValues({ ...call, args }, values), names, start: use.start }
     })
     return inlined.length > 0 ? unrolled(text, inlined) : [call]
   })

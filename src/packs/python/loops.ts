@@ -81,7 +81,7 @@ export const listOf = (text: string, variable: string, index: number): string | 
 export const hasLoopOver = (text: string, list: string): boolean => loopsIn(text).some((loop) => loop.list === list)
 
 /** Inserts code instead of variables into the arguments of a call. */
-export const withValues = (call: Call, values: ReadonlyMap<string, string>): Call => ({
+export const withValues = <T extends Pick<Call, 'args'>>(call: T, values: ReadonlyMap<string, string>): T => ({
   ...call,
   args: call.args.map((arg) =>
     arg.replace(WORDS, (word) => values.get(word) ?? (/^f/i.test(word) ? insertValues(word, values) : word)),

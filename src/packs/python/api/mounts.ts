@@ -1,8 +1,10 @@
 import type { MountPrefix } from '../../contract.ts'
+import { givingPath } from '../../shared/given-paths.ts'
 import { argumentOf, callsOf, textIn } from '../calls.ts'
 import { expanded } from '../functions.ts'
 import { namespaceMounts } from './namespaces.ts'
 import { templatePath } from './paths.ts'
+import { pathGiven, prefixAt } from './prefixes.ts'
 import { listMounts, tableMounts } from './router-lists.ts'
 import { type RouterNames, routerNames, routersGiven } from './router-names.ts'
 import { API, ownPaths, RESOURCE, ROUTER, routersIn } from './routers.ts'
@@ -16,6 +18,8 @@ const PATH_FIRST = /^(?:mount|add_router|add_subapp)$/
 const GROUP = /^[ \t]*(\w+)\s*=\s*Blueprint\.group\(/gm
 // Flask-RESTX: `api.init_app(blueprint)`
 const INIT = /^[ \t]*(\w+)\.init_app\(/gm
+
+const APP = /^[ \t]*(\w+)\s*(?::[^=\n]*)?=\s*(?:\w+\.)?(?:FastAPI|Flask|Quart)\(/gm
 
 // `orders.router`, `app=api`, `orders.make_router(db)`
 const MOUNTED = /^(?:\w+\s*=\s*)?(\w+)(?:\.(\w+))?(?:\(.*\))?$/s
@@ -77,11 +81,16 @@ export function mounts(text: string): MountPrefix[] {
     const { names, args, start } = call
     const [on = '', kind = ''] = names
     const isPathFirst = PATH_FIRST.test(kind)
-    const prefix = templatePath(textIn(text, isPathFirst ? args[0] : argumentOf(call, '(?:url_)?prefix')) ?? '')
+    const given = isPathFirst ? args[0] : argumentOf(call, '(?:url_)?prefix')
+    const own = templatePath(prefixAt(text, start, given) ?? '')
     const router = args[isPathFirst ? 1 : 0] ?? ''
     const [, module, last] = /^['"]([\w.]+)\.(\w+)['"]$/.exec(router) ?? []
-    if (module) return [{ prefix, module, member: last, on: nameAt(on, start) }]
+    if (module) return [{ prefix: own, module, member: last, on: nameAt(on, start) }]
     const [, name, member] = MOUNTED.exec(madeBy(text, router)) ?? []
+    // `app.include_router(create_router(Order, prefix='/orders'))`
+    const [, made] = /^[\w.]+\((.*)\)$/s.exec(router) ?? []
+    const path = made && pathGiven(text, { args: made.split(/\s*,\s*/) })
+    const prefix = path ? givingPath(own, path) : own
     return name ? [{ prefix, name: nameAt(name, start), ...(member && { member }), on: nameAt(on, start) }] : []
   })
   const grouped = callsOf(text, GROUP).flatMap((call): MountPrefix[] => {
@@ -104,5 +113,6 @@ export function mounts(text: string): MountPrefix[] {
     ...ownMounts(text, nameAt),
     ...givenBack(text, nameAt),
     ...routersGiven(text, routersIn(text), nameAt),
+    ...routersGiven(text, callsOf(text, APP), nameAt).filter(({ prefix }) => prefix),
   ]
 }

@@ -1,7 +1,9 @@
 import { keeping } from '../../../../common/once.ts'
 import { type MountPrefix, quoted } from '../../contract.ts'
+import { givingPath } from '../../shared/given-paths.ts'
 import { type Call, callsOf } from '../calls.ts'
 import { functionsIn } from '../functions.ts'
+import { pathGiven } from './prefixes.ts'
 
 /**
  * Identifies a router by its name at a position: "orders/router" for a variable of the function `orders`, "orders" for
@@ -36,14 +38,21 @@ export function routerNames(text: string, created: readonly Call[]): RouterNames
 // These methods mount the router on another one.
 const MOUNTS = /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_namespace)$/
 
-/** Finds the functions that get a router to register routes: `add_orders(router)`, `orders.add_routes(api)`. */
+/**
+ * Finds the functions that get a router to register routes: `add_orders(router)`, `orders.add_routes(api)`. Some also get
+ * the path.
+ */
 export function routersGiven(text: string, created: readonly Call[], nameAt: RouterNames): MountPrefix[] {
   const routers = [...new Set(created.map(({ names: [name = ''] }) => name))]
   return routers.flatMap((router) => {
     const calls = `(?<![\\w.])(?=\\w)(?<!\\bdef\\s+)(\\w+)(?:\\.(\\w+))?\\((?=[^()]{0,300}(?<![\\w.])${quoted(router)}\\s*[,)])`
-    return callsOf(text, new RegExp(calls, 'g')).flatMap(({ names: [name = '', member], start }): MountPrefix[] => {
+    return callsOf(text, new RegExp(calls, 'g')).flatMap((call): MountPrefix[] => {
+      const { names, start } = call
+      const [name = '', member] = names
       if (routers.includes(name) || MOUNTS.test(member ?? '') || /^[A-Z]/.test(member ?? name)) return []
-      return [{ prefix: '', name, ...(member && { member }), on: nameAt(router, start) }]
+      const path = pathGiven(text, call)
+      const prefix = path ? givingPath('', path) : ''
+      return [{ prefix, name, ...(member && { member }), on: nameAt(router, start), isCopy: true }]
     })
   })
 }

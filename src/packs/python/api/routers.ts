@@ -1,6 +1,7 @@
 import { ofLastText } from '../../shared/last-text.ts'
-import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
+import { argumentOf, type Call, callsOf } from '../calls.ts'
 import { templatePath } from './paths.ts'
+import { prefixAt } from './prefixes.ts'
 import type { RouterNames } from './router-names.ts'
 
 export const ROUTER =
@@ -15,7 +16,7 @@ export const routersIn = ofLastText((text): readonly Call[] => [...callsOf(text,
 /** Returns the prefixes that are set when routers are created, by router. */
 export function ownPaths(text: string, nameAt: RouterNames): Map<string, string> {
   const found = routersIn(text).flatMap((call): [string, string][] => {
-    const path = textIn(text, argumentOf(call, 'prefix') ?? argumentOf(call, 'url_prefix'))
+    const path = prefixAt(text, call.start, argumentOf(call, 'prefix') ?? argumentOf(call, 'url_prefix'))
     return path === undefined ? [] : [[nameAt(call.names[0] ?? '', call.start), templatePath(path)]]
   })
   return new Map(found)

@@ -17,6 +17,8 @@ test.each([
     ['4 GET /orders/:id', '4 POST /orders/:id'],
   ],
   ['@app.route("/health")', ['1 GET /health']],
+  ['app.route("/ping", methods=["POST"])(views.ping)', ['1 POST /ping views.ping']],
+  ['BASE = os.getenv("BASE", "/shop")\n@app.get(f"{BASE}/v{int(VERSION)}/x")\nVERSION = 1.0', ['2 GET /shop/v1/x']],
   ['@orders.route("/<id>")\nclass Order(View):\n  pass\n@app.get("/x")\ndef x():', ['4 GET /x']],
   ['@orders.route("/<id>", "/one/<id>")\nclass Order(Resource):', ['1 ALL /:id Order', '1 ALL /one/:id Order']],
   ['@bp.route("/<id>")\nclass Order(MethodView):\n  pass', ['1 ALL /:id Order']],
@@ -137,7 +139,10 @@ test.each([
     ],
   ],
   ['api.add_router("/v3/", "shop.api.router")', [{ prefix: '/v3/', module: 'shop.api', member: 'router', on: 'api' }]],
-  ['app.register_blueprint(bp, url_prefix=app.config["SHOP_URL"])', [{ prefix: '|SHOP_URL|', name: 'bp', on: 'app' }]],
+  [
+    'app.register_blueprint(bp, url_prefix=app.config["SHOP_URL"])',
+    [{ prefix: '|config.SHOP_URL|', name: 'bp', on: 'app' }],
+  ],
   ['app.mount("/v2", app=api)', [{ prefix: '/v2', name: 'api', on: 'app' }]],
   [
     'api.include_router(\n  orders,\n  dependencies=[Depends(user)],  # for all\n  prefix=f"{settings.API}/{{shop}}",\n)',

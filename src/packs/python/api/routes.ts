@@ -19,11 +19,14 @@ const ROUTE_BY_METHOD =
 // A decorator of the application for a class with HTTP methods: `@resource('/orders/<id>')`
 const CLASS_ROUTE = /^@(\w+)\((?=\s*u?['"])/gm
 const HAS_METHODS = /^[ \t]+(?:async\s+)?def\s+(?:get|post|put|patch|delete)\(\s*self\b/m
+// `app.route('/ping')(ping)`
+const CALLED =
+  /^[ \t]*(\w+(?:\.\w+)*)\.(get|post|put|patch|delete|head|options|api_route|route)\((?=[^()\n]*\)\((\w+(?:\.\w+)*)\))/gm
 const ADDED_ROUTE = /^[ \t]*(\w+(?:\.\w+)*)\.add_(api_route|url_rule)\(/gm
 // A function of the application that adds routes: `register_view(orders, routes=['/orders'], view_func=Orders.as_view())`
 const REGISTERED = /(?<![\w.])\w+\((?=[^()]{0,500}\bview_func\s*=)/g
 const DECLARES =
-  /^\w+\s*(?::.*)?=\s*[[(]\s*\(\s*[A-Z]\w*,\s*u?['"]|@(?:\w+\.)+\w+\(|@\w+\(\s*(?:[\w.]+\.\w+\s*,|u?['"]\/)|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=/m
+  /^\w+\s*(?::.*)?=\s*[[(]\s*\(\s*[A-Z]\w*,\s*u?['"]|@(?:\w+\.)+\w+\(|@\w+\(\s*(?:[\w.]+\.\w+\s*,|u?['"]\/)|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=|\.\w+\([^()\n]*\)\(\w/m
 
 function rootsOf(text: string, decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']
@@ -116,7 +119,8 @@ function added(text: string, declare: Declare): EntryDefinition[] {
       handled({ ...call, names, args: [path, ...call.args.filter(isNamed)] }, argumentOf(call, 'view_func')),
     )
   })
-  return [...byRouter, ...byFunction]
+  const called = callsOf(text, CALLED).flatMap((call) => declare(call, call.names[1] ?? '', { handler: call.names[2] }))
+  return [...byRouter, ...byFunction, ...called]
 }
 
 const resources = (text: string, declare: Declare): EntryDefinition[] =>

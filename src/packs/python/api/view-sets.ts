@@ -91,9 +91,9 @@ const isClassView = ({ text, name }: ClassSource): boolean =>
 /** Returns paths below that of the class. If `view` is a list, it has HTTP methods with their methods in the class. */
 export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<EntryDefinition['view']>): ViewRoute[] {
   if (!sources[0] || !isClassView(sources[0])) return []
-  const family = sources.flatMap(({ file, text, name }): SourceClass[] => {
-    const found = classesOf(text).find((each) => each.name === name)
-    return found ? [{ ...found, file }] : []
+  const family = sources.flatMap((source): SourceClass[] => {
+    const found = classOf(source)
+    return found ? [{ ...found, file: source.file }] : []
   })
   const allowed = firstFound(family, ({ body }) => ALLOWED.exec(body)?.[1])
     ?.toUpperCase()
@@ -123,6 +123,15 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
     const parts = [...own, ...shared].map(({ file, start, end }) => ({ file, start, end }))
     return { root, path, parts, ...(params && { params }) }
   })
+}
+
+/** Returns the class that a line means: the one that it decorates, or otherwise the last one above. */
+function classOf({ text, name, usedAt = 0 }: ClassSource): PythonClass | undefined {
+  const [first, ...others] = classesOf(text).filter((each) => each.name === name)
+  if (!first || others.length === 0) return first
+  const isDecorator = /^\s*@/.test(text.split('\n')[usedAt - 1] ?? '')
+  const all = [first, ...others]
+  return (isDecorator ? all.find(({ line }) => line > usedAt) : all.findLast(({ line }) => line < usedAt)) ?? first
 }
 
 /** Returns the base classes from libraries. The others are in the family, whatever their names suggest. */
