@@ -13,8 +13,10 @@ import { goQueues } from './go/jobs/queues.ts'
 import { goReader } from './go/language.ts'
 import { goStdlib } from './go/stdlib.ts'
 import { graphql } from './graphql.ts'
+import { cherrypy } from './python/api/cherrypy.ts'
 import { django } from './python/api/django.ts'
 import { litestar } from './python/api/litestar.ts'
+import { pyramid } from './python/api/pyramid.ts'
 import { pythonRouteTables } from './python/api/route-tables.ts'
 import { pythonRoutes } from './python/api/routes.ts'
 import { pythonConventions } from './python/conventions.ts'
@@ -113,6 +115,8 @@ export const PACKS: readonly Pack[] = [
   pythonRoutes,
   pythonRouteTables,
   litestar,
+  pyramid,
+  cherrypy,
   django,
   sqlalchemy,
   alembic,

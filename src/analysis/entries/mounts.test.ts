@@ -1054,6 +1054,67 @@ path_regex = r"(?P<path>(?:(?:/[^/]+)+|/?))"
     ['GET /api/files/:path/all'],
   ],
   [
+    'Pyramid, with views that name their routes',
+    `
+=== shop/routes.py
+def includeme(config):
+    config.add_route('order', '/orders/{id}')
+    config.add_route('orders', pattern='/orders')
+=== shop/views.py
+@view_config(route_name='orders', request_method=('GET', 'POST'))
+def orders(request): ...
+
+@view_defaults(route_name='order')
+class Order:
+    @view_config(request_method='PUT')
+    def edit(self): ...
+
+    @view_config(route_name='orders')
+    def all(self): ...
+
+class Unknown:
+    @view_config(request_method='PUT')
+    def edit(self): ...
+
+@view_config(route_name='unknown')
+def unknown(request): ...
+
+config.add_view(remove, route_name='order', request_method='DELETE')
+`,
+    ['ALL /orders', 'DELETE /orders/:id', 'GET /orders', 'POST /orders', 'PUT /orders/:id'],
+  ],
+  [
+    'CherryPy, with pages below others',
+    `
+=== shop/main.py
+import cherrypy
+from .pages import Shop
+cherrypy.tree.mount(Shop(), '/shop', config=config)
+=== shop/pages.py
+import cherrypy
+from .orders import Orders
+
+class Shop:
+    orders = Orders()
+
+    @cherrypy.expose
+    def index(self): ...
+
+    def find(self): ...
+=== shop/orders.py
+import cherrypy
+
+class Orders(object):
+    @cherrypy.expose
+    @cherrypy.tools.allow(methods=['POST'])
+    @requires(
+        login,
+    )
+    def place(self): ...
+`,
+    ['ALL /shop', 'POST /shop/orders/place'],
+  ],
+  [
     'aiohttp, with an application below another',
     `
 === shop/main.py

@@ -5,8 +5,9 @@ import { expanded } from '../functions.ts'
 import { methodsOf } from './methods.ts'
 import { patternPath, templatePath } from './paths.ts'
 
-// aiohttp: `web.get('/orders', list)`, `app.router.add_post('/orders', place)`; also `app.add_route(…)` of other libraries
-const ADDED = /\b(?:web\.|\w+\.add_)(get|post|put|patch|delete|head|options|view|route)\(/g
+// aiohttp: `web.get('/orders', list)`, `app.router.add_post('/orders', place)`; also `app.add_route(…)` of other libraries.
+// Pyramid's `config.add_route(…)` has no handler.
+const ADDED = /\b(?:web\.|(?!config\.)\w+\.add_)(get|post|put|patch|delete|head|options|view|route)\(/g
 // A function of the application: `server.register_endpoint('/orders', Method.GET | Method.POST, self.list)`
 const REGISTERED = /\.(?:register_|add_(?!(?:api_)?route\b))(?:\w+_)?(?:endpoint|route|handler)\(/g
 // Starlette: `Route('/orders', list, methods=['GET'])`
