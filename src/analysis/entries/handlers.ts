@@ -24,7 +24,7 @@ export function handlerOf(run: Run, file: string, handler: string, line?: number
   const meant =
     names.meant(file, parts) ??
     names.meant(file, unwrapped(content, parts)) ??
-    (parts.length === 1 ? names.origin({ file, fn: handler }) : undefined)
+    (parts.length === 1 ? names.origin({ file, fn: parts[0]! }) : undefined)
   if (meant) return meant
   const [first = '', last = first] = [parts[0], parts.at(-1)]
   const from = importedFrom(file, content, first, run.workingFiles)

@@ -1366,6 +1366,23 @@ API_PREFIX = '/api'
     ['ALL /api/shop/orders', 'ALL /files/images'],
   ],
   [
+    'Django, with all views of a module, and paths from a function with a comprehension',
+    `
+=== shop/urls.py
+from shop.views import *
+def item_urls(prefix):
+    return [path(f'{prefix}/{kind}/', view) for kind, view in [('new', new_items), ('sold', sold_items)]]
+urlpatterns = [
+    path('orders/', OrderList.as_view()),
+    path('shop/', include([*item_urls('items')])),
+]
+=== shop/views.py
+class OrderList(APIView):
+    def post(self, request): ...
+`,
+    ['ALL /shop/items/new', 'ALL /shop/items/sold', 'POST /orders'],
+  ],
+  [
     'Django, with views that are registered for a model of NetBox',
     `
 === shop/urls.py

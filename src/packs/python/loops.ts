@@ -15,19 +15,43 @@ interface Loop {
 }
 
 const LOOP = /^([ \t]*)for\s+\(?([\w, ]+)\)?\s+in\s+(?:(\w+)\s*:|(?=[[(]))/gm
+// `[path(name, view) for name, view in views]`
+const COMPREHENSION = /\bfor\s+\(?([\w, ]+)\)?\s+in\s+(?:(\w+)\s*(?=[\])]|if\b)|(?=[[(]))/g
 const PAIR = /^(['"]\w+['"])\s*:\s*(.+)$/s
 const MOST_ROUNDS = 100
 
 const loopsIn = ofLastText((text): Loop[] => {
   const code = codeOf(text, 'python')
-  return Array.from(code.bare.matchAll(LOOP), (match): Loop => {
-    const { 0: start, 1: indent = '', 2: names = '', 3: list, index } = match
-    const items = itemsOf(code, list ? listNamed(code, list) : index + start.length)
+  const loopOver = (names: string, list: string | undefined, end: number): Omit<Loop, 'start' | 'end'> => {
+    const items = itemsOf(code, list ? listNamed(code, list) : end)
     const variables = names.split(',').flatMap((name) => name.trim() || [])
     const rounds = items?.slice(0, MOST_ROUNDS).map((item) => valuesIn(item, variables))
-    return { start: index, end: endOfBlock(code.bare, indent, index + start.length), list, variables, rounds }
+    return { list, variables, rounds }
+  }
+  const comprehensions = Array.from(code.bare.matchAll(COMPREHENSION), ({ 0: all, 1: names = '', 2: list, index }) => {
+    const start = bracketAround(code, index)
+    return start === undefined ? [] : { start, end: index, ...loopOver(names, list, index + all.length) }
+  }).flat()
+  const statements = Array.from(code.bare.matchAll(LOOP), (match): Loop => {
+    const { 0: start, 1: indent = '', 2: names = '', 3: list, index } = match
+    const end = index + start.length
+    return { start: index, end: endOfBlock(code.bare, indent, end), ...loopOver(names, list, end) }
   })
+  return [...statements.filter(({ start }) => bracketAround(code, start) === undefined), ...comprehensions]
 })
+
+const LONGEST_COMPREHENSION = 5000
+
+/** Returns the position of the bracket that is open at a position. */
+function bracketAround({ bare, pair }: Code, index: number): number | undefined {
+  for (let at = index - 1; at >= Math.max(0, index - LONGEST_COMPREHENSION); at--) {
+    const other = pair.get(at)
+    if (other === undefined) continue
+    if (other > at) return at
+    at = other
+  }
+  return undefined
+}
 
 /** Returns the position of the brackets that a variable is assigned. */
 const listNamed = ({ bare }: Code, name: string): number => {

@@ -2,7 +2,7 @@ import type { MountPrefix } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
-import { functionsIn } from '../functions.ts'
+import { expanded, functionsIn } from '../functions.ts'
 import { unrolled } from '../loops.ts'
 import { modelTable } from './model-views.ts'
 import { patternPath } from './paths.ts'
@@ -36,8 +36,14 @@ export function rowsOf(text: string): Row[] {
   const functions = returnedLists(text)
   const { lists, earlier } = distinctLists(text, [...callsOf(text, LISTS), ...functions])
   const targetOf = targetsIn(text, functions)
-  const calls = unrolled(text, callsOf(text, PATHS)).flatMap((call) => {
-    const path = textIn(text, argumentOf(call, 'route|regex', 0))
+  const pathOf = (call: Call) => textIn(text, argumentOf(call, 'route|regex', 0))
+  // A helper function may get the start of a path.
+  const isWhole = (path = '|') => !path.includes('|')
+  const all = unrolled(text, callsOf(text, PATHS)).flatMap((call) =>
+    isWhole(pathOf(call)) ? call : expanded(text, [call]),
+  )
+  const calls = all.flatMap((call) => {
+    const path = pathOf(call)
     const target = argumentOf(call, 'view', 1)
     const isEntry = /^(?:re_)?$/.test(call.names[0] ?? '') || lists.some((list) => isWithin(call, list))
     return path !== undefined && target && isEntry ? [{ ...call, path, target: earlier(call, targetOf(target)) }] : []
