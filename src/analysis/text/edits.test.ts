@@ -7,6 +7,7 @@ test.each([
   ['a.py', ['-save(a)\r', '-send(a)\r', '+save(a)', '+send(b)'], ['-send(a)\r', '+send(b)']],
   ['a.py', ['-def place(a):', '+def place(a) -> Order:'], []],
   ['a.py', ['-def place(a,', '-          **more):', '+def place(a, **more):'], []],
+  ['a.py', [' def place(', '-  a, b', '+  a,', '+  b,', ' ):', '-send(a)', '+send(b)'], ['-send(a)', '+send(b)']],
   ['a.py', ['-TTL = 60 * 60  # 2h', '+TTL = 60 * 60  # 1h'], []],
   ['a.py', ['-db.execute(', '-  """SELECT 1', '+db.execute("""SELECT 1', '   LIMIT 1"""', '-)', '+)'], []],
   [

@@ -39,6 +39,7 @@ interface Edit {
 
 // On several lines, the first type of a union may follow a bar, too.
 const FIRST = /^\|(?!\|)/
+const CLOSES = /^\s*[)\]}]/
 
 export function editsIn({ lines }: DiffHunk): Edit[] {
   // After reformatting, an unchanged line may separate the old code from the new one, so compare the whole hunk first.
@@ -51,8 +52,12 @@ export function editsIn({ lines }: DiffHunk): Edit[] {
     let end = start
     while (end < lines.length && lines[end]!.t !== ' ') end++
     const edit = lines.slice(start, end)
+    // The bracket after a trailing comma may be on an unchanged line.
+    const isLast = CLOSES.test(lines[end]?.text ?? '')
     const [before, after] = (['-', '+'] as const).map((side) =>
-      codeWithoutForm(linesOn(edit, side)).replace(FIRST, ''),
+      codeWithoutForm(linesOn(edit, side))
+        .replace(FIRST, '')
+        .replace(isLast ? /,$/ : '', ''),
     ) as [string, string]
     if (before) edits.push({ lines: edit, before, after })
     start = end
