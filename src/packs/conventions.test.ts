@@ -50,6 +50,7 @@ test.each([
   ['a.py', 'from app import settings\nsettings.PORT\nos.getenv("PORT")', ['config:settings', 'config:environ']],
   ['a.py', 'def save(settings):\n  settings.theme', []],
   ['settings.py', 'os.environ["PORT"]', []],
+  ['gunicorn.conf.py', 'os.environ["PORT"]', []],
   ['a.py', 'from pydantic import BaseModel\nclass Order(BaseModel):', ['validation:pydantic']],
   ['a.py', 'from app.db import BaseModel\nclass Order(BaseModel):\nclass OrderOut(Schema):', []],
   [

@@ -13,8 +13,8 @@ export const LOGS = outside(
 
 /** Some code has to read the environment for all the rest, and scripts have no settings. */
 export const USES_SETTINGS = outside(
-  String.raw`${TESTS}|\.?bin|cli|cmd|scripts?|tools?|build|examples?|docs|migrations?|config(?:uration|s)?|settings|env(?:ironments?)?`,
-  String.raw`[^/]*(?:config|settings)[^/]*$|cli\b|main\.|__main__|env(?:ironment)?\b|[^/]*\.env\.|magefile|gulpfile|gruntfile|manage\.py|wsgi|asgi|setup\.`,
+  String.raw`${TESTS}|\.?bin|cli|cmd|scripts?|tools?|build|examples?|docs|migrations?|conf(?:ig(?:uration|s)?)?|settings|env(?:ironments?)?`,
+  String.raw`[^/]*(?:config|settings|\.conf\.)[^/]*$|cli\b|main\.|__main__|env(?:ironment)?\b|[^/]*\.env\.|magefile|gulpfile|gruntfile|manage\.py|wsgi|asgi|setup\.`,
 )
 
 /** Migrations of any application contain SQL and use query builders. */
