@@ -46,6 +46,7 @@ test.each([
     'entry',
   ],
   ['shop/__init__.py', 'from flask import Flask\n\napp = Flask(__name__)\n', 'entry'],
+  ['shop/management/commands/send.py', 'class Command(BaseCommand):\n    def handle(self): ...', 'entry'],
   ['shop/orders.py', "class Order(db.Model):\n    __tablename__ = 'orders'\n", 'data'],
   ['src/schemas/order.js', "import { Schema } from 'mongoose'\nexport const order = new Schema({})", 'data'],
   [

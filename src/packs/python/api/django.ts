@@ -98,6 +98,8 @@ export const django: Pack = {
       ),
       imports: /^(?:django\.(?:http|shortcuts|urls|views)|rest_framework)(?:\.|$)/,
     },
+    // `manage.py` runs them, and cron jobs call it.
+    { layer: 'entry', registers: /^class\s+Command\(\s*(?:\w+\.)*\w*Command\b/m },
   ],
   entries,
   entriesEre: '@register_model_view\\(',
