@@ -43,7 +43,7 @@ const loopsIn = ofLastText((text): Loop[] => {
 const LONGEST_COMPREHENSION = 5000
 
 /** Returns the position of the bracket that is open at a position. */
-function bracketAround({ bare, pair }: Code, index: number): number | undefined {
+function bracketAround({ pair }: Code, index: number): number | undefined {
   for (let at = index - 1; at >= Math.max(0, index - LONGEST_COMPREHENSION); at--) {
     const other = pair.get(at)
     if (other === undefined) continue
