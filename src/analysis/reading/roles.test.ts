@@ -61,6 +61,7 @@ test.each([
   ['src/services/orders.ts', CLIENT + CODE, 'service'],
   ['src/orders/OrderService.ts', CODE, 'service'],
   ['src/orders/order-repository.ts', CODE, 'data'],
+  ['src/orders/order.repository.mongo.ts', CODE, 'data'],
   ['src/storage/postgres.ts', CLIENT + CODE, 'data'],
   ['src/services/order-store.ts', CLIENT + CODE, 'service'],
   ['src/user-config.ts', 'export const PORT = 1', 'config'],

@@ -10,13 +10,16 @@ export interface NamedLayer {
   nearer?: Layer
 }
 
+/** As in `order.repository.mongo.ts`. The names have no "s" at the end. */
+const DATABASES = 'drizzle|knex|memory|mongo(?:db|ose)?|mysql|postgre|prisma|redi|sql|sqlite|typeorm'
+
 const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   [
     /(?:^|[^a-z])(?:common|constant|const|decorator|dto|enum|error|exception|fixture|form|helper|interface|lib|mapper|mock|schema|serializer|shared|type|util|utility|validation|validator)$/,
     { layer: 'other' },
   ],
   [/(?:service|use-?case)$/, { layer: 'service' }],
-  [/(?:crud|dao|.[^a-z]repository)$/, { layer: 'data' }],
+  [new RegExp(`(?:crud|dao|.[^a-z]repository)(?:[^a-z](?:${DATABASES}))?$`), { layer: 'data' }],
   [/config(?:uration)?$/, { layer: 'config', isVague: true }],
   [/(?:controller|endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
   [

@@ -121,7 +121,7 @@ export function isBuildScript(path: string, read: () => string): boolean {
   return !isWritten(text) && !BUNDLED.test(text) && text.split('\n').every(({ length }) => length <= LONGEST_BY_HAND)
 }
 
-export const PROSE = /\.(mdx?|markdown|rst|txt|adoc)$/i
+export const PROSE = /\.(md[cx]?|markdown|rst|txt|adoc)$/i
 
 const BUILD_INPUT = /(^|\/)((requirements|constraints)[^/]*|CMakeLists)\.txt$/i
 
