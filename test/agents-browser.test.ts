@@ -124,6 +124,8 @@ test('runs the scripts for watched pages from the built program too', async () =
   const repo = scratchRepo({ 'greeting.tsx': 'a' })
   writeFiles(repo, { 'b.txt': 'b' })
   const { port: at, token } = await startBuilt(repo)
+  const list = async () => (await getFromEngine(findEngine()!, '/api/sessions', WAIT_MS)).text
+  await expect.poll(list).toContain(changeIdOf(repo))
   const s = `s=${changeIdOf(repo)}`
   const ask = (path: string, init: RequestInit) =>
     fetch(`http://127.0.0.1:${at}/api/browser/${path}`, { ...init, headers: { 'x-quillmap-token': token } })

@@ -109,14 +109,16 @@ test('exchanges the refresh token once for all callers, shortly before the acces
 })
 
 test('signs out when the backend ends the session, but not when the backend fails', async () => {
-  const { backend, account } = await signUp({ waitMs: 200 })
+  const { backend, account } = await signUp()
   const { person } = await account.status()
+  const impatient = connect(backend, { waitMs: 200 })
   const told = vi.fn()
   account.onSignedOut(told)
   for (const trouble of ['silence', { status: 503 }, { status: 429 }] as const) {
     backend.trouble('/auth/v1/token', trouble)
-    await expect(account.renew()).rejects.toMatchObject({ message: OUT_OF_REACH, status: 503 })
-    expect(await account.status()).toEqual({ required: true, person, offline: true })
+    const asking = trouble === 'silence' ? impatient : account
+    await expect(asking.renew()).rejects.toMatchObject({ message: OUT_OF_REACH, status: 503 })
+    expect(await asking.status()).toEqual({ required: true, person, offline: true })
   }
   backend.trouble('/auth/v1/token', null)
   expect(told).not.toHaveBeenCalled()

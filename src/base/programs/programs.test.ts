@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest'
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import { scratchFolder } from '../../../test/support/scratch.ts'
 import { type ProgramOptions, runProgram, runProgramSync, startProgram } from './programs.ts'
 
@@ -49,9 +51,14 @@ test('returns a result instead of throwing if a program cannot be started', asyn
 
 test('ends an aborted program, even if a child process keeps its output open', async () => {
   const controller = new AbortController()
-  const script = 'require("child_process").spawn("sleep", ["5"], { stdio: "inherit" }); setInterval(() => {}, 1000)'
-  const run = runProgram(node, ['-e', script], { signal: controller.signal })
-  setTimeout(() => controller.abort(), 200)
+  const cwd = scratchFolder()
+  // The child process ends with the test, which deletes its file.
+  const wait = 'touch started; while [ -e started ]; do sleep 0.1; done'
+  const script = `require("child_process").spawn("sh", ["-c", ${JSON.stringify(wait)}], { stdio: "inherit" }); setInterval(() => {}, 1000)`
+  const run = runProgram(node, ['-e', script], { cwd, signal: controller.signal })
+  onTestFinished(() => rmSync(join(cwd, 'started'), { force: true }))
+  await expect.poll(() => existsSync(join(cwd, 'started'))).toBe(true)
+  controller.abort()
   expect(await run).toMatchObject({ ok: false, code: null, reason: 'it was cancelled' })
   expect(await runProgram(node, [], { signal: controller.signal })).toMatchObject({ reason: 'it was cancelled' })
-}, 3000)
+})

@@ -137,14 +137,14 @@ test('repeats a change if another process has taken over the lock', async () => 
       return [...list, 'sleeper']
     })`
   const sleeper = runProgram(process.execPath, [program(code), file, asleep])
-  await expect.poll(() => existsSync(asleep), { timeout: 20_000 }).toBe(true)
+  await expect.poll(() => existsSync(asleep)).toBe(true)
   utimesSync(`${file}.lock`, 1000, 1000)
   changeJson<string[]>(file, [], (list) => [...list, 'other'])
   rmSync(asleep)
   expect((await sleeper).reason).toBe('')
   expect(readJson(file, [])).toEqual(['other', 'sleeper'])
   expect(readdirSync(folder)).toEqual(['list.json'])
-}, 30_000)
+})
 
 test('loses no concurrent changes, even if a process dies while holding the lock', async () => {
   const code = `
@@ -162,7 +162,7 @@ test('loses no concurrent changes, even if a process dies while holding the lock
   const runs = await Promise.all([1, 2, 3, 4].map(() => runProgram(process.execPath, [count, file])))
   expect(runs.map((run) => run.reason)).toEqual(['', '', '', ''])
   expect(readJson(file, {})).toEqual({ count: 400 })
-}, 30_000)
+})
 
 test('takes over a lock from another host only once it is old', () => {
   const folder = scratchFolder()
@@ -176,4 +176,4 @@ test('takes over a lock from another host only once it is old', () => {
   lutimesSync(`${file}.lock`, 1000, 1000)
   expect(changeJson(file, { a: 0 }, () => ({ a: 2 }))).toEqual({ a: 2 })
   expect(readdirSync(folder)).toEqual(['a.json'])
-}, 4000)
+})

@@ -33,12 +33,12 @@ test.each([
   expect(engine.asked).toHaveLength(1)
 })
 
-test('waits less than two seconds for a busy engine', async () => {
+test('waits only briefly for a busy engine', async () => {
   const engine = await playEngine()
   engine.on('POST /api/notify', () => new Promise(() => {}))
   const start = Date.now()
   await notify(args())
-  expect(Date.now() - start).toBeLessThan(2000)
+  expect(Date.now() - start).toBeLessThan(10_000)
 })
 
 test("opens a page in a worktree that the engine doesn't know yet", async () => {

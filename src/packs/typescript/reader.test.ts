@@ -118,11 +118,12 @@ test('resolves imported names', () => {
 
 test('stays fast in texts of any kind', () => {
   const prose = 'import type goods from abroad and export them\n'.repeat(20_000)
-  const start = performance.now()
+  // CPU time doesn't depend on what else the machine is doing.
+  const start = process.cpuUsage()
   expect(reader.valueImports(prose)).toEqual([])
   expect(reader.functions(`x${' '.repeat(100_000)}x`)).toEqual([])
   expect(reader.importedFrom('a.md', prose, 'goods', new Set())).toBeUndefined()
-  expect(performance.now() - start).toBeLessThan(2000)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(2000)
 })
 
 test('reads the current aliases of the prepared repository, and no file outside of it', () => {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchFolder, writeFiles } from '../../../test/support/scratch.ts'
 import { CACHE_BUDGET } from '../../base/lru-cache.ts'
 import { Analyzer } from './analyzer.ts'
@@ -46,8 +46,14 @@ test('stops a job in favor of the waiting ones', async () => {
 })
 
 test('stops a job that exceeds its time or memory, and runs the others', async () => {
-  const late = 'It took longer than 0.01 minutes, so it was stopped.'
-  expect(await start({ limitMs: 600 }).scan('a', 'hang', 'b')).toEqual(['a', late, 'b'])
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { scan } = start({ limitMs: 600 })
+  const first = scan('a')
+  const others = scan('hang', 'b')
+  await first
+  vi.advanceTimersByTime(600)
+  expect(await others).toEqual(['It took longer than 0.01 minutes, so it was stopped.', 'b'])
   expect(await start({ memoryMb: 32 }).scan('a', 'eat', 'b')).toEqual(['a', 'It needs more memory than there is.', 'b'])
 })
 

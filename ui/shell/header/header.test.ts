@@ -48,11 +48,11 @@ test('selects a base that the engine offers, and resets it', async () => {
 
   await base.click()
   await page.getByRole('menuitemradio', { name: 'checkout 2 commits ahead', checked: true }).waitFor()
-  await page.getByRole('menuitemradio', { name: 'Automatic' }).click()
-  await page.getByText('Quillo picks the base again').waitFor()
   const lists = () => asked.filter((path) => path === '/api/sessions').length
   const before = lists()
-  await expect.poll(lists, { timeout: 5000 }).toBe(before + 1)
+  await page.getByRole('menuitemradio', { name: 'Automatic' }).click()
+  await page.getByText('Quillo picks the base again').waitFor()
+  await expect.poll(lists).toBe(before + 1)
 
   answers['/api/base'] = { error: 'Not a base this worktree can use.' }
   await base.click()
