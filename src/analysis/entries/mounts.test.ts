@@ -1119,9 +1119,18 @@ class Orders(object):
     `
 === shop/main.py
 from .admin import create_admin
+from .users import routes
 
 admin = create_admin(db)
 app.add_subapp('/admin/', admin)
+api = web.Application()
+api.add_routes(routes)
+app.add_subapp('/api', api)
+=== shop/users.py
+routes = web.RouteTableDef()
+
+@routes.get('/users')
+async def users(request): ...
 === shop/admin.py
 from aiohttp import web
 
@@ -1130,7 +1139,7 @@ def create_admin(db):
     admin.router.add_get('/orders', list_orders)
     return admin
 `,
-    ['GET /admin/orders'],
+    ['GET /admin/orders', 'GET /api/users'],
   ],
   [
     'FastAPI, with classes that create their routers',

@@ -12,7 +12,8 @@ const namesIn = (list: string) =>
 
 /** Returns the HTTP methods that a call allows: `["ALL"]` if they are unknown, and undefined if it lists none. */
 export function methodsOf(text: string, call: Call): string[] | undefined {
-  const given = argumentOf(call, 'methods')
+  // Bottle: `method='POST'`
+  const given = argumentOf(call, 'methods?')
   if (given === undefined) return undefined
   const list = /^\w+$/.test(given) ? assignedTo(text, given) : given
   return namesIn(list) ?? ['ALL']

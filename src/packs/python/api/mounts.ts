@@ -9,8 +9,9 @@ import { listMounts, tableMounts } from './router-lists.ts'
 import { type RouterNames, routerNames, routersGiven } from './router-names.ts'
 import { API, ownPaths, RESOURCE, ROUTER, routersIn } from './routers.ts'
 
-// `add_router` belongs to Django Ninja, `blueprint` to Sanic, `add_subapp` to aiohttp.
-const MOUNT = /(?<![\w.])(\w+(?:\.\w+)*)\.(include_router|register_blueprint|blueprint|mount|add_router|add_subapp)\(/g
+// `add_router` belongs to Django Ninja, `blueprint` to Sanic, `add_subapp` and `add_routes` to aiohttp.
+const MOUNT =
+  /(?<![\w.])(\w+(?:\.\w+)*)\.(include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_routes)\(/g
 // `functools.partial(app.register_blueprint, orders, url_prefix='/orders')`
 const MOUNT_LATER = /\bpartial\((?=\s*(\w+(?:\.\w+)*)\.(include_router|register_blueprint)\s*,)/g
 const PATH_FIRST = /^(?:mount|add_router|add_subapp)$/

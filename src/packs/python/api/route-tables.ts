@@ -21,6 +21,8 @@ const USES_AIOHTTP = imports('aiohttp')
 const USES_STARLETTE = imports('(?:starlette|fastapi)')
 export const USES_TORNADO = imports('tornado')
 
+const USES_FALCON = imports('falcon')
+
 const CLASS = /^(?:\w+\.)*[A-Z]\w*$/
 
 type Route = Pick<EntryDefinition, 'root' | 'field' | 'view'>
@@ -38,14 +40,22 @@ function entriesFor(call: Call, handler: string, field: string, methods?: readon
   return (methods ?? ['GET']).map((root) => entry(call, handler, { root, field }))
 }
 
+/** Falcon gets an object: `app.add_route('/orders', Orders(db))`, or `orders` after `orders = Orders(db)`. */
+function classOf(text: string, handler: string): string {
+  const object = /^\w+$/.test(handler) ? new RegExp(`^[ \\t]*${handler}\\s*=\\s*(.+)`, 'm').exec(text)?.[1] : handler
+  return /^((?:\w+\.)*[A-Z]\w*)\(/.exec(object ?? '')?.[1] ?? handler
+}
+
 /** Path and handler come in either order, and aiohttp's method before them. */
 function addedRoutes(text: string): EntryDefinition[] {
+  const isFalcon = USES_FALCON.test(text)
   return expanded(text, callsOf(text, ADDED)).flatMap((call) => {
     const [kind = ''] = call.names
     const texts = call.args.map((arg) => (/['"]/.test(arg) ? textIn(text, arg) : undefined))
     const at = texts.findIndex((each) => /^[/|]/.test(each ?? ''))
-    const handler = call.args.find((arg, index) => texts[index] === undefined && !/^\w+\s*=/.test(arg))
-    if (at === -1 || !handler) return []
+    const given = call.args.find((arg, index) => texts[index] === undefined && !/^\w+\s*=/.test(arg))
+    if (at === -1 || !given) return []
+    const handler = isFalcon ? classOf(text, given) : given
     const field = joinPath(templatePath(texts[at]!))
     const method = kind === 'route' ? texts[at - 1] : kind
     if (!method || method === 'view') return entriesFor(call, handler, field, methodsOf(text, call))

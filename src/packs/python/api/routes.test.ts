@@ -5,7 +5,7 @@ import { litestar } from './litestar.ts'
 import { pythonRouteTables } from './route-tables.ts'
 import { pythonRoutes } from './routes.ts'
 
-const routes = (pack: Pack, text: string, path = 'app.py') =>
+const routes = (pack: Pack, text: string, path = 'shop/app.py') =>
   pack
     .entries?.(text, path)
     .map(({ root, field, line, handler }) => [line, root, field, handler].filter(Boolean).join(' '))
@@ -17,6 +17,8 @@ test.each([
     ['4 GET /orders/:id', '4 POST /orders/:id'],
   ],
   ['@app.route("/health")', ['1 GET /health']],
+  ['from bottle import post, route\n@route("/x", method="PUT")\n@post("/y")\ndef x():', ['2 PUT /x', '3 POST /y']],
+  ['@octoprint.plugin.BlueprintPlugin.route("/x")', ['1 GET /plugin/shop/x']],
   ['app.route("/ping", methods=["POST"])(views.ping)', ['1 POST /ping views.ping']],
   ['BASE = os.getenv("BASE", "/shop")\n@app.get(f"{BASE}/v{int(VERSION)}/x")\nVERSION = 1.0', ['2 GET /shop/v1/x']],
   ['@orders.route("/<id>")\nclass Order(View):\n  pass\n@app.get("/x")\ndef x():', ['4 GET /x']],
@@ -98,6 +100,11 @@ Application([(f"{settings.base}", HomeHandler), (f"{settings.base}login", LoginH
 server.register_route("/users", handler=list_users, method="GET")
 server.register_handler("/events", self.handle)`,
     ['1 GET /orders self.orders', '1 POST /orders self.orders', '2 GET /users list_users'],
+  ],
+  [
+    pythonRouteTables,
+    'import falcon\nusers = shop.Users()\napp.add_route("/orders/{id}", Order(db))\napp.add_route("/users", users)',
+    ['3 ALL /orders/:id Order', '4 ALL /users shop.Users'],
   ],
   [pythonRouteTables, 'app.add_route(place_order, "/orders", methods=["POST"])', ['1 POST /orders place_order']],
   [

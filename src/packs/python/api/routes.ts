@@ -1,3 +1,4 @@
+import { basename, dirname } from 'node:path/posix'
 import type { EntryDefinition, Pack } from '../../contract.ts'
 import { anyPattern } from '../../shared/any-pattern.ts'
 import { joinPath } from '../../shared/http.ts'
@@ -18,6 +19,9 @@ const ROUTE_BY_METHOD =
   /^[ \t]*@(?:\w+\.)*\w+\((?=\s*(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\s*,)/gm
 // A decorator of the application for a class with HTTP methods: `@resource('/orders/<id>')`
 const CLASS_ROUTE = /^@(\w+)\((?=\s*u?['"])/gm
+// Bottle: `@route('/orders')`, `@post('/orders')`
+const BARE_ROUTE = /^@()(get|post|put|patch|delete|route)\(/gm
+const USES_BOTTLE = /^from[ \t]+bottle[ \t]+import\b/m
 const HAS_METHODS = /^[ \t]+(?:async\s+)?def\s+(?:get|post|put|patch|delete)\(\s*self\b/m
 // `app.route('/ping')(ping)`
 const CALLED =
@@ -47,7 +51,11 @@ function definitionFinder(text: string): (from: number) => { kind?: string; name
 /** Returns the routes of a call for its path: one for each HTTP method. */
 type Declare = (call: Call, kind: string, more?: Partial<EntryDefinition>) => EntryDefinition[]
 
-function declarer(text: string): Declare {
+// `@octoprint.plugin.BlueprintPlugin.route('/orders')` in the folder of a plugin
+const OF_PLUGIN = /\bBlueprintPlugin$/
+const pluginPath = (path: string): string => `/plugin/${basename(dirname(path)).replace(/^octoprint_/i, '')}`
+
+function declarer(text: string, file: string): Declare {
   const nameAt = routerNames(text, routersIn(text))
   const own = ownPaths(text, nameAt)
   return (call, kind, more = {}) => {
@@ -58,14 +66,15 @@ function declarer(text: string): Declare {
     if (path === undefined) return []
     // Slack apps have an `options` method, too, but it gets an id.
     if (kind === 'options' && path && !path.includes('/')) return []
-    const field = joinPath(own.get(on) ?? '', templatePath(path))
+    const base = OF_PLUGIN.test(call.names[0] ?? '') ? pluginPath(file) : own.get(on)
+    const field = joinPath(base ?? '', templatePath(path))
     return rootsOf(text, kind, call).map((root) => ({ api: 'http', root, field, line: call.line, on, ...more }))
   }
 }
 
-function entries(text: string): EntryDefinition[] {
+function entries(text: string, path: string): EntryDefinition[] {
   if (!DECLARES.test(text)) return []
-  const declare = declarer(text)
+  const declare = declarer(text, path)
   return [...decorated(text, declare), ...added(text, declare), ...resources(text, declare)].sort(
     (a, b) => a.line - b.line,
   )
@@ -82,7 +91,8 @@ const handledByClass = (declare: Declare, call: Call, paths: readonly string[], 
 function decorated(text: string, declare: Declare): EntryDefinition[] {
   const definitionAfter = definitionFinder(text)
   const byMethod = callsOf(text, ROUTE_BY_METHOD).map((call) => ({ ...call, args: call.args.slice(1) }))
-  return [...callsOf(text, ROUTE), ...byMethod, ...callsOf(text, CLASS_ROUTE)]
+  const bare = text.includes('bottle') && USES_BOTTLE.test(text) ? callsOf(text, BARE_ROUTE) : []
+  return [...callsOf(text, ROUTE), ...bare, ...byMethod, ...callsOf(text, CLASS_ROUTE)]
     .sort((a, b) => a.start - b.start)
     .flatMap((call) => {
       const { kind, name, bases = '' } = definitionAfter(call.end)
@@ -154,7 +164,7 @@ export const pythonRoutes: Pack = {
   ],
   entries,
   mounts: {
-    ere: `(include_router|register_blueprint|Router|Blueprint|Blueprint\\.group|Api|[nN]amespace|add_router|add_subapp|\\.(mount|blueprint))\\(|${LIST_ERE}`,
+    ere: `(include_router|register_blueprint|Router|Blueprint|Blueprint\\.group|Api|[nN]amespace|add_router|add_subapp|\\.(mount|blueprint|add_routes))\\(|${LIST_ERE}`,
     find: mounts,
   },
   example: { api: [fastapi, flask] },

@@ -179,9 +179,12 @@ function answersOf(
   const byVerb = (verb: string): Answer[] => {
     const root = verb.toUpperCase()
     const actions = ACTIONS.filter((action) => action.root === root)
-    const own = methods.find(({ name }) => name === verb)
+    // `on_get` in Falcon
+    const own = methods.find(({ name }) => name === verb || name === `on_${verb}`)
     const isThere = own || actions.some(({ base }) => base.test(bases)) || usual.includes(root)
-    return isThere ? [{ root, path: '', by: [verb, ...actions.flatMap(methodsFor)], params: own?.params }] : []
+    return isThere
+      ? [{ root, path: '', by: [own?.name ?? verb, ...actions.flatMap(methodsFor)], params: own?.params }]
+      : []
   }
   if (view !== 'itself')
     return view.flatMap(([verb, name]) => {
