@@ -6,7 +6,7 @@ import { isFromElsewhere } from '../../shared/path-values.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes, routesOfMethods } from './hono.ts'
 import { routesByFunction } from './route-tables.ts'
-import { declaredRoutes, ownPaths } from './router-calls.ts'
+import { answers, declaredRoutes, ownPaths } from './router-calls.ts'
 import { prefixIn, requiredIn } from './routers.ts'
 
 // `(req, res) =>`, `list(req: Request, res: Response) {`
@@ -238,14 +238,6 @@ function handedOver(
     if (!router || pair.has(index - 1) || (member && !isFromElsewhere(text, name))) return []
     return [{ prefix: '', name, ...(member && { member }), on: on(router, index) }]
   })
-}
-
-// `async function show(req, res) {`, `const show = caught(async (req, res) => {`. Middleware has a third parameter.
-const TAKES_ONLY_REQUEST = String.raw`\b[^;{}()\n]*(?:\(\s*(?:async\b\s*)?(?:function\b\s*)?)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*res(?:ponse)?\b[^,()]*\)`
-
-function answers(text: string, name: string): boolean {
-  const declared = `\\b(?:function|const|let|var)\\s+${quoted(name)}${name === 'default' ? '|\\bexport\\s+default' : ''}`
-  return new RegExp(`(?:${declared})${TAKES_ONLY_REQUEST}`).test(codeOf(text, 'script').bare)
 }
 
 // Any function may get a router, so search all files that create one. Git is fast if a pattern begins with literal

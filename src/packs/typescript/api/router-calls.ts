@@ -17,8 +17,10 @@ const ANY_BELOW = /^\/(?:\^((?:\\\/[\w-]+)*))?(?:\\\/)?\(?\.[*+]\)?\$?\/i?$/
 
 // `app.use('/health', (req, res) => …)` handles all requests, because it can't pass them on. The handler may be wrapped:
 // `caught((req, res) => …)`, `only('GET', (req, res) => …)`
-const HANDLES_ALL =
-  /^(?:[\w$.]+\(\s*(?:['"](GET|POST|PUT|PATCH|DELETE)['"]\s*,\s*)?)?(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*res(?:ponse)?\b[^,()]*\)/
+const TAKES_ONLY_REQUEST = String.raw`(?:async\b\s*)?(?:function\b[\s\w$]*)?\(\s*_*req(?:uest)?\b[^,()]*,\s*_*res(?:ponse)?\b[^,()]*\)`
+const HANDLES_ALL = new RegExp(
+  String.raw`^(?:[\w$.]+\(\s*(?:['"](GET|POST|PUT|PATCH|DELETE)['"]\s*,\s*)?)?${TAKES_ONLY_REQUEST}`,
+)
 // `app.all('/api/*', (req, res, next) => { …; next() })` is middleware.
 const PASSES_ON = /\bnext\(\);?\s*\}$/
 
@@ -26,6 +28,13 @@ const NAME = /^[\w$]+$/
 
 /** Whether a call like `app.use('/health', health)` names a function, which may also be a router. */
 const mayAnswer = ({ method, args }: MethodCall): boolean => method === 'use' && NAME.test(args.at(-1) ?? '')
+
+/** Whether a function is such a handler: `function show(req, res) {`, `const show = caught(async (req, res) => {`. */
+export function answers(text: string, name: string): boolean {
+  const declared = `\\b(?:function|const|let|var)\\s+${quoted(name)}${name === 'default' ? '|\\bexport\\s+default' : ''}`
+  const isHandler = new RegExp(`(?:${declared})\\b[^;{}()\\n]*(?:\\(\\s*)?${TAKES_ONLY_REQUEST}`)
+  return isHandler.test(codeOf(text, 'script').bare)
+}
 
 /** Returns the HTTP method of a call that handles requests. */
 function rootOf(call: MethodCall): string | undefined {
