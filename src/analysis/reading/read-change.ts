@@ -10,8 +10,10 @@ import { fitted, ROOM_FOR_FILE, roomOf, textOf } from '../../git/changes/unified
 import { lookForHiddenText } from '../../git/files/hidden-text.ts'
 import { type KnownStatus, type Staged, stagedBeside } from '../../git/files/index-listing.ts'
 import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
+import { blobText } from '../../git/files/texts-at.ts'
 import { listBaseFiles, treeAt } from '../../git/files/tree.ts'
 import { listWorktree, readWorking, workingReader } from '../../git/files/working-files.ts'
+import { withoutZeros } from '../../git/files/zeros.ts'
 import { commitOf, resolveBase } from '../../git/history/refs.ts'
 import { LANGUAGES } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
@@ -70,10 +72,15 @@ export function readChange(repo: string, { base: wanted, status, atlas, onProgre
   // Treat deleted and truncated files as empty, whatever is at their paths now.
   const unread = new Set(changed.flatMap(({ path, status, cut }) => (status === 'deleted' || cut ? path : [])))
   const read: ReadFile = (path, reading) => (unread.has(path) ? reading('', path) : readFile(path, reading))
+  const contentOf = (path: string) => {
+    const blob = blobAt(path)
+    const text = blob && blobText(repo, path, blob)
+    return text === undefined ? readWorking(repo, path, ROOM_FOR_FILE.chars) : withoutZeros(text)
+  }
   const files = changed.map((file, at): ChangedFile => {
     // Results are cached for the state in which a file is first requested, so do that before reading its text.
     read(file.path, textIdentity)
-    const content = unread.has(file.path) ? '' : readWorking(repo, file.path, ROOM_FOR_FILE.chars)
+    const content = unread.has(file.path) ? '' : contentOf(file.path)
     texts.set(file.path, content)
     report({ step: 0, done: at + 1, total: changed.length })
     const removed = file.status === 'deleted' ? file.hunks.flatMap(({ lines }) => linesOn(lines, '-')).join('\n') : ''
