@@ -23,7 +23,8 @@ const highlighted = (page: Page, name: 'found' | 'found-now'): Promise<string[]>
   )
 
 test('goes back and forward between changes and files, and skips a change that is gone', async () => {
-  const { page, tell } = await playEngine([a, b])
+  // The codebase is still being scanned when the user goes back.
+  const { page, tell } = await playEngine([a, b], { answers: { '/api/atlas': () => new Promise(() => {}) } })
   await open(page, 'OrderService.ts')
   await page.locator('#sessions').getByText('Change b').click()
   await page.getByRole('heading', { name: 'Change b', exact: true }).waitFor()

@@ -89,14 +89,15 @@ test('keeps a draft at its line, and sends it once to its agent', async () => {
   expect(await top()).toBe(before)
   comments.pop()
 
+  let answer = () => {}
+  const held = new Promise<void>((resolve) => (answer = resolve))
+  // The text can be sent again before the comments are reloaded.
   answers['/api/comments'] = (url: URL, sent?: unknown) =>
-    sent ? Response.json({ error: 'The disk is full.' }, { status: 500 }) : accept(url)
+    sent ? Response.json({ error: 'The disk is full.' }, { status: 500 }) : held.then(() => accept(url))
   await box.press('ControlOrMeta+Enter')
   await toast(page, 'The disk is full.')
   expect(await box.inputValue()).toBe('Why not 0?')
 
-  let answer = () => {}
-  const held = new Promise<void>((resolve) => (answer = resolve))
   answers['/api/comments'] = (url: URL, sent?: unknown) => (sent ? held.then(() => accept(url, sent)) : accept(url))
   await box.press('ControlOrMeta+Enter')
   await box.press('ControlOrMeta+Enter')
