@@ -172,10 +172,10 @@ export type EntryDefinition = {
   /** The API version in the path; '' for none. Default: the program's `defaultVersion`. */
   version?: string
   /**
-   * Set if the handler is a class: a view set on a router, a view that handles HTTP methods itself, or a list of HTTP
-   * methods with their methods in the class.
+   * Set if the handler is a class: a view set on a router, a view that handles HTTP methods itself, one whose methods are
+   * named after their routes, or a list of HTTP methods with their methods in the class.
    */
-  view?: 'on router' | 'itself' | readonly (readonly [method: string, name: string])[]
+  view?: 'on router' | 'itself' | 'by name' | readonly (readonly [method: string, name: string])[]
   /** For nested routers: the view sets whose rows the parameters of the path select, by parameter. */
   parentViews?: Readonly<Record<string, string>>
 }

@@ -133,7 +133,7 @@ function routesOfClass(
   })
 }
 
-const MOST_CLASSES = 12
+const MOST_CLASSES = 40
 
 /** Returns a class, followed by those that it extends. */
 function familyOf(run: Run, { typesIn }: Version, ref: FunctionRef): FunctionRef[] {

@@ -1054,6 +1054,43 @@ path_regex = r"(?P<path>(?:(?:/[^/]+)+|/?))"
     ['GET /api/files/:path/all'],
   ],
   [
+    'Flask-Classful, with methods that are named after their routes',
+    `
+=== shop/orders.py
+from .base import ShopView
+
+orders = Blueprint('orders', __name__)
+
+class OrderView(ShopView):
+    route_base = 'orders'
+
+    def index(self): ...
+
+    @route('/open', methods=['GET', 'POST'])
+    def find(self): ...
+
+    def _load(self): ...
+
+OrderView.register(orders)
+=== shop/base.py
+from flask_classful import FlaskView
+
+class ShopView(FlaskView):
+    route_prefix = '/v1/<shop>/'
+
+    def get(self, id, shop=None, **options): ...
+=== shop/main.py
+from .orders import orders
+app.register_blueprint(orders, url_prefix='/api')
+`,
+    [
+      'GET /api/v1/:shop/orders',
+      'GET /api/v1/:shop/orders/:id',
+      'GET /api/v1/:shop/orders/open',
+      'POST /api/v1/:shop/orders/open',
+    ],
+  ],
+  [
     'Pyramid, with views that name their routes',
     `
 === shop/routes.py

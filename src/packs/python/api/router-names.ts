@@ -38,6 +38,9 @@ export function routerNames(text: string, created: readonly Call[]): RouterNames
 // These methods mount the router on another one.
 const MOUNTS = /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_namespace)$/
 
+// A plugin may choose the prefix: `Blueprint('orders', url_prefix='/' + kind)`. Such routes aren't further ones.
+const CHOSEN_PREFIX = /^(?:url_)?prefix\s*=\s*(?!(['"])(?:(?!\1).)*\1$)/
+
 /**
  * Finds the functions that get a router to register routes: `add_orders(router)`, `orders.add_routes(api)`. Some also get
  * the path.
@@ -45,6 +48,9 @@ const MOUNTS = /^(?:include_router|register_blueprint|blueprint|mount|add_router
 export function routersGiven(text: string, created: readonly Call[], nameAt: RouterNames): MountPrefix[] {
   const routers = [...new Set(created.map(({ names: [name = ''] }) => name))]
   return routers.flatMap((router) => {
+    const isChosen = created.some(
+      ({ names: [name], args }) => name === router && args.some((arg) => CHOSEN_PREFIX.test(arg)),
+    )
     const calls = `(?<![\\w.])(?=\\w)(?<!\\bdef\\s+)(\\w+)(?:\\.(\\w+))?\\((?=[^()]{0,300}(?<![\\w.])${quoted(router)}\\s*[,)])`
     return callsOf(text, new RegExp(calls, 'g')).flatMap((call): MountPrefix[] => {
       const { names, start } = call
@@ -52,7 +58,9 @@ export function routersGiven(text: string, created: readonly Call[], nameAt: Rou
       if (routers.includes(name) || MOUNTS.test(member ?? '') || /^[A-Z]/.test(member ?? name)) return []
       const path = pathGiven(text, call)
       const prefix = path ? givingPath('', path) : ''
-      return [{ prefix, name, ...(member && { member }), on: nameAt(router, start), isCopy: true }]
+      return [
+        { prefix, name, ...(member && { member }), on: nameAt(router, start), ...(!isChosen && { isCopy: true }) },
+      ]
     })
   })
 }

@@ -6,6 +6,7 @@ import { argumentOf, type Call, callsOf, textIn } from '../calls.ts'
 import { classesOf } from '../classes.ts'
 import { fastapi, flask } from '../examples/routers.ts'
 import { expanded } from '../functions.ts'
+import { registeredViews } from './flask-classful.ts'
 import { methodsOf } from './methods.ts'
 import { mounts } from './mounts.ts'
 import { templatePath } from './paths.ts'
@@ -30,7 +31,7 @@ const ADDED_ROUTE = /^[ \t]*(\w+(?:\.\w+)*)\.add_(api_route|url_rule)\(/gm
 // A function of the application that adds routes: `register_view(orders, routes=['/orders'], view_func=Orders.as_view())`
 const REGISTERED = /(?<![\w.])\w+\((?=[^()]{0,500}\bview_func\s*=)/g
 const DECLARES =
-  /^\w+\s*(?::.*)?=\s*[[(]\s*\(\s*[A-Z]\w*,\s*u?['"]|@(?:\w+\.)+\w+\(|@\w+\(\s*(?:[\w.]+\.\w+\s*,|u?['"]\/)|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=|\.\w+\([^()\n]*\)\(\w/m
+  /^\w+\s*(?::.*)?=\s*[[(]\s*\(\s*[A-Z]\w*,\s*u?['"]|@(?:\w+\.)+\w+\(|@\w+\(\s*(?:[\w.]+\.\w+\s*,|u?['"]\/)|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=|^[ \t]*[A-Z]\w*\.register\(|\.\w+\([^()\n]*\)\(\w/m
 
 function rootsOf(text: string, decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']
@@ -75,9 +76,12 @@ function declarer(text: string, file: string): Declare {
 function entries(text: string, path: string): EntryDefinition[] {
   if (!DECLARES.test(text)) return []
   const declare = declarer(text, path)
-  return [...decorated(text, declare), ...added(text, declare), ...resources(text, declare)].sort(
-    (a, b) => a.line - b.line,
-  )
+  return [
+    ...decorated(text, declare),
+    ...added(text, declare),
+    ...resources(text, declare),
+    ...views(text, declare),
+  ].sort((a, b) => a.line - b.line)
 }
 
 const isNamed = (arg: string) => /^\w+\s*=/.test(arg)
@@ -132,6 +136,13 @@ function added(text: string, declare: Declare): EntryDefinition[] {
   const called = callsOf(text, CALLED).flatMap((call) => declare(call, call.names[1] ?? '', { handler: call.names[2] }))
   return [...byRouter, ...byFunction, ...called]
 }
+
+const views = (text: string, declare: Declare): EntryDefinition[] =>
+  text.includes('.register(')
+    ? registeredViews(text, routerNames(text, routersIn(text))).flatMap((call) =>
+        declare(call, 'all', { handler: call.args[1], view: 'by name' }),
+      )
+    : []
 
 const resources = (text: string, declare: Declare): EntryDefinition[] =>
   [...callsOf(text, RESOURCE), ...resourceRows(text)].flatMap((call) => {

@@ -2,6 +2,7 @@ import { firstFound } from '../../../../common/first-found.ts'
 import type { ClassSource, EntryDefinition, Part, PathParameters, ViewRoute } from '../../contract.ts'
 import { argumentOf, callsOf } from '../calls.ts'
 import { classesOf, type PythonClass } from '../classes.ts'
+import { routesByName } from './flask-classful.ts'
 import { patternPath } from './paths.ts'
 import { usualMethods } from './usual-methods.ts'
 
@@ -176,6 +177,7 @@ function answersOf(
       ...family.flatMap((each) => ownActions(each, row, methods)),
     ]
   }
+  if (view === 'by name') return routesByName(family, methods)
   const byVerb = (verb: string): Answer[] => {
     const root = verb.toUpperCase()
     const actions = ACTIONS.filter((action) => action.root === root)
