@@ -91,6 +91,10 @@ function outputs(config: string): string[] {
   return [...keys].map((key) => key[1] ?? '').filter((path) => /\.(tsx?|jsx?|graphql|gql|json)$/.test(path))
 }
 
+// `const order = { type: new GraphQLNonNull(Order), resolve(_, args) { … } }`
+const RESOLVES =
+  /^(?=[\s\S]*\bnew\s+GraphQL(?:NonNull|List|ObjectType)\()[\s\S]*?\n[ \t]+(?:async\s+)?resolve\s*(?:\(|:\s*(?:async\b|\())/
+
 export const graphql: Pack = {
   id: 'shared/graphql',
   name: 'GraphQL',
@@ -108,6 +112,7 @@ export const graphql: Pack = {
       registers: new RegExp(`${BUILDER.source}|^[ \\t]*${ROOT}\\s*:\\s*\\{(?:\\s|$)`, 'm'),
       imports: /^(?:@nestjs\/|type-)?graphql$/,
     },
+    { layer: 'entry', registers: RESOLVES },
   ],
   entries,
   generated: {

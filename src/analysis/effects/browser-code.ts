@@ -11,6 +11,9 @@ const RUNS_ELSEWHERE =
 const SERVES =
   /"(?:express|fastify|koa|hono|elysia|restify|polka|connect|ws|socket\.io|@hapi\/hapi|@trpc\/server|apollo-server[\w-]*|pg|mysql2?|mongoose|mongodb|knex|typeorm|sequelize|drizzle-orm|@prisma\/client|better-sqlite3)"\s*:/
 
+// A desktop application may have its window and its program in one package.
+const OTHER_LANGUAGE = /\.(?:c|cc|cpp|cs|h|java|kt|php|rb|rs|sh|swift)$/
+
 const isForBrowser = (manifest: string): boolean =>
   SHOWS.test(manifest) && BUNDLES.test(manifest) && !RUNS_ELSEWHERE.test(manifest)
 
@@ -18,7 +21,7 @@ const isOnlyForBrowser = (manifest: string): boolean => isForBrowser(manifest) &
 
 /** Whether a script is in the package of a web client. */
 export function isBrowserCode({ workingFiles, known }: Pick<Run, 'workingFiles' | 'known'>, path: string): boolean {
-  if (!isScript(path)) return false
+  if (!isScript(path) || OTHER_LANGUAGE.test(path)) return false
   for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
     const manifest = join(folder, 'package.json')
     if (workingFiles.has(manifest)) return known(manifest, isForBrowser)

@@ -65,10 +65,10 @@ export const operationWord = ({ root }: Pick<EntryPoint, 'root'>): string => roo
 
 const HOOK = /^(?:use(?:[A-Z0-9]|-(?!cases?\b))|hooks?$)/
 const PAGE = /(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)\.\w+$|Page\.\w+$/
-const PAGE_FOLDER = /(?:^|\/)(?:pages|routes)\//
+const PAGE_FOLDER = /(?:^|\/)(?:(?:pages|routes)\/|views\/.+\.vue$)/
 /** Components in the folder of their page. */
 const PART_OF_PAGE = anyPattern(
-  /(?:^|\/)(?:pages|routes)\/(?:.+\/)?components?\//,
+  /(?:^|\/)(?:pages|routes|views)\/(?:.+\/)?components?\//,
   /(?:Component|Button|Dialog|Drawer|Dropdown|Modal|Popover|Toolbar|Tooltip)\.\w+$/,
   // `components/pages/orders/table.tsx`, but not `components/pages/orders/index.tsx`
   /(?:^|\/)components\/(?:.+\/)?pages\/.+\/(?!index\.)[^/]+$/,
@@ -82,7 +82,7 @@ const PART_OF_PAGE = anyPattern(
 
 // `pages/orders/Editor.tsx`: routers that take every file for a page have names in lower case.
 const WITH_OWN_FOLDER = /^(.*\/([\w-]+))\/([A-Z]\w*)(\.\w+)$/
-const FOR_PAGES = /^(?:pages|routes)$/
+const FOR_PAGES = /^(?:pages|routes|views)$/
 
 /**
  * Whether the folder of a file has another one that is the page: `index.tsx`, or `Orders.tsx` in `Orders`. The index

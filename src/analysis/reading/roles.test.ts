@@ -48,6 +48,11 @@ test.each([
   ['shop/__init__.py', 'from flask import Flask\n\napp = Flask(__name__)\n', 'entry'],
   ['shop/management/commands/send.py', 'class Command(BaseCommand):\n    def handle(self): ...', 'entry'],
   ['shop/orders.py', "class Order(db.Model):\n    __tablename__ = 'orders'\n", 'data'],
+  [
+    'src/graphql/OrderMutations.ts',
+    'export const place = {\n  type: new GraphQLNonNull(Order),\n  async resolve(_, args) {},\n}',
+    'entry',
+  ],
   ['src/schemas/order.js', "import { Schema } from 'mongoose'\nexport const order = new Schema({})", 'data'],
   [
     'server.js',
@@ -131,6 +136,8 @@ test.each([
   ['src/pages/orders/RefundDialog.tsx', 'component'],
   ['src/pages/orders/columns.ts', 'component'],
   ['src/components/pages/orders/table.tsx', 'component'],
+  ['src/views/Orders.vue', 'page'],
+  ['src/views/orders/components/Total.vue', 'component'],
   ['src/routes/orders/+page.svelte', 'page'],
   ['src/routes/orders/order-form.svelte', 'component'],
   ['src/routes/orders/$id.tsx', 'page'],
