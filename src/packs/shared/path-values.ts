@@ -35,13 +35,18 @@ export const NAME_IN_PATH = /\|([\w$.]+)\|/g
 /** Whether a name certainly comes from another file. Other variables may contain anything. */
 export function isFromElsewhere(text: string, name: string): boolean {
   const [first = ''] = name.split('.')
-  if (CONSTANT.test(first)) return true
-  const word = `(?<![\\w$.])${quoted(first)}(?![\\w$])`
-  return new RegExp(
-    `^(?:import|from)\\b[^;='"]{0,2000}?${word}|\\b(?:const|let|var)\\b[^;=]{0,500}?${word}[^;=]{0,500}=\\s*require\\(`,
-    'm',
-  ).test(text)
+  return CONSTANT.test(first) || isImported(text)(first)
 }
+
+const isImported = ofLastText((text) =>
+  keeping((name) => {
+    const word = `(?<![\\w$.])${quoted(name)}(?![\\w$])`
+    return new RegExp(
+      `^(?:import|from)\\b[^;='"]{0,2000}?${word}|\\b(?:const|let|var)\\b[^;=]{0,500}?${word}[^;=]{0,500}=\\s*require\\(`,
+      'm',
+    ).test(text)
+  }),
+)
 
 const valuesIn = ofLastText((text) =>
   keeping((name) => constantIn(text, name) ?? (isFromElsewhere(text, name) ? `|${name}|` : undefined)),
