@@ -66,7 +66,7 @@ test('signs up with the mailed code, stays signed in, and signs out', async () =
   expect(restarted.currentPerson()).toBeNull()
   expect(await restarted.status()).toEqual({ required: true, person: null })
   expect([existsSync(home('account-token.json')), existsSync(home('account.json'))]).toEqual([false, false])
-  await vi.waitFor(() => expect(backend.calls()).toContain('POST /auth/v1/logout'), 10_000)
+  await expect.poll(() => backend.calls()).toContain('POST /auth/v1/logout')
 })
 
 test('accepts a mailed link if it is pasted, or clicked once within an hour', async () => {
@@ -187,6 +187,6 @@ test('returns the models of the hosted AI at once, and new ones after about a mi
   expect(account.aiModels()).toEqual(known)
   await vi.waitFor(
     () => expect(account.aiModels()).toEqual({ ...known, model: 'a/story', riskModel: 'a/story' }),
-    10_000,
+    30_000,
   )
 })

@@ -142,7 +142,7 @@ test('drops waiting events when usage events are turned off, and accepts no othe
 test('sends twenty events at once, and fewer after a delay', async () => {
   const usage = start({ delayMs: 50 })
   for (let n = 0; n < 21; n++) usage.capture('analysis failed')
-  await vi.waitFor(() => expect(batches().map((batch) => batch.length)).toEqual([20, 1]), 10_000)
+  await expect.poll(() => batches().map((batch) => batch.length)).toEqual([20, 1])
 })
 
 test("drops events that can't be sent, and logs only the first of several failures", async () => {

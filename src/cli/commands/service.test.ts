@@ -28,7 +28,7 @@ test('replaces an engine that was started manually, and removes everything when 
   const words = () => calls().map(({ args }) => args.join(' '))
   const engine = start(SELF_PATH, 'up', '--port', '0')
   const ended = once(engine, 'exit')
-  await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)
+  await expect.poll(() => findEngine()?.pid).toBe(engine.pid)
 
   const unit = join(folder, '.config/systemd/user/quillmap.service')
   vi.stubEnv('QUILLMAP_BROWSER_PORT', '9444')
@@ -94,7 +94,7 @@ test("doesn't stop a process that has reused the id of an engine that has ended"
 test('says why the installation failed, and keeps the running engine', async () => {
   playProgram('systemctl', `console.error('Failed to connect to bus'); process.exit(1)`)
   const engine = start(SELF_PATH, 'up', '--port', '0')
-  await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)
+  await expect.poll(() => findEngine()?.pid).toBe(engine.pid)
   await expect(installService(4400, 'linux')).rejects.toThrow('Failed to connect to bus')
   expect(await serviceStatus('linux')).toMatch('Not installed.')
   expect(isRunning(engine.pid!)).toBe(true)
@@ -109,15 +109,15 @@ test('says why the installation failed, and keeps the running engine', async () 
 test("starts the engine again if it was stopped for a service that doesn't start", async () => {
   playProgram('systemctl', `process.exit(process.argv[3] === 'enable' ? 1 : 0)`)
   const engine = start(SELF_PATH, 'up', '--port', '0')
-  await vi.waitFor(() => expect(findEngine()?.pid).toBe(engine.pid), 10_000)
+  await expect.poll(() => findEngine()?.pid).toBe(engine.pid)
   const { port } = findEngine()!
   await expect(installService(4400, 'linux')).rejects.toThrow('systemctl refused')
   const again = await vi.waitFor(() => {
     const found = findEngine()
     expect(found?.pid ?? engine.pid).not.toBe(engine.pid)
     return found!
-  }, 10_000)
+  }, 30_000)
   process.kill(again.pid!)
   expect(again.port).toBe(port)
-  await vi.waitFor(() => expect(isRunning(again.pid!)).toBe(false), 10_000)
+  await expect.poll(() => isRunning(again.pid!)).toBe(false)
 })

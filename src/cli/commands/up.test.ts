@@ -79,5 +79,5 @@ test('adds the given folders to the engine that has the port, and opens its page
   await expect(start('up', join(repo, 'src'), '--port', String(port), '--open')).rejects.toThrow('exit')
   expect(exit).toHaveBeenCalledWith(0)
   expect(engine.asked).toMatchObject([{ path: '/api/repos', body: { path: repo } }])
-  await vi.waitFor(() => expect(opened()).toMatchObject([{ args: [`http://localhost:${port}`] }]))
+  await expect.poll(opened).toMatchObject([{ args: [`http://localhost:${port}`] }])
 })

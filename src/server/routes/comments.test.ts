@@ -1,4 +1,4 @@
-import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { AddedComment, Comment } from '../../../common/records/comments.ts'
 import { type PlayedAgents, playAgents, storeTranscript } from '../../../test/support/agents/agents.ts'
 import { startEngine } from '../../../test/support/engine.ts'
@@ -101,7 +101,7 @@ test('sends waiting comments to the requested agent, or says why not', async () 
   expect(await send('claude:gone')).toEqual([200, { ok: true, count: 1 }])
   expect(await list()).toMatchObject([{ delivered: { to: 'claude:one', via: 'sent now' } }])
   const nothing = [400, { error: 'No comments are waiting for this agent.' }]
-  await vi.waitFor(async () => expect(await send('claude:one')).toEqual(nothing), 5000)
+  await expect.poll(() => send('claude:one')).toEqual(nothing)
 })
 
 test('starts a conversation with a comment, and adds later comments to it', async () => {
@@ -112,9 +112,9 @@ test('starts a conversation with a comment, and adds later comments to it', asyn
   expect(((await add('codex'))[1] as AddedComment).queued).toBe(true)
   expect((await add('claude'))[0]).toBe(409)
   expect((await call('/api/agent/start', { kind: 'codex' }))[0]).toBe(409)
-  await vi.waitFor(() => expect(agents.calls().at(-1)?.agent).toBe('codex'), 5000)
+  await expect.poll(() => agents.calls().at(-1)?.agent).toBe('codex')
   await call('/api/comments', { text: 'This first', urgent: true })
-  await vi.waitFor(() => expect(agents.calls().at(-1)?.signals).toEqual(['SIGINT']), 5000)
+  await expect.poll(() => agents.calls().at(-1)?.signals).toEqual(['SIGINT'])
 })
 
 test("runs the user's own command with the open comments, and streams its output", async () => {

@@ -36,13 +36,13 @@ test('looks up each branch once, four at a time, and reports only changes', asyn
   const folder = scratchFolder()
   const branches = ['-x', 'none', 'a', 'a', 'b', 'c', 'd']
   for (const branch of branches) prs.lookUp('/repo', folder, branch)
-  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(3), 10_000)
+  await expect.poll(() => onChange).toHaveBeenCalledTimes(3)
   expect(branches.map((branch) => prs.of('/repo', branch))).toEqual([null, null, pr, pr, pr, pr, null])
 
-  await vi.waitFor(() => expect(calls()).toHaveLength(5), 10_000)
+  await expect.poll(calls).toHaveLength(5)
   for (const branch of ['none', 'a']) prs.lookUp('/repo', folder, branch)
   prs.lookUp('/repo', folder, 'd')
-  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(4), 10_000)
+  await expect.poll(() => onChange).toHaveBeenCalledTimes(4)
   const asked = calls().map(({ args }) => (args[0] === 'api' ? 'login' : args[2]))
   expect(asked.sort()).toEqual(['a', 'b', 'c', 'd', 'login', 'none'])
 })
