@@ -56,6 +56,8 @@ export function wholeDefinitions(
       field: withLookups(run, version, path, definition, field),
     }))
     const routes = routesOfClass(run, version, path, definition)
+    // Without such methods, `Plugins.register(app)` registers something else.
+    if (routes.length === 0 && definition.view === 'by name') return []
     if (routes.length === 0) return whole.map((route) => ({ ...definition, ...route }))
     const paths = declared.flatMap((each) => (each.handler === definition.handler ? each.field : []))
     return whole.flatMap(({ field }) =>

@@ -1054,6 +1054,26 @@ path_regex = r"(?P<path>(?:(?:/[^/]+)+|/?))"
     ['GET /api/files/:path/all'],
   ],
   [
+    'Flask, with a class that adds the routes to its own blueprint',
+    `
+=== shop/main.py
+from .app import api
+api.add_resource(Orders, '/orders')
+
+class Orders(Resource):
+    def get(self): ...
+=== shop/app.py
+from .service import Service
+app = Flask(__name__)
+api = Service(app)
+=== shop/service.py
+class Service:
+    def __init__(self, app):
+        self.blueprint = Blueprint('api', __name__, url_prefix='/api')
+`,
+    ['GET /api/orders'],
+  ],
+  [
     'Flask-Classful, with methods that are named after their routes',
     `
 === shop/orders.py
@@ -1072,6 +1092,11 @@ class OrderView(ShopView):
     def _load(self): ...
 
 OrderView.register(orders)
+
+class Cache:
+    def get(self, key): ...
+
+Cache.register(app)
 === shop/base.py
 from flask_classful import FlaskView
 

@@ -41,6 +41,7 @@ export function routesByName(
   family: readonly PythonClass[],
   methods: readonly { name: string; text: string }[],
 ): Route[] {
+  if (!family.some(({ bases }) => /\bFlaskView\b/.test(bases))) return []
   const written = (form: RegExp) => firstFound(family, ({ body }) => form.exec(body)?.[2])
   const base = written(BASE) ?? family[0]?.name.replace(/View$/, '').toLowerCase() ?? ''
   const above = joinPath(templatePath(written(PREFIX) ?? ''), templatePath(base))

@@ -1,6 +1,7 @@
 import type { MountPrefix } from '../../contract.ts'
 import { givingPath } from '../../shared/given-paths.ts'
 import { argumentOf, callsOf, textIn } from '../calls.ts'
+import { classesOf } from '../classes.ts'
 import { expanded } from '../functions.ts'
 import { namespaceMounts } from './namespaces.ts'
 import { templatePath } from './paths.ts'
@@ -63,6 +64,21 @@ function givenBack(text: string, nameAt: RouterNames): MountPrefix[] {
   }).flat()
 }
 
+// `api = Service(app)`. `Api(app)` is a router of a library.
+const OBJECT = /^(\w+)\s*=\s*(?!\w*Api\()([A-Z]\w*)\((?=\s*app\b)/gm
+const OWN_ROUTER = /^[ \t]+self\.\w+\s*=\s*(?:\w+\.)*(?:APIRouter|Blueprint)\(/gm
+
+/** An object may add the routes that it gets to a router of its own, whose prefix is in its class. */
+function objectMounts(text: string): MountPrefix[] {
+  const objects = callsOf(text, OBJECT).map(({ names: [name, on] }) => ({ prefix: '', name, on }))
+  const classes = callsOf(text, OWN_ROUTER).flatMap((call): MountPrefix[] => {
+    const on = classesOf(text).findLast(({ line }) => line < call.line)?.name
+    const prefix = templatePath(textIn(text, argumentOf(call, '(?:url_)?prefix')) ?? '')
+    return on && prefix ? [{ prefix, on }] : []
+  })
+  return [...objects, ...classes]
+}
+
 /** Flask drops the prefix of a blueprint that is registered at another one. */
 function ownMounts(text: string, nameAt: RouterNames): MountPrefix[] {
   const blueprints = routersIn(text).filter((call) => argumentOf(call, 'prefix') === undefined)
@@ -112,6 +128,7 @@ export function mounts(text: string): MountPrefix[] {
     ...namespaceMounts(text, nameAt),
     ...on,
     ...ownMounts(text, nameAt),
+    ...objectMounts(text),
     ...givenBack(text, nameAt),
     ...routersGiven(text, routersIn(text), nameAt),
     ...routersGiven(text, callsOf(text, APP), nameAt).filter(({ prefix }) => prefix),

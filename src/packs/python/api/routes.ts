@@ -175,7 +175,7 @@ export const pythonRoutes: Pack = {
   ],
   entries,
   mounts: {
-    ere: `(include_router|register_blueprint|Router|Blueprint|Blueprint\\.group|Api|[nN]amespace|add_router|add_subapp|\\.(mount|blueprint|add_routes))\\(|${LIST_ERE}`,
+    ere: `(include_router|register_blueprint|Router|Blueprint|Blueprint\\.group|Api|[nN]amespace|add_router|add_subapp|\\.(mount|blueprint|add_routes))\\(|= [A-Z][A-Za-z]*\\(app|${LIST_ERE}`,
     find: mounts,
   },
   example: { api: [fastapi, flask] },
