@@ -204,6 +204,22 @@ test("doesn't take a method of a held object for the class's own", () => {
   expect(entriesOf(before, { 'src/orders.ts': service(2) })).toEqual({
     'PUT /orders': 'behaviour changed via update()',
   })
+
+  const views = (value: number) => `
+class Show(APIView):
+    def get(self, request):
+        return ${value}
+
+class Drop(APIView):
+    def post(self, request):
+        return self.drop(request)
+
+    def drop(self, request):
+        return request.data.get("id")
+`
+  const table = "urlpatterns = [path('show', views.Show.as_view()), path('drop', views.Drop.as_view())]\n"
+  const files = { 'shop/urls.py': `from . import views\n\n${table}`, 'shop/views.py': views(1) }
+  expect(entriesOf(files, { 'shop/views.py': views(2) })).toEqual({ 'GET /show': 'handler changed' })
 })
 
 test('distinguishes methods with the same name by their classes', () => {

@@ -27,6 +27,8 @@ export interface FunctionCalls {
 }
 
 const OWN = /^(?:self|cls|this)$/
+// A framework calls these methods of a view. In other code, they usually belong to a dictionary, a query or a client.
+const VERB = /^(?:get|post|put|patch|delete)$/
 
 export function functionCalls(run: Run, registry: ServiceRegistry | null): FunctionCalls {
   const { findings } = run
@@ -118,7 +120,7 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
         const chain = rest.length === 0 && OWN.test(first) && own ? [own] : call.owners
         const meant = names.meant(file, [...chain, method], body.end)
         // An unknown object of the class is hardly an instance of the class itself: `this.db.orders().update()`
-        if (!meant && OWN.test(chain[0]!) && chain.length > 1) return false
+        if (!meant && (VERB.test(method) || (OWN.test(chain[0]!) && chain.length > 1))) return false
         // The class of a variable is often unknown. Then only a method whose name is unique can be meant.
         return meant?.owner ? owners.includes(meant.owner) : owners.length === methodsCalled(file, method).length
       }
