@@ -1440,18 +1440,22 @@ API_PREFIX = '/api'
     'Django, with all views of a module, and paths from a function with a comprehension',
     `
 === shop/urls.py
+from shop import help
 from shop.views import *
 def item_urls(prefix):
     return [path(f'{prefix}/{kind}/', view) for kind, view in [('new', new_items), ('sold', sold_items)]]
 urlpatterns = [
     path('orders/', OrderList.as_view()),
     path('shop/', include([*item_urls('items')])),
+    path('help/', help),
 ]
 === shop/views.py
 class OrderList(APIView):
     def post(self, request): ...
+=== shop/help.py
+def show(request): ...
 `,
-    ['ALL /shop/items/new', 'ALL /shop/items/sold', 'POST /orders'],
+    ['ALL /help', 'ALL /shop/items/new', 'ALL /shop/items/sold', 'POST /orders'],
   ],
   [
     'Django, with views that are registered for a model of NetBox',

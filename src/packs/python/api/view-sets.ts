@@ -1,5 +1,12 @@
 import { firstFound } from '../../../../common/first-found.ts'
-import type { ClassSource, EntryDefinition, Part, PathParameters, ViewRoute } from '../../contract.ts'
+import {
+  type ClassSource,
+  type EntryDefinition,
+  type Part,
+  type PathParameters,
+  quoted,
+  type ViewRoute,
+} from '../../contract.ts'
 import { argumentOf, callsOf } from '../calls.ts'
 import { classesOf, type PythonClass } from '../classes.ts'
 import { routesByName } from './flask-classful.ts'
@@ -87,7 +94,8 @@ const ALLOWED = /^[ \t]+http_method_names\s*=\s*[[(]([^\])]*)/m
 
 /** Whether a handler is a class, or a view that is made of one: `order_list = OrderList.as_view()`. */
 const isClassView = ({ text, name }: ClassSource): boolean =>
-  /^[A-Z]/.test(name) || new RegExp(`^(?:class\\s+${name}\\b|${name}\\s*=.*\\.as_view\\()`, 'm').test(text)
+  /^[A-Z]/.test(name) ||
+  new RegExp(`^(?:class\\s+${quoted(name)}\\b|${quoted(name)}\\s*=.*\\.as_view\\()`, 'm').test(text)
 
 /** Returns paths below that of the class. If `view` is a list, it has HTTP methods with their methods in the class. */
 export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<EntryDefinition['view']>): ViewRoute[] {
