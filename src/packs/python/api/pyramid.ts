@@ -5,8 +5,8 @@ import { templatePath } from './paths.ts'
 
 // `config.add_route('order', '/orders/{id}')`
 const ROUTE = /\bconfig\.add_route\(/g
-// `@view_config(route_name='order', request_method='POST')`
-const VIEW = /^([ \t]*)@(?:\w+\.)*view_config\(/gm
+// `@view_config(route_name='order', request_method='POST')`, also `@api_view_config(…)` of the application
+const VIEW = /^([ \t]*)@(?:\w+\.)*(?:\w+_)?view_config\(/gm
 // `@view_defaults(route_name='order')`, for the methods of a class
 const DEFAULTS = /^@(?:\w+\.)*view_defaults\(/gm
 const CLASS = /^class\s+\w+/gm
@@ -15,6 +15,7 @@ const ADDED_VIEW = /\bconfig\.add_view\(/g
 
 /** A view only names its route, whose path is usually in another file. */
 function entries(text: string): EntryDefinition[] {
+  if (!/view_config|config\.add_view\(/.test(text)) return []
   const defaults = callsOf(text, DEFAULTS)
   const classes = defaults.length > 0 ? callsOf(text, CLASS) : []
   const defaultsFor = (view: Call) => {

@@ -20,7 +20,7 @@ const ROUTE_BY_METHOD =
   /^[ \t]*@(?:\w+\.)*\w+\((?=\s*(?:\w+\.)*(\w+)\.(get|post|put|patch|delete|head|options|api_route|route|websocket)\s*,)/gm
 // A decorator of the application for a class with HTTP methods: `@resource('/orders/<id>')`
 const CLASS_ROUTE = /^@(\w+)\((?=\s*u?['"])/gm
-// Bottle: `@route('/orders')`, `@post('/orders')`
+// Bottle: `@route('/orders')`, `@post('/orders')`. The empty group stands for the router.
 const BARE_ROUTE = /^@()(get|post|put|patch|delete|route)\(/gm
 const USES_BOTTLE = /^from[ \t]+bottle[ \t]+import\b/m
 const HAS_METHODS = /^[ \t]+(?:async\s+)?def\s+(?:get|post|put|patch|delete)\(\s*self\b/m
