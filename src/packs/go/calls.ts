@@ -1,7 +1,7 @@
-import { keeping, once } from '../../../common/once.ts'
+import { once } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
-import { partsOf } from './code-parts.ts'
+import { type Part, partsOf } from './code-parts.ts'
 import { type HeldTypes, heldTypes, typeOf } from './held-types.ts'
 import { methodsMeant, type Reach, reachOf } from './methods-meant.ts'
 import { folderOf, type GoIndex, type GoPackage, isPackageFile } from './packages.ts'
@@ -100,18 +100,21 @@ const namesOfPackages = (code: string, { imported }: Reach): FunctionRef[] =>
 
 function namesWithoutPackage(code: string, reach: Reach, path: string, own: ReadonlySet<string>): FunctionRef[] {
   const partAt = partsOf(code)
-  const declaring = keeping((name): FunctionRef[] => {
+  const declaring = (name: string): FunctionRef[] => {
     // Of several files with the name, for different systems, this one is meant.
     if (own.has(name)) return [{ file: path, fn: name }]
-    const merged = /^[A-Z]/.test(name) ? reach.merged.find(({ decls }) => decls.has(name)) : undefined
+    const merged = reach.merged.find(({ decls }) => /^[A-Z]/.test(name) && decls.has(name))
     return declaredBy(merged ?? reach.own, name)
-  })
-  return [...code.matchAll(WORD)].flatMap(({ 0: name, index }) => {
-    const found = declaring(name)
-    if (found.length === 0) return []
-    const { names, hasKeys } = partAt(index)
-    return names.has(name) || namesField(code, index, name, hasKeys) ? [] : found
-  })
+  }
+  const found = new Map<string, FunctionRef[]>()
+  for (const { 0: name, index } of code.matchAll(WORD)) {
+    if (found.has(name)) continue
+    const declared = declaring(name)
+    if (declared.length === 0) continue
+    const part = partAt(index)
+    if (!namesField(code, index, name, part) && !part.names().has(name)) found.set(name, declared)
+  }
+  return [...found.values()].flat()
 }
 
 /** `held` has the types of the variables in the code. */
@@ -162,12 +165,12 @@ function methodsCalled(
 const MOST_CONTEXT = 200
 
 /** Whether a name is that of a field, even if the package has such a type: `Service string`, `{Service: "orders"}`. */
-function namesField(code: string, index: number, name: string, hasKeys: boolean): boolean {
+function namesField(code: string, index: number, name: string, { hasKeys }: Part): boolean {
   const end = index + name.length
   if (!/[:,\s]/.test(code[end] ?? '')) return false
   const before = code.slice(Math.max(0, index - MOST_CONTEXT), index)
   const line = before.slice(before.lastIndexOf('\n') + 1)
-  if (code[end] === ':') return !hasKeys && code[end + 1] !== '=' && FIELD_SET.test(line)
+  if (code[end] === ':') return code[end + 1] !== '=' && FIELD_SET.test(line) && !hasKeys()
   return FIELD_DECLARED.test(line) && FIELD_TYPE.test(code.slice(end, end + MOST_CONTEXT))
 }
 

@@ -4,7 +4,7 @@ import { once } from '../../../common/once.ts'
 export type Held = { type: string; pkg?: string }
 /** Lazy, because the first shapes usually tell. */
 export interface HeldTypes {
-  /** Types by name, for each of `SHAPES`. The most reliable one comes first. */
+  /** Types by name, for each way to declare them. The most reliable one comes first. */
   shapes: readonly (() => ReadonlyMap<string, Held>)[]
   /** Names of objects, by the variable that gets the result of one of their methods. */
   results: () => ReadonlyMap<string, string>
@@ -25,6 +25,9 @@ const SHAPES = [
   new RegExp(String.raw`[(,]\s*(\w+)\s+${TYPE}(?=\s*[,)])`, 'g'),
   // The receiver's type may be in lower case.
   /^func[ \t]*\((\w+)[ \t]+\*?()([a-z]\w*)\)/gm,
+]
+const HAS_FIELDS = /\bstruct\b|\bvar[ \t]*\(/
+const FIELDS = [
   new RegExp(String.raw`^[ \t]+(\w+)[ \t]+${TYPE}[ \t]*(?:${'`'}|//|$)`, 'gm'),
   // An embedded type, after which the field is named
   new RegExp(String.raw`(?:^[ \t]+|\bstruct[ \t]*\{[ \t]*)()${TYPE}[ \t]*(?:${'`'}|//|\}|$)`, 'gm'),
@@ -38,7 +41,7 @@ const COPIED =
 const RESULT = /:=(?<=\b(\w+)(?:[ \t]*,[ \t]*\w+)*[ \t]*:=)[ \t]*(?:\w+\.)*([A-Za-z_]\w*)\.\w+\(/g
 
 export const heldTypes = (text: string): HeldTypes => ({
-  shapes: SHAPES.map((shape) =>
+  shapes: [...SHAPES, ...(HAS_FIELDS.test(text) ? FIELDS : [])].map((shape) =>
     once(() => {
       const held = new Map<string, Held>()
       for (const [, names = '', pkg, type = ''] of text.matchAll(shape))

@@ -4,7 +4,7 @@ import { lineCounter } from '../shared/line-counter.ts'
 const METHOD = String.raw`\([ \t]*(?:\w+[ \t]+)?\*?[ \t]*(\w+)(?:\[[^\]\n]*\])?[ \t]*\)[ \t]*(\w+)`
 const FUNCTIONS = new RegExp(String.raw`^func[ \t]+(?:${METHOD}|(\w+))[ \t]*[([]`, 'gm')
 
-const DECLARATIONS = /^((?:type|var|const)[ \t]*\([ \t]*$)([\s\S]*?)(?:^\)|(?![\s\S]))|^(?:type|var|const)[ \t]+(\w+)/gm
+const DECLARATIONS = /^((?:type|var|const)[ \t]*\([ \t]*$)((?:(?!\))[^\n]+\n?|\n)*)|^(?:type|var|const)[ \t]+(\w+)/gm
 const IN_BLOCK = /^\t([A-Za-z_]\w*)/gm
 
 /** Methods are named `Type.Method`. */
@@ -41,7 +41,7 @@ export const interfaceMethods = (text: string): string[] =>
 export type GoImport = { path: string; alias: string }
 
 const IMPORT = /^import[ \t]+(?:([\w.]+)[ \t]+)?"([^"\n]+)"/gm
-const IMPORT_BLOCK = /^import[ \t]*\(((?:(?!^import)[\s\S])*?)^[ \t]*\)/gm
+const IMPORT_BLOCK = /^import[ \t]*\(((?:(?!import|[ \t]*\)).*\n)*)[ \t]*\)/gm
 const IN_IMPORT_BLOCK = /^[ \t]*(?:([\w.]+)[ \t]+)?"([^"\n]+)"/gm
 
 /** `alias` is the name that the file uses for the package. */

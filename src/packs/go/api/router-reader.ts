@@ -49,7 +49,7 @@ const madeBy = (maker: string, member: string | undefined) =>
 
 /** Returns the path of the groups that are chained to a router. */
 export const chained = (chain: string) =>
-  joinPath(...Array.from(chain.matchAll(CHAINED_GROUP), ([, path = '']) => path))
+  chain && joinPath(...Array.from(chain.matchAll(CHAINED_GROUP), ([, path = '']) => path))
 
 /** Reads the routers of a file line by line. */
 export class RouterReader {
@@ -84,7 +84,7 @@ export class RouterReader {
   pathAt(line: number, name: string, ...parts: readonly string[]): Path {
     const known = this.#scopes.find(name, line) ?? this.fields.get(name)
     const path = known ?? { name, fn: this.#fn, prefix: '', free: true }
-    return { ...path, prefix: joinPath(path.prefix, ...parts) }
+    return { ...path, prefix: parts.some(Boolean) ? joinPath(path.prefix, ...parts) : path.prefix || '/' }
   }
 
   #readLine(index: number): void {
