@@ -26,7 +26,9 @@ const NAMES_PATH = /^(?:\w+\.)*(?:\w+(?:Path|Route|Endpoint)|(?:Path|Route|Endpo
 // `http.MethodGet`, `fiber.MethodGet`, `echo.GET`
 const NAMED_METHOD = new RegExp(String.raw`\b(?:\w+\.Method(${VERB})|echo\.(${METHOD}))\b`, 'g')
 const GIVEN_METHOD = String.raw`"(?:${METHOD})"\s*,\s*`
-const CALL = String.raw`\.\s*(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Mount|Static(?:FS|File)?|SetURLPrefix)\(\s*(?:${GIVEN_METHOD})?`
+/** The start of a call that mounts a router. `MountRouter("API", "/api", …)` is an application's own method. */
+export const MOUNTS = String.raw`Mount\w*\(\s*(?:"[^"/\n]*"\s*,\s*)?`
+const CALL = String.raw`\.\s*(?:${MOUNTS}|(?:${METHOD}|${VERB}|${GROUPS}|Handle|HandleFunc|Static(?:FS|File)?|SetURLPrefix)\(\s*(?:${GIVEN_METHOD})?)`
 // Paths with several parts, as in `prefix + "/v1"` or `path.Join(prefix, "v1")`, or with a single name.
 const COMPOSED = new RegExp(
   String.raw`(${CALL}|(?<!Request\w*)\(${GIVEN_METHOD})(?:(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)|(${SUM}))(?=\s*,|\))`,
@@ -180,7 +182,7 @@ export const linesOf = ofLastText((whole): readonly string[] => {
     const pieces: readonly string[] = (joined ?? sum).match(PIECES) ?? []
     const isText = pieces.some((piece) => piece.startsWith('"'))
     const isPath =
-      /[A-Z]{3}|Group|HandleFunc/.test(call) ||
+      /[A-Z]{3}|Group|HandleFunc|Mount/.test(call) ||
       valuesAt(sum, index) ||
       (givenAt(sum, index)
         ? givenAt(sum, index) === 'path'

@@ -92,14 +92,15 @@ function continued(lines: readonly string[], index: number): Registration | unde
 
 const CHAINED_METHODS = /\.\s*Methods\(([^()]*)\)/
 
-const CONTINUES = /(?:\)\.|\.\w+\()\s*$/
+const CONTINUES = /(?:\)\.|\.\w+\(|^\s*[\w.]+\.)\s*$/
+const MOST_JOINED_LINES = 5
 
 /** Returns the first route of a chain, for which it joins lines, and the index of the last one. */
 function startOfChain(lines: readonly string[], index: number): { found: Registration | undefined; last: number } {
   let chain = withoutComment(lines[index] ?? '')
   let found = registration(chain)
   let last = index
-  while (!found && CONTINUES.test(chain) && last < index + 3) {
+  while (!found && CONTINUES.test(chain) && last < index + MOST_JOINED_LINES) {
     chain = chain.trimEnd() + withoutComment(lines[++last] ?? '').trim()
     found = registration(chain)
   }

@@ -1,6 +1,6 @@
 import { joinPath } from '../../shared/http.ts'
 import { type Call, callsWithRouter, returnedCall, routersGiven, wholeCall } from './given-routers.ts'
-import { GROUPS } from './paths.ts'
+import { GROUPS, MOUNTS } from './paths.ts'
 import { type Path, Scopes } from './scopes.ts'
 import { ARGUMENTS, bare, CHAIN, count, withoutComment } from './syntax.ts'
 
@@ -17,7 +17,7 @@ const SAME = new RegExp(
 const METHOD_VALUE = new RegExp(String.raw`\b(\w+)\s*:=\s*${ROUTER}(${CHAIN})()\.(?:Handle|HandleFunc|Add)\s*$`)
 // Without a parameter, the router itself has another path within the function.
 const CLOSURE = new RegExp(String.raw`\b(\w+)(${CHAIN})\.(?:Route|Group)\(\s*(?:"([^"]*)"\s*,\s*)?func\s*\(\s*(\w*)`)
-const MOUNT = String.raw`\b(\w+)\.(?:Mount\(\s*"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
+const MOUNT = String.raw`\b(\w+)\.(?:${MOUNTS}"([^"]*)"|Handle\(\s*"([^"]*)"\s*,\s*http\.StripPrefix\(\s*"[^"]*")\s*,\s*`
 // The variable may be wrapped in middleware: `auth(orders)`.
 const MOUNTED_VARIABLE = new RegExp(
   String.raw`${MOUNT}(?:(?!new|make|\w*(?:[rR]out|[hH]andler))[a-z]\w*\(){0,4}(\w+)\s*\)`,
@@ -94,7 +94,7 @@ export class RouterReader {
     if (header) this.#readFunction(index, header)
     else this.#readCalls(index)
     // These checks exclude most lines much faster than the patterns.
-    if (/\.(?:Mount|Handle|Route|Group)\(/.test(line)) this.#readMount(index, line)
+    if (/\.(?:Mount\w*|Handle|Route|Group)\(/.test(line)) this.#readMount(index, line)
     if (this.#returnsRouter && line.includes('return')) this.#readReturned(index)
     if (line.includes('.SetURLPrefix(')) this.#readPrefix(index, line)
     if (line.includes('=') || line.includes('var')) this.#readVariable(index, line)

@@ -24,6 +24,7 @@ test.each([
   ['api.With(\n\tlimit(func() {\n\t}),\n).Post("/orders", h.Add)', 'POST /orders h.Add'],
   ['api.\n\tWith(limit(func() {\n\t})).\n\tPost("/orders", h.Add)', 'POST /orders h.Add'],
   ['users.Handle("", h.Users).Methods("GET")', 'GET / h.Users'],
+  ['r.\n\tName("orders").\n\tMethods("GET").\n\tPath("/orders").\n\tHandlerFunc(h.List)', 'GET /orders h.List'],
   ['g.Group("/user").Use(auth).POST("", h.Add)', 'POST /user h.Add'],
   ['r.Get("/orders/", auth, http.HandlerFunc(h.List))', 'GET /orders h.List'],
   ['r.Get("/", orders.Create(db, opts(1)))', 'GET / orders.Create'],
@@ -336,6 +337,10 @@ test.each([
   ['r.Mount("/orders", orders.Routes())', [{ prefix: '/orders', name: 'orders.Routes' }]],
   ['r.With(auth).Route("/orders", orders.Routes)', [{ prefix: '/orders', name: 'orders.Routes' }]],
   ['r.Route("/orders", orders.Routes(db))', [{ prefix: '/orders', name: 'orders.Routes' }]],
+  [
+    'import "shop/paths"\ns.MountRouter("Shop API", paths.API+"/shop", newShop(db))',
+    [{ prefix: '/|paths.API|/shop', name: 'newShop' }],
+  ],
   ['r.Mount("/orders", orders.New(db).Routes())', [{ prefix: '/orders', name: 'orders.Routes' }]],
   [
     'const base = "/v1"\napi.HandlerFromMuxWithBaseURL(server{}, r, base)',

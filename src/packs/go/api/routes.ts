@@ -176,7 +176,7 @@ export const goRoutes: Pack = {
     'HandleFunc\\(|handle(Func)?\\("|huma\\.Register\\(|[rR]oute[A-Za-z]*\\["/',
   ].join('|'),
   mounts: {
-    ere: 'Group\\(|\\.(PathPrefix|Mount|Route)\\(|Router(Group)?([,)[]|$| \\{)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{|[rR]egister[A-Za-z]*\\("/',
+    ere: 'Group\\(|\\.(PathPrefix|Mount[A-Za-z]*|Route)\\(|Router(Group)?([,)[]|$| \\{)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{|[rR]egister[A-Za-z]*\\("/',
     find: mounts,
   },
   example: { api: [nethttp, chi, gin, echo, fiber, gorilla] },
