@@ -49,19 +49,28 @@ function rootOf(call: MethodCall): string | undefined {
   return root === 'del' ? 'DELETE' : root?.toUpperCase()
 }
 
-/** Whether a call must pass requests on, because the same router handles paths below its own further down. */
+/** Returns the end of the innermost block around a position. */
+function endOfBlock({ bare, pair }: Code, index: number): number {
+  const ends = Array.from(pair, ([open, close]) => (bare[open] === '{' && open < index && index < close ? close : []))
+  return Math.min(bare.length, ...ends.flat())
+}
+
+/**
+ * Whether a call must pass requests on, because the same router handles paths below its own further down. The other
+ * branch of a condition doesn't count.
+ */
 function leavesToOthers(text: string, { owner, start }: MethodCall, paths: readonly string[]): boolean {
   const [, above] = /^(.*?)\/?\*$/.exec(paths[0] ?? '') ?? []
-  return (
-    above !== undefined &&
-    methodCalls(text).some(
-      (call) =>
-        call.owner === owner &&
-        call.start > start &&
-        ROUTE_CALL.test(`.${call.method}`) &&
-        call.args.length > 1 &&
-        `${pathIn(text, call.args[0]) ?? ''}/`.startsWith(`${above}/`),
-    )
+  if (above === undefined) return false
+  const end = endOfBlock(codeOf(text, 'script'), start)
+  return methodCalls(text).some(
+    (call) =>
+      call.owner === owner &&
+      call.start > start &&
+      call.start < end &&
+      ROUTE_CALL.test(`.${call.method}`) &&
+      call.args.length > 1 &&
+      `${pathIn(text, call.args[0]) ?? ''}/`.startsWith(`${above}/`),
   )
 }
 

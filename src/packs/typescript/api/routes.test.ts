@@ -153,6 +153,12 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     `app.all('/api/*', isUser)\napp.get('/api/orders', list)\napp.all('/auth/*', login)\napp.get('/x', h)`,
     ['2 GET /api/orders', '3 ALL /auth/*', '4 GET /x'],
   ],
+  [
+    express,
+    'a.ts',
+    `if (isWeb) {\n  app.all('*', render)\n} else {\n  app.get('/health', show)\n}`,
+    ['2 ALL /*', '4 GET /health'],
+  ],
   [express, 'a.ts', `app.on(['GET', 'HEAD'], '/x', h)\napp.on('error', '/y', h)`, ['1 GET /x', '1 HEAD /x']],
   [
     express,
