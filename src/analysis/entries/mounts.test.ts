@@ -1443,7 +1443,7 @@ API_PREFIX = '/api'
 from shop import help
 from shop.views import *
 def item_urls(prefix):
-    return [path(f'{prefix}/{kind}/', view) for kind, view in [('new', new_items), ('sold', sold_items)]]
+    return [re_path(rf'^{prefix}/{kind}/$', view) for kind, view in [('new', new_items), ('sold', sold_items)]]
 urlpatterns = [
     path('orders/', OrderList.as_view()),
     path('shop/', include([*item_urls('items')])),

@@ -76,7 +76,8 @@ function valuesIn(item: string, names: readonly string[]): ReadonlyMap<string, s
   return new Map(pairs.length > 0 ? pairs : [[name, item]])
 }
 
-const WORDS = /(?<!\w)[fF]?(['"])(?:(?!\1).)*\1|(?<![\w.])[A-Za-z_]\w*(?!\w|\s*=(?!=))(?:\[['"]\w+['"]\])?/g
+const WORDS =
+  /(?<!\w)(?:[rR]?[fF][rR]?)?(['"])(?:(?!\1).)*\1|(?<![\w.])[A-Za-z_]\w*(?!\w|\s*=(?!=))(?:\[['"]\w+['"]\])?/g
 
 /**
  * Returns a call in a loop over a list once for each round, with the values instead of the variables. If the list comes
@@ -108,7 +109,7 @@ export const hasLoopOver = (text: string, list: string): boolean => loopsIn(text
 export const withValues = <T extends Pick<Call, 'args'>>(call: T, values: ReadonlyMap<string, string>): T => ({
   ...call,
   args: call.args.map((arg) =>
-    arg.replace(WORDS, (word) => values.get(word) ?? (/^f/i.test(word) ? insertValues(word, values) : word)),
+    arg.replace(WORDS, (word) => values.get(word) ?? (/^r?f/i.test(word) ? insertValues(word, values) : word)),
   ),
 })
 

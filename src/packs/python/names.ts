@@ -43,9 +43,10 @@ export function types(text: string): TypedName[] {
   }).flat()
 }
 
-/** Returns the classes in `Owned, base.Service[Order, list[int]], metaclass`, without their parameters. */
+/** Returns the classes in `Owned, base.Service[Order, list[int]], metaclass`, without their parameters and comments. */
 const basesIn = (list: string): string[] =>
   list
+    .replace(/#.*/g, '')
     .replace(/\[(?:[^[\]]|\[[^[\]]*\])*\]/g, '')
     .split(',')
     .flatMap((each) => /^\s*((?:\w+\.)*\w+)\s*$/.exec(each)?.[1] ?? [])

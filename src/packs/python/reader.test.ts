@@ -27,7 +27,8 @@ test.each([
 
 test('finds the classes of variables', () => {
   const text = `
-class Orders(base.Service[Order, list[int]], Owned):
+class Orders(base.Service[Order, list[int]],  # type: ignore[misc]
+    Owned):
     def __init__(self, db: Session, mail: Annotated[Mailer, Depends()]):
         self.carts = Carts(db)
     def stock(self):
@@ -39,13 +40,13 @@ def get_orders() -> Orders:
   expect(reader.types?.(text).map((each) => each.join(' '))).toEqual([
     'Orders base.Service 2',
     'Orders Owned 2',
-    'db Session 3',
-    'mail Mailer 3',
-    'carts Carts 4',
-    'stock Stock 5',
-    'get_orders Orders 7',
-    'connection connect 8',
-    'orders get_orders 9',
+    'db Session 4',
+    'mail Mailer 4',
+    'carts Carts 5',
+    'stock Stock 6',
+    'get_orders Orders 8',
+    'connection connect 9',
+    'orders get_orders 10',
   ])
 })
 
