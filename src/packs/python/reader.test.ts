@@ -86,6 +86,16 @@ test('reads imported names and modules, and recognizes imports of types', () => 
   expect(reader.imports(VIEWS)).not.toContain('.')
 })
 
+test('ignores local functions with a common name', () => {
+  const text = `def place():
+    def fail(): ...
+class Order:
+    def refund(self):
+        def fail(): ...
+    def fail(self): ...`
+  expect(reader.functions(text).map(({ line }) => line)).toEqual([1, 4, 6])
+})
+
 test('finds functions at any depth, and declarations in the first column', () => {
   const text = `class Order(Base):
     total = 0

@@ -18,6 +18,32 @@ function declared(text: string, form: RegExp): Declared[] {
   })
 }
 
+const DEFINITION = /^([ \t]*)(?:(class)|(?:async\s+)?def)\s+(\w+)/
+
+/**
+ * Returns all functions, except for local ones whose name occurs again: calls elsewhere mean another one, and their code
+ * belongs to the function around them.
+ */
+function functionsIn(text: string): Declared[] {
+  const all = declared(text, /^\s*(?:async\s+)?def\s+(\w+)\s*\(/)
+  const names = all.map(({ name }) => name)
+  if (new Set(names).size === names.length) return all
+  const lines = linesOf(text)
+  const repeated = new Set(names.filter((name, at) => names.indexOf(name) !== at))
+  const local = new Set<number>()
+  const around: { indent: number; isClass: boolean }[] = []
+  for (const [index, line] of lines.entries()) {
+    const [, space, keyword, name = ''] = DEFINITION.exec(line) ?? []
+    if (space === undefined) continue
+    while (around.length > 0 && around.at(-1)!.indent >= space.length) around.pop()
+    const isLocal = around.at(-1)?.isClass === false
+    // A decorator may register the function.
+    if (isLocal && repeated.has(name) && !/^\s*[@)]/.test(lines[index - 1] ?? '')) local.add(index + 1)
+    around.push({ indent: space.length, isClass: keyword !== undefined })
+  }
+  return all.filter(({ line }) => !local.has(line))
+}
+
 function bound(list: string): ImportedName[] {
   return list.split(',').flatMap((piece) => {
     const [name = '', local = name] = piece.trim().split(/\s+as\s+/)
@@ -164,7 +190,7 @@ export const pythonReader: LanguageReader = {
   files: /\.py$/,
   globs: ['*.py'],
   comment: /^\s*#/,
-  functions: (text) => declared(text, /^\s*(?:async\s+)?def\s+(\w+)\s*\(/),
+  functions: functionsIn,
   declarations: (text) => declared(text, /^(?:class\s+(\w+)|([a-z_]\w*)\s*(?::[^=]*)?=(?!=))/i),
   imports: (text) =>
     readImports(text).flatMap((statement) => [
