@@ -14,7 +14,7 @@ const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 // `urls.py`, `urls/orders.py`
 const TABLE = /(?:^|\/)urls(?:\/\w+)?\.py$/
 const DECLARES =
-  /\burlpatterns\b|^(?:\w+_)?urls\s*=\s*\[\s*(?:re_)?path\(|[rR]outer\.register(?:_endpoint)?\(|\.register\([^,()]*,\s*[\w.]*View/m
+  /\burlpatterns\b|^(?:\w+_)?urls\s*=\s*\[\s*(?:re_)?path\(|[rR]outer\.register(?:_endpoint)?\(|\.as_asgi\(|\.register\([^,()]*,\s*[\w.]*View/m
 const RETURNS_TABLE = /\breturn\s*\[\s*(?:re_)?path\(/
 // These paths are below that of the model in Django's admin pages.
 const ADMIN_TABLE = /\bdef get_urls\(self\b/
@@ -41,7 +41,7 @@ function tableEntries(text: string, path: string): EntryDefinition[] {
   if (!declaresRoutes(text, path) || USES_TORNADO.test(text)) return []
   const views = rowsOf(text).flatMap(({ line, path: own, under, on, target }): EntryDefinition[] => {
     const handler = VIEW.exec(target)?.[1]
-    if (!handler || target.startsWith('include(') || tableOf(target)) return []
+    if (!handler || /^(?:include|URLRouter)\(/.test(target) || tableOf(target)) return []
     const [, isClass, methods = ''] = AS_VIEW.exec(target) ?? []
     const allowed = ALLOWED.exec(target)?.[1]?.match(VERB) ?? []
     const given = [

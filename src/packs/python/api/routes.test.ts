@@ -227,6 +227,8 @@ test('finds the tables that functions return, and sockets', () => {
     return include([path('<int:page>', view.as_view())])
 urlpatterns = [path('orders/', pages(Orders)), path('ws', Orders.as_asgi())]`
   expect(routes(django, text, 'shop/urls.py')).toEqual(['2 ALL /:page view.as_view', '3 WS /ws Orders.as_asgi'])
+  const sockets = "URLRouter([path('ws/', URLRouter(inner)), path('orders/', Orders.as_asgi())])"
+  expect(routes(django, sockets, 'shop/routing.py')).toEqual(['1 WS /orders Orders.as_asgi'])
   expect(django.entries?.(text, 'shop/urls.py')[0]?.on).toBe('pages')
   expect(django.mounts?.find(text)).toEqual([{ prefix: 'orders/', name: 'pages', on: 'urlpatterns' }])
 })
