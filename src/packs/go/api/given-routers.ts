@@ -19,6 +19,11 @@ const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))
 const GIVEN = new RegExp(
   String.raw`^(?:\w+\.)*?(\w+)(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.Subrouter\(\))?(?:\.(?:Handle|HandleFunc|Add))?$`,
 )
+// `server.handler.APIRouter`
+const IS_SHARED = /^\s*(?:\w+\.)+[A-Z]\w*Router\s*$/
+/** Returns the name under which all packages find the router in an exported field. */
+export const sharedField = (field: string) => `@${field}`
+
 // Generated servers take a path of their own:
 // `api.HandlerWithOptions(h, api.ChiServerOptions{BaseURL: "/api", BaseRouter: r})`
 const OPTIONS = /ServerOptions\{(.*)\}/
@@ -59,9 +64,12 @@ export function callsWithRouter(line: string, pathOf: (name: string, chain?: str
       return [{ fn, path: { ...path, prefix: givingPath(path.prefix, only) }, held: true }]
     }
     const options = OPTIONS.exec(list)?.[1]
-    const paths = (options ?? list.slice(1, -1)).split(/,(?![^()]*\))/).flatMap((argument) => {
+    const paths = (options ?? list.slice(1, -1)).split(/,(?![^()]*\))/).flatMap((argument): Path[] => {
       const [, router, chain] = GIVEN.exec(argument.replace(options ? /^\s*\w+:/ : '', '').trim()) ?? []
-      return router ? [pathOf(router, chain)] : []
+      if (!router) return []
+      const path = pathOf(router, chain)
+      const shared: Path = { ...path, fn: sharedField(router), given: true }
+      return [path.free && IS_SHARED.test(argument) ? shared : path]
     })
     const path = paths.find(({ prefix }) => prefix !== '/') ?? paths.find(({ given }) => given)
     const [, base = ''] = BASE_URL.exec(fn + list) ?? []

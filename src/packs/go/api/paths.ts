@@ -23,6 +23,8 @@ const JOINS = /^(?:path\.Join|url\.JoinPath)\((.*)\)$/
 const MOST_LEVELS = 6
 // `r.Get(healthPath, h.Health)`, `r.Get(paths.PathHealth, h.Health)`
 const NAMES_PATH = /^(?:\w+\.)*(?:\w+(?:Path|Route|Endpoint)|(?:Path|Route|Endpoint)[A-Z]\w*)$/
+// `config.Server.BasePath`, `s.BaseURL`: the analysis looks for the value elsewhere.
+const SETTING = /\.\w*[bB]ase(?:Path|U(?:RL|rl))$/
 // `http.MethodGet`, `fiber.MethodGet`, `echo.GET`
 const NAMED_METHOD = new RegExp(String.raw`\b(?:\w+\.Method(${VERB})|echo\.(${METHOD}))\b`, 'g')
 const GIVEN_METHOD = String.raw`"(?:${METHOD})"\s*,\s*`
@@ -186,7 +188,7 @@ export const linesOf = ofLastText((whole): readonly string[] => {
       valuesAt(sum, index) ||
       (givenAt(sum, index)
         ? givenAt(sum, index) === 'path'
-        : NAMES_PATH.test(sum) || values.constant(sum)?.startsWith('"/'))
+        : NAMES_PATH.test(sum) || SETTING.test(sum) || values.constant(sum)?.startsWith('"/'))
     const isBase = pieces.length === 1 && bases().has(sum)
     if (pieces.length === 1 && !isBase && (isText || !isPath)) return code
     const paths = pieces.map((piece, at) => {
@@ -204,6 +206,7 @@ export const linesOf = ofLastText((whole): readonly string[] => {
 
 /** Whether a name belongs to another package, or to another file of its own. */
 function isFromElsewhere(text: string, name: string): boolean {
+  if (SETTING.test(name)) return true
   const [first = '', ...rest] = name.split('.')
   if (rest.length > 0)
     return (

@@ -1,5 +1,5 @@
 import { joinPath } from '../../shared/http.ts'
-import { type Call, callsWithRouter, returnedCall, routersGiven, wholeCall } from './given-routers.ts'
+import { type Call, callsWithRouter, returnedCall, routersGiven, sharedField, wholeCall } from './given-routers.ts'
 import { GROUPS, MOUNTS } from './paths.ts'
 import { type Path, Scopes } from './scopes.ts'
 import { ARGUMENTS, bare, CHAIN, count, withoutComment } from './syntax.ts'
@@ -42,6 +42,9 @@ const LOOP = /\bfor\s+\w+\s*,\s*(\w+)\s*:=\s*range\b/
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
 const SET = /^\s*\w+\s*=/
+
+// `handler.APIRouter = api`: other packages add routes to `handler.APIRouter`.
+const SHARED = /^\s*(?:\w+\.)+([A-Z]\w*Router)\s*=\s*(\w+)\s*$/
 
 /** Returns "orders.Handler.Routes" for `orders.NewHandler(db).Routes`, and "orders.Routes" for `orders.New(db).Routes`. */
 const madeBy = (maker: string, member: string | undefined) =>
@@ -158,6 +161,8 @@ export class RouterReader {
   }
 
   #readVariable(index: number, line: string): void {
+    const [, field, router = ''] = SHARED.exec(line) ?? []
+    if (field) this.#calls.push({ fn: sharedField(field), path: this.pathAt(index, router), held: true })
     const [, group, parent = '', chain = '', path = ''] =
       (MAY_GROUP.test(line) && (GROUP.exec(line) ?? SAME.exec(line) ?? METHOD_VALUE.exec(line))) || []
     if (!group) {

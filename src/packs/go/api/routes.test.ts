@@ -45,6 +45,7 @@ test.each([
   ['r.Group("/a").Static("/img", "./img")\nr.StaticFile("/b.png", "b.png")', ['GET /a/img/* -', 'GET /b.png -']],
   ['const base = "/v1"\nr.Get(base+"/a", h.A)\nfunc read(base, name string) {}', 'GET /v1/a h.A'],
   ['s.handle("/orders/{order-id}", s.show)', 'ALL /orders/:order-id s.show'],
+  ['r.Route(s.BaseURL, func(r chi.Router) {\n\tr.Get("/orders", h.List)\n})', 'GET /|s.BaseURL|/orders h.List'],
   ['mux.HandleWithLogin("/orders", h.List)', 'ALL /orders h.List'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   [
@@ -353,6 +354,14 @@ test.each([
   ['api := r.Group("/api/{shop}")', [{ prefix: '/api/:shop' }]],
   ['r.Route("/orders", func(r chi.Router) {', [{ prefix: '/orders' }]],
   ['register(r.Group("/"))', []],
+  [
+    'api := r.PathPrefix("/api").Subrouter()\nh.APIRouter = api\norders.Register(s.h.ShopRouter, db)',
+    [
+      { prefix: '/api', name: '@APIRouter', member: '@APIRouter' },
+      { prefix: '/', name: 'orders.Register', on: '@ShopRouter' },
+      { prefix: '/api' },
+    ],
+  ],
   [
     'type Server struct {\n\torders *orders.Handler\n}\nhttp.StripPrefix("/api", s.orders).ServeHTTP(w, r)',
     [{ prefix: '/api', name: 'orders.Handler' }],
