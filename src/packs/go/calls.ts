@@ -1,4 +1,4 @@
-import { once } from '../../../common/once.ts'
+import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
 import { type Part, partsOf } from './code-parts.ts'
@@ -8,12 +8,16 @@ import { folderOf, type GoIndex, type GoPackage, isPackageFile } from './package
 import { declarations, functions, importsOf, onlyCode } from './reader.ts'
 import { calledLike } from './receivers.ts'
 
-const readFile = (text: string) => ({
-  text,
-  imports: importsOf(text),
-  held: heldTypes(text),
-  own: once(() => new Set([...functions(text), ...declarations(text)].map(({ name }) => name))),
-})
+function readFile(text: string) {
+  const imports = importsOf(text)
+  return {
+    text,
+    imports,
+    held: heldTypes(text),
+    own: once(() => new Set([...functions(text), ...declarations(text)].map(({ name }) => name))),
+    reachIn: oncePer((index: GoIndex) => keeping((path) => reachOf(index, path, imports))),
+  }
+}
 
 // Cached, because the functions of a file are read one after the other.
 let lastFile = readFile('')
@@ -68,7 +72,7 @@ function findReached(index: GoIndex, path: string, text: string, piece: string):
     .replace(EXPECTED, '')
     .replace(METHOD_NAME, '$1')
     .replace(CONTINUED, '.')
-  const reach = reachOf(index, path, file.imports)
+  const reach = file.reachIn(index)(path)
   const reached = [
     ...namesOfPackages(code, reach),
     ...namesWithoutPackage(code, reach, path, file.own()),
@@ -203,7 +207,7 @@ function onParameter(
 ): FunctionRef | undefined {
   const header = headerAbove(text, text.split('\n', line).join('\n').length)
   const [, pkg, type = ''] = new RegExp(`[(,]\\s*${receiver}\\s+\\*?(?:(\\w+)\\.)?(\\w+)`).exec(header) ?? []
-  const { imported, own } = reachOf(index, path, fileOf(text).imports)
+  const { imported, own } = fileOf(text).reachIn(index)(path)
   return methodOf(pkg ? imported.get(pkg) : own, type, name)
 }
 
@@ -218,7 +222,7 @@ export function definitionOf(
   const name = parts.at(-1)
   if (name === undefined) return undefined
   const receiver = parts.at(-2)
-  const { imports, held } = fileOf(text)
+  const { imports, held, reachIn } = fileOf(text)
   if (receiver === undefined) {
     if (functions(text).some((each) => each.name === name)) return { file: path, fn: name }
     return declaredBy(index.pkgs.get(folderOf(path)), name)[0]
@@ -226,7 +230,7 @@ export function definitionOf(
   const ofParameter = line && parts.length === 2 ? onParameter(index, path, text, { receiver, name, line }) : undefined
   if (ofParameter) return ofParameter
   if (parts.length === 2 && imports.some(({ alias }) => alias === receiver)) {
-    const imported = reachOf(index, path, imports).imported.get(receiver)
+    const imported = reachIn(index)(path).imported.get(receiver)
     // In `api api.Server`, the variable hides the package.
     const [method, ...others] = imported?.methods.get(name) ?? []
     const isOnly = method && others.length === 0
@@ -234,7 +238,7 @@ export function definitionOf(
   }
   // `orders.Handler.List`, and `handler.List` for a type of the own package
   const home = (): GoPackage | undefined => {
-    if (parts.length === 3) return reachOf(index, path, imports).imported.get(parts[0] ?? '')
+    if (parts.length === 3) return reachIn(index)(path).imported.get(parts[0] ?? '')
     return parts.length === 2 && !typeOf(receiver, held, held) ? index.pkgs.get(folderOf(path)) : undefined
   }
   const ofType = methodOf(home(), receiver, name)
@@ -243,7 +247,7 @@ export function definitionOf(
   const [method] = index.methods.get(name)?.filter(({ type, gone }) => type === receiver && !gone) ?? []
   if (method && /^[A-Z]/.test(receiver)) return { file: method.file, fn: `${receiver}.${name}` }
   // `orders.New(db).List`
-  const maker = parts.length > 2 ? reachOf(index, path, imports).imported.get(parts[0]!) : undefined
+  const maker = parts.length > 2 ? reachIn(index)(path).imported.get(parts[0]!) : undefined
   const made = maker ? methodsBelow(index, maker, name) : []
   if (made.length === 1) return made[0]
   const implemented = implementedBy(index, path, text, name)

@@ -1,5 +1,5 @@
 import { groupBy } from '../../../../common/group-by.ts'
-import { keeping } from '../../../../common/once.ts'
+import { keeping, oncePer } from '../../../../common/once.ts'
 import { joinPath } from '../../shared/http.ts'
 import { memberName } from '../../shared/member-name.ts'
 import type { Call } from './given-routers.ts'
@@ -28,7 +28,8 @@ export interface Routers {
   calls: readonly (Place & Omit<Call, 'path'>)[]
 }
 
-export function routersOf(all: readonly string[]): Routers {
+/** Cached, because the routes and the mounts of a file are read one after the other. */
+export const routersOf = oncePer((all: readonly string[]): Routers => {
   const lines = all.map((line) => (line.length > LONGEST_LINE ? '' : line))
   const reader = new RouterReader(lines)
   const calls = reader.read()
@@ -37,7 +38,7 @@ export function routersOf(all: readonly string[]): Routers {
     at: (index, name, chain = '') => placeOf(reader.pathAt(index, name, chained(chain))),
     calls: calls.map(({ path, ...call }) => ({ ...call, ...placeOf(path) })),
   }
-}
+})
 
 /** Returns a function that follows the calls and mounts in the rest of the file. */
 function placeFinder(
