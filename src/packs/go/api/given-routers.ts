@@ -35,7 +35,7 @@ const PATH_GIVEN = /,\s*"(\/[^"]*)"/
 const NO_FUNCTION = /^(?:func|if|for|switch|return|make|len|append|new|go|defer|panic|print|println)$/
 
 // Types of libraries, and the application's own routers: `r server.Router`
-const ROUTER_TYPE = String.raw`\b(\w+)\s+\*?(?:(?:chi|mux|gin|echo|fiber|http|httprouter|iris)\.(?:IRoutes|Group|Engine|Echo|ServeMux|Mux|App|Party)|(?:\w+\.)?\w*Router(?:Group)?)\b`
+const ROUTER_TYPE = String.raw`\b(\w+)\s+\*?(?:(?:chi|mux|gin|echo|fiber|http|httprouter|huma|iris)\.(?:API|IRoutes|Group|Engine|Echo|ServeMux|Mux|App|Party)|(?:\w+\.)?\w*Router(?:Group)?)\b`
 const ROUTER_TYPES = new RegExp(ROUTER_TYPE, 'g')
 /** Whether a function of the text gets a router as an argument. */
 export const takesRouter = (text: string): boolean => TAKES_ROUTER.test(text)

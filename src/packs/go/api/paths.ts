@@ -7,8 +7,8 @@ import { withoutLongTexts } from '../reader.ts'
 
 export const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
 export const VERB = 'ANY|Any|Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace|All'
-// `AttachGroup` is an application's own method.
-export const GROUPS = String.raw`\w*Group|PathPrefix|Path|Route|Party|Mount`
+// `AttachGroup` is an application's own method, but `humaecho.NewWithGroup` takes a router.
+export const GROUPS = String.raw`(?!NewWith)\w*Group|PathPrefix|Path|Route|Party|Mount`
 
 const PIECE = String.raw`(?:"[^"\n]*"|[\w.]+(?:\(\))?)`
 const PIECES = new RegExp(PIECE, 'g')
@@ -223,6 +223,7 @@ function isFromElsewhere(text: string, name: string): boolean {
 export const withParameters = (path: string) =>
   path
     .replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '')
+    .replace(/\{\*\*\}/g, '*')
     .replace(/(:\w+)<[^<>]*>/g, '$1')
     .replace(/\^?(:\w+)\((?:[^()]|\([^()]*\))*\)\$?/g, '$1')
     .replace(/\{([\w-]+|\|[\w.]+\|)(\??)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1$2')

@@ -13,6 +13,8 @@ const GROUP = new RegExp(String.raw`\b(\w+)\s*:?=\s*${ROUTER}(${CHAIN})\.(?:${GR
 const SAME = new RegExp(
   String.raw`\b(\w+)\s*:?=\s*${ROUTER}((?:\.(?:With|Use|NewRoute|Subrouter|Group|Host)${ARGUMENTS})+)()\s*$`,
 )
+// `api := humachi.New(r, config)`, `api := humaecho.NewWithGroup(e, group, config)`
+const ADAPTED = new RegExp(String.raw`\b(\w+)\s*:?=\s*huma\w+\.New(?:\(|WithGroup\([^,()]*,)\s*${ROUTER}()()\s*,`)
 // `handle := orders.Handle`
 const METHOD_VALUE = new RegExp(String.raw`\b(\w+)\s*:=\s*${ROUTER}(${CHAIN})()\.(?:Handle|HandleFunc|Add)\s*$`)
 // Without a parameter, the router itself has another path within the function.
@@ -33,7 +35,9 @@ const MOUNTED_FUNCTION = new RegExp(
 )
 // `m.SetURLPrefix("/api")`
 const PREFIXED = new RegExp(String.raw`\b(\w+)\.SetURLPrefix${PATH}`)
-const MAY_GROUP = new RegExp(String.raw`\.(?:${GROUPS}|With|Use|NewRoute|Subrouter|Host|Handle|HandleFunc|Add)\b`)
+const MAY_GROUP = new RegExp(
+  String.raw`\.(?:${GROUPS}|With|Use|NewRoute|Subrouter|Host|Handle|HandleFunc|Add|New\w*)\b`,
+)
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const FUNCTION = /^func\s+(?:\(\s*(?:(\w+)\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
@@ -164,7 +168,9 @@ export class RouterReader {
     const [, field, router = ''] = SHARED.exec(line) ?? []
     if (field) this.#calls.push({ fn: sharedField(field), path: this.pathAt(index, router), held: true })
     const [, group, parent = '', chain = '', path = ''] =
-      (MAY_GROUP.test(line) && (GROUP.exec(line) ?? SAME.exec(line) ?? METHOD_VALUE.exec(line))) || []
+      (MAY_GROUP.test(line) &&
+        (GROUP.exec(line) ?? SAME.exec(line) ?? METHOD_VALUE.exec(line) ?? ADAPTED.exec(line))) ||
+      []
     if (!group) {
       this.#readDeclaration(index, line)
       return

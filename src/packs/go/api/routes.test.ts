@@ -63,6 +63,7 @@ test.each([
   ['server.NewRoute("/orders", http.MethodGet, h.List).Log(log)', 'GET /orders h.List'],
   ['r.HandleFunc("/orders", func(w http.ResponseWriter) {\n\ta()\n\tb()\n}).Methods("PUT")', 'PUT /orders -'],
   ['routes["/orders"] = a.wrap(a.List, admin)', 'ALL /orders a.wrap'],
+  ['r.Get("/files/{**}", h.Show)', 'GET /files/* h.Show'],
   ['r.GET("/debug/{name?}", h.Debug)', 'GET /debug/:name? h.Debug'],
   ['m.SetURLPrefix("/api")\nm.Get("/orders", h.List)', 'GET /api/orders h.List'],
   [
@@ -354,6 +355,14 @@ test.each([
   ['api := r.Group("/api/{shop}")', [{ prefix: '/api/:shop' }]],
   ['r.Route("/orders", func(r chi.Router) {', [{ prefix: '/orders' }]],
   ['register(r.Group("/"))', []],
+  [
+    'e := echo.New()\ngroup := e.Group("/api")\napi := humaecho.NewWithGroup(e, group, config)\norders.Register(api)',
+    [
+      { prefix: '/api', name: 'humaecho.NewWithGroup' },
+      { prefix: '/api', name: 'orders.Register' },
+      { prefix: '/api' },
+    ],
+  ],
   [
     'api := r.PathPrefix("/api").Subrouter()\nh.APIRouter = api\norders.Register(s.h.ShopRouter, db)',
     [
