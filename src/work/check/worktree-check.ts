@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { changeIdOf } from '../../base/change-id.ts'
 import { indexState } from '../../git/files/index-listing.ts'
 import { fullRef } from '../../git/history/refs.ts'
@@ -43,6 +43,8 @@ const WATCHED_PAUSE_MS = 5 * 60_000
 const LONGEST_WATCHED_PAUSE_MS = 30 * 60_000
 /** The same for worktrees that can't be watched. */
 const PAUSE_MS = 30_000
+/** Enough for most analyses after an edit. */
+const HEAD_START_MS = 200
 
 /**
  * Checks a worktree. Returns null if nothing can have changed since the last check, and rejects if git fails. `onEdited` is
@@ -112,8 +114,8 @@ export async function checkWorktree(
     fingerprint = `${checkRequests}\n${fingerprintOf(head, found.base, found.edits)}`
     if (isOnSame && change.fingerprint && change.fingerprint !== fingerprint && found.edits.length > 0) {
       onEdited(change, found.edits)
-      // Let the analysis start before the next git commands.
-      await nextTurn()
+      // Let the analysis start before the next git commands, or even end if the user is waiting for it.
+      await wait(needs.wanted.onScreen.has(change.id) ? HEAD_START_MS : 0)
     }
     work = await readWork(facts, worktree, choice, found, change)
   } catch (error) {
