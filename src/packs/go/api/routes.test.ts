@@ -396,6 +396,7 @@ test.each([
   ['a client', 'import "github.com/go-resty/resty/v2"\nd.Get(API+"/list", func(r *resty.Request) {})\n'],
   ['a method that returns an error', 'err := c.Get("/orders", &orders)\nreturn c.shop.Delete("/orders", id)'],
   ['a method without a handler', 'c.Get("/orders", nil)'],
+  ['a table without handlers', 'list := []route{\n\t{Method: "GET", Path: "/orders", Command: "orders.list"},\n}'],
   ['a path that is never found', 'mux.Handle("/api/", http.NotFoundHandler())'],
   [
     'a wrapper around a router',

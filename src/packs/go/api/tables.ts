@@ -11,9 +11,11 @@ const KEY = String.raw`(?:\w+:\s*)?`
 const NAME = String.raw`(?:${KEY}"[^"\n/]*"\s*,\s*)?`
 const method = (group: string) => String.raw`${KEY}(?:strings\.ToUpper\()?"(?<${group}>${METHOD}|${VERB})"\)?\s*,\s*`
 const path = (group: string) => String.raw`${KEY}"(?<${group}>/[^"\s]*)"\s*,\s*`
+// `{Method: "GET", Path: "/orders", Command: "orders.list"}` has no handler.
+const ONLY_TEXTS = String.raw`(?:${KEY}"[^"\n]*"\s*,?\s*){1,5}\}`
 // `{"GET", "/orders", h.List}`, `{Name: "List", Path: "/orders", Method: "GET", Handler: h.List}`
 const ROW = new RegExp(
-  String.raw`\{\s*${NAME}(?:${method('first')}${path('after')}|${path('before')}${method('last')})(?!${KEY}(?:nil|true|false)\b)${KEY}(?=[A-Za-z_])`,
+  String.raw`\{\s*${NAME}(?:${method('first')}${path('after')}|${path('before')}${method('last')})(?!${ONLY_TEXTS}|${KEY}(?:nil|true|false)\b)${KEY}(?=[A-Za-z_])`,
   'g',
 )
 // `api.Methods(route.Method).Path(route.Pattern).Handler(route.Handler)`
