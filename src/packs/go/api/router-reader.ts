@@ -36,7 +36,7 @@ const MOUNTED_FUNCTION = new RegExp(
 // `m.SetURLPrefix("/api")`
 const PREFIXED = new RegExp(String.raw`\b(\w+)\.SetURLPrefix${PATH}`)
 const MAY_GROUP = new RegExp(
-  String.raw`\.(?:${GROUPS}|With|Use|NewRoute|Subrouter|Host|Handle|HandleFunc|Add|New\w*)\b`,
+  String.raw`\.(?:${GROUPS}|With|Use|NewRoute|Subrouter|Host|Handle|HandleFunc|Add)\b|huma\w+\.New`,
 )
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
@@ -48,7 +48,7 @@ const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 const SET = /^\s*\w+\s*=/
 
 // `handler.APIRouter = api`: other packages add routes to `handler.APIRouter`.
-const SHARED = /^\s*(?:\w+\.)+([A-Z]\w*Router)\s*=\s*(\w+)\s*$/
+const SHARED = /^\s*(?:\w+\.)+([A-Z]\w*Router) =\s*(\w+)\s*$/
 
 /** Returns "orders.Handler.Routes" for `orders.NewHandler(db).Routes`, and "orders.Routes" for `orders.New(db).Routes`. */
 const madeBy = (maker: string, member: string | undefined) =>
@@ -165,7 +165,7 @@ export class RouterReader {
   }
 
   #readVariable(index: number, line: string): void {
-    const [, field, router = ''] = SHARED.exec(line) ?? []
+    const [, field, router = ''] = (line.includes('Router =') && SHARED.exec(line)) || []
     if (field) this.#calls.push({ fn: sharedField(field), path: this.pathAt(index, router), held: true })
     const [, group, parent = '', chain = '', path = ''] =
       (MAY_GROUP.test(line) &&
