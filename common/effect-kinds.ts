@@ -29,3 +29,7 @@ export function changesTable(kind: string): boolean {
   const { does, reaches } = effectFacts(kind)
   return does === 'changes' && reaches === 'table'
 }
+
+/** Whether it stands for the earlier code of an edited effect. Another one stands for the new code. */
+export const isEarlierCode = ({ change, isEdited }: { change: string; isEdited?: true }): boolean =>
+  change === 'removed' && isEdited === true

@@ -1,4 +1,4 @@
-import { effectFacts } from '../../../common/effect-kinds.ts'
+import { effectFacts, isEarlierCode } from '../../../common/effect-kinds.ts'
 import type { SinkNode } from '../../../common/records/map.ts'
 import { addOnce } from '../../base/add-once.ts'
 import { addNode, fileId, sinkId } from '../reading/map.ts'
@@ -35,10 +35,11 @@ export function addSinks(run: Run): void {
   const created = new Set(
     ops.filter(({ kind, verb }) => kind === 'schema' && verb.includes('CREATE')).map(({ target }) => target),
   )
-  for (const { kind, target, label, verb, change, isEdited, file, fn } of ops) {
+  for (const op of ops) {
+    const { kind, target, label, verb, change, file, fn } = op
     if (effectFacts(kind).reaches === 'setting') continue
     addNode(run, sinkNode(target, label))
-    if (!run.nodes.has(fileId(file)) || (isEdited && change === 'removed')) continue
+    if (!run.nodes.has(fileId(file)) || isEarlierCode(op)) continue
     const sign = change === 'removed' ? '\u2212' : ''
     const edge = run.edges.addEdge({ from: fileId(file), to: sinkId(target), kind, label: sign + verb })
     if (fn) addOnce(edge.fns, fn)

@@ -1,4 +1,4 @@
-import { effectFacts, isKnownEffect } from '../../../common/effect-kinds.ts'
+import { effectFacts, isEarlierCode, isKnownEffect } from '../../../common/effect-kinds.ts'
 import type { EntryNode, MapEdge, SinkNode } from '../../../common/records/map.ts'
 import { nodesById } from '../../core/change/change-index.ts'
 import { joinFewAndMore, unique } from '../../core/change/change-words.ts'
@@ -63,7 +63,7 @@ export function sinkStripModel(facts: StripFacts, node: SinkNode): StripModel {
       sinkLabels[sinkKind] ?? 'Effect',
       callers.length > 0 && `${USES[sinkKind] ?? 'Used by'} ${joinFewAndMore(callers)}`,
     ]),
-    l2: analysis.ops.find(({ target }) => `sink:${target}` === id)?.code.trim(),
+    l2: analysis.ops.find((op) => `sink:${op.target}` === id && !isEarlierCode(op))?.code.trim(),
   }
 }
 

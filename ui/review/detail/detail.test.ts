@@ -111,7 +111,7 @@ test('reloads an open source file after an edit, and keeps it on screen until th
   await expect.poll(() => peek.locator('.ln').count()).toBe(201)
 })
 
-const ORDERS = 'src/repositories/orderRepository.ts'
+const ORDERS = 'src/services/OrderService.ts'
 
 /** The sample change, with the migration of its table and an unchanged service that writes to another table. */
 function changeWithTables(): Analysis {
@@ -132,12 +132,13 @@ function changeWithTables(): Analysis {
     ops: [{ ...op, file: 'src/stock.ts', line: 12, code: '' }],
   }
   const schema = { from: nodes[0]!.id, to: 'sink:table:giftcards', kind: 'schema' as const, fns: [] }
-  const removed = { ...change.ops[2]!, verb: 'DELETE', change: 'removed' as const, line: 900, fn: null }
+  const removed = { ...change.ops[2]!, file: ORDERS, line: 14, change: 'removed' as const, code: 'sumOf(order)' }
+  const edited = { ...removed, isEdited: true as const }
   return {
     ...change,
     nodes: [...change.nodes, ...nodes],
     edges: [...change.edges, schema],
-    ops: [...change.ops, removed],
+    ops: [...change.ops, removed, edited, { ...edited, change: 'added', fn: 'totalOf' }],
     viaServices: [stock],
   }
 }
@@ -147,10 +148,10 @@ test('lists the operations and the migrations of a table', async () => {
   const open = (id: string) => page.evaluate(`inside.setSelectionPath([]); inside.selectNode('${id}')`)
   const rows = page.locator('.urow')
   await open('sink:table:orders')
-  expect(await rows.allInnerTexts()).toHaveLength(2)
-  expect(await page.locator('#pane h3').allInnerTexts()).toEqual(['Changed in this change\n1', 'Already there\n1'])
+  expect(await rows.locator('.name').allInnerTexts()).toEqual(['sumOf(order)', 'totalOf()', '(module)'])
+  expect(await page.locator('#pane h3').allInnerTexts()).toEqual(['Changed in this change\n2', 'Already there\n1'])
   await rows.first().click()
-  await page.locator(`[data-diff="${ORDERS}"]`).waitFor()
+  await expect.poll(() => page.locator(`[data-diff="${ORDERS}"] .cur`).getAttribute('data-ck')).toBe('o:14')
 
   await open('sink:group:stock')
   await page.getByText('Through existing services').waitFor()

@@ -15,7 +15,9 @@ import { openPeek, peekBack, showOther } from './peek.ts'
 export function startDetail(): void {
   startPeeks()
   startFlow()
-  on('click', '#pane [data-usage]', ({ dataset }) => openUsage(splitPlace(dataset.usage!)))
+  on('click', '#pane [data-usage]', ({ dataset }) =>
+    openUsage(splitPlace(dataset.usage!), dataset.removed !== undefined),
+  )
 }
 
 function startPeeks(): void {
@@ -40,9 +42,9 @@ function openInPeek(file: string, line: number): void {
   void openPeek({ file, line, name: shortPath(file) })
 }
 
-function openUsage({ file, line }: { file: string; line: number }): void {
+function openUsage({ file, line }: { file: string; line: number }, isRemoved: boolean): void {
   reviewState.issueSel = null
-  openFileAt(file, line, { compose: false })
+  openFileAt(file, line, { compose: false, isRemoved })
   // An unchanged file has no diff, so show the line in its source.
   const node = selectedNode()
   if (node?.type === 'file' && node.file === file && node.status === 'context' && !exportedPage) openInPeek(file, line)

@@ -1,3 +1,4 @@
+import { isEarlierCode } from '../../../common/effect-kinds.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { EffectOp, ServiceOp } from '../../../common/records/findings.ts'
 import { pageState } from '../../core/state/state.ts'
@@ -23,8 +24,7 @@ export function renderUsagesTab(): Html {
   const node = selectedNode()
   if (!analysis || !node) return html``
   const direct = analysis.ops.filter(
-    ({ kind, target, change, isEdited }) =>
-      kind !== 'schema' && `sink:${target}` === node.id && !(isEdited && change === 'removed'),
+    (op) => op.kind !== 'schema' && `sink:${op.target}` === node.id && !isEarlierCode(op),
   )
   const changed = direct.filter((op) => isChanged(analysis, op))
   const services = serviceOpsOn(analysis, node.id).map((op) => ({ ...op, ...(op.isGroup && { table: op.label }) }))
@@ -59,12 +59,13 @@ function section(title: string, usages: readonly Usage[], note?: string): Html |
 }
 
 function rowHtml({ verb, fn, service, table, gone, file, line, code }: Usage): Html {
-  const runs = fn ? `${service ? `services.${service}.` : ''}${fn}()` : '(module)'
   // Check `gone` first: the function of a removed line is unknown.
+  const outside = gone ? code : '(module)'
+  const runs = fn ? `${service ? `services.${service}.` : ''}${fn}()` : outside
   const tip = gone
     ? 'This change takes it away'
     : !fn && 'Stands outside any function: it runs as soon as the file is loaded'
-  return html`<button class="urow${gone && ' gone'}" data-usage="${file}|${line}" title="${code}">${
+  return html`<button class="urow${gone && ' gone'}" data-usage="${file}|${line}" data-removed="${gone && ''}" title="${code}">${
     table && html`<small class="cut">${table}</small>`
   }<span class="verb">${verb}</span><span class="name cut" data-tip="${tip}">${runs}</span><span class="end">${fileName(file)}:${line}</span></button>`
 }

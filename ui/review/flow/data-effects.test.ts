@@ -28,6 +28,15 @@ test.each([
   ])
 })
 
+test('lists the places of removed and edited writes', () => {
+  const [removed, edited, added] = ops('-DELETE t', '-INSERT t', '+INSERT t')
+  const changed = [removed!, { ...edited!, isEdited: true as const }, { ...added!, isEdited: true as const }]
+  expect(dataEffectsOfChange({ ...sampleChange(), ops: changed }, null).writes[0]?.locs).toEqual([
+    { file: 'a.ts', line: 0, isRemoved: true },
+    { file: 'a.ts', line: 2, isRemoved: false },
+  ])
+})
+
 test('recognizes tables, and lists a written table only as written', () => {
   const analysis = {
     ...sampleChange(),

@@ -1,4 +1,4 @@
-import { changesTable, effectFacts, type KnownEffect } from '../../../common/effect-kinds.ts'
+import { changesTable, effectFacts, isEarlierCode, type KnownEffect } from '../../../common/effect-kinds.ts'
 import { groupBy } from '../../../common/group-by.ts'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
@@ -21,7 +21,8 @@ export interface TableWrite {
   group: 'new' | 'changed' | 'gone'
   /** The tone is `p` for something new and `m` for something removed. */
   parts: { text: string; tone: 'p' | 'm' | ''; tip?: string }[]
-  locs: { file: string; line: number }[]
+  /** The places in the code. A removed line has its earlier number. */
+  locs: { file: string; line: number; isRemoved: boolean }[]
 }
 
 export interface TableRead {
@@ -39,7 +40,7 @@ export interface OtherEffect {
   by: string
 }
 
-type Op = Pick<EffectOp, 'kind' | 'target' | 'verb' | 'label' | 'file' | 'line' | 'change'>
+type Op = Pick<EffectOp, 'kind' | 'target' | 'verb' | 'label' | 'file' | 'line' | 'change' | 'isEdited'>
 
 /** Functions that SQL allows instead of a table. */
 const SQL_TABLE_FUNCTIONS =
@@ -91,6 +92,9 @@ function tableChange(writes: readonly Op[]): Pick<TableWrite, 'group' | 'parts' 
   const has = (lead: string) => parts.some((part) => part.text.startsWith(lead))
   const isNew = has('New table') || (has('Now ') && all('p'))
   const group = isNew ? 'new' : has('No longer ') && all('m') ? 'gone' : 'changed'
+  const places = writes
+    .filter((op) => !isEarlierCode(op))
+    .map(({ file, line, change }) => ({ file, line, isRemoved: change === 'removed' }))
   const lone = parts.length === 1 && has('Now ')
   return {
     group,
@@ -98,7 +102,7 @@ function tableChange(writes: readonly Op[]): Pick<TableWrite, 'group' | 'parts' 
       text: at > 0 ? text.charAt(0).toLowerCase() + text.slice(1) : lone ? `${text} rows` : text,
       ...part,
     })),
-    locs: [...new Map(writes.map(({ file, line }) => [`${file}:${line}`, { file, line }])).values()],
+    locs: [...new Map(places.map((place) => [Object.values(place).join(), place])).values()],
   }
 }
 

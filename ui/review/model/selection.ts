@@ -150,8 +150,15 @@ export function nextPath(
   return focus?.has(id) ? [...path, id] : [id]
 }
 
-/** Opens a file of the change. A line becomes the target of a new comment, unless `compose` is false. */
-export function openFileAt(path: string, line?: number, { compose = true }: { compose?: boolean } = {}): void {
+/**
+ * Opens a file of the change. A line becomes the target of a new comment, unless `compose` is false. For a removed line,
+ * set `isRemoved` and pass its earlier number.
+ */
+export function openFileAt(
+  path: string,
+  line?: number,
+  { isRemoved = false, compose = !isRemoved }: { isRemoved?: boolean; compose?: boolean } = {},
+): void {
   const node =
     nodeById(`file:${path}`) ?? pageState.analysis?.nodes.find((each) => each.type === 'entry' && each.file === path)
   if (!node) {
@@ -165,7 +172,7 @@ export function openFileAt(path: string, line?: number, { compose = true }: { co
   if (line) {
     const code = compose ? codeAt(filesByPath(pageState.analysis!).get(path)?.hunks ?? [], line) : undefined
     pageState.target = code === undefined ? null : { file: path, line, code }
-    diffState.diffCursors.set(path, `l:${line}`)
+    diffState.diffCursors.set(path, `${isRemoved ? 'o' : 'l'}:${line}`)
     diffState.asked = { path, line }
   }
   renderAll()

@@ -29,7 +29,8 @@ const ACTIONS: Action[] = [
   [
     'click',
     `${IN_PANE} .loc[data-file]`,
-    (file, { dataset }) => openFileAt(file, Number(dataset.line) || undefined),
+    (file, { dataset }) =>
+      openFileAt(file, Number(dataset.line) || undefined, { isRemoved: dataset.removed !== undefined }),
     'file',
   ],
   ['click', `${IN_PANE} [data-impact-open]`, (file) => openFileAt(file), 'impactOpen'],

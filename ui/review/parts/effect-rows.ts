@@ -29,8 +29,8 @@ export function writePartsHtml(parts: TableWrite['parts']): Html {
   return html`${parts.map(({ text, tone, tip }, at) => html`${at > 0 && ' · '}<span class="${TONES[tone]}" data-tip="${tip}">${text}</span>`)}`
 }
 
-function placeHtml({ file, line }: { file: string; line: number }): Html {
-  return html`<button class="loc" data-file="${file}" data-line="${line}" title="${file}">${fileName(file)}:${line}</button>`
+function placeHtml({ file, line, isRemoved }: TableWrite['locs'][number]): Html {
+  return html`<button class="loc" data-file="${file}" data-line="${line}" data-removed="${isRemoved && ''}" title="${file}">${fileName(file)}:${line}</button>`
 }
 
 /** The tables that a change only reads, collapsed to one line. */
