@@ -5,7 +5,7 @@ import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import type { Gone } from '../calls/name-sources.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
-import { type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
+import { type ChangedSymbol, type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { packageOf } from './module-names.ts'
 
 /** A changed file, at a path where other files may look for it. A moved file has an additional one for its old path. */
@@ -48,9 +48,9 @@ function symbolsAt(run: Run, path: string, file: ChangedFile, before: string): C
 
 /** Leaves out names that were only moved within their package, because their users still find them. */
 function withoutMoved(symbols: ChangedSymbols, declared: ReadonlySet<string> | undefined): ChangedSymbols {
-  return declared
-    ? new Map([...symbols].filter(([name, { why }]) => why !== 'removed' || !declared.has(name)))
-    : symbols
+  const isMoved = ([name, { why }]: [string, ChangedSymbol]) => why === 'removed' && declared?.has(name)
+  // Findings depend on this object, so only copy it if necessary.
+  return [...symbols].some(isMoved) ? new Map([...symbols].filter((each) => !isMoved(each))) : symbols
 }
 
 /** By package: the names that its changed files now declare. */

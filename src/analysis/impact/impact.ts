@@ -19,15 +19,27 @@ export function findImpacted(run: Run, isGenerated: (path: string) => boolean): 
   const further = furtherUsers(run, direct, taken)
 
   const changed = new Set(run.files.map(({ path }) => path))
-  const impacted = [...direct, ...further].flatMap(([path, used]): ImpactedFile[] => {
-    if (changed.has(path) || run.known(path, isEmpty)) return []
-    const [layer, uses] = [layerOf(run, path), taken.usesIn(path)]
-    return used.map((module) => ({
-      file: path,
-      uses: module.file.path,
-      layer,
-      impact: impactOf(run, path, module, uses),
-    }))
+  const symbols = new Map(modules.map((module) => [module.path, module.symbols]))
+  const seeSymbols = run.findings.source('changed symbols', (path) => symbols.get(path))
+  const layerAt = run.findings.source(
+    'layer of a user',
+    (path) => layerOf(run, path),
+    // The text of the file is a dependency of its own.
+    () => run.config.own.map(({ layer, match }) => `${layer} ${match}`),
+  )
+  const impacted = [...direct, ...further].flatMap(([path, used]) => {
+    if (changed.has(path)) return []
+    return run.findings.keep(`impact on ${path} of ${used.map((module) => module.path).join()}`, (): ImpactedFile[] => {
+      if (run.known(path, isEmpty)) return []
+      for (const module of used) seeSymbols(module.path)
+      const [layer, uses] = [layerAt(path), taken.usesIn(path)]
+      return used.map((module) => ({
+        file: path,
+        uses: module.file.path,
+        layer,
+        impact: impactOf(run, path, module, uses),
+      }))
+    })
   })
   impacted.sort(byKind)
   draw(run, impacted)

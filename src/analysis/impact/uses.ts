@@ -153,6 +153,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
   }
 
   const wantedIn = wordsAmong(run, 'changed names', wanted)
+  const seeWanted = run.findings.source('wanted in', (path) => wantedIn(path).join())
   const kept = <T>(name: string, path: string, find: () => T) =>
     run.findings.keep(name, () => {
       now.see(path)
@@ -163,8 +164,8 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
   return {
     linksOf: (path) => kept(`links ${path}`, path, () => linkedFiles(run, path, gone)),
     usesIn(path) {
-      const words = wantedIn(path)
-      return kept(`uses ${path} ${words.join()}`, path, () => {
+      return kept(`uses ${path} ${seeWanted(path)}`, path, () => {
+        const words = wantedIn(path)
         const lines = run.textOf(path).split('\n')
         const places = languageOf(path).callsIn ? calledPlaces(run, gone, path, words) : byName(path, words)
         return places.map((place): Use => ({ ...place, code: quoteLine(lines[place.line - 1] ?? '') }))

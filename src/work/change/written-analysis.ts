@@ -1,6 +1,7 @@
 import { oncePer } from '../../../common/once.ts'
 import type { Analysis, AnalysisFile, AnalysisSummary } from '../../../common/records/analysis.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
+import type { ImpactedFile } from '../../../common/records/findings.ts'
 import { type ChangeSigns, signsOf } from './change-names.ts'
 
 /**
@@ -18,11 +19,11 @@ export interface WrittenAnalysis {
   signs: ChangeSigns
 }
 
-export function writeAnalysis({ agentCommand, files, ...analysis }: Analysis): WrittenAnalysis {
+export function writeAnalysis({ agentCommand, files, impacted, ...analysis }: Analysis): WrittenAnalysis {
   const { summary, generatedAt } = analysis
   const text = joined([
     asJson(analysis).subarray(0, -1),
-    encoder.encode(',"files":['),
+    encoder.encode(`,"impacted":[${impacted.map(impactAsJson).join()}],"files":[`),
     ...files.flatMap((file, at) => [...(at > 0 ? [COMMA] : []), ...fileAsJson(file)]),
     encoder.encode(']}'),
   ])
@@ -34,7 +35,10 @@ const COMMA = encoder.encode(',')
 const BRACE = encoder.encode('}')
 const asJson = (value: unknown): Uint8Array => encoder.encode(JSON.stringify(value))
 
-/** Hunks are most of an analysis, and an edit changes few of them. */
+// Hunks and impacted files are most of an analysis, and an edit changes few of them.
+
+const impactAsJson = oncePer((impacted: ImpactedFile) => JSON.stringify(impacted))
+
 const hunksAsJson = oncePer((hunks: readonly DiffHunk[]) => asJson(hunks))
 
 const fileAsJson = ({ hunks, ...file }: AnalysisFile): Uint8Array[] => [

@@ -14,7 +14,12 @@ import { cooldown, isWaitOver, type Priorities, pickNext } from './queue-rules.t
 import { throttleProgress } from './throttle-progress.ts'
 
 const PATIENCE = { interval: 5, timeout: 30_000 }
-const ANALYSIS = { agentCommand: null, summary: { filesChanged: 2 }, files: [] as Analysis['files'] } as Analysis
+const ANALYSIS = {
+  agentCommand: null,
+  summary: { filesChanged: 2 },
+  files: [] as Analysis['files'],
+  impacted: [] as Analysis['impacted'],
+} as Analysis
 
 test('picks awaited changes first, then finished turns, then changes without an analysis, preferring open ones', () => {
   const nobody: Priorities = { onScreen: new Set(), urgent: new Set(), stepDone: new Set() }
