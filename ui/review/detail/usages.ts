@@ -62,9 +62,7 @@ function rowHtml({ verb, fn, service, table, gone, file, line, code }: Usage): H
   // Check `gone` first: the function of a removed line is unknown.
   const outside = gone ? code : '(module)'
   const runs = fn ? `${service ? `services.${service}.` : ''}${fn}()` : outside
-  const tip = gone
-    ? 'This change takes it away'
-    : !fn && 'Stands outside any function: it runs as soon as the file is loaded'
+  const tip = gone ? 'This change takes it away' : !fn && 'Not in a named function'
   return html`<button class="urow${gone && ' gone'}" data-usage="${file}|${line}" data-removed="${gone && ''}" title="${code}">${
     table && html`<small class="cut">${table}</small>`
   }<span class="verb">${verb}</span><span class="name cut" data-tip="${tip}">${runs}</span><span class="end">${fileName(file)}:${line}</span></button>`
