@@ -1639,6 +1639,72 @@ func (s *Shops) Register(r *gin.RouterGroup) {
     ['GET /api/orders', 'GET /api/shops', 'POST /api/shops'],
   ],
   [
+    'Go, with listed functions that a loop calls with the router, and one that is given after a struct',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+var admin = map[string]func(*gin.RouterGroup){
+	"users": users,
+}
+func main() {
+	r := gin.Default()
+	for _, add := range admin {
+		add(r.Group("/admin"))
+	}
+	routers.Start(r)
+	api := r.Group("/api")
+	carts := NewCarts(Config{
+		Limit: 10,
+	}, api)
+	carts.Setup()
+}
+=== users.go
+package main
+func users(r *gin.RouterGroup) {
+	r.GET("/users", list)
+}
+=== carts.go
+package main
+func NewCarts(config Config, r *gin.RouterGroup) *Carts {
+	return &Carts{config, r}
+}
+func (c *Carts) Setup() {
+	c.r.GET("/carts", list)
+}
+=== routers/routers.go
+package routers
+var setups = make([]func(*gin.RouterGroup), 0)
+func Add(setup func(*gin.RouterGroup)) {
+	setups = append(setups, setup)
+}
+func Start(r *gin.Engine) {
+	v1 := r.Group("/v1")
+	for _, setup := range setups {
+		setup(v1)
+	}
+}
+=== routers/orders.go
+package routers
+func init() {
+	setups = append(setups, orders)
+}
+func orders(r *gin.RouterGroup) {
+	r.GET("/orders", list)
+}
+=== shops/shops.go
+package shops
+func init() {
+	routers.Add(setup)
+}
+func setup(r *gin.RouterGroup) {
+	r.GET("/shops", list)
+}
+`,
+    ['GET /admin/users', 'GET /api/carts', 'GET /v1/orders', 'GET /v1/shops'],
+  ],
+  [
     'Go, with methods that take a path, also if nobody calls them',
     `
 === go.mod

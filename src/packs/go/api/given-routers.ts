@@ -79,9 +79,17 @@ export function callsWithRouter(line: string, pathOf: (name: string, chain?: str
   })
 }
 
-/** Adds the lines on which a call continues. */
+// `orders.New(orders.Config{`
+const OPENS_LITERAL = /[\w.]\{\s*$/
+
+/** Adds the lines on which a call continues, without those of a struct in it. */
 export function wholeCall(lines: readonly string[], index: number): string {
   let call = withoutComment(lines[index] ?? '')
+  if (OPENS_LITERAL.test(call) && count(call, '(') > count(call, ')') && !call.includes('ServerOptions{')) {
+    const [indent = ''] = /^\s*/.exec(call) ?? []
+    const end = lines.slice(index + 1, index + MOST_LITERAL_LINES).find((each) => each.startsWith(`${indent}}`))
+    return end ? call.trimEnd() + withoutComment(end).trim() : call
+  }
   if (!/(?:[(,]|ServerOptions\{)\s*$/.test(call)) return call
   for (let next = index + 1; next < index + MOST_PARAMETER_LINES; next++) {
     if (count(call, '(') <= count(call, ')') || (call.includes('{') && !call.includes('ServerOptions{'))) break

@@ -92,7 +92,7 @@ function continued(lines: readonly string[], index: number): Registration | unde
 
 const CHAINED_METHODS = /\.\s*Methods\(([^()]*)\)/
 
-const CONTINUES = /(?:\)\.|\.\w+\(|^\s*[\w.]+\.)\s*$/
+const CONTINUES = /(?:\)\.|\.\w+\(|\.\w+\("[A-Z]+",|^\s*[\w.]+\.)\s*$/
 const MOST_JOINED_LINES = 5
 
 /** Returns the first route of a chain, for which it joins lines, and the index of the last one. */

@@ -1,4 +1,5 @@
 import { joinPath } from '../../shared/http.ts'
+import { memberName } from '../../shared/member-name.ts'
 import { type Call, callsWithRouter, returnedCall, routersGiven, sharedField, wholeCall } from './given-routers.ts'
 import { GROUPS, MOUNTS } from './paths.ts'
 import { type Path, Scopes } from './scopes.ts'
@@ -42,7 +43,21 @@ const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const FUNCTION = /^func\s+(?:\(\s*(?:(\w+)\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
 const RETURNS_ROUTER = /\)\s*\*?(?:\w+\.)?\w*(?:Router|Handler|Engine|Mux)\s*\{/
-const LOOP = /\bfor\s+\w+\s*,\s*(\w+)\s*:=\s*range\b/
+const LOOP = /\bfor\s+\w+\s*,\s*(\w+)\s*:=\s*range\s+(?:\w+\.)*(\w*)/
+const INITIALIZES = 'init'
+const MAY_LIST = /\bappend\(|\]\s*=|\]\w/
+const FUNCTION_NAMED = /^(?:"[^"]*"\s*:\s*)?((?:\w+\.)*\w+)(?:\.\.\.)?$/
+const LISTS = [
+  // `setups = append(setups, orders.Register)`
+  /\b(\w+)\s*=\s*append\(\s*(?:\w+\.)*\1\s*,([^()]*)\)/,
+  // `setups["orders"] = orders.Register`
+  /\b(\w+)\[[^\]]*\]\s*=\s*([\w.]+)\s*$/,
+  // `setups := []func(*gin.RouterGroup){orders.Register}`, `var setups = map[string]Setup{"orders": orders.Register}`
+  /\b(\w+)\s*:?=\s*(?:\[\w*\]|map\[\w+\])(?:func\(.*\)|[\w.]+)\s*\{([^{}()]*)(?:\}|$)/,
+]
+// `router.Register(setup)`
+const GIVES_FUNCTION = /^\s*((?:\w+\.)*\w+)\((\w+)\)\s*$/
+const MOST_LIST_LINES = 100
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
 const SET = /^\s*\w+\s*=/
@@ -71,8 +86,11 @@ export class RouterReader {
   readonly #calls: Call[] = []
   /** Calls with a router that has no path yet. It may be mounted further down. */
   readonly #others: Call[] = []
-  /** Of the current function. */
-  readonly #loopVariables = new Set<string>()
+  /** Of the current function: the lists over which its loops run, by variable. */
+  readonly #loopVariables = new Map<string, string>()
+  /** Functions that may be called with a router from a list. `taker` is the function that adds its parameter to one. */
+  readonly #listed: { fn: string; list: string; taker?: string }[] = []
+  readonly #takingRouters = new Set<string>()
   #fn: string | undefined
   #returnsRouter = false
   #depth = 0
@@ -84,6 +102,7 @@ export class RouterReader {
   /** Returns the functions that get or create routers. */
   read(): readonly Call[] {
     for (const index of this.#lines.keys()) this.#readLine(index)
+    this.#calls.push(...this.#callsFromLists())
     return [...this.#calls, ...this.#others.filter(({ path }) => this.mounted.has(routerKey(path)))]
   }
 
@@ -100,6 +119,7 @@ export class RouterReader {
     const header = FUNCTION.exec(line)
     if (header) this.#readFunction(index, header)
     else this.#readCalls(index)
+    if (this.#fn === INITIALIZES || MAY_LIST.test(line)) this.#readList(index, line)
     // These checks exclude most lines much faster than the patterns.
     if (/\.(?:Mount\w*|Handle|Route|Group)\(/.test(line)) this.#readMount(index, line)
     if (this.#returnsRouter && line.includes('return')) this.#readReturned(index)
@@ -116,20 +136,51 @@ export class RouterReader {
     this.#returnsRouter = RETURNS_ROUTER.test(this.#lines[index] ?? '')
     for (const given of [receiver, first])
       if (given) this.#scopes.bind(given, { name: given, fn, prefix: '' }, index, this.#depth + 1)
-    for (const router of routersGiven(this.#lines, index))
+    const routers = routersGiven(this.#lines, index)
+    if (routers.length > 0) this.#takingRouters.add(name ?? '')
+    for (const router of routers)
       this.#scopes.bind(router, { name: router, fn, prefix: '', given: true }, index, this.#depth + 1)
   }
 
   #readCalls(index: number): void {
     const pathOf = (name: string, chain = '') => this.pathAt(index, name, chained(chain))
     const line = this.#lines[index] ?? ''
-    const [, variable] = (line.includes('range') && LOOP.exec(line)) || []
-    if (variable) this.#loopVariables.add(variable)
+    const [, variable, list = ''] = (line.includes('range') && LOOP.exec(line)) || []
+    if (variable) this.#loopVariables.set(variable, list)
     if (!line.includes('(')) return
     for (const call of callsWithRouter(wholeCall(this.#lines, index), pathOf)) {
       const all = call.path.prefix !== '/' || call.path.given ? this.#calls : this.#others
-      all.push(this.#loopVariables.has(call.fn.replace(/\.\w+$/, '')) ? { ...call, ofSeveral: true } : call)
+      const list = this.#loopVariables.get(call.fn.replace(/\.\w+$/, ''))
+      const isFunction = list && !call.fn.includes('.')
+      all.push(list === undefined ? call : { ...call, ofSeveral: true, fn: isFunction ? list : call.fn })
     }
+  }
+
+  #readList(index: number, line: string): void {
+    const [, called = '', given = ''] = (this.#fn === INITIALIZES && GIVES_FUNCTION.exec(line)) || []
+    if (given) this.#listed.push({ fn: given, list: called })
+    const [all = '', list = '', first = ''] = LISTS.map((form) => form.exec(line)).find(Boolean) ?? []
+    if (!list) return
+    let values = first
+    if (/\{[^}]*$/.test(all))
+      for (let next = index + 1; next < index + MOST_LIST_LINES && !/[{}]/.test(this.#lines[next] ?? '}'); next++)
+        values += withoutComment(this.#lines[next] ?? '')
+    for (const value of values.split(',')) {
+      const [, fn] = FUNCTION_NAMED.exec(value.trim()) ?? []
+      if (fn) this.#listed.push({ fn, list, taker: this.#fn })
+    }
+  }
+
+  /** Returns the calls of listed functions, which have the path of the loops over their lists. */
+  #callsFromLists(): Call[] {
+    const looped = new Set(this.#calls.flatMap(({ fn, ofSeveral }) => (ofSeveral ? fn : [])))
+    return this.#listed.flatMap(({ fn, list, taker }): Call[] => {
+      const path: Path = { name: list, fn: list, prefix: '' }
+      if (this.#takingRouters.has(memberName(fn))) return [{ fn, path }]
+      if (!looped.has(list)) return []
+      // `func Register(setup Setup) { setups = append(setups, setup) }`
+      return [{ fn, path }, ...(taker ? [{ fn: memberName(taker), path, ofSeveral: true } as const] : [])]
+    })
   }
 
   #readMount(index: number, line: string): void {

@@ -60,6 +60,7 @@ test.each([
   ['import "shop/paths"\nr.Get(fmt.Sprintf("/shops/{%s}", paths.ShopID), h.Shop)', 'GET /shops/:|paths.ShopID| h.Shop'],
   ['r.GET(fmt.Sprintf("/shops/%d/orders/%s", shop.ID, n+1), h.List)', 'GET /shops/:ID/orders/:n h.List'],
   ['attachHandler(http.MethodGet, "/orders", h.List)', 'GET /orders h.List'],
+  ['web.routes.Register(\n\thttp.MethodGet,\n\t"/orders",\n\th.List,\n)', 'GET /orders h.List'],
   ['server.NewRoute("/orders", http.MethodGet, h.List).Log(log)', 'GET /orders h.List'],
   ['r.HandleFunc("/orders", func(w http.ResponseWriter) {\n\ta()\n\tb()\n}).Methods("PUT")', 'PUT /orders -'],
   ['routes["/orders"] = a.wrap(a.List, admin)', 'ALL /orders a.wrap'],
