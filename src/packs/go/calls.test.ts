@@ -211,6 +211,26 @@ test('prefers the type that is named most like the receiver', () => {
   expect(within('func () { siteCache.Find() }')).toEqual([])
 })
 
+test('prefers the package that is named like the receiver, and ignores methods of an embedded foreign type', () => {
+  const shown = `package main
+import "example.com/web"
+type Page struct {
+	web.Page
+}
+`
+  const others = {
+    'go.mod': 'module shop\n',
+    'a/team/a.go': type('Manager', 'ListAll'),
+    'a/hook/a.go': type('Manager', 'ListAll'),
+  }
+  const texts: Record<string, string> = { ...others, 'main.go': shown, 'web/page.go': type('BasePage', 'Render') }
+  const own = indexPackages(new Set(Object.keys(texts)), (path) => texts[path] ?? '')
+  const called = (piece: string) => callsIn(own, 'main.go', shown, piece).map(({ file }) => file)
+  expect(called('func () { app.team.ListAll() }')).toEqual(['a/team/a.go'])
+  expect(called('func (p Page) Show() { p.Render() }')).toEqual([])
+  expect(called('func (p Page) Show() { p.With(db).Next().Render() }')).toEqual([])
+})
+
 test("doesn't take the name of a field for a type", () => {
   const text = `package shop\n${type('Service')}${type('Open')}`
   const own = indexPackages(new Set(['shop.go']), () => text)

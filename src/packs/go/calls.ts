@@ -2,7 +2,7 @@ import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { FunctionRef } from '../contract.ts'
 import { isWritten } from '../shared/project.ts'
 import { type Part, partsOf } from './code-parts.ts'
-import { type HeldTypes, heldTypes, typeOf } from './held-types.ts'
+import { embeddedPackages, type HeldTypes, heldTypes, typeOf } from './held-types.ts'
 import { methodsMeant, type Reach, reachOf } from './methods-meant.ts'
 import { folderOf, type GoIndex, type GoPackage, isPackageFile } from './packages.ts'
 import { declarations, functions, importsOf, onlyCode } from './reader.ts'
@@ -14,6 +14,7 @@ function readFile(text: string) {
     text,
     imports,
     held: heldTypes(text),
+    embedded: once(() => embeddedPackages(text)),
     own: once(() => new Set([...functions(text), ...declarations(text)].map(({ name }) => name))),
     reachIn: oncePer((index: GoIndex) => keeping((path) => reachOf(index, path, imports))),
   }
@@ -146,7 +147,15 @@ function methodsCalled(
     const outer = holder === type?.type ? undefined : holder
     // A foreign object rarely returns one of this repository, unless it is a container.
     const from = type || chain ? undefined : held.results().get(receiver)
-    const mayBeAnywhere = !from || !holdsForeign(from)
+    // Other methods of a struct may belong to a foreign type that it embeds.
+    const embedsForeign =
+      type &&
+      !type.pkg &&
+      file
+        .embedded()
+        .get(type.type)
+        ?.some((pkg) => reach.foreign.has(pkg))
+    const mayBeAnywhere = !embedsForeign && (!from || !holdsForeign(from))
     const methods = methodsMeant(index, reach, { receiver, name, held: type, outer, mayBeAnywhere })
     // `store := db.Orders`
     const field = held.copied().get(receiver) ?? receiver
@@ -154,9 +163,11 @@ function methodsCalled(
       .slice(0, MOST_FOLLOWED)
       .map(({ file, type }) => ({ file, fn: `${type}.${name}` }))
   }
-  const onResults = ([, first = '', receiver = '', name = '']: RegExpExecArray): FunctionRef[] => {
+  const onResults = ({ 1: first = '', 2: receiver = '', 3: name = '', index: at }: RegExpExecArray): FunctionRef[] => {
     if (first && holdsForeign(first)) return []
-    const methods = methodsMeant(index, reach, { receiver, name, mayBeAnywhere: true })
+    // In `orders.With(db).Items().Place()`, the first object is unknown.
+    const isLongChain = code.endsWith(').', at - receiver.length)
+    const methods = methodsMeant(index, reach, { receiver, name, mayBeAnywhere: !isLongChain })
     const [method, ...others] = calledLike(receiver, methods)
     return method && others.length === 0 ? [{ file: method.file, fn: `${method.type}.${name}` }] : []
   }

@@ -64,3 +64,15 @@ export function typeOf(name: string, piece: HeldTypes, file: HeldTypes, copies =
   }
   return undefined
 }
+
+const STRUCT = /^type[ \t]+(\w+)[ \t]+struct[ \t]*\{([^{}]*)\}/gm
+const EMBEDDED = /^[ \t]*\*?(\w+)\.\w+[ \t]*(?:`.*|\/\/.*)?$/gm
+
+/** Returns the packages of the types that each struct of a text embeds. */
+export const embeddedPackages = (text: string): ReadonlyMap<string, readonly string[]> =>
+  new Map(
+    Array.from(text.matchAll(STRUCT), ([, name = '', fields = '']) => [
+      name,
+      Array.from(fields.matchAll(EMBEDDED), ([, pkg = '']) => pkg),
+    ]),
+  )

@@ -160,7 +160,10 @@ export function methodsMeant(
       implementing(index, name, declaring, held.type),
       home ? [] : typed(all),
       namedLike(index, name, held).filter(
-        (method) => isWithin(method) && (isDeclared || home.files.includes(method.file)),
+        (method) =>
+          isWithin(method) &&
+          (isDeclared || home.files.includes(method.file)) &&
+          (mayBeAnywhere || near.includes(method)),
       ),
     )
   }

@@ -5,10 +5,10 @@ const wordsOf = (name: string): string[] =>
   name.match(/[A-Z]*[a-z\d]+|[A-Z]+/g)?.map((word) => word.toLowerCase()) ?? []
 
 /** Returns the words for which a variable with the method's type may be named. */
-const namesFor = oncePer(({ type, file }: Method): readonly string[] => [
-  type.toLowerCase(),
-  ...wordsOf(type),
-  folderOf(file).split('/').at(-1)?.toLowerCase() ?? '',
+const namesFor = oncePer((method: Method): readonly string[] => [
+  method.type.toLowerCase(),
+  ...wordsOf(method.type),
+  folderName(method),
 ])
 
 /** Whether a variable is named after both the package and the type of a method: `orderHandler` for `order.Handler`. */
@@ -44,14 +44,17 @@ function isAbbreviation(letters: string, word: string): boolean {
 const SHORTEST_LIKENESS = 3
 const SHORTEST_NAME = 2
 
-/** Prefers types that are named like the receiver: `repos.Orders.Create()`. */
+const folderName = ({ file }: Method): string => folderOf(file).split('/').at(-1)?.toLowerCase() ?? ''
+
+/** Prefers types that are named like the receiver, as in `repos.Orders.Create()`, or else those in such a package. */
 export function calledLike(receiver: string, methods: readonly Method[]): readonly Method[] {
   if (methods.length < 2) return methods
   const words = wordsOf(receiver).filter((word) => word.length >= SHORTEST_LIKENESS)
   const like = (parts: readonly string[]) =>
     parts.length > 0 ? methods.filter(({ type }) => parts.every((part) => type.toLowerCase().includes(part))) : []
   const choices = [like(words), like(words.map((word) => word.replace(/(?:ies|s)$/, '')))]
-  return closest(receiver, choices.find((alike) => alike.length > 0) ?? methods)
+  const inPackage = methods.filter((method) => folderName(method) === receiver.toLowerCase())
+  return closest(receiver, [...choices, inPackage].find((alike) => alike.length > 0) ?? methods)
 }
 
 /** Of the types that start with the receiver's name, returns only the shortest: `OrderStore`, not `OrderItemStore`. */
