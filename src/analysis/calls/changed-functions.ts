@@ -67,7 +67,7 @@ interface TouchedFile {
   goneWords: readonly string[]
 }
 
-function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
+function touchedIn({ path, status, hunks, content, fns }: ChangedFile): TouchedFile {
   const text = content.split('\n')
   const bodies = once(() => bodiesOf(text, fns))
   const [added, cut, names] = [new Set<number>(), new Set<number>(), new Set<string>()]
@@ -94,13 +94,15 @@ function touchedIn({ path, hunks, content, fns }: ChangedFile): TouchedFile {
   const isWhole = ({ line, end }: Body) => added.has(line) && added.has(end - 1)
   const gone = hunks.flatMap(editsIn).filter(({ before, after }) => before.length > after.length)
   const removed = gone.flatMap(({ lines }) => linesOn(lines, '-'))
+  // The rest of a file that has moved away may have been copied to its old folder.
+  const left = status === 'renamed' ? text.filter((_, at) => !added.has(at + 1)) : []
   return {
     added,
     cut,
     names,
     whole: names.size > 0 ? bodies().filter(isWhole) : [],
-    gone: gone.map(({ before }) => before).join('\n'),
-    goneWords: [...new Set(removed.join('\n').match(/[\w$]+/g))],
+    gone: [...gone.map(({ before }) => before), codeWithoutForm(left)].join('\n'),
+    goneWords: [...new Set([...removed, ...left].join('\n').match(/[\w$]+/g))],
   }
 }
 

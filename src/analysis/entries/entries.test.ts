@@ -322,6 +322,25 @@ test('ignores routes that were only moved to another file', () => {
   ).toEqual({ 'GET /api/orders/:order': 'handler changed' })
 })
 
+test('ignores functions that were copied to the old folder of a renamed file', () => {
+  const user = 'func userOf(r *http.Request) string {\n\treturn auth.User(r)\n}\n'
+  const rest = 'func total(o Order) int {\n\treturn o.Price * o.Count\n}\n'
+  const routes = `package api
+func routes(r *gin.Engine) {
+	r.GET("/me", show)
+}
+func show(r *http.Request) {
+	send(userOf(r))
+}
+`
+  const before = { 'go.mod': 'module shop\n', 'api/routes.go': routes, 'api/orders.go': `package api\n${rest}${user}` }
+  const repo = scratchRepo(before)
+  mkdirSync(join(repo, 'orders'))
+  runGit(repo, 'mv', 'api/orders.go', 'orders/orders.go')
+  writeFiles(repo, { 'api/user.go': `package api\n${user}` })
+  expect(analyze(repo, { atlas: null }).entries).toEqual([])
+})
+
 test('lists a route as new if only the line with its address changed', () => {
   const route = (path: string) => ({ 'app.py': `@app.get(\n    "${path}",\n)\ndef show(id):\n    return find(id)\n` })
   expect(entriesOf(route('/orders/{id}/binary'), route('/orders/{id}/data'))).toEqual({

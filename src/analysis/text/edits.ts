@@ -88,6 +88,8 @@ const withoutNote = (line: string, syntax: Syntax): string =>
       )
     : line
 
+const FORMATTED_ERROR = /\berrors\.New\(fmt\.Sprintf\((.*)\)\)/
+
 /**
  * Returns the lines that only have another indentation, line ending, comment or return type, with their replacements.
  */
@@ -97,7 +99,9 @@ function similarLines({ lines }: Edit, path: string, hasTypes: boolean): DiffLin
     const code = CODE.test(path) ? withoutNote(text, languageOf(path).syntax).trim() : text.trim()
     if (hasTypes) return code.replace(RETURN_TYPE, ')')
     // Gofmt aligns the lines around an edited one.
-    return path.endsWith('.go') ? code.replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' ')) : code
+    return path.endsWith('.go')
+      ? code.replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' ')).replace(FORMATTED_ERROR, 'fmt.Errorf($1)')
+      : code
   }
   return [...pairLines(was.map(textOf), is.map(textOf))].flatMap((now, at) => (now < 0 ? [] : [was[at]!, is[now]!]))
 }
