@@ -100,6 +100,8 @@ test.each([
   ['web/store/actions.ts', 'export const actions: ActionTree<State> = {}', 'other'],
   ['services/store/sqlstore/old_orders.go', 'import "database/sql"\n\nfunc Place() {\n}\n', 'data'],
   ['services/store/sqlstore/orders.go', 'func (s *Store) Place() {\n\ttx, err := s.db.BeginTx(ctx, nil)\n}\n', 'data'],
+  ['internal/storage/orders.go', 'func (s *Storage) Count() {\n\ts.db.QueryRow(query)\n}\n', 'data'],
+  ['server/smtp/handler.go', 'func (s *Server) serve(conn net.Conn) {\n}\n', 'entry'],
   ['store/datastore/orders.go', 'func (s store) Place(o *Order) error {\n\t_, err := s.engine.Insert(o)\n}\n', 'data'],
   [
     'api/vendor/github.com/a/b/handlers.go',

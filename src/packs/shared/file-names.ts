@@ -23,7 +23,7 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   [/config(?:uration)?$/, { layer: 'config', isVague: true }],
   [/(?:controller|endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
   [
-    /(?:database|db|drizzle|entity|knex|model|mongoose|postgres?|prisma|query|repo|repository|sql|store|supabase)$/,
+    /(?:database|db|drizzle|entity|knex|model|mongoose|postgres?|prisma|query|repo|repository|sql|storage|store|supabase)$/,
     { layer: 'data', isVague: true },
   ],
 ]

@@ -168,6 +168,8 @@ export const goRoutes: Pack = {
       imports:
         /^github\.com\/(?:beego\/beego|danielgtaylor\/huma|labstack\/echo|gin-gonic\/gin|gofiber\/fiber|go-chi\/chi|gorilla\/mux)(?:\/|$)/,
     },
+    // A server for another protocol than HTTP
+    { layer: 'entry', uses: /\bnet\.Conn\b/ },
   ],
   entries: routesIn,
   entriesEre: [

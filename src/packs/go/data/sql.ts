@@ -53,7 +53,7 @@ export const goSql: Pack = {
   libraries: LIBRARIES,
   roles: [
     { layer: 'data', imports: DATA_IMPORT },
-    { layer: 'data', uses: /\.BeginTx\(/ },
+    { layer: 'data', uses: /\.BeginTx\(|\bdb\.(?:Exec|Query|QueryRow)(?:Context)?\(/ },
   ],
   ops: OPS,
   example: { data: [databaseSql] },
