@@ -20,7 +20,7 @@ import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
-import { mountingFiles, type RoutePaths, routePaths } from './mounts.ts'
+import { mountingFiles, type RoutePaths, readMounts } from './mounts.ts'
 import { handlerArgument, madeOf } from './registration.ts'
 
 /** The entry points of a change, with related files and calls. */
@@ -61,10 +61,10 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const names = new Set(Array.from(touched.functions.values(), (ref) => namesFor(run, ref)).flat())
   const namesIn = wordsAmong(run, 'changed functions', names)
   const mounting = once(() => mountingFiles(run))
-  const paths = once(() =>
-    routePaths(run, mounting(), (path) => run.known(path, entryDefsOf).filter(({ mayPassOn }) => !mayPassOn)),
+  const mounts = once(() =>
+    readMounts(run, mounting(), (path) => run.known(path, entryDefsOf).filter(({ mayPassOn }) => !mayPassOn)),
   )
-  const pathsOf: RoutePaths = (file, route) => paths()(file, route)
+  const pathsOf: RoutePaths = (file, route) => mounts().pathsOf(file, route)
   const before = once(() => earlierEntries(run, pathsOf))
   const lines = keeping((path) => run.findings.once(() => run.textOf(path).split('\n')))
   const classes = keeping((path) =>
@@ -86,8 +86,8 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   }
   const found: Found = { list: new Map(), implFiles: new Map(), handling: new Set(), calls: new Map() }
   for (const file of run.reviewed) if (file.layer === 'schema') readSchema(found, file)
-  for (const path of entryFiles(run, { functions: touched.functions.values(), names: [...names], mounting }))
-    readFile(found, change, path)
+  const leads = { functions: touched.functions.values(), names: [...names], mounting }
+  for (const path of entryFiles(run, { ...leads, mounted: () => mounts().mounted })) readFile(found, change, path)
   for (const path of found.handling) {
     const file = run.reviewedAt.get(path)
     if (file?.layer === 'other') file.layer = 'entry'

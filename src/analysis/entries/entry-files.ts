@@ -8,9 +8,10 @@ import { mayFit, mayHold } from '../reading/search.ts'
 import { isSource, READER_GLOBS, TEST_FILE } from '../text/source-files.ts'
 import { entryDefsOf } from './definitions.ts'
 
-// They only show how to use a library or the application.
-const EXAMPLES = /(?:^|\/)(?:examples|samples)\//
+// They only show how to use a library or the application. Below the folder of a file router, it is part of the path.
+const EXAMPLES = /^(?:(?!(?:app|pages|routes)\/)[^/]+\/)*(?:examples|samples)\//
 const MOST_ENTRY_FILES = 400
+const MOST_MOUNTS = 4
 const MOST_FOUND = 400
 const MOST_NAMES = 60
 const MOST_CALLERS = 300
@@ -24,23 +25,31 @@ interface Leads {
   names: readonly string[]
   /** Returns the files that mount routers. Some also declare routes, even without any of `names`. */
   mounting(): readonly string[]
+  /** Returns the files whose routers others mount, with these others. */
+  mounted(): ReadonlyMap<string, ReadonlySet<string>>
 }
 
 /** Returns the files whose entry points may be affected by a change of these functions. */
-export function entryFiles(run: Run, { functions, names, mounting }: Leads): Set<string> {
+export function entryFiles(run: Run, { functions, names, mounting, mounted }: Leads): Set<string> {
   const layerByPath = (path: string) =>
     isSource(path) && !TEST_FILE.test(path) && !EXAMPLES.test(path) && !IGNORE.test(path) && !VENDORED.test(path)
       ? roleOf(path, run.config, '')
       : 'test'
-  const mayDeclare = (path: string) => layerByPath(path) !== 'test'
+  // An application may have a module for samples or tests, and then mounts its routes.
+  const isMounted = (path: string, levels = MOST_MOUNTS): boolean =>
+    levels > 0 &&
+    [...(mounted().get(path) ?? [])].some((other) => layerByPath(other) !== 'test' || isMounted(other, levels - 1))
+  const mayDeclare = (path: string) =>
+    layerByPath(path) !== 'test' || (isSource(path) && !VENDORED.test(path) && isMounted(path))
   const changed = run.reviewed
     .filter(({ path, layer, status }) => layer !== 'schema' && status !== 'deleted' && mayDeclare(path))
     .map(({ path }) => path)
   const placed = new Set([...run.workingFiles].filter((path) => layerByPath(path) === 'entry'))
+  const hidden = [...mounted().keys()].filter((path) => layerByPath(path) === 'test')
   const few = placed.size <= MOST_ENTRY_FILES
   const files = new Set(
     few
-      ? [...placed, ...[...mayFit(run, ENTRY_GREPS, MOST_FOUND), ...mounting()].filter(mayDeclare)]
+      ? [...placed, ...[...mayFit(run, ENTRY_GREPS, MOST_FOUND), ...mounting(), ...hidden].filter(mayDeclare)]
       : changed.filter((path) => placed.has(path)),
   )
   const callers = new Set([...callingFiles(run, names), ...importers(run, functions)])

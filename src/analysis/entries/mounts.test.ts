@@ -830,6 +830,45 @@ def feed(request):
     ['ALL /api/health', 'ALL /api/orders', 'ALL /api/users/:name/photos', 'ALL /items/:pk', 'POST /api/users/feed'],
   ],
   [
+    'Django, with applications named like tests, examples and build output, and a prefix from a method',
+    `
+=== shop/urls.py
+from shop.settings import CONFIG
+api_prefix = CONFIG.get_api_path()[1:] + '/v1/'
+page_prefix = CONFIG.get_page_path()
+urlpatterns = [
+    path(api_prefix, include('examples.urls')),
+    path(f'{page_prefix[1:]}/', include('shop.build.urls')),
+    path('tests/', include('shop.tests.urls')),
+]
+folders = { page_prefix: list_files(os.path.join('shop', 'pages')) }
+=== shop/config.py
+class Config(dict):
+    def get_api_path(self):
+        return self.get('API_PATH', '/api')
+
+    def get_page_path(self):
+        return self.get('PAGE_PATH', '/pages')
+=== shop/settings.py
+CONFIG = load_config()
+=== examples/urls.py
+urlpatterns = [path('examples/', views.examples)]
+=== shop/build/urls.py
+urlpatterns = [path('builds/', views.builds)]
+=== shop/tests/urls.py
+from shop.views import show
+urlpatterns = [path('<int:id>/', show)]
+=== shop/views.py
+def show(request, id):
+    return None
+=== shop/tests/other_urls.py
+urlpatterns = [path('unused/', views.unused)]
+=== samples/small/urls.py
+urlpatterns = [path('sample/', views.sample)]
+`,
+    ['ALL /api/v1/examples', 'ALL /pages/builds', 'ALL /tests/:id'],
+  ],
+  [
     'FastAPI, with routers on routers of the same file, and an application on another',
     `
 === shop/main.py

@@ -26,6 +26,12 @@ export type RoutePaths = (
   route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'version' | 'isOutsidePrefix'>,
 ) => Pick<EntryDefinition, 'root' | 'field'>[]
 
+export interface Mounts {
+  pathsOf: RoutePaths
+  /** The files whose routers others mount, with these others. */
+  mounted: ReadonlyMap<string, ReadonlySet<string>>
+}
+
 /** A router, or a function that takes one. Without a name, it is any router of the file. */
 interface Router {
   file: string
@@ -53,13 +59,14 @@ export const mountingFiles = (run: Run): string[] =>
     (path) => isSource(path) && roleOf(path, run.config, '') !== 'test',
   )
 
-/** Reads the mounts in `files`, and returns a function for the full paths of routes. */
-export function routePaths(
+/** Reads the mounts in `files`. */
+export function readMounts(
   run: Run,
   files: readonly string[],
   declared: (file: string) => readonly Pick<EntryDefinition, 'on'>[],
-): RoutePaths {
+): Mounts {
   const mounts = new Map<string, Mount[]>()
+  const mounted = new Map<string, Set<string>>()
   const own = new Map<string, string>()
   const defaults = new Map<string, string>()
   const replaceable = new Set<string>()
@@ -102,6 +109,7 @@ export function routePaths(
     }
 
     function put(target: Router, under: string) {
+      if (target.file !== file) mounted.set(target.file, (mounted.get(target.file) ?? new Set()).add(file))
       // A mount applies to a single router if that is known, and otherwise to all routes of the file.
       const routes = target.file ? declared(target.file) : []
       const isOne =
@@ -148,7 +156,7 @@ export function routePaths(
       if (program || folder === '.') return program
     }
   }
-  return (file, { root: given, field, on: name, version, isOutsidePrefix }) => {
+  const pathsOf: RoutePaths = (file, { root: given, field, on: name, version, isOutsidePrefix }) => {
     // A contract in another file may contain the method, too.
     const root = given.includes('|') ? explained(file, given, true).slice(1).toUpperCase() : given
     if (!root) return []
@@ -169,6 +177,7 @@ export function routePaths(
     const versioned = chosen && sign !== undefined ? sign + chosen : ''
     return paths.map((path) => ({ root, field: joinPath(except.includes(path) ? '' : prefix, versioned, path) }))
   }
+  return { pathsOf, mounted }
 }
 
 /**

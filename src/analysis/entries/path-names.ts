@@ -126,6 +126,16 @@ function assignedIn(text: string, [...owners]: readonly string[]): string | unde
 // Not the name of an environment variable.
 const PATH = /['"`](?![A-Z][A-Z\d_]*['"`])(\/?[\w./-]+)['"`]/
 
+// `os.path.join('shop', 'static')` is a folder.
+const OF_FILES = /\b(?:path\.join|filepath|glob|Path|open)\(/
+
+/** Finds what a function returns: `def api_path(self): return self.get('API_PATH', '/api')`. */
+const returning = (name: string): RegExp =>
+  new RegExp(
+    `\\b(?:def|func(?:tion)?)\\b[^\\n=:]{0,200}(?<!\\w)${quoted(name)}\\([^()]*\\)[^\\n{:]*[{:]\\s*return\\b([^\\n]*)`,
+    'g',
+  )
+
 const ELSEWHERE = new Set(['ui', 'test'])
 
 /**
@@ -136,7 +146,11 @@ function settingWritten(run: Run, file: string, setting: string): string | undef
   const search = { patterns: [setting], as: 'words', globs: READER_GLOBS } as const
   const files = mayHold(run, search, MOST_FILES).filter((path) => !ELSEWHERE.has(roleOf(path, run.config, '')))
   const pathsIn = (path: string) =>
-    Array.from(run.textOf(path).matchAll(writing(setting)), ([, value = '']) => PATH.exec(value)?.[1] ?? []).flat()
+    [writing(setting), returning(setting)].flatMap((form) =>
+      Array.from(run.textOf(path).matchAll(form), ([, value = '']) =>
+        OF_FILES.test(value) ? [] : (PATH.exec(value)?.[1] ?? []),
+      ).flat(),
+    )
   const only = onlyPath(files.flatMap(pathsIn))
   if (only !== undefined || !/^[A-Z][A-Z\d_]*$/.test(setting)) return only
   const [program] = file.split('/')

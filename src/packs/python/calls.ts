@@ -49,8 +49,10 @@ const SETTING = /^(?:\w+\.)*(?:config|settings)(?:\[|\.get\()\s*['"](\w+)['"][^(
 // `getattr(settings, 'API_PREFIX', 'api/')`, `os.environ.get('API_PREFIX', 'api/')`, `env('API_PREFIX', default='api/')`
 const WITH_DEFAULT =
   /^(?:getattr\(\s*[\w.]+\s*,|[\w.]*\b(?:get|getenv|env|env\.str|config)\()\s*['"]\w+['"]\s*,\s*(?:default\s*=\s*)?(\w*(['"])(?:(?!\2).)*\2)\s*,?\s*\)$/
-// `settings.API_PREFIX.strip('/')`
-const STRIPPED = /\.[lr]?strip\((?:(['"])[^'"]*\1)?\)$/
+// `settings.API_PREFIX.strip('/')`, and `API_PREFIX[1:]` without the slash
+const STRIPPED = /\.[lr]?strip\((?:(['"])[^'"]*\1)?\)$|\[(?:1:(?:-1)?|:-1)\]$/
+// `settings.get_api_path()`
+const GETTER = /^((?:\w+\.)+\w+)\(\)$/
 
 /** Evaluates a string that may contain constants. Names from other files are written between bars. */
 export function textIn(text: string, written = ''): string | undefined {
@@ -64,6 +66,8 @@ export function textIn(text: string, written = ''): string | undefined {
     if (byDefault) return textIn(text, byDefault)
     const [, setting] = SETTING.exec(part) ?? []
     if (setting) return `|config.${setting}|`
+    const [, getter] = GETTER.exec(part) ?? []
+    if (getter && NAMED_AS_PATH.test(getter) && isFromElsewhere(text, getter)) return `|${getter}|`
     const [, format, , args = ''] = FORMATTED.exec(part) ?? []
     const [, template, , inserted = ''] = INSERTED.exec(part) ?? []
     if (template) return formatted(text, (textIn(text, template) ?? '').replace(/%[sd]/g, '{}'), inserted)
@@ -101,13 +105,18 @@ function insertedIn(text: string, code: string): string {
   if (/^['"]/.test(code)) return textIn(text, code) ?? ''
   const [, converted] = /^(?:int|str)\(([\w.]+)\)$/.exec(code) ?? []
   if (converted) return insertedIn(text, converted).replace(/^(\d+)\.\d+$/, '$1')
-  // Without the method in `settings.MEDIA_URL.strip('/')`.
+  const bare = code.replace(STRIPPED, '')
+  if (bare !== code) return insertedIn(text, bare)
+  if (GETTER.test(code)) return textIn(text, code) ?? `|${code.slice(0, -2)}|`
+  // Without the method in `settings.MEDIA_URL.rstrip(SLASH)`.
   const [name = ''] = /^\w+(?:\.\w+)*?(?=\.\w+\(|[^\w.]|$)/.exec(code) ?? []
   return (name === code ? valueIn(text, name) : undefined) ?? `|${name}|`
 }
 
 // `config.URL_PREFIX`, `self.prefix`: a member of an object that isn't imported, but has a path.
 const MEMBER = /\.(?:[A-Z][A-Z\d_]*|\w*prefix)$/
+
+const NAMED_AS_PATH = /(?:path|prefix|root|ur[il])$/i
 
 /** Values by name. */
 const constantsIn = ofLastText((_: string) => new Map<string, string | undefined>())
@@ -117,7 +126,7 @@ function valueIn(text: string, name: string): string | undefined {
   if (known.has(name)) return known.get(name)
   // Prevents endless recursion if a constant refers to itself.
   known.set(name, undefined)
-  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?|[\\w.]+\\([^()\\n]*\\))[ \\t]*(?:#.*)?$`
+  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?|[\\w.]+\\([^()\\n]*\\)(?:\\[[-\\d:]*\\])?(?:[ ]*\\+[\\w.'"/ +]+)?)[ \\t]*(?:#.*)?$`
   const code = new RegExp(assigned, 'm').exec(text)?.[1]
   known.set(name, textIn(text, code) ?? (MEMBER.test(name) || isFromElsewhere(text, name) ? `|${name}|` : undefined))
   return known.get(name)

@@ -10,6 +10,7 @@ test.each([
   ['cypress/e2e/login.cy.ts', 'test'],
   ['src/orders/orders.e2e.ts', 'test'],
   ['prisma/seed/orders.ts', 'test'],
+  ['src/controllers/seed/orders.ts', undefined],
   ['src/test-utils/server.ts', 'test'],
   ['src/orders/place.servertest.ts', 'test'],
   ['models/testdata/order.html', 'test'],
@@ -43,6 +44,8 @@ test('distinguishes prose from the inputs of a build, and ignores images and gen
   expect(paths.filter(isProse)).toEqual(['NOTES.TXT', 'docs/a.mdx'])
   const files = ['web/dist/a.js', 'a.svg', 'poetry.lock', 'static/app.min.js', 'src/distance.ts', 'src/min.js']
   expect(files.filter((path) => !IGNORE.test(path))).toEqual(['src/distance.ts', 'src/min.js'])
+  const modules = ['shop/build/api.py', 'build/lib/shop/api.py', 'build/lib.linux-x86_64-3.12/shop.py']
+  expect(modules.filter((path) => !IGNORE.test(path))).toEqual(['shop/build/api.py'])
 })
 
 test('recognizes code in folders with the names of build output', () => {

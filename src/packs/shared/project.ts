@@ -34,7 +34,8 @@ const layers: LayerRule[] = [
       /\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$|(^|\/)setup-?[tT]ests?\.\w+$/,
       /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$/,
       /_test(_(helpers?|utils?))?\.go$|^testing\//,
-      /(^|\/)seed(er)?s?(\/|\.\w+$)/,
+      // An application may have routes that add data.
+      /^(?!(.+\/)?(controllers?|handlers|routers?|routes)\/)(.+\/)?seed(er)?s?(\/|\.\w+$)/,
     ),
   },
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
@@ -81,6 +82,8 @@ export const project: Pack = { id: 'shared/project', name: 'Project layout', lay
 const GENERATED = '(^|/)(node_modules|\\.next|__generated__|generated-schema|generated)/'
 /** TypeScript and Go are compiled to other files, so a build doesn't write them. */
 const COMPILED = '(?<!\\.d)\\.([cm]?tsx?|go)$'
+/** A build copies Python only to `build/lib`, so other modules are code, such as the builds of a factory. */
+const PYTHON = '(?!lib[./]|bdist).*\\.py$'
 
 /** Folders with generated or installed files. */
 export const OUTPUT = new RegExp(`${GENERATED}|(^|/)(dist|build|coverage)/`)
@@ -90,7 +93,7 @@ export const IGNORE = new RegExp(
     GENERATED,
     '(^|/)dist/',
     // Some repositories keep the scripts of a build in folders with these names.
-    `(^|/)(build|coverage)/(?!.*${COMPILED})`,
+    `(^|/)(build|coverage)/(?!.*${COMPILED}|${PYTHON})`,
     '(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map|min\\.(js|css)))$',
   ].join('|'),
 )

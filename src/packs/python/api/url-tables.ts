@@ -116,8 +116,9 @@ const OF_DJANGO = /\b(?:i18n|format_suffix)_patterns$/
 
 /** Finds the tables that are added to others. `known` are those with entries. */
 function addedTables(text: string, lists: readonly Call[], known: ReadonlySet<string>): Row[] {
-  const isTable = (name: string) => known.has(name) || NAMED_AS_TABLE.test(name)
   const { bare } = codeOf(text, 'python')
+  const isIncluded = (name: string) => new RegExp(`\\binclude\\(\\(?${name}\\b`).test(bare)
+  const isTable = (name: string) => known.has(name) || NAMED_AS_TABLE.test(name) || isIncluded(name)
   const sums = [
     ...callsOf(text, SUMS).map(({ names: [on = '', tables = ''], line }) => ({ on, tables, line })),
     ...lists.map(({ names: [on = ''], line, end }) => ({ on, tables: ADDED.exec(bare.slice(end))?.[1] ?? '', line })),
