@@ -76,6 +76,12 @@ export function readMounts(
   const routers = routerNames(run)
   const explained = explainPaths(run, routers.homeOf)
 
+  const hasRouter = ({ file, name }: Router): boolean => {
+    const routes = declared(file)
+    // Without routes, a Go file may have functions that each return another router.
+    return routes.length > 0 ? routes.some(({ on }) => on === name) : !!languageOf(file).definitionOf
+  }
+
   function read(file: string, mount: MountPrefix): void {
     const { on, everywhere, name, module, folder, bySubfolder } = mount
     if (folder !== undefined) {
@@ -111,14 +117,7 @@ export function readMounts(
     function put(target: Router, under: string) {
       if (target.file !== file) mounted.set(target.file, (mounted.get(target.file) ?? new Set()).add(file))
       // A mount applies to a single router if that is known, and otherwise to all routes of the file.
-      const routes = target.file ? declared(target.file) : []
-      const isOne =
-        (target.file === file && !module) ||
-        mount.member ||
-        !target.file ||
-        // Without routes, a Go file may have functions that each return another router.
-        (routes.length === 0 && languageOf(target.file).definitionOf) ||
-        routes.some((route) => route.on === target.name)
+      const isOne = (target.file === file && !module) || mount.member || !target.file || hasRouter(target)
       const outer = routers.on(file, on)
       const found = { ...outer, prefix: under, mounted: target, isCopy: mount.isCopy }
       for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file]) addTo(mounts, key, found)

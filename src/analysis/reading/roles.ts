@@ -3,7 +3,7 @@ import { once } from '../../../common/once.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Reading } from '../../git/files/known-files.ts'
-import type { RoleRule, Syntax } from '../../packs/contract.ts'
+import type { Syntax } from '../../packs/contract.ts'
 import { appliesTo, functionsOf, LAYERS, languageOf, perLanguage, ROLES, SCHEMAS } from '../../packs/registry.ts'
 import { NO_CODE } from '../../packs/shared/code.ts'
 import { layerByName } from '../../packs/shared/file-names.ts'
@@ -89,10 +89,8 @@ const layerInText: Reading<Layer> = (text, path) => {
   const isIn = (pattern: RegExp | undefined) => !!pattern && possible().has(pattern) && pattern.test(text)
   // Comments may show how to register something.
   const declares = (pattern: RegExp | undefined) => isIn(pattern) && pattern!.test(code())
-  const declaring = (rules: readonly RoleRule[]) =>
-    rules.find(({ registers, handles }) => declares(registers) || (declares(handles) && !isHelper()))
-  // A small program may have its routes and its tables in one file.
-  const declared = declaring(roles.filter((role) => role.layer === 'entry')) ?? declaring(roles)
+  // A small program may have its routes and its tables in one file. The roles of entry points come first.
+  const declared = roles.find(({ registers, handles }) => declares(registers) || (declares(handles) && !isHelper()))
   if (declared && (!renders || declared.layer === 'entry')) return declared.layer
   if (renders) return 'ui'
   if (layer === 'ui') return layer

@@ -17,6 +17,7 @@ test('finds files and lines of the worktree', async () => {
     'a.py': 'store\n',
     'dist/a.ts': 'store\n',
     'c.ts': '-Otrue (\n',
+    'd.ts': "import 'schema-zod'\n",
   })
   writeFiles(repo, { 'a.py': '', 'new.ts': 'store\r\n' })
   const names = { patterns: ['$store', 'store'], as: 'words', globs: ['*.ts', '*.py'] } as const
@@ -27,6 +28,7 @@ test('finds files and lines of the worktree', async () => {
   expect(await linesWith(repo, { patterns: ['\\brestored\\b'], as: 'extended', globs: [] })).toMatchObject([
     { line: 2 },
   ])
+  expect(filesWith(repo, { patterns: ["[a-z]a-z[a-z]+'"], as: 'extended', globs: [] })).toEqual(['d.ts'])
   expect(await linesWith(repo, { patterns: ['('], as: 'extended', globs: [] })).toEqual([])
   expect(filesWith(repo, { patterns: [], as: 'text', globs: [] })).toEqual([])
 })

@@ -199,9 +199,24 @@ export function mayFit(run: SearchedRun, rules: readonly Tagged<{ ere: string }>
   })
 }
 
+const LETTERS = 'abcdefghijklmnopqrstuvwxyz'
+const BRACKETS = /\\.|\[\^?\]?(?:\[:\w+:\]|[^\]])*\]/g
+
+/** Replaces ranges like `[a-z]` by all of their characters. In UTF-8, git is several times slower with a range. */
+const withoutRanges = (ere: string): string =>
+  ere.replace(BRACKETS, (part) =>
+    part.startsWith('\\')
+      ? part
+      : part
+          .replace('[:space:]', ' \t\r\f\v')
+          .replace('a-z', LETTERS)
+          .replace('A-Z', LETTERS.toUpperCase())
+          .replace('0-9', '0123456789'),
+  )
+
 function grepArgs(repo: string, output: '-l' | '-n', { patterns, as, globs }: Search): string[] {
   // Git tries separate patterns one by one on each line, which is much slower than a single combined pattern.
-  const joined = patterns.map((pattern) => (as === 'extended' ? `(${pattern})` : quoted(pattern))).join('|')
+  const joined = patterns.map((each) => (as === 'extended' ? `(${withoutRanges(each)})` : quoted(each))).join('|')
   // `-e` keeps a pattern that starts with a hyphen from becoming an option: `-O` would start a program.
   const words = as === 'words' ? ['-w'] : []
   return ['grep', textFlag(repo), '-z', output, ...words, '-E', '-e', joined, '--', ...globs]

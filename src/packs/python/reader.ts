@@ -1,3 +1,4 @@
+import { oncePer } from '../../../common/once.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Declared, FileList, FunctionRef, LanguageReader } from '../contract.ts'
 import { pythonApp } from './examples/app.ts'
@@ -26,10 +27,11 @@ const DEFINITION = /^([ \t]*)(?:(class)|(?:async\s+)?def)\s+(\w+)/
  */
 function functionsIn(text: string): Declared[] {
   const all = declared(text, /^\s*(?:async\s+)?def\s+(\w+)\s*\(/)
-  const names = all.map(({ name }) => name)
-  if (new Set(names).size === names.length) return all
+  const seen = new Set<string>()
+  const repeated = new Set<string>()
+  for (const { name } of all) (seen.has(name) ? repeated : seen).add(name)
+  if (repeated.size === 0) return all
   const lines = linesOf(text)
-  const repeated = new Set(names.filter((name, at) => names.indexOf(name) !== at))
   const local = new Set<number>()
   const around: { indent: number; isClass: boolean }[] = []
   for (const [index, line] of lines.entries()) {
@@ -117,15 +119,31 @@ function resolve(path: string, spec: string, files: FileList): string | undefine
   return modules.get(key)
 }
 
+/** Returns the names of all Python modules and folders. Most imported packages aren't among them. */
+const moduleNames = oncePer((files: FileList) => {
+  const names = new Set<string>()
+  const folders = new Set<string>()
+  for (const path of files) {
+    if (!path.endsWith('.py')) continue
+    const end = path.lastIndexOf('/')
+    names.add(path.slice(end + 1, -'.py'.length))
+    folders.add(path.slice(0, Math.max(0, end)))
+  }
+  for (const folder of folders) for (const name of folder.split('/')) names.add(name)
+  return names
+})
+
 function moduleAt(path: string, spec: string, files: FileList): string | undefined {
   const dots = /^\.*/.exec(spec)?.[0].length ?? 0
   const module = spec.slice(dots).split('.').filter(Boolean)
   const folders = path.split('/').slice(0, -1)
   if (dots) return fileIn(folders.slice(0, Math.max(0, folders.length - dots + 1)), module, files)
+  const names = moduleNames(files)
+  if (!names.has(module[0] ?? '')) return undefined
   // No setting defines where a project starts. The outermost folder with the module is the most likely one.
   const above = [...folders.map((_, depth) => folders.slice(0, depth + 1)), []]
   // Some Django projects have their applications in a folder of their own, and add it to the path.
-  const starts = [...above, ['src'], ...above.map((folder) => [...folder, 'apps'])]
+  const starts = [...above, ['src'], ...(names.has('apps') ? above.map((folder) => [...folder, 'apps']) : [])]
   for (const start of starts) {
     const file = fileIn(start, module, files)
     if (file) return file

@@ -44,7 +44,8 @@ function callsIn(code: Code): MethodCall[] {
   const { text, bare, pair } = code
   const lineOf = lineCounter(text)
   const byEnd = new Map<number, MethodCall>()
-  const typed = new Map(Array.from(bare.matchAll(TYPED), ([, name = '', router = '']) => [name, router]))
+  const typings = bare.includes('withTypeProvider') ? bare.matchAll(TYPED) : []
+  const typed = new Map(Array.from(typings, ([, name = '', router = '']) => [name, router]))
   for (const { 0: call, 1: method = '', index } of bare.matchAll(METHOD_CALL)) {
     const start = index + call.length
     const end = pair.get(start - 1)

@@ -38,15 +38,14 @@ export function isFromElsewhere(text: string, name: string): boolean {
   return CONSTANT.test(first) || isImported(text)(first)
 }
 
-const isImported = ofLastText((text) =>
-  keeping((name) => {
+const isImported = ofLastText((text) => {
+  const mayRequire = text.includes('require(')
+  return keeping((name) => {
     const word = `(?<![\\w$.])${quoted(name)}(?![\\w$])`
-    return new RegExp(
-      `^(?:import|from)\\b[^;='"]{0,2000}?${word}|\\b(?:const|let|var)\\b[^;=]{0,500}?${word}[^;=]{0,500}=\\s*require\\(`,
-      'm',
-    ).test(text)
-  }),
-)
+    const required = `|\\b(?:const|let|var)\\b[^;=]{0,500}?${word}[^;=]{0,500}=\\s*require\\(`
+    return new RegExp(`^(?:import|from)\\b[^;='"]{0,2000}?${word}${mayRequire ? required : ''}`, 'm').test(text)
+  })
+})
 
 const valuesIn = ofLastText((text) =>
   keeping((name) => constantIn(text, name) ?? (isFromElsewhere(text, name) ? `|${name}|` : undefined)),

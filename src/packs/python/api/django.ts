@@ -14,8 +14,8 @@ const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 // `urls.py`, `urls/orders.py`
 const TABLE = /(?:^|\/)urls(?:\/\w+)?\.py$/
 const DECLARES =
-  /\burlpatterns\b|^(?:\w+_)?urls\s*=\s*\[\s*(?:re_)?path\(|[rR]outer\.register(?:_endpoint)?\(|\.as_asgi\(|\.register\([^,()]*,\s*[\w.]*View/m
-const RETURNS_TABLE = /\breturn\s*\[\s*(?:re_)?path\(/
+  /\burlpatterns\b|urls(?<=^(?:\w+_)?urls)\s*=\s*\[\s*(?:re_)?path\(|\.register(?:_endpoint)?\((?:(?<=[rR]outer\.\w+\()|[^,()]*,\s*[\w.]*View)|\.as_asgi\(/m
+const RETURNS_TABLE = /path\((?<=\breturn\s*\[\s*(?:re_)?path\()/
 // These paths are below that of the model in Django's admin pages.
 const ADMIN_TABLE = /\bdef get_urls\(self\b/
 

@@ -4,8 +4,11 @@ import { type Call, textIn } from '../calls.ts'
 import { functionsIn } from '../functions.ts'
 import { withValues } from '../loops.ts'
 
+const LITERAL = /^(['"])[^'"]*\1$/
+
 /** Evaluates a prefix. A function may get its start from a caller in another file: `def add(app, root)` */
 export function prefixAt(text: string, index: number, code = ''): string | undefined {
+  if (!code || LITERAL.test(code)) return textIn(text, code)
   const { params = new Map() } = functionsIn(text).findLast(({ contains }) => contains(index)) ?? {}
   const given = Array.from(params, ([name, value]) => [name, value ?? `'${GIVEN_PATH}'`] as const)
   const prefix = textIn(text, withValues({ args: [code] }, new Map(given)).args[0])

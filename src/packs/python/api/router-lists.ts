@@ -7,7 +7,7 @@ import type { RouterNames } from './router-names.ts'
 // `ROUTERS = [orders.router, users]`, `API_ROUTES = [(OrderResource, '/orders'), (UserResource, '/users')]`
 const LIST = /^(\w*(?:rout|blueprint|bp|namespace|_ns|resource)\w*)\s*(?::[^=\n]*)?=\s*[[(]/gim
 export const LIST_ERE =
-  '^[A-Za-z_]*(rout|ROUT|[bB]lueprint|BLUEPRINT|bp|_ns|namespace|[rR]esource|RESOURCE)[A-Za-z_]*[^=(]*=[[:space:]]*[[(]'
+  '^[A-Za-z_]*(rout|ROUT|lueprint|LUEPRINT|bp|_ns|namespace|esource|ESOURCE)[A-Za-z0-9_]*( *:.*)?[[:space:]]*=[[:space:]]*[[(]'
 const ROW = /(?<=[[(,]\s*)\((?=\s*[A-Z]\w*\s*,\s*u?['"])/g
 // `create_app(blueprints=BLUEPRINTS)`
 const GIVEN = /(?<![\w.])(\w+(?:\.\w+)*)\((?=[^()]{0,500}\b(?:blueprints|routers)\s*=\s*(\w+)\s*[,)])/g
@@ -42,10 +42,7 @@ export function listMounts(text: string, nameAt: RouterNames): MountPrefix[] {
     if (routers.includes(null) || hasLoopOver(text, on)) return []
     return routers.map((router) => ({ prefix: '', name: router?.[1], ...(router?.[2] && { member: router[2] }), on }))
   })
-  const given = callsOf(text, GIVEN).map(({ names: [on = '', name], start }) => ({
-    prefix: '',
-    name,
-    on: nameAt(on, start),
-  }))
+  const calls = /blueprints|routers/.test(text) ? callsOf(text, GIVEN) : []
+  const given = calls.map(({ names: [on = '', name], start }) => ({ prefix: '', name, on: nameAt(on, start) }))
   return [...listed, ...given]
 }

@@ -1,6 +1,7 @@
 import { keeping } from '../../../../common/once.ts'
 import { type MountPrefix, quoted } from '../../contract.ts'
 import { givingPath } from '../../shared/given-paths.ts'
+import { ofLastText } from '../../shared/last-text.ts'
 import { type Call, callsOf } from '../calls.ts'
 import { functionsIn } from '../functions.ts'
 import { pathGiven } from './prefixes.ts'
@@ -12,6 +13,13 @@ import { pathGiven } from './prefixes.ts'
  */
 export type RouterNames = (name: string, index: number) => string
 
+const IMPORT = /^(?:import|from)\b.*/gm
+
+const wordsImported = ofLastText(
+  (text): ReadonlySet<string> =>
+    new Set((text.match(IMPORT) ?? []).flatMap((line) => line.match(/(?<![\w.])\w+/g) ?? [])),
+)
+
 /** `created` are the assignments of new routers, with the variable as the first name. */
 export function routerNames(text: string, created: readonly Call[]): RouterNames {
   const bindingsOf = keeping((name) => {
@@ -21,7 +29,7 @@ export function routerNames(text: string, created: readonly Call[]): RouterNames
       return variables.some(fn.contains) ? { ...fn, router: `${fn.name}/${name}` } : []
     })
   })
-  const isImported = keeping((name) => new RegExp(`^(?:import|from)\\b.*(?<![\\w.])${quoted(name)}\\b`, 'm').test(text))
+  const isImported = (name: string) => wordsImported(text).has(name)
   const isGlobal = (name: string) => new RegExp(`^${quoted(name)}\\s*(?::[^=\\n]*)?=`, 'm').test(text)
   return (receiver, index) => {
     const [module = '', ...members] = receiver.split('.')

@@ -30,8 +30,9 @@ const CALLED =
 const ADDED_ROUTE = /^[ \t]*(\w+(?:\.\w+)*)\.add_(api_route|url_rule)\(/gm
 // A function of the application that adds routes: `register_view(orders, routes=['/orders'], view_func=Orders.as_view())`
 const REGISTERED = /(?<![\w.])\w+\((?=[^()]{0,500}\bview_func\s*=)/g
+// Most texts have no route. Each alternative starts with characters that are rare, and looks back from there.
 const DECLARES =
-  /^\w+\s*(?::.*)?=\s*[[(]\s*\(\s*[A-Z]\w*,\s*u?['"]|@(?:\w+\.)+\w+\(|@\w+\(\s*(?:[\w.]+\.\w+\s*,|u?['"]\/)|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=|^[ \t]*[A-Z]\w*\.register\(|\.\w+\([^()\n]*\)\(\w/m
+  /=\s*[[(]\s*\(\s*[A-Z]\w*,\s*u?['"]|@(?:\w+\.)+\w+\(|@\w+\(\s*(?:[\w.]+\.\w+\s*,|u?['"]\/)|\.add_(?:api_route|url_rule|\w*resource)\(|\bview_func\s*=|\.register\((?<=^[ \t]*[A-Z]\w*\.register\()|\)\(\w(?<=\.\w+\([^()\n]*\)\(\w)/m
 
 function rootsOf(text: string, decorator: string, call: Call): string[] {
   if (decorator === 'websocket') return ['WS']

@@ -1,6 +1,7 @@
 import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf, partsBetween } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
+import { ofLastText } from '../../shared/last-text.ts'
 import { functionsIn, type MethodCall, methodCalls, type RouterNames, routerNames } from '../../shared/method-calls.ts'
 import { isFromElsewhere } from '../../shared/path-values.ts'
 import { express as example } from '../examples/servers.ts'
@@ -32,14 +33,16 @@ const MADE = new RegExp(
   `\\b(\\w+)\\s*(?:(?::[^=\\n]{1,80})?=\\s*(?:[\\w.]+\\s*=\\s*)?(?:new\\s+)?${MAKER}\\s*(?:<[^()]*>)?\\(|:\\s*(?:\\w+\\.)?(?:I?Router|Application|Express|Hono|Elysia)\\b)`,
   'g',
 )
+// Most texts can be excluded by a faster pattern.
+const MAY_MAKE = /Router|[eE]xpress|Hono|Koa|Elysia|Application/
 
 // `class Orders extends Controller { constructor() { this.get('/orders', this.list) } }`
 const IS_ROUTER = /\bclass\s+\w+\s+extends\s+\w*(?:Controller|Router|Routes)\b/
 
-function receivers(text: string): RegExp {
-  const made = Array.from(text.matchAll(MADE), ([, name]) => name)
+const receivers = ofLastText((text): RegExp => {
+  const made = MAY_MAKE.test(text) ? Array.from(text.matchAll(MADE), ([, name]) => name) : []
   return new RegExp([RECEIVER.source, ...made, ...(IS_ROUTER.test(text) ? ['this'] : [])].join('|'))
-}
+})
 
 const NAME = /^[\w$]+$/
 const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
@@ -179,8 +182,9 @@ function givenNew(text: string): MountPrefix[] {
   const functionAt = functionsIn(text)
   return [...bare.matchAll(GIVES_NEW)].flatMap(({ 1: called, 2: returned = '', index }): MountPrefix[] => {
     const { name: on, open = 0 } = functionAt(index) ?? {}
+    if (!on) return []
     const maker = called ? `${called})` : madeBy(bare.slice(open, index), returned)
-    const [, name, member] = (on && maker && OTHER_ROUTER.exec(maker)) || []
+    const [, name, member] = (maker && OTHER_ROUTER.exec(maker)) || []
     return name && isFromElsewhere(text, name)
       ? [{ prefix: '', name, ...(member && { member }), on, isCopy: true }]
       : []

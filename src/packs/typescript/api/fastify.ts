@@ -22,10 +22,9 @@ const PLUGIN = /^([\w$]+)(?:\.([\w$]+))?$/
 const WRITTEN_HERE = /^(?:async\s+)?function\s+([\w$]+)/
 
 function receivers(text: string): RegExp {
-  const made = Array.from(text.matchAll(MADE), ([, name]) => name)
   const registered = registeredHere(text).map(({ router }) => router)
-  const others = /fastify/i.test(text) ? ['instance', ...registered] : registered
-  return new RegExp([RECEIVER.source, ...made, ...others].join('|'))
+  const made = /fastify/i.test(text) ? [...Array.from(text.matchAll(MADE), ([, name]) => name), 'instance'] : []
+  return new RegExp([RECEIVER.source, ...made, ...registered].join('|'))
 }
 
 // The routes of a client that runs without a server.

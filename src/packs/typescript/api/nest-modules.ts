@@ -12,7 +12,7 @@ const LIST = /\b(\w+)\s*:\s*Routes\s*=/
 
 /** Reads `RouterModule.register([{ path: 'shop', module: ShopModule }])`. */
 function modulePaths(text: string): MountPrefix[] {
-  const [, list] = LIST.exec(text) ?? []
+  const [, list] = (text.includes('Routes') && LIST.exec(text)) || []
   if (list) return modulesIn(text, listNamed(text, list))
   if (!text.includes('RouterModule.')) return []
   const call = methodCalls(text).find(({ owner, method }) => owner === 'RouterModule' && method === 'register')

@@ -45,8 +45,8 @@ function routeHandlers(text: string, path: string): EntryDefinition[] {
 
 function apiRoute(text: string, path: string): EntryDefinition[] {
   const [, route] = PAGES_API_FILE.exec(path) ?? []
-  const found = DEFAULT.exec(text)
-  if (!route || !found) return []
+  const found = route && DEFAULT.exec(text)
+  if (!found) return []
   const field = pathFromSegments(route.split('/'))
   return [{ api: 'http', root: 'ALL', field, line: 1, wholeFile: true, ...(!found[1] && { handler: 'default' }) }]
 }

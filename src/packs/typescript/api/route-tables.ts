@@ -101,7 +101,7 @@ function objectAround({ bare, pair }: Code, index: number): number {
   return open === -1 ? -1 : first + open
 }
 
-const MAY_REGISTER = /['"`A-Z]\s*,\s*['"`]\//
+const MAY_REGISTER = /['"`]\/(?<=['"`A-Z]\s*,\s*['"`]\/)/
 const REGISTERED =
   /(?<![\w$.])(?:[\w$]+\.)?([\w$]+)\(\s*(?:([\w$]+)\s*,\s*)?(?:['"`](\w+)['"`]|([A-Z]+))\s*,\s*(?=['"`]\/)/g
 

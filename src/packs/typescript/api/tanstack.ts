@@ -9,10 +9,11 @@ const HANDLER = /^[ \t]*(?:async\s+)?(GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|ANY
 const SERVER_FUNCTION = /\bconst\s+([\w$]+)\s*=\s*createServerFn\(/g
 
 function entries(text: string): EntryDefinition[] {
-  const functions = Array.from(text.matchAll(SERVER_FUNCTION), ({ 1: field = '', index }): EntryDefinition => {
+  const created = text.includes('createServerFn(') ? text.matchAll(SERVER_FUNCTION) : []
+  const functions = Array.from(created, ({ 1: field = '', index }): EntryDefinition => {
     return { api: 'action', root: 'Action', field, line: lineAt(text, index) }
   })
-  const [, , path] = ROUTE.exec(text) ?? []
+  const [, , path] = (text.includes('FileRoute(') && ROUTE.exec(text)) || []
   if (path === undefined) return functions
   const field = pathFromSegments(path.split('/'))
   const handlers = Array.from(codeOf(text, 'script').bare.matchAll(HANDLER), ({ 1: method = '', index }) => {

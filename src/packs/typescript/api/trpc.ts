@@ -15,7 +15,7 @@ const ROOTS = new Map([
   ['subscription', 'Subscription'],
 ])
 function entries(text: string): EntryDefinition[] {
-  const procedures = matchingLines(text, PROCEDURE)
+  const procedures = text.includes('rocedure') ? matchingLines(text, PROCEDURE) : []
   const built = /[rR]outer\(\{/.test(text) ? matchingLines(text, BUILT) : []
   if (procedures.length === 0 && built.length === 0) return []
   // The kind of a procedure follows its input, which may be long.

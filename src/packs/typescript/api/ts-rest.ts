@@ -12,7 +12,7 @@ const ENDPOINT = /^([\w$]+)\s*(?::(?!\s*[\w$.]+\s*$)|\()/
 
 /** Finds the handlers of a contract. It is usually in another file, and contains their methods and paths. */
 function entries(text: string): EntryDefinition[] {
-  if (!IMPORTS_SERVER.test(text)) return []
+  if (!text.includes('@ts-rest/') || !IMPORTS_SERVER.test(text)) return []
   const code = codeOf(text, 'script')
   return Array.from(code.bare.matchAll(IMPLEMENTS), ({ 0: { length }, 1: contract = '', index }) => {
     const open = index + length

@@ -30,6 +30,7 @@ const SCHEDULED =
   /^[ \t]*@Cron\((?:[^()]|\([^()]*\))*\)\s*(?:@[\s\S]*?\)\s*)?(?:(?:public|protected|private)\s+)?(?:async\s+)?(\w+)\(/gm
 
 function nestJobs(text: string): EntryDefinition[] {
+  if (!/@(?:Processor|Cron)\(/.test(text)) return []
   const processors = Array.from(
     text.matchAll(PROCESSOR),
     ({ 0: all, 1: queue, 2: constant = '', index }): EntryDefinition => {
@@ -62,10 +63,12 @@ function entries(text: string): EntryDefinition[] {
   })
   const nameOf = (constant: string) =>
     new RegExp(`\\b${quoted(memberName(constant))}\\s*[:=]\\s*${QUEUE}`).exec(text)?.[1] ?? constant
-  const workers = /\bfrom\s*['"]bullmq['"]|\brequire\(['"]bullmq['"]\)/.test(text)
+  const workers = /['"]bullmq['"](?<=(?:\bfrom\s*|\brequire\()['"]bullmq['"])/.test(text)
     ? [...text.matchAll(NAMED_WORKERS)]
     : []
-  const workflows = /\bfrom\s*['"]@temporalio\/workflow['"]/.test(text) ? [...text.matchAll(WORKFLOWS)] : []
+  const workflows = /['"]@temporalio\/workflow['"](?<=\bfrom\s*['"][^'"]*['"])/.test(text)
+    ? [...text.matchAll(WORKFLOWS)]
+    : []
   return [
     ...JOBS.flatMap((form) => [...text.matchAll(form)].filter(isCode).map((match) => found('Job', match))),
     ...workers.filter(isCode).map((match) => ({ ...found('Job', match), field: nameOf(match[1] ?? '') })),
