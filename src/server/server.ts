@@ -180,6 +180,12 @@ async function route(engine: EngineContext, request: IncomingMessage, response: 
   if (pathname.startsWith('/api/account')) {
     throw request.method === 'POST' ? new Refused('Not found.', 404) : new Refused('Use POST.', 405)
   }
+  // After a restart, an open page may send a comment before the change is analyzed again.
+  if (change && !isAnalyzed(change) && request.method === 'POST') {
+    const closed = new AbortController()
+    response.once('close', () => closed.abort())
+    await engine.tracker.whenAnalyzed(change.id, undefined, closed.signal)
+  }
   if (!change || !isAnalyzed(change)) throw unknownChange()
   if (!(await answerOnChange({ ...call, change }))) response.writeHead(404).end('not found')
 }

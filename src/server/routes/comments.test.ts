@@ -42,6 +42,15 @@ test.each([
   expect(sourceOf(value)).toEqual(source)
 })
 
+test('accepts a comment on a change that is still being analyzed', async () => {
+  const repo = scratchRepo({ 'a.txt': 'a\n' })
+  writeFiles(repo, { 'a.txt': 'b\n' })
+  const { tracker, call } = await startEngine({ repos: [repo], persist: false })
+  const id = changeIdOf(repo)
+  await expect.poll(() => tracker.get(id), { interval: 5 }).toBeDefined()
+  expect((await call(`/api/comments?s=${id}`, { text: 'Why?' }))[0]).toBe(200)
+})
+
 test('stores the code of a line with a comment, unless it is very long', async () => {
   const { call, list } = await start()
   const target = { file: 'a.js', line: 1 }
