@@ -460,6 +460,68 @@ const basePath = '/screens'
     ['GET /features/:id', 'GET /orders'],
   ],
   [
+    'Express, with routers that loops mount, also those of a list from another file',
+    `
+=== shop/src/app.ts
+import orders from './orders'
+import users from './users'
+const app = express()
+const routes = [{ path: '/orders', router: orders }, { path: '/users', router: users }]
+for (const { path, router } of routes) app.use(\`/api\${path}\`, router)
+=== shop/src/orders.ts
+const router = Router()
+router.get('/:id', show)
+export default router
+=== shop/src/users.ts
+const router = Router()
+for (const path of ['/:id', '/:id/name']) router.get(path, show)
+export default router
+=== stock/src/app.ts
+class App {
+  constructor(routes: Routes[]) {
+    routes.forEach((route) => {
+      this.app.use('/v1', route.router)
+    })
+  }
+}
+=== stock/src/items.ts
+export class Items implements Routes {
+  path = '/items'
+  router = Router()
+  constructor() {
+    this.router.get(\`\${this.path}/:id\`, this.show)
+  }
+}
+`,
+    ['GET /api/orders/:id', 'GET /api/users/:id', 'GET /api/users/:id/name', 'GET /v1/items/:id'],
+  ],
+  [
+    'Express, with several paths and routers in a call, and computed paths',
+    `
+=== src/app.ts
+import { Config } from './config'
+import { Login } from './login'
+import { ordersRouter } from './orders'
+const app = express()
+const users = Router()
+const orders = Router()
+app.use(['/api', '/v1'], isUser, users, ordersRouter)
+users.get('/users', list)
+app.get(Login.PATH + '/:name(' + Config.names.join('|') + ')/new', (req, res) => res.json(login(req)))
+=== src/orders.ts
+export const ordersRouter = Router()
+ordersRouter.get('/orders', list)
+=== src/config.ts
+export const Config = { server: { base: '/shop' } }
+=== src/login.ts
+import { Config } from './config'
+export class Login {
+  static readonly PATH = Config.server.base + '/login'
+}
+`,
+    ['GET /api/orders', 'GET /api/users', 'GET /shop/login/:name/new', 'GET /v1/orders', 'GET /v1/users'],
+  ],
+  [
     'Koa, with named routes and prefixes of routers',
     `
 === src/app.ts
@@ -481,19 +543,23 @@ export default router
 === src/app.ts
 import { orders } from './orders'
 import shops from './shops'
-export const app = new Elysia({ prefix: '/api' })
+import { items } from './items'
+const prefix = '/api'
+export const app = new Elysia({ serve: { idleTimeout: 30 }, prefix })
   .use(orders)
-  .use(shops)
+  .guard({ detail: {} }, (app) => app.use(shops))
   .get('/health', 'up')
-  .group('/v1', (api) => api.get('/users', ({ db }) => db.users()))
+  .group('/v1', (api) => api.use(items).get('/users', ({ db }) => db.users()))
   .listen(3000)
+=== src/items.ts
+export const items = (app: Elysia) => app.get('/items', list)
 === src/orders.ts
 export const orders = new Elysia({ name: 'orders', prefix: '/orders' })
   .get('/:id', show, { params: t.Object({ id: t.String() }) })
 === src/shops.ts
 export default new Elysia({ prefix: '/shops' }).guard({ beforeHandle: isUser }, (app) => app.post('/', add))
 `,
-    ['GET /api/health', 'GET /api/orders/:id', 'GET /api/v1/users', 'POST /api/shops'],
+    ['GET /api/health', 'GET /api/orders/:id', 'GET /api/v1/items', 'GET /api/v1/users', 'POST /api/shops'],
   ],
   [
     'Effect Platform, with groups in another file',

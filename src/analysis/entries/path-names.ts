@@ -9,7 +9,7 @@ import { READER_GLOBS } from '../text/source-files.ts'
 
 const MOST_FILES = 200
 // Only these settings contain paths. Others can be anything, such as middleware: `app.use(auth.required, orders)`.
-const SETTING = /(?:prefix|path|base|root|ur[il]|version)$/i
+const SETTING = /(?:prefix|path|base|root|ur[il]|version|\w\.route)$/i
 // `app.config['SHOP']` in Python
 const CONFIGURED = /^config\.[A-Z][A-Z\d_]*$/
 const BASE = /(?:base|root)(?:path|ur[il])?$|prefix$/i
@@ -35,7 +35,7 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
     const other = home !== file && value === undefined ? memberIn(run.textOf(home), name) : undefined
     const found = value ?? (other && (writtenIn(run.textOf(home), other.split('.')) ?? values(`${home}\0${other}`)))
     open.delete(key)
-    return found ?? (SETTING.test(name) || CONFIGURED.test(name) ? settingWritten(run, file, lastOf(name)) : undefined)
+    return found ?? (SETTING.test(name) || CONFIGURED.test(name) ? settingWritten(run, file, name) : undefined)
   })
   return (file: string, path: string, isPrefix = false): string => {
     if (!path.includes('|')) return path
@@ -68,8 +68,8 @@ const lastOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1)
 const writing = (name: string): RegExp =>
   new RegExp(`(?<![\\w.])${quoted(name)}(?<!(?:^|\\n)[ \\t]*(?:#|//)[^\\n]*)['"]?\\s*(?::[^=\\n]*=|[:=])([^\\n]*)`, 'g')
 
-// `'/orders'`, `env.PATH || '/orders'`
-const TEXT = /^\s*(?:[\w$.]+\s*(?:\|\||\?\?|or\b)\s*)?\w*['"`]([^'"`\s]*)['"`]/
+// `'/orders'`, `env.PATH || '/orders'`, `z.string().default('/orders')`
+const TEXT = /^\s*(?:[\w$.]+\s*(?:\|\||\?\?|or\b)\s*|[\w$.()]+\.default\()?\w*['"`]([^'"`\s]*)['"`]/
 
 // `VERSION = 1.0`
 const NUMBER = /^\s*(\d+)(?:\.0)?[\s,;]*(?:$|#|\/\/)/
@@ -80,11 +80,12 @@ const MOST_LEVELS = 3
 const LONGEST_PATH = 200
 
 // `"/orders/:" + OrderKey`, `base.Path + "/orders"`
-const SUM = /^\s*(?:"[^"\n]*"|[\w.]+)(?:\s*\+\s*(?:"[^"\n]*"|[\w.]+))+(?=\s*(?:$|\/\/|;))/
-const PIECES = /"[^"\n]*"|[\w.]+/g
+const SUM =
+  /^\s*(?:"[^"\n]*"|'[^'\n]*'|[\w.]+)(?:\s*\+\s*(?:"[^"\n]*"|'[^'\n]*'|[\w.]+))+(?=\s*(?:$|\/\/|[;,}]))/
+const PIECES = /"[^"\n]*"|'[^'\n]*'|[\w.]+/g
 // `path.Join(base, "orders")`
 const JOINED = /^\s*(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)/
-const partIn = (piece: string) => (piece.startsWith('"') ? piece.slice(1, -1) : `\${${piece}}`)
+const partIn = (piece: string) => (/^['"]/.test(piece) ? piece.slice(1, -1) : `\${${piece}}`)
 
 /**
  * Returns the string that a file assigns to a name, with the values of other names in it. Names from other files are
@@ -118,7 +119,8 @@ function assignedIn(text: string, [...owners]: readonly string[]): string | unde
   }).flat()
   const start = owners.reduce((from, owner) => {
     const at = definitionAt(text.slice(from), owner)
-    return at === -1 ? from : from + at
+    // `const schema = { urls: { … } }`, then `const config = parse(schema)`
+    return at === -1 ? Math.max(definitionAt(text, owner), 0) || from : from + at
   }, 0)
   return (found.find(({ index }) => index >= start) ?? found[0])?.value
 }
@@ -142,7 +144,9 @@ const ELSEWHERE = new Set(['ui', 'test'])
  * Returns the path that the programs of a repository assign to a setting of `file`; undefined if there are several. For
  * a constant, the program of the file counts.
  */
-function settingWritten(run: Run, file: string, setting: string): string | undefined {
+function settingWritten(run: Run, file: string, name: string): string | undefined {
+  const setting = lastOf(name)
+  const owner = lastOf(name.slice(0, -setting.length - 1))
   const search = { patterns: [setting], as: 'words', globs: READER_GLOBS } as const
   const files = mayHold(run, search, MOST_FILES).filter((path) => !ELSEWHERE.has(roleOf(path, run.config, '')))
   const pathsIn = (path: string) =>
@@ -152,7 +156,12 @@ function settingWritten(run: Run, file: string, setting: string): string | undef
       ).flat(),
     )
   const only = onlyPath(files.flatMap(pathsIn))
-  if (only !== undefined || !/^[A-Z][A-Z\d_]*$/.test(setting)) return only
+  if (only !== undefined) return only
+  // `urls: { route: '/go' }, uploads: { route: '/u' }`
+  const owned = owner ? files.filter((path) => definitionAt(run.textOf(path), owner) !== -1) : []
+  const near = onlyPath(owned.flatMap((path) => assignedIn(run.textOf(path), [owner, setting]) ?? []))
+  if (near !== undefined) return near
+  if (!/^[A-Z][A-Z\d_]*$/.test(setting)) return undefined
   const [program] = file.split('/')
   return onlyPath(files.filter((path) => path.startsWith(`${program}/`)).flatMap(pathsIn))
 }

@@ -17,13 +17,21 @@ function memberIn(text: string, name: string): string | undefined {
   return new RegExp(`${path}(['"\`])([^'"\`\\n]*)\\1`).exec(text.slice(made.index))?.[2]
 }
 
+/** Returns `${config.path}/orders` for `ORDERS` if the text contains `ORDERS = config.path + '/orders'`. */
+function sumIn(text: string, name: string): string | undefined {
+  const assigned = `(?<![\\w$])${quoted(name)}\\s*(?::\\s*string\\s*)?=\\s*([\\w$.]+(?:\\s*\\+\\s*(?:'[^'\\n]*'|"[^"\\n]*"|[\\w$.]+))+)`
+  const sum = new RegExp(assigned).exec(text)?.[1]
+  if (!sum || !/['"]\//.test(sum)) return undefined
+  return Array.from(sum.matchAll(PIECES), ([piece, written]) => written?.slice(1, -1) ?? `\${${piece}}`).join('')
+}
+
 /** Returns the path that a text assigns to a name, with the values of other names in it. */
 function constantIn(text: string, name: string, levels = MOST_LEVELS): string | undefined {
   const own = name.replace(/^.*\./, '')
   // Variables with other strings are rarely paths.
   const start = CONSTANT.test(own) ? '' : '(?=/|\\$\\{)'
   const assigned = `(?<![\\w$])${quoted(own)}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])${start}([^'"\`\\n]*)\\1`
-  const value = new RegExp(assigned).exec(text)?.[2] ?? memberIn(text, name)
+  const value = new RegExp(assigned).exec(text)?.[2] ?? memberIn(text, name) ?? sumIn(text, own)
   return value?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, other: string, at: number) =>
     levels > 0 ? (constantIn(text, other, levels - 1) ?? (at === 0 ? `|${other}|` : part)) : part,
   )
@@ -53,16 +61,34 @@ const valuesIn = ofLastText((text) =>
 const valueIn = (text: string, name: string) => valuesIn(text)(name)
 
 const TEXT = String.raw`'(?:\\.|[^'\\])*'|"(?:\\.|[^"\\])*"|${'`'}(?:\\.|[^${'`'}\\])*${'`'}`
-const PIECES = new RegExp(String.raw`(${TEXT})|[\w$.]+`, 'g')
-const SUM = new RegExp(String.raw`^(?:${TEXT}|[\w$.]+)(?:\s*\+\s*(?:${TEXT}|[\w$.]+))*$`)
+// `formats.join('|')`
+const CALL = String.raw`[\w$.]+\([^()\n]*\)`
+const PIECES = new RegExp(String.raw`(${TEXT})|(${CALL})|[\w$.]+`, 'g')
+const PIECE = `(?:${TEXT}|${CALL}|[\\w$.]+)`
+const SUM = new RegExp(String.raw`^(?!${CALL}$)${PIECE}(?:\s*\+\s*${PIECE})*$`)
+// `env.BASE || '/api'`, `config.base ?? '/api'`, `base === '/' ? '/:id' : base + '/:id'`
+const OTHERWISE = /^[\w$.]+\s*(?:\|\||\?\?)\s*(?=\S)/
+const CHOICE = new RegExp(
+  String.raw`^[\w$.!]+(?:\s*[!=]==?\s*${PIECE})?\s*\?\s*(${PIECE}(?:\s*\+\s*${PIECE})*)\s*:\s*(?=\S)`,
+)
+
+/** Returns the last alternative that isn't empty. */
+function chosen(code: string): string {
+  const [condition = '', first = ''] = CHOICE.exec(code) ?? []
+  const last = code.slice(condition.length)
+  return /^(['"`])\1$/.test(last) ? first || last : last.replace(OTHERWISE, '')
+}
 
 /** Evaluates a string that may contain constants; returns undefined for other code. */
-export function pathIn(text: string, code = ''): string | undefined {
+export function pathIn(text: string, given = ''): string | undefined {
+  const code = chosen(given)
   if (!SUM.test(code)) return undefined
   const isName = /^[\w$.]+$/.test(code)
-  const pieces = Array.from(code.matchAll(PIECES), ([piece, written]) => {
+  const pieces = Array.from(code.matchAll(PIECES), ([piece, written, called]) => {
+    const name = piece.replace(/\(.*/s, '')
     // A name at the start of a path is a prefix, not a parameter.
-    const unknown = () => (code.startsWith(piece) ? `|${piece}|` : `:${piece.replace(/^.*\./, '')}`)
+    const unknown = () => (code.startsWith(piece) ? `|${name}|` : `:${name.replace(/^.*\./, '')}`)
+    if (called) return unknown()
     if (!written) return valueIn(text, piece) ?? (isName ? undefined : unknown())
     return written
       .slice(1, -1)

@@ -2,13 +2,14 @@ import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf, partsBetween } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
-import { functionsIn, type MethodCall, methodCalls, type RouterNames, routerNames } from '../../shared/method-calls.ts'
+import { functionsIn, type RouterNames, routerNames } from '../../shared/method-calls.ts'
 import { isFromElsewhere } from '../../shared/path-values.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes, routesOfMethods } from './hono.ts'
+import { type LoopedCall, unrolledCalls } from './loops.ts'
 import { routesByFunction } from './route-tables.ts'
-import { answers, declaredRoutes, ownPaths } from './router-calls.ts'
-import { prefixIn, requiredIn } from './routers.ts'
+import { answers, declaredRoutes, ownPaths, pluginsAround } from './router-calls.ts'
+import { partsOf, prefixIn, requiredIn } from './routers.ts'
 
 // `(req, res) =>`, `list(req: Request, res: Response) {`
 const TAKES_REQUEST =
@@ -79,7 +80,7 @@ function loadedInto(text: string, router: string): string | undefined {
 }
 
 /** Returns the router that a call mounts. */
-function mountedBy(call: MethodCall, text: string, names: RouterNames): MountPrefix | undefined {
+function mountedBy(call: LoopedCall, text: string, names: RouterNames): MountPrefix | undefined {
   // A single line doesn't show whether a call without a path, or with another call's result, mounts a router.
   const whole = text.includes('\n')
   const { method } = call
@@ -91,21 +92,24 @@ function mountedBy(call: MethodCall, text: string, names: RouterNames): MountPre
   const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
   const given = (inner ?? args.at(-1) ?? '').replace(/^await\s+/, '').replace(PASSED_ON, '$2')
   const last = madeBy(text, given) ?? given
+  // `for (const route of routes) app.use('/api', route.router)`
+  const [, ofEach] = (call.each && new RegExp(`^${quoted(call.each)}\\.([\\w$]+)$`).exec(given)) || []
   // A router that handles a path like this gets requests with the whole path.
   const path = forwards ? '' : inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
   // With a wildcard, the function is middleware: `app.use('/api/*', isUser)`.
   if (path?.endsWith('*')) return undefined
+  if (ofEach) return path ? { prefix: path, name: ofEach, ofSeveral: true, on: names.on(call.owner, call.start) } : undefined
   const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
   const router =
     requiredIn(loadedInto(text, last) ?? last) ??
     (name && { name: names.held(name, call.start), ...(member && { member }) })
   return router && (path !== undefined || whole)
-    ? { prefix: path ?? '', ...router, on: names.on(call.owner, call.start) }
+    ? { prefix: joinPath(pluginsAround(text)(call.start), path ?? ''), ...router, on: names.on(call.owner, call.start) }
     : undefined
 }
 
 /** Finds calls of a function that mounts its arguments: `function add(path, router) { app.use(path, router) }`. */
-function callsOfMounting(text: string, calls: readonly MethodCall[]): MethodCall[] {
+function callsOfMounting(text: string, calls: readonly LoopedCall[]): LoopedCall[] {
   const code = codeOf(text, 'script')
   const functionAt = functionsIn(text)
   return calls.flatMap((call) => {
@@ -124,23 +128,31 @@ function callsOfMounting(text: string, calls: readonly MethodCall[]): MethodCall
   })
 }
 
+/** Returns a call for each path and each router of `app.use(['/api', '/v1'], orders.routes(), users.routes())`. */
+function eachMounted(call: LoopedCall, isRouter: RegExp): LoopedCall[] {
+  const [first = '', ...others] = call.args
+  if (call.method !== 'use' || others.length === 0) return [call]
+  const paths = first.startsWith('[') ? partsOf(first) : [first]
+  const routers = others.filter((arg, index) => index === others.length - 1 || isRouter.test(arg.replace(/\.routes\(\)$/, '')))
+  if (paths.length === 1 && routers.length === 1) return [{ ...call, args: [paths[0] ?? '', ...others] }]
+  return paths.flatMap((path) => routers.map((router) => ({ ...call, args: [path, router] })))
+}
+
 function mounts(text: string): MountPrefix[] {
-  const direct = methodCalls(text)
+  const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
+  const direct = unrolledCalls(text).flatMap((call) => eachMounted(call, isRouter))
   const calls = [...direct, ...callsOfMounting(text, direct)]
   const names = routerNames(text)
   const mounted = calls.flatMap((call) => mountedBy(call, text, names) ?? [])
   if (!text.includes('\n')) return mounted
   const paths = ownPaths(text)
   const own = Array.from(paths, ([router, prefix]) => ({ prefix, on: router }))
-  const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
   const returned = givenBack(text, names, isRouter)
   // `const app = createApp()` has the path that the function gives to its router.
   const made = returned.flatMap(({ name = '', on }) => (paths.has(name) ? { prefix: paths.get(name) ?? '', on } : []))
   return [
     ...own,
     ...mounted,
-    ...listed(text, calls),
-    ...paired(text, calls),
     ...handedOver(text, names, mounted, isRouter),
     ...returned,
     ...givenNew(text),
@@ -189,40 +201,6 @@ function givenNew(text: string): MountPrefix[] {
       ? [{ prefix: '', name, ...(member && { member }), on, isCopy: true }]
       : []
   })
-}
-
-const FROM_LIST = /^([\w$]+)\.([\w$]+)$/
-
-/** Finds routers that a loop mounts from a list like `[{ path: '/orders', route: orders }]`. */
-function listed(text: string, calls: readonly MethodCall[]): MountPrefix[] {
-  return calls.flatMap(({ method, args, owner }) => {
-    const [[, row, path] = [], [, same, router] = []] = args.map((arg) => FROM_LIST.exec(arg) ?? [])
-    if (method !== 'use' || args.length !== 2 || !row || row !== same) return []
-    const rows = new RegExp(`\\b${path}:\\s*(['"\`])(/[^'"\`\\n]*)\\1\\s*,\\s*${router}:\\s*([\\w$]+)`, 'g')
-    return Array.from(text.matchAll(rows), ([, , prefix = '', name]) => ({ prefix, name, on: owner }))
-  })
-}
-
-// `for (const [path, router] of Object.entries(routers))`, `Object.entries(routers).forEach(([path, router]) => …)`
-const PAIRS = /\bObject\.entries\(([\w$]+)\)/g
-const PAIR = /\[\s*[\w$]+\s*,\s*([\w$]+)\s*\]/
-const PATH_AND_ROUTER = /^(['"`])(\/.*?)\1\s*:\s*([\w$]+)$/
-
-/** Finds routers that a loop mounts from an object like `{ '/orders': orders }`. */
-function paired(text: string, calls: readonly MethodCall[]): MountPrefix[] {
-  return Array.from(text.matchAll(PAIRS), ({ 1: all = '', index }) => {
-    const [, router] = PAIR.exec(text.slice(Math.max(0, index - 50), index + 100)) ?? []
-    const mount = calls.find(({ method, args }) => method === 'use' && args.length > 1 && args.at(-1) === router)
-    const object = new RegExp(`\\b${quoted(all)}\\s*(?::[^=\\n]{0,100})?=\\s*\\{`).exec(text)
-    if (!mount || !object) return []
-    const [, start = ''] = /^['"`](\/[\w/-]*)/.exec(mount.args[0] ?? '') ?? []
-    const code = codeOf(text, 'script')
-    const open = object.index + object[0].length
-    return partsBetween(code, open, code.pair.get(open - 1) ?? open).flatMap((part): MountPrefix[] => {
-      const [, , path = '', name] = PATH_AND_ROUTER.exec(part) ?? []
-      return name ? [{ prefix: joinPath(start, path), name, on: mount.owner }] : []
-    })
-  }).flat()
 }
 
 /** Finds functions that get a router to add routes to: `orders(app)`, `orders.init(app)`, `orders(...args)`. */

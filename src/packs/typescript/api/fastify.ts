@@ -1,10 +1,11 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
-import { methodCalls, registeredHere, routerNames } from '../../shared/method-calls.ts'
+import { registeredHere, routerNames } from '../../shared/method-calls.ts'
 import { fastify as example } from '../examples/servers.ts'
+import { unrolledCalls } from './loops.ts'
 import { routeObjects } from './route-tables.ts'
 import { declaredRoutes, pluginsAround, prefixOption } from './router-calls.ts'
-import { prefixIn, propertiesOf, requiredIn } from './routers.ts'
+import { partsOf, prefixIn, propertiesOf, requiredIn } from './routers.ts'
 
 const CALL = String.raw`\.(?:get|post|put|patch|delete|all|route)\(\s*['"\`{]`
 // Clients of other servers are often called `instance`, too.
@@ -39,10 +40,15 @@ function mounts(text: string): MountPrefix[] {
   if (!text.includes('register')) return []
   const names = routerNames(text)
   const around = pluginsAround(text)
-  return methodCalls(text).flatMap(({ method, args: [first = '', second = ''], owner, start }): MountPrefix[] => {
+  const calls = unrolledCalls(text).flatMap((call) => {
+    // hapi: `server.register([{ plugin: orders }, { plugin: shops }])`
+    const plugins = call.method === 'register' ? partsOf(call.args[0]?.startsWith('[') ? call.args[0] : '') : []
+    return plugins.length > 0 ? plugins.map((plugin) => ({ ...call, args: [plugin, ...call.args.slice(1)] })) : call
+  })
+  return calls.flatMap(({ method, args: [first = '', second = ''], owner, start }): MountPrefix[] => {
     if (method !== 'register') return []
     const folder = FOLDER.exec(second)?.[1]
-    if (folder) return [{ prefix: '', folder, bySubfolder: true }]
+    if (folder) return [{ prefix: prefixIn(text, prefixOption(second)) ?? '', folder, bySubfolder: true }]
     // hapi: `server.register({ plugin: orders, routes: { prefix: '/api' } })`
     const [plugin, options] = first.startsWith('{') ? [propertiesOf(first).plugin ?? '', first] : [first, second]
     const on = names.on(owner, start)

@@ -5,6 +5,8 @@ import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { functionsIn, type MethodCall, methodCalls, routerNames } from '../../shared/method-calls.ts'
 import { pathIn } from '../../shared/path-values.ts'
+import { unrolledCalls } from './loops.ts'
+import { partsOf } from './routers.ts'
 
 export const METHODS = ['get', 'post', 'put', 'patch', 'delete', 'all', 'head', 'options'] as const
 
@@ -76,7 +78,7 @@ function leavesToOthers(text: string, { owner, start }: MethodCall, paths: reado
 
 /** Returns two paths for `['/orders', '/orders/:id']`. */
 export function pathsIn(text: string, code = ''): string[] {
-  const listed = code.startsWith('[') ? code.slice(1, -1).split(',') : [code]
+  const listed = code.startsWith('[') ? partsOf(code) : [code]
   return listed.flatMap((each) => {
     const [isPattern, start = ''] = ANY_BELOW.exec(each.trim()) ?? []
     return isPattern ? `${start.replaceAll('\\', '')}/*` : (pathIn(text, each.trim()) ?? [])
@@ -85,15 +87,20 @@ export function pathsIn(text: string, code = ''): string[] {
 
 const FUNCTION = /^(?:async\b\s*)?(?:function\b|\(|\w+\s*=>)/
 
-export const prefixOption = (options: string): string | undefined =>
-  /\bprefix:\s*((?:\$\{[^}]*\}|[^\n,}])+)/.exec(options)?.[1]?.trim()
+/** Returns the prefix as it is written: `{ prefix: '/api' }`, `{ prefix }`. */
+export function prefixOption(options: string): string | undefined {
+  const [found, written = 'prefix'] = PREFIX.exec(options) ?? []
+  return found && written.trim()
+}
+
+const PREFIX = /(?<![\w$.])prefix(?:\s*:\s*((?:\$\{[^}]*\}|[^\n,}])+)|(?=\s*[,}]))/
 
 /** Returns the call of `router.group(() => …)` that a later call in the chain sets the path of. */
 const groupBefore = ({ before }: MethodCall): MethodCall | undefined =>
   before.findLast(({ method, args }) => method === 'group' && FUNCTION.test(args[0] ?? ''))
 
 /** Returns the combined prefix of the plugins around a position: `app.register((api) => …, { prefix: '/v1' })`. */
-export function pluginsAround(text: string): (index: number) => string {
+export const pluginsAround = ofLastText((text): ((index: number) => string) => {
   const around = methodCalls(text).flatMap((call) => {
     const { method, args } = call
     const [plugin = '', options = ''] = args
@@ -109,12 +116,12 @@ export function pluginsAround(text: string): (index: number) => string {
   around.sort((a, b) => a.start - b.start)
   return (index) =>
     joinPath(...around.flatMap(({ prefix, start, end }) => (start <= index && index < end ? prefix : [])))
-}
+})
 
 const OWN_PATH = /^(?:basePath|prefix)$/
 
-const WITH_PREFIX =
-  /\bnew(?<=(?:(?<![\w$])([\w$]+)\s*(?::[^=;\n]{0,200})?=\s*)?new)\s+(\w*(?:Router|Elysia))\s*(?:<[^()]*>)?\(\s*(\{[^{}]*\bprefix:[^{}]*)\}/g
+const WITH_OPTIONS =
+  /\bnew(?<=(?:(?<![\w$])([\w$]+)\s*(?::[^=;\n]{0,200})?=\s*)?new)\s+(\w*(?:Router|Elysia))\s*(?:<[^()]*>)?\((?=\s*\{)/g
 
 /** By router: `new Hono().basePath('/api')`, `router.prefix('/api')`, `new Router({ prefix: '/api' })`. */
 export const ownPaths = ofLastText((text): ReadonlyMap<string, string> => {
@@ -123,13 +130,15 @@ export const ownPaths = ofLastText((text): ReadonlyMap<string, string> => {
     (call) => OWN_PATH.test(call.method) && call.args.length === 1 && !groupBefore(call),
   )
   const called = calls.map(({ args, owner, start }) => [on(owner, start), pathIn(text, args[0]) ?? ''] as const)
-  const made = Array.from(
-    text.matchAll(WITH_PREFIX),
-    ({ 0: all, 2: maker = '', 1: name = maker, 3: options = '', index }) => {
-      return [on(name, index + all.length), pathIn(text, prefixOption(options)) ?? ''] as const
-    },
-  )
-  return new Map([...made, ...called])
+  const code = codeOf(text, 'script')
+  const made = Array.from(code.bare.matchAll(WITH_OPTIONS), ({ 0: all, 2: maker = '', 1: name = maker, index }) => {
+    const start = index + all.length
+    const options = partsOf(partsBetween(code, start, code.pair.get(start - 1) ?? start)[0] ?? '')
+    const given = options.find((each) => /^prefix\b/.test(each))
+    const prefix = given && pathIn(text, given.replace(/^prefix\s*:\s*/, ''))
+    return prefix === undefined ? [] : [[on(name, start), prefix] as const]
+  })
+  return new Map([...made.flat(), ...called])
 })
 
 /** `on` is the router or function that a route belongs to, `under` the path that the file puts before it. */
@@ -197,7 +206,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
   // Its handlers may be values, and options may follow them: `app.get('/health', 'up', { detail })`.
   const isElysia = /\bElysia\b/.test(text)
   const followed = once(() => new Set(methodCalls(text).flatMap((call) => call.before)))
-  return methodCalls(text).flatMap((call): EntryDefinition[] => {
+  return unrolledCalls(text).flatMap((call): EntryDefinition[] => {
     const { method, args, owner, before } = call
     const root = rootOf(call)
     if (!root || !(receives.test(owner) || handler?.test(args.at(-1) ?? ''))) return []
