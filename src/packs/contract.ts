@@ -191,8 +191,13 @@ export type MountPrefix = {
   module?: string
   /** The router's name in the module, if that isn't clear. */
   member?: string
-  /** Set if a loop calls this method of several types: `for _, each := range handlers { each.Register(api) }`. */
+  /**
+   * Set if a loop calls this method of several types: `for _, each := range handlers { each.Register(api) }`. With
+   * `|each.path|`, the prefix contains a field of the type.
+   */
   ofSeveral?: true
+  /** Set if `name` may be a list, whose file says at which path it mounts each router. */
+  isList?: true
   /** Set if the mount has its own copy of the router, so that several files may mount one. */
   isCopy?: true
   /** Instead of a module: all files in this folder. */

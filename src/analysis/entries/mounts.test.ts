@@ -522,6 +522,51 @@ export class Login {
     ['GET /api/orders', 'GET /api/users', 'GET /shop/login/:name/new', 'GET /v1/orders', 'GET /v1/users'],
   ],
   [
+    'Express, with a list of routers in another file, and with paths that are named after files or in classes',
+    `
+=== shop/app.ts
+import { routes } from './routes'
+routes.forEach((route) => app.use(\`/api\${route.path}\`, route.router))
+=== shop/routes/index.ts
+import orders from './orders'
+export const routes = [{ path: '/orders', router: orders }]
+=== shop/routes/orders.ts
+const router = Router()
+router.get('/:id', show)
+export default router
+=== stock/app.js
+fs.readdirSync('./items').forEach((file) => {
+  const name = file.replace('.js', '')
+  app.use(\`/v1/\${name}\`, require(\`./items/\${file}\`))
+})
+=== stock/items/books.js
+const router = Router()
+router.get('/:id', show)
+module.exports = router
+=== users/app.ts
+for (const controller of controllers) app.use('/v2' + controller.path, controller.routes)
+=== users/admins.ts
+export class Admins {
+  path = '/admins'
+  routes = Router()
+  constructor() {
+    this.routes.get('/:id', this.show)
+  }
+}
+`,
+    ['GET /api/orders/:id', 'GET /v1/books/:id', 'GET /v2/admins/:id'],
+  ],
+  [
+    'Hono on a route of Next.js',
+    `
+=== src/app/api/[[...path]]/route.ts
+const app = new Hono().basePath('/api')
+app.get('/orders', list)
+export const GET = handle(app)
+`,
+    ['GET /api/orders'],
+  ],
+  [
     'Koa, with named routes and prefixes of routers',
     `
 === src/app.ts
@@ -629,6 +674,22 @@ export const getServerSideProps = load
 export const getServerSideProps = load
 `,
     ['GET /', 'GET /shop/orders'],
+  ],
+  [
+    'NestJS, with a prefix that a file next to its start sets by default',
+    `
+=== src/main.ts
+const app = await NestFactory.create(Shop)
+=== src/setup/app.ts
+app.setGlobalPrefix(config.get<string>('PREFIX', 'api'))
+=== src/orders.controller.ts
+@Controller('orders')
+class Orders {
+  @Get()
+  list() {}
+}
+`,
+    ['GET /api/orders'],
   ],
   [
     'NestJS, with a prefix and versions for the whole application',

@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path/posix'
+import { basename, dirname, join } from 'node:path/posix'
 import { addTo } from '../../../common/group-by.ts'
 import { keeping } from '../../../common/once.ts'
 import { type EntryDefinition, type MountPrefix, quoted } from '../../packs/contract.ts'
@@ -6,6 +6,7 @@ import { appliesTo, fileNamed, languageOf, MOUNTS } from '../../packs/registry.t
 import { GIVEN_PATH, withGivenPaths } from '../../packs/shared/given-paths.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { pathIn } from '../../packs/shared/path-values.ts'
 import { importedWords } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
 import { roleOf } from '../reading/roles.ts'
@@ -73,6 +74,7 @@ export function readMounts(
   const programs = new Map<string, Program>()
   /** By method. */
   const ofSeveral = new Map<string, Mount[]>()
+  const toRead = new Set(files)
   const routers = routerNames(run)
   const explained = explainPaths(run, routers.homeOf)
 
@@ -87,14 +89,17 @@ export function readMounts(
     if (folder !== undefined) {
       const root = join(dirname(file), folder)
       const under = explained(file, mount.prefix, true)
+      // `for (const file of files) app.use('/' + nameOf(file), require('./routes/' + file))`
+      const named = (path: string) => under.replace(/:\w+/, basename(path).replace(/\..*/, ''))
       for (const path of run.workingFiles)
         if (path.startsWith(`${root}/`) && path !== file)
-          put({ file: path }, bySubfolder ? joinPath(under, dirname(path).slice(root.length)) : under)
+          put({ file: path }, bySubfolder ? joinPath(under, dirname(path).slice(root.length)) : named(path))
       return
     }
     if (mount.ofSeveral && name) {
       const router = { file, name }
-      const found = { ...routers.on(file, on), prefix: explained(file, mount.prefix, true), mounted: router }
+      const prefix = OF_EACH.test(mount.prefix) ? mount.prefix : explained(file, mount.prefix, true)
+      const found = { ...routers.on(file, on), prefix, mounted: router }
       addTo(ofSeveral, memberName(name), found)
       return
     }
@@ -106,8 +111,10 @@ export function readMounts(
     const isOwn = on !== undefined && !name && !module
     if (!everywhere && !router && !isOwn) return
     const prefix = explained(file, mount.prefix, true)
-    if (everywhere) programs.set(dirname(file), { ...everywhere, prefix })
+    if (everywhere) programs.set(folderOfProgram(run, file), { ...everywhere, prefix })
     if (router) put(router, prefix)
+    // It may be a list of routers.
+    if (router?.file && mount.isList) toRead.add(router.file)
     else if (isOwn) {
       const key = keyOf({ file: on.startsWith('@') ? '' : file, name: on })
       ;(mount.byDefault ? defaults : own).set(key, prefix)
@@ -124,13 +131,17 @@ export function readMounts(
     }
   }
 
-  for (const file of files) for (const mount of run.known(file, mountsIn)) read(file, mount)
+  for (const file of toRead) for (const mount of run.known(file, mountsIn)) read(file, mount)
   const mountsOf = keeping((key) => differentMounts(mounts.get(key) ?? []))
 
   const mountsOfSeveral = ({ file, name = '' }: Router): Mount[] => {
     const all = ofSeveral.get(memberName(name)) ?? []
     const near = all.filter((mount) => dirname(mount.file) === dirname(file))
-    return differentMounts(near.length > 0 ? near : all)
+    return differentMounts(near.length > 0 ? near : all).map((mount) =>
+      OF_EACH.test(mount.prefix)
+        ? { ...mount, prefix: mount.prefix.replace(OF_EACH, (_, field) => pathIn(run.textOf(file), field) ?? '') }
+        : mount,
+    )
   }
 
   /** Returns the paths of a router, with its own prefix. */
@@ -196,6 +207,18 @@ function differentMounts(all: readonly Mount[]): Mount[] {
       if (!found.has(key)) found.set(key, mount)
     }
   return [...found.values()]
+}
+
+// `for (const orders of controllers) app.use(orders.path, orders.router)`
+const OF_EACH = /\|each\.(\w+)\|/
+
+// The prefix of a program may be set in a folder next to its start: `src/config/prefix.ts` for `src/main.ts`.
+const START = ['main.ts', 'main.js', 'package.json']
+
+function folderOfProgram({ workingFiles }: Run, file: string): string {
+  for (let folder = dirname(file); folder !== '.'; folder = dirname(folder))
+    if (START.some((name) => workingFiles.has(join(folder, name)))) return folder
+  return START.some((name) => workingFiles.has(name)) ? '.' : dirname(file)
 }
 
 const keyOf = ({ file, name = '' }: Router): string => `${file}#${name}`

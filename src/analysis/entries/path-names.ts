@@ -80,8 +80,7 @@ const MOST_LEVELS = 3
 const LONGEST_PATH = 200
 
 // `"/orders/:" + OrderKey`, `base.Path + "/orders"`
-const SUM =
-  /^\s*(?:"[^"\n]*"|'[^'\n]*'|[\w.]+)(?:\s*\+\s*(?:"[^"\n]*"|'[^'\n]*'|[\w.]+))+(?=\s*(?:$|\/\/|[;,}]))/
+const SUM = /^\s*(?:"[^"\n]*"|'[^'\n]*'|[\w.]+)(?:\s*\+\s*(?:"[^"\n]*"|'[^'\n]*'|[\w.]+))+(?=\s*(?:$|\/\/|[;,}]))/
 const PIECES = /"[^"\n]*"|'[^'\n]*'|[\w.]+/g
 // `path.Join(base, "orders")`
 const JOINED = /^\s*(?:path\.Join|url\.JoinPath)\(([^()\n]*)\)/

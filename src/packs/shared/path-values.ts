@@ -66,8 +66,10 @@ const CALL = String.raw`[\w$.]+\([^()\n]*\)`
 const PIECES = new RegExp(String.raw`(${TEXT})|(${CALL})|[\w$.]+`, 'g')
 const PIECE = `(?:${TEXT}|${CALL}|[\\w$.]+)`
 const SUM = new RegExp(String.raw`^(?!${CALL}$)${PIECE}(?:\s*\+\s*${PIECE})*$`)
-// `env.BASE || '/api'`, `config.base ?? '/api'`, `base === '/' ? '/:id' : base + '/:id'`
-const OTHERWISE = /^[\w$.]+\s*(?:\|\||\?\?)\s*(?=\S)/
+// `env.BASE || '/api'`, `config.get('base') ?? '/api'`, `config.get<string>('base', '/api')`
+const OTHERWISE = /^[\w$.]+(?:(?:<\w+>)?\([^()\n]*\))?\s*(?:\|\||\?\?)\s*(?=\S)/
+const WITH_DEFAULT = new RegExp(String.raw`^[\w$.]+\.get\w*(?:<\w+>)?\(\s*(?:${TEXT})\s*,\s*(${TEXT})\s*\)$`)
+// `base === '/' ? '/:id' : base + '/:id'`
 const CHOICE = new RegExp(
   String.raw`^[\w$.!]+(?:\s*[!=]==?\s*${PIECE})?\s*\?\s*(${PIECE}(?:\s*\+\s*${PIECE})*)\s*:\s*(?=\S)`,
 )
@@ -76,7 +78,7 @@ const CHOICE = new RegExp(
 function chosen(code: string): string {
   const [condition = '', first = ''] = CHOICE.exec(code) ?? []
   const last = code.slice(condition.length)
-  return /^(['"`])\1$/.test(last) ? first || last : last.replace(OTHERWISE, '')
+  return /^(['"`])\1$/.test(last) ? first || last : last.replace(OTHERWISE, '').replace(WITH_DEFAULT, '$1')
 }
 
 /** Evaluates a string that may contain constants; returns undefined for other code. */

@@ -6,7 +6,7 @@ import { functionsIn, type RouterNames, routerNames } from '../../shared/method-
 import { isFromElsewhere } from '../../shared/path-values.ts'
 import { express as example } from '../examples/servers.ts'
 import { describedRoutes, routesOfMethods } from './hono.ts'
-import { type LoopedCall, unrolledCalls } from './loops.ts'
+import { type LoopedCall, listedRouters, unrolledCalls } from './loops.ts'
 import { routesByFunction } from './route-tables.ts'
 import { answers, declaredRoutes, ownPaths, pluginsAround } from './router-calls.ts'
 import { partsOf, prefixIn, requiredIn } from './routers.ts'
@@ -79,6 +79,26 @@ function loadedInto(text: string, router: string): string | undefined {
   return new RegExp(`${quoted(router)}\\s*=\\s*(require\\([^()\\n]*\\)(?:\\.[\\w$]+)?)`).exec(text)?.[1]
 }
 
+/**
+ * Returns the list of another file, or else the members of several objects, that a loop mounts:
+ * `for (const route of routes) app.use('/api', route.router)`.
+ */
+function mountedByLoop(call: LoopedCall, each: string, text: string, names: RouterNames): MountPrefix | undefined {
+  const { args, of = '' } = call
+  const [, member] = new RegExp(`^${quoted(each)}\\.([\\w$]+)$`).exec(args.at(-1) ?? '') ?? []
+  if (!member) return undefined
+  const on = names.on(call.owner, call.start)
+  const isListed = isFromElsewhere(text, of)
+  const own = `(?:\\s*\\+\\s*)?\\b${quoted(each)}\\.\\w+|\\$\\{\\s*${quoted(each)}\\.\\w+\\s*\\}`
+  const path = args.length > 1 ? (args[0] ?? '').replace(new RegExp(own), '') : ''
+  const prefix = path && (prefixIn(text, path) ?? '')
+  if (isListed) return { prefix, name: of, isList: true, on }
+  const [, field] = new RegExp(`\\b${quoted(each)}\\.(\\w+)`).exec(args.length > 1 ? (args[0] ?? '') : '') ?? []
+  return prefix || field
+    ? { prefix: field ? `${prefix}|each.${field}|` : prefix, name: member, ofSeveral: true, on }
+    : undefined
+}
+
 /** Returns the router that a call mounts. */
 function mountedBy(call: LoopedCall, text: string, names: RouterNames): MountPrefix | undefined {
   // A single line doesn't show whether a call without a path, or with another call's result, mounts a router.
@@ -92,13 +112,12 @@ function mountedBy(call: LoopedCall, text: string, names: RouterNames): MountPre
   const [, within = '', inner] = /^mount\(\s*(['"`].*?['"`])\s*,\s*(.*)\)$/s.exec(args[0] ?? '') ?? []
   const given = (inner ?? args.at(-1) ?? '').replace(/^await\s+/, '').replace(PASSED_ON, '$2')
   const last = madeBy(text, given) ?? given
-  // `for (const route of routes) app.use('/api', route.router)`
-  const [, ofEach] = (call.each && new RegExp(`^${quoted(call.each)}\\.([\\w$]+)$`).exec(given)) || []
+  const looped = call.each && mountedByLoop({ ...call, args }, call.each, text, names)
+  if (looped) return looped
   // A router that handles a path like this gets requests with the whole path.
   const path = forwards ? '' : inner || args.length > 1 ? prefixIn(text, inner ? within : args[0]) : undefined
   // With a wildcard, the function is middleware: `app.use('/api/*', isUser)`.
   if (path?.endsWith('*')) return undefined
-  if (ofEach) return path ? { prefix: path, name: ofEach, ofSeveral: true, on: names.on(call.owner, call.start) } : undefined
   const [, name, member] = ROUTER.exec(last) ?? (whole ? OTHER_ROUTER.exec(last) : null) ?? []
   const router =
     requiredIn(loadedInto(text, last) ?? last) ??
@@ -131,9 +150,14 @@ function callsOfMounting(text: string, calls: readonly LoopedCall[]): LoopedCall
 /** Returns a call for each path and each router of `app.use(['/api', '/v1'], orders.routes(), users.routes())`. */
 function eachMounted(call: LoopedCall, isRouter: RegExp): LoopedCall[] {
   const [first = '', ...others] = call.args
+  // Elysia: `app.use([orders, users])`
+  if (call.method === 'use' && others.length === 0 && first.startsWith('['))
+    return partsOf(first).map((router) => ({ ...call, args: [router] }))
   if (call.method !== 'use' || others.length === 0) return [call]
   const paths = first.startsWith('[') ? partsOf(first) : [first]
-  const routers = others.filter((arg, index) => index === others.length - 1 || isRouter.test(arg.replace(/\.routes\(\)$/, '')))
+  const routers = others.filter(
+    (arg, at) => at === others.length - 1 || /\.routes\(\)$/.test(arg) || isRouter.test(arg),
+  )
   if (paths.length === 1 && routers.length === 1) return [{ ...call, args: [paths[0] ?? '', ...others] }]
   return paths.flatMap((path) => routers.map((router) => ({ ...call, args: [path, router] })))
 }
@@ -158,6 +182,7 @@ function mounts(text: string): MountPrefix[] {
     ...givenNew(text),
     ...made,
     ...created(text, isRouter),
+    ...listedRouters(text),
   ]
 }
 

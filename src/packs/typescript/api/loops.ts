@@ -1,17 +1,19 @@
-import { quoted } from '../../contract.ts'
+import { type MountPrefix, quoted } from '../../contract.ts'
 import { type Code, codeOf, partsBetween } from '../../shared/code.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { type MethodCall, methodCalls } from '../../shared/method-calls.ts'
-import { partsOf } from './routers.ts'
+import { pathIn } from '../../shared/path-values.ts'
+import { partsOf, propertiesOf } from './routers.ts'
 
-/** A method call; `each` is the variable of the loop around it if its list isn't in the same text. */
-export type LoopedCall = MethodCall & { each?: string }
+/** A method call; `each` is the variable of the loop around it if its list, `of`, isn't in the same text. */
+export type LoopedCall = MethodCall & { each?: string; of?: string }
 
 interface Loop {
   /** `route`, `{ path, router }` or `[path, router]` */
   variable: string
   /** As they are written; undefined if the list is unknown. */
   items?: readonly string[]
+  list: string
   start: number
   end: number
 }
@@ -36,13 +38,17 @@ function loopsIn(text: string): Loop[] {
     const open = bare.indexOf('(', index)
     const close = pair.get(open)
     if (close === undefined) return []
-    if (found.startsWith('.')) return [{ variable, items: itemsOf(code, listBefore(code, index)), start: at, end: close }]
+    if (found.startsWith('.')) {
+      const list = listBefore(code, index)
+      return [{ variable, list, items: itemsOf(code, list), start: at, end: close }]
+    }
     const [of = ''] = /^\s+of\s+/.exec(bare.slice(last, close)) ?? []
     if (!of) return []
     const start = close + 1 + bare.slice(close + 1).search(/\S|$/)
     const line = bare.indexOf('\n', start)
     const end = pair.get(start) ?? (line === -1 ? bare.length : line)
-    return [{ variable, items: itemsOf(code, text.slice(last + of.length, close).trim()), start, end }]
+    const list = text.slice(last + of.length, close).trim()
+    return [{ variable, list, items: itemsOf(code, list), start, end }]
   }).flat()
 }
 
@@ -105,6 +111,25 @@ function withValue(code: string, name: string, value: string): string {
     )
 }
 
+const LISTS =
+  /(?:\b(?:const|let|var)\s+([\w$]+)\s*(?::[^=\n]{0,200})?=|\bexport\s+default|\bmodule\.exports\s*=)\s*\[(?=\s*\{)/g
+
+/** Finds routers in lists for other files: `export const routes = [{ path: '/orders', router: orders }]`. */
+export function listedRouters(text: string): MountPrefix[] {
+  const code = codeOf(text, 'script')
+  const looped = new Set(loopsIn(text).map(({ list }) => list))
+  return Array.from(code.bare.matchAll(LISTS), ({ 0: found, 1: on = 'default', index }) => {
+    const start = index + found.length
+    if (looped.has(on)) return []
+    return partsBetween(code, start, code.pair.get(start - 1) ?? start).flatMap((item): MountPrefix[] => {
+      const { path, prefix = path, ...others } = propertiesOf(item)
+      const router = Object.values(others).find((value) => value && /^[\w$]+$/.test(value))
+      const given = prefix && pathIn(text, prefix)
+      return given && router ? [{ prefix: given, name: router, on }] : []
+    })
+  }).flat()
+}
+
 /** Returns the method calls, and for one in a loop a call with the values of each item. */
 export const unrolledCalls = ofLastText((text): readonly LoopedCall[] => {
   const calls = methodCalls(text)
@@ -113,9 +138,9 @@ export const unrolledCalls = ofLastText((text): readonly LoopedCall[] => {
   return calls.flatMap((call): LoopedCall[] => {
     const loop = loops.findLast(({ start, end }) => start < call.start && call.end <= end)
     if (!loop) return [call]
-    const { variable, items } = loop
+    const { variable, list: of, items } = loop
     const uses = (name: string) => call.args.some((arg) => arg.length <= LONGEST_ARGUMENT && arg.includes(name))
-    if (!items || items.length > MOST_ITEMS) return [uses(variable) ? { ...call, each: variable } : call]
+    if (!items || items.length > MOST_ITEMS) return [uses(variable) ? { ...call, each: variable, of } : call]
     if (!valuesOf(variable, '').some(([name]) => uses(name))) return [call]
     return items.map((item) => ({
       ...call,

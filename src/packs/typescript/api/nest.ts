@@ -152,8 +152,14 @@ function inheritedMounts(text: string): MountPrefix[] {
 const VERSIONS_ELSEWHERE = /VersioningType\.(?!URI)/
 const QUOTED = /['"`]([^'"`\n]*)['"`]/g
 
+// `createExpressServer({ routePrefix: '/api', controllers })`, `new InversifyExpressServer(orders, null, { rootPath: '/api' })`
+const WITH_PREFIX =
+  /\b(?:(?:create|use)(?:Express|Koa)Server|InversifyExpressServer)\([\s\S]{0,1000}?\b(?:routePrefix|rootPath):\s*([^,}\n]+)/
+
 /** All paths of a program begin with its prefix, followed by the version of the controller. */
 function programMounts(text: string): MountPrefix[] {
+  const [, given] = WITH_PREFIX.exec(text) ?? []
+  if (given) return [{ prefix: prefixIn(text, given.trim()) ?? '', everywhere: {} }]
   if (!/setGlobalPrefix|enableVersioning/.test(text)) return []
   const calls = methodCalls(text)
   const argumentsOf = (method: string) => calls.find((call) => call.method === method)?.args
@@ -178,7 +184,7 @@ export const nest: Pack = {
   roles: [{ layer: 'entry', registers: /@(?:\w+\.)?(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ }],
   entries,
   mounts: {
-    ere: '(setGlobalPrefix|enableVersioning|RouterModule\\.register|ChildControllers)\\(|controllers:|: Routes =|Controller extends ',
+    ere: '(routePrefix|rootPath):|(setGlobalPrefix|enableVersioning|RouterModule\\.register|ChildControllers)\\(|controllers:|: Routes =|Controller extends ',
     find: (text) => [...programMounts(text), ...moduleMounts(text), ...childMounts(text), ...inheritedMounts(text)],
   },
   example: { api: [example] },

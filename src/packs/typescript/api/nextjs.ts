@@ -31,6 +31,9 @@ function entries(text: string, path: string): EntryDefinition[] {
   return [...routeHandlers(text, path), ...apiRoute(text, path), ...pageRoute(text, path), ...serverActions(text)]
 }
 
+// `export const GET = handle(app)`, `export const GET = app.fetch`
+const PASSES_ON = /^export\s+const\s+GET\s*=\s*(?:handle\(\w+\)|\w+\.(?:fetch|handle)\b)/m
+
 // `export * from '../route'`
 const ALL = /^[ \t]*export\s*\*\s*from\b/m
 
@@ -38,6 +41,8 @@ function routeHandlers(text: string, path: string): EntryDefinition[] {
   const file = ROUTE_IN_SRC.exec(path) ?? ROUTE_FILE.exec(path.replace(PROGRAM, ''))
   if (!file) return []
   const field = pathFromSegments((file[1] ?? '').split('/'))
+  // The routes of the other framework are found where they are declared.
+  if (field.endsWith('*') && PASSES_ON.test(text)) return []
   const all = ALL.exec(text)
   const passedOn: EntryDefinition[] = all ? [{ api: 'http', root: 'ALL', field, line: lineAt(text, all.index) }] : []
   return [...handlers(text, field), ...passedOn]
@@ -75,7 +80,7 @@ const BASE_PATH = /\bbasePath:\s*['"`](\/[^'"`\n]*)['"`]/
 
 /** Reads the path that the configuration puts before all others of the application. */
 function basePath(text: string): MountPrefix[] {
-  const [, prefix] = (/\bnextConfig\b/i.test(text) && BASE_PATH.exec(text)) || []
+  const [, prefix] = (/\bnextConfig\b|\breactStrictMode:/i.test(text) && BASE_PATH.exec(text)) || []
   return prefix ? [{ prefix, everywhere: {} }] : []
 }
 
