@@ -279,6 +279,36 @@ class Code(Base, Row):
   ])
 })
 
+test('distinguishes the functions that a route takes from a factory', () => {
+  const orders = `export function createOrders(db) {
+  return bind({ list, remove, place }, { db })
+}
+async function list({ db }) {
+  return db.all()
+}
+async function remove({ db }) {
+  return db.drop()
+}
+`
+  const routes = `import { createOrders } from './orders'
+const app = new Hono()
+app.get('/orders', async (c) => {
+  const { list } = createOrders(c.db)
+  return c.json(await list())
+})
+app.delete('/orders', async (c) => {
+  const orders = createOrders(c.db)
+  return c.json(await orders.remove())
+})
+app.delete('/carts', async (c) => c.json(await clear(createOrders(c.db))))
+`
+  const after = { 'src/orders.ts': orders.replace('db.drop()', 'db.drop(1)') }
+  expect(entriesOf({ 'src/orders.ts': orders, 'src/routes.ts': routes }, after)).toEqual({
+    'DELETE /carts': 'behaviour changed via createOrders()',
+    'DELETE /orders': 'behaviour changed via createOrders()',
+  })
+})
+
 test('finds the route among hundreds of files that name a changed function', () => {
   const use = (text: string) => `import { audit } from '../service'\n${text}`
   const callers = Array.from({ length: 350 }, (_, n) => [`src/a${n}/use.ts`, use('export const use = () => audit()\n')])

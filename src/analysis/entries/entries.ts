@@ -14,12 +14,13 @@ import { providedIn } from '../calls/names-in-file.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
+import { takenFrom } from './bundles.ts'
 import { entryDefsOf, entryKey, versionNow, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { earlierEntries, type WasThere } from './earlier-entries.ts'
 import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
-import { handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
+import { definitionIn, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
 import { mountingFiles, type RoutePaths, readMounts } from './mounts.ts'
 import { handlerArgument, madeOf } from './registration.ts'
 
@@ -46,6 +47,8 @@ interface Change extends Touched {
   pathsOf: RoutePaths
   wasThere: WasThere
   linesAt(path: string): readonly string[]
+  /** Whether the change edits a function itself, and not only others that it calls. */
+  isEdited(ref: FunctionRef): boolean
   /** Returns the classes of a changed method; empty for other functions. */
   ownersOf(ref: FunctionRef): readonly string[]
   /** Whether a file contains the name of a class. */
@@ -57,7 +60,8 @@ interface Change extends Touched {
 /** Finds the entry points that the change adds or affects. Reviewed files that handle one get the layer "entry". */
 export function findEntries(run: Run, registry: ServiceRegistry | null): Entries {
   const calls = functionCalls(run, registry)
-  const { touched, ownersOf } = withCallers(run, touchedBy(run), calls)
+  const edited = touchedBy(run)
+  const { touched, ownersOf } = withCallers(run, edited, calls)
   const names = new Set(Array.from(touched.functions.values(), (ref) => namesFor(run, ref)).flat())
   const namesIn = wordsAmong(run, 'changed functions', names)
   const mounting = once(() => mountingFiles(run))
@@ -76,6 +80,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const change: Change = {
     ...touched,
     run,
+    isEdited: (ref) => edited.functions.has(functionKey(ref)),
     ownersOf,
     calls,
     pathsOf,
@@ -284,18 +289,20 @@ function changeOf(
   const isHandlerTouched = () => !!handler && !!definition.handler && !parts && handlerTouched(run, handler, change)
   if (isOwnTouched || isClassTouched || isHandlerTouched())
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
-  const called = changedCall(change, path, definition, handler, calls)
+  const called = changedCall(change, file, definition, handler, calls)
   return called && `behaviour changed via ${called.fn}()`
 }
 
 /** Returns the first changed function that an entry point calls, directly or through functions of its own files. */
 function changedCall(
-  { run, functions, namesChanged, namesClass, ownersOf, calls: functionCalls }: Change,
-  path: string,
-  { parts }: WholeDefinition,
+  { run, functions, isEdited, namesChanged, namesClass, ownersOf, calls: functionCalls }: Change,
+  declaring: DeclaringFile,
+  definition: WholeDefinition,
   handler: FunctionRef | undefined,
   calls: () => readonly FunctionRef[],
 ): FunctionRef | undefined {
+  const { path, lines } = declaring
+  const { parts } = definition
   const own = new Set(parts ? parts.map(({ file }) => file) : [path])
   if (![...own, ...(handler ? [handler.file] : [])].some(namesChanged)) return undefined
   // A class that is never named here hardly has the method that is called.
@@ -308,6 +315,20 @@ function changedCall(
     const others = run.known(ref.file, methodsIn).filter(([name, owner]) => name === ref.fn && !owners.includes(owner))
     return owners.length === 0 || others.length === 0 || own.has(ref.file) || owners.some(isNamed)
   }
+  const code = once(() => {
+    const answering = handler && !parts ? definitionIn(run, handler) : undefined
+    const ofHandler = answering?.lines.slice(answering.line, answering.end - 1) ?? []
+    return [...lines.slice(definition.line - 1, bodyEnd(declaring, definition) - 1), ...ofHandler].join('\n')
+  })
+  /** Whether the changed functions behind a factory are ones that the entry point doesn't take from it. */
+  const takesOthers = (ref: FunctionRef) => {
+    if (isEdited(ref)) return false
+    const factory = definitionIn(run, ref)
+    const body = factory?.lines.slice(factory.line - 1, factory.end - 1).join('\n') ?? ''
+    const taken = takenFrom({ name: ref.fn, body }, code())
+    return !!taken && !taken.some((fn) => functions.has(functionKey({ file: ref.file, fn })))
+  }
   const near = () => [...calls().filter(({ file }) => own.has(file)), ...(handler && !parts ? [handler] : [])]
-  return calls().find(isChanged) ?? functionCalls.behind(near(), isChanged)
+  const isMeant = (ref: MethodRef) => isChanged(ref) && !takesOthers(ref)
+  return calls().find(isMeant) ?? functionCalls.behind(near(), isMeant)
 }
