@@ -45,6 +45,10 @@ const receivers = ofLastText((text): RegExp => {
   return new RegExp([RECEIVER.source, ...made, ...(IS_ROUTER.test(text) ? ['this'] : [])].join('|'))
 })
 
+// `app.listen(3000)`, `serve({ fetch: app.fetch, port })`. Mocks of a server have no port: `server.listen()`.
+const STARTS =
+  /(?<![\w$])(?:app|server|fastify|\w+(?:App|Server))\.listen\((?!\s*(?:\)|\{\s*onUnhandled))|(?<![\w$.])(?:(?:Bun|Deno)\.)?serve\(\s*(?:app\b|\{[^{}]{0,300}?\bfetch\b)/
+
 const NAME = /^[\w$]+$/
 const ROUTER = /^([\w$]+)(?:\.routes\(\))?$/
 // `routes.orders`, `orders(db)`, `routes.orders(db)`, `new Orders(db).router`
@@ -268,6 +272,7 @@ export const express: Pack = {
       handles: HANDLES,
       imports: /^(?:express|elysia|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
+    { layer: 'entry', registers: STARTS },
   ],
   entries: (text) => [
     ...declaredRoutes(text, () => receivers(text), REQUEST_HANDLER),
