@@ -94,6 +94,9 @@ function valuesOf(variable: string, item: string): [name: string, value: string]
   })
 }
 
+// Other calls add no routes.
+const REGISTERS = /^(?:use|route|register|get|post|put|patch|delete|all)$/
+
 const STRING = String.raw`(?:'[^'\n]*'|"[^"\n]*"|${'`'}[^${'`'}]*${'`'})`
 const WRITTEN = /^(['"`])(.*)\1$/s
 
@@ -133,10 +136,11 @@ export function listedRouters(text: string): MountPrefix[] {
 /** Returns the method calls, and for one in a loop a call with the values of each item. */
 export const unrolledCalls = ofLastText((text): readonly LoopedCall[] => {
   const calls = methodCalls(text)
-  const loops = loopsIn(text)
+  const loops = calls.some(({ method }) => REGISTERS.test(method)) ? loopsIn(text) : []
   if (loops.length === 0) return calls
   return calls.flatMap((call): LoopedCall[] => {
-    const loop = loops.findLast(({ start, end }) => start < call.start && call.end <= end)
+    const loop =
+      REGISTERS.test(call.method) && loops.findLast(({ start, end }) => start < call.start && call.end <= end)
     if (!loop) return [call]
     const { variable, list: of, items } = loop
     const uses = (name: string) => call.args.some((arg) => arg.length <= LONGEST_ARGUMENT && arg.includes(name))
