@@ -70,7 +70,11 @@ function handlerMethods(decorators: readonly string[]): string[] {
 // The table of a package is often in one of its modules.
 const IMPORTED = /^from\s+([\w.]+)\s+import\s+urlpatterns[ \t]*$/gm
 
+// Most texts can be excluded by a faster pattern.
+const MAY_MOUNT = /(?:path|url|Router)\(|urls|patterns/
+
 function mounts(text: string): MountPrefix[] {
+  if (!MAY_MOUNT.test(text)) return []
   const included = rowsOf(text).flatMap(({ path, under, on, target }): MountPrefix[] => {
     const table = tableOf(target)
     const prefix = under === '/' ? patternPath(path) : joinPath(under, patternPath(path))

@@ -48,8 +48,9 @@ function methodsOf(call: Call): string[] {
   return argumentOf(call, 'http_method')?.match(/\b[A-Z]+\b/g) ?? ['ALL']
 }
 
-const mounts = (text: string): MountPrefix[] =>
-  callsOf(text, ROUTER).flatMap((call) => {
+function mounts(text: string): MountPrefix[] {
+  if (!text.includes('route_handlers')) return []
+  return callsOf(text, ROUTER).flatMap((call) => {
     const prefix = templatePath(textIn(text, argumentOf(call, 'path')) ?? '')
     const handlers = argumentOf(call, 'route_handlers')?.match(/(?<![\w.])\w+(?:\.\w+)?(?=\s*[,\]])/g) ?? []
     return handlers.map((handler) => {
@@ -57,6 +58,7 @@ const mounts = (text: string): MountPrefix[] =>
       return { prefix, name, ...(member && { member }), on: call.names[0] }
     })
   })
+}
 
 export const litestar: Pack = {
   id: 'python/api/litestar',

@@ -90,8 +90,12 @@ function ownMounts(text: string, nameAt: RouterNames): MountPrefix[] {
   }))
 }
 
+// Most texts can be excluded by a faster pattern.
+const MAY_MOUNT = /rout|blueprint|bp|namespace|_ns|resource|api\(|\.mount\(|add_subapp|flask\(|quart\(|\(\s*app\b/i
+
 /** Returns where a file mounts its routers, and those of others. */
 export function mounts(text: string): MountPrefix[] {
+  if (!MAY_MOUNT.test(text)) return []
   const nameAt = routerNames(text, routersIn(text))
   const later = callsOf(text, MOUNT_LATER).map((call) => ({ ...call, args: call.args.slice(1) }))
   const mounted = expanded(text, [...callsOf(text, MOUNT), ...later]).flatMap((call): MountPrefix[] => {

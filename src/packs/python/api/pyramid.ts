@@ -43,12 +43,14 @@ function routesOf(text: string, call: Call): EntryDefinition[] {
     : []
 }
 
-const mounts = (text: string): MountPrefix[] =>
-  callsOf(text, ROUTE).flatMap((call) => {
+function mounts(text: string): MountPrefix[] {
+  if (!text.includes('config.add_route(')) return []
+  return callsOf(text, ROUTE).flatMap((call) => {
     const name = textIn(text, argumentOf(call, 'name', 0))
     const path = textIn(text, argumentOf(call, 'pattern', 1))
     return name && path !== undefined ? [{ prefix: givingPath('', templatePath(path)), on: `@${name}` }] : []
   })
+}
 
 export const pyramid: Pack = {
   id: 'python/api/pyramid',

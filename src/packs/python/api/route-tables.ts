@@ -86,6 +86,7 @@ const registeredRoutes = (text: string): EntryDefinition[] =>
 
 /** Returns the mounts of a text, with their whole path in it. */
 function mountsIn(text: string): (Call & { path: string })[] {
+  if (!text.includes('Mount(')) return []
   const calls = callsOf(text, MOUNT).map((call) => ({ call, own: textIn(text, argumentOf(call, 'path', 0)) ?? '' }))
   return calls.map(({ call }) => {
     const around = calls.filter((other) => other.call.start <= call.start && call.end <= other.call.end)

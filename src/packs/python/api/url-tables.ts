@@ -111,14 +111,15 @@ const SUMS = /^[ \t]*(\w+)\s*\+?=\s*(?=[\w.]+[ \t]*(?:\+|$))((?:[\w.]+\s*\+\s*)*
 // `] + order_urls`
 const ADDED = /^[\])]((?:\s*\+\s*[\w.]+(?![\w.(]))+)/
 const NAMED_AS_TABLE = /(?:urls|patterns)$/i
+const INCLUDED_NAME = /\binclude\(\(?(\w+)/g
 // Django's functions return the table that they are given.
 const OF_DJANGO = /\b(?:i18n|format_suffix)_patterns$/
 
 /** Finds the tables that are added to others. `known` are those with entries. */
 function addedTables(text: string, lists: readonly Call[], known: ReadonlySet<string>): Row[] {
   const { bare } = codeOf(text, 'python')
-  const isIncluded = (name: string) => new RegExp(`\\binclude\\(\\(?${name}\\b`).test(bare)
-  const isTable = (name: string) => known.has(name) || NAMED_AS_TABLE.test(name) || isIncluded(name)
+  const others = new Set(Array.from(bare.matchAll(INCLUDED_NAME), ([, name]) => name))
+  const isTable = (name: string) => known.has(name) || NAMED_AS_TABLE.test(name) || others.has(name)
   const sums = [
     ...callsOf(text, SUMS).map(({ names: [on = '', tables = ''], line }) => ({ on, tables, line })),
     ...lists.map(({ names: [on = ''], line, end }) => ({ on, tables: ADDED.exec(bare.slice(end))?.[1] ?? '', line })),
