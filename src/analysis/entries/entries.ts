@@ -212,12 +212,13 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: Wh
   // GraphQL fields are defined twice: in the schema and by a resolver. Other entry points with equal names differ.
   const key = first && api !== 'graphql' && first.file !== path ? `${name} ${path}` : name
   const listed = found.list.get(key)
-  const calls = () =>
+  const calls = once(() =>
     run.findings.keep(`calls ${id} ${handler && functionKey(handler)}`, () => {
       if (definition.parts) return callsOfParts(change, definition.parts)
       const [own, others] = bodyCalls(file, definition, change.calls.reachAt(path))
       return eachOnce([...own, ...(handler ? [handler, ...change.calls.of(handler)] : []), ...others])
-    })
+    }),
+  )
   // A handler that the definition doesn't name is a guess. Ignore it in a changed file, which is on the map anyway.
   const answers = handler && (definition.handler || !run.reviewedAt.has(handler.file)) ? handler.file : path
   found.implFiles.set(key, answers)

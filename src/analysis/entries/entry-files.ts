@@ -1,4 +1,6 @@
-import type { FunctionRef } from '../../packs/contract.ts'
+import { oncePer } from '../../../common/once.ts'
+import type { Layer } from '../../../common/records/profile.ts'
+import type { FileList, FunctionRef } from '../../packs/contract.ts'
 import { ENTRY_GREPS } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { IGNORE, VENDORED } from '../../packs/shared/project.ts'
@@ -31,21 +33,16 @@ interface Leads {
 
 /** Returns the files whose entry points may be affected by a change of these functions. */
 export function entryFiles(run: Run, { functions, names, mounting, mounted }: Leads): Set<string> {
-  const layerByPath = (path: string) =>
-    isSource(path) && !TEST_FILE.test(path) && !EXAMPLES.test(path) && !IGNORE.test(path) && !VENDORED.test(path)
-      ? roleOf(path, run.config, '')
-      : 'test'
+  const isTest = (path: string) => layerByPath(path, run.config) === 'test'
   // An application may have a module for samples or tests, and then mounts its routes.
   const isMounted = (path: string, levels = MOST_MOUNTS): boolean =>
-    levels > 0 &&
-    [...(mounted().get(path) ?? [])].some((other) => layerByPath(other) !== 'test' || isMounted(other, levels - 1))
-  const mayDeclare = (path: string) =>
-    layerByPath(path) !== 'test' || (isSource(path) && !VENDORED.test(path) && isMounted(path))
+    levels > 0 && [...(mounted().get(path) ?? [])].some((other) => !isTest(other) || isMounted(other, levels - 1))
+  const mayDeclare = (path: string) => !isTest(path) || (isSource(path) && !VENDORED.test(path) && isMounted(path))
   const changed = run.reviewed
     .filter(({ path, layer, status }) => layer !== 'schema' && status !== 'deleted' && mayDeclare(path))
     .map(({ path }) => path)
-  const placed = new Set([...run.workingFiles].filter((path) => layerByPath(path) === 'entry'))
-  const hidden = [...mounted().keys()].filter((path) => layerByPath(path) === 'test')
+  const placed = entryPaths(run)
+  const hidden = [...mounted().keys()].filter(isTest)
   const few = placed.size <= MOST_ENTRY_FILES
   const files = new Set(
     few
@@ -60,6 +57,23 @@ export function entryFiles(run: Run, { functions, names, mounting, mounted }: Le
     foldersAbove(path).filter((folder) => near.has(folder)).length + (placed.has(path) ? MOST_FOLDERS + 1 : 0)
   const ranked = others.map((path) => ({ path, rank: rank(path) })).sort((a, b) => b.rank - a.rank)
   return new Set([...files, ...firstDeclaring(run, ranked), ...changed])
+}
+
+const layerByPath = (path: string, config: Run['config']): Layer =>
+  isSource(path) && !TEST_FILE.test(path) && !EXAMPLES.test(path) && !IGNORE.test(path) && !VENDORED.test(path)
+    ? roleOf(path, config, '')
+    : 'test'
+
+/** By the user's own rules for layers. The list of files is the same object until a file is added or removed. */
+const knownEntryPaths = oncePer((_: FileList) => new Map<string, ReadonlySet<string>>())
+
+/** Returns the files whose paths place them among the entry points. */
+function entryPaths({ workingFiles, config }: Run): ReadonlySet<string> {
+  const rules = config.own.map(({ layer, match }) => `${layer} ${match}`).join('\n')
+  const known = knownEntryPaths(workingFiles)
+  const paths = known.get(rules) ?? new Set([...workingFiles].filter((path) => layerByPath(path, config) === 'entry'))
+  known.set(rules, paths)
+  return paths
 }
 
 /** Returns the first files that declare entry points. Most callers don't. */
