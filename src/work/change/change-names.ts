@@ -6,7 +6,7 @@ import { oncePer } from '../../../common/once.ts'
 import type { AnalysisFile } from '../../../common/records/analysis.ts'
 import type { DiffHunk } from '../../../common/records/diff.ts'
 import { home } from '../../base/state/home.ts'
-import { stateFile } from '../../base/state/state-file.ts'
+import { type StateFile, stateFile } from '../../base/state/state-file.ts'
 import { forgetRestored, MOST_CHANGES, swapComments } from '../../comments/past-comments.ts'
 import { takeOverState } from './renamed-folder.ts'
 import { changeMarks } from './work-state.ts'
@@ -32,6 +32,11 @@ export interface Replacement {
   until: number
 }
 
+/**
+ * How long to wait before new signs of the same change are stored, so that the page gets its analysis first. If the engine
+ * ends before, the earlier signs still identify the change.
+ */
+const STORE_MS = 500
 const MOST_SIGNS = 12
 // A file with fewer of its signs in common belongs to another change.
 const LEAST_SHARED = 1 / 4
@@ -82,12 +87,22 @@ export class ChangeNames {
     const after = [now, ...known.filter(({ name }) => name !== now.name)].slice(0, MOST_CHANGES)
     attempt(() => {
       if (!this.#persist) this.#known.set(id, after)
-      else if (!isDeepStrictEqual(after, known)) file.change(() => after)
+      else if (known[0]?.name === now.name && before.place === place) storeSoon(file, after)
+      else file.change(() => after)
       if (worktree) forgetRestored(id, worktree, now.name)
     })
     if (isOther) attempt(() => changeMarks(id, before.name, now.name))
     return { name: now.name, ...(isOther && { before: before.name }) }
   }
+}
+
+function storeSoon(file: StateFile<readonly NamedChange[]>, changes: readonly NamedChange[]): void {
+  const store = () => {
+    const known = file.read()
+    // The file is missing if the folder was renamed in the meantime.
+    if (known.length > 0 && !isDeepStrictEqual(changes, known)) file.change(() => changes)
+  }
+  setTimeout(() => attempt(store), STORE_MS).unref()
 }
 
 const areNamed = (stored: unknown) =>
