@@ -338,6 +338,45 @@ test('with file events, checks a worktree only after an event or a change in git
   expect(events.size).toBe(0)
 })
 
+test('analyzes a shown change after a save, and finds edits whose events are late', async () => {
+  const events = new Map<string, Parameters<WatchFolder>[1]>()
+  const watchFolder: WatchFolder = (folder, onEvent) => {
+    events.set(folder, onEvent)
+    return { close: () => events.delete(folder) }
+  }
+  const repo = scratchRepo({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' })
+  writeFiles(repo, { 'c.txt': 'edited' })
+  const tracker = track({ repos: [repo], pollMs: 1e9, watchFolder })
+  const id = changeIdOf(repo)
+  const edited = () => tracker.get(id)?.analysis?.files.map(({ path }) => path)
+  tracker.start()
+  await expect.poll(edited).toEqual(['c.txt'])
+  tracker.focus(id)
+  await tracker.whenChecked()
+
+  const { analyzedAt } = tracker.get(id)!
+  writeFiles(repo, { 'a.txt': 'edited' })
+  events.get(repo)!('a.txt')
+  await expect.poll(() => tracker.get(id)!.analyzedAt).not.toBe(analyzedAt)
+  // Undone while it is analyzed.
+  writeFiles(repo, { 'a.txt': 'a' })
+  events.get(repo)!('a.txt')
+  await tracker.whenChecked()
+  await tracker.idle()
+  await expect.poll(edited).toEqual(['c.txt'])
+
+  writeFiles(repo, { 'a.txt': 'edited', 'b.txt': 'edited' })
+  events.get(repo)!('a.txt')
+  await expect.poll(edited).toEqual(['a.txt', 'b.txt', 'c.txt'])
+  writeFiles(repo, { 'a.txt': 'a' })
+  rmSync(join(repo, 'b.txt'))
+  events.get(repo)!('a.txt')
+  await expect.poll(() => tracker.get(id)?.analysis?.files.map(({ status }) => status)).toEqual(['deleted', 'modified'])
+  runGit(repo, 'checkout', '--quiet', '.')
+  events.get(repo)!('c.txt')
+  await expect.poll(() => tracker.get(id)?.active).toBe(false)
+})
+
 test('finds an edit made before file events start, and keeps watching the worktree', async () => {
   const watched = new Set<string>()
   const watchFolder: WatchFolder = (folder) => {

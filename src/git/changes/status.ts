@@ -20,9 +20,20 @@ export interface Ignored {
 const STATUS = ['status', '--porcelain', '-z', '--untracked-files=all']
 const WITH_IGNORED = [...STATUS, '--ignored=matching']
 
-/** Lists each untracked file. Rejects with git's error. */
-export async function readStatus(worktree: string): Promise<StatusEntry[]> {
-  return parseStatus(await git(worktree, STATUS, IN_CHECKS))
+/** Lists each untracked file. Rejects with git's error. `paths` limits it to these files and folders. */
+export async function readStatus(worktree: string, paths: readonly string[] = []): Promise<StatusEntry[]> {
+  return parseStatus(await git(worktree, ['--literal-pathspecs', ...STATUS, '--', ...paths], IN_CHECKS))
+}
+
+/** Returns the entries of a whole worktree in git's order, after those of `paths` were read again. */
+export function withNewStatus<T extends StatusEntry>(
+  before: readonly T[],
+  paths: readonly string[],
+  now: readonly T[],
+): T[] {
+  const isReadAgain = ({ path }: T) => paths.some((each) => path === each || path.startsWith(`${each}/`))
+  const rank = ({ code, path }: T) => (code === '??' ? 1 : 0) + path
+  return [...before.filter((entry) => !isReadAgain(entry)), ...now].sort((a, b) => (rank(a) < rank(b) ? -1 : 1))
 }
 
 /** Also returns what git ignores, with the same command. Rejects with git's error. */

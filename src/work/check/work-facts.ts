@@ -3,7 +3,13 @@ import { join } from 'node:path'
 import { attempt } from '../../../common/attempt.ts'
 import { once } from '../../../common/once.ts'
 import { readNumstat } from '../../git/changes/numstat.ts'
-import { type Ignored, readStatus, readStatusAndIgnored, type StatusEntry } from '../../git/changes/status.ts'
+import {
+  type Ignored,
+  readStatus,
+  readStatusAndIgnored,
+  type StatusEntry,
+  withNewStatus,
+} from '../../git/changes/status.ts'
 import { readBranches } from '../../git/history/branches.ts'
 import { History } from '../../git/history/history.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
@@ -106,20 +112,29 @@ export async function isUnchanged({ path, head = '' }: Worktree, { base, statKey
 /** Git lists a commit id of zeros for a repository without commits. */
 const commitIn = (listed: string) => (/^0*$/.test(listed) ? '' : listed)
 
-/** Finds the base of a change and its uncommitted files, and what git ignores if `withIgnored`. */
+/** An earlier result of `findEdits`, and the files and folders that may have changed since. */
+export interface EarlierEdits {
+  entries: readonly StatusEntry[]
+  changedPaths: readonly string[]
+}
+
+/**
+ * Finds the base of a change and its uncommitted files, and what git ignores if `withIgnored`. With `earlier`, git checks
+ * only the files that have changed since.
+ */
 export async function findEdits(
   { branches, stackable, history }: RepoFacts,
   { path, head = '', branch }: Worktree,
   choice: BaseChoice,
   bases: Bases,
-  withIgnored: boolean,
+  { withIgnored = false, earlier }: { withIgnored?: boolean; earlier?: EarlierEdits },
 ): Promise<Edited> {
   const position: Position = { head: commitIn(head), branch, branches, history }
   const [{ base, stackedOn }, found] = await Promise.all([
     choice.targets.length > 0
       ? bases.baseOf(path, choice.targets, choice.refine ? stackable : undefined, choice.refine, position)
       : { base: 'HEAD', stackedOn: undefined },
-    readEdits(path, withIgnored),
+    earlier ? readNewEdits(path, earlier) : readEdits(path, withIgnored),
   ])
   return { position, base, parent: stackedOn, ...found }
 }
@@ -164,9 +179,17 @@ async function readEdits(worktree: string, withIgnored = false): Promise<Pick<Ed
   const { entries, ignored } = withIgnored
     ? await readStatusAndIgnored(worktree)
     : { entries: await readStatus(worktree), ignored: undefined }
+  return { edits: asEdits(worktree, entries), ignored }
+}
+
+async function readNewEdits(worktree: string, { entries, changedPaths }: EarlierEdits): Promise<Pick<Edited, 'edits'>> {
+  const changed = await readStatus(worktree, changedPaths)
+  return { edits: asEdits(worktree, withNewStatus(entries, changedPaths, changed)) }
+}
+
+function asEdits(worktree: string, entries: readonly StatusEntry[]): Edit[] {
   // Git lists nested worktrees and repositories as folders. They have changes of their own.
-  const files = entries.filter(({ path }) => !path.endsWith('/'))
-  return { edits: files.map((entry) => asEdit(worktree, entry)), ignored }
+  return entries.filter(({ path }) => !path.endsWith('/')).map((entry) => asEdit(worktree, entry))
 }
 
 function asEdit(worktree: string, entry: StatusEntry): Edit {

@@ -88,35 +88,47 @@ export async function checkWorktree(
       return null
     }
   }
-  const { workKey } = change ?? {}
-  watch.markClean(path)
+  const { workKey, fingerprint: known } = change ?? {}
+  const isOnScreen = change !== undefined && needs.wanted.onScreen.has(change.id)
+  // While the commit and the index stay the same, only the status of these files can have changed.
+  const saved = isOnScreen && change.checked?.sig === sig ? watch.changedPaths(path) : undefined
 
   let work: WorkFacts
-  let fingerprint: string
+  let fingerprint = ''
   let analyzedAt: number | undefined
   try {
-    const read = async () => {
+    const read = async (changedPaths?: readonly string[]) => {
       const [readAt, index] = [Date.now(), indexState(path)]
-      const found = await findEdits(facts, worktree, choice, bases, isReadFirst)
+      const last = index && change?.status?.index === index ? change.status : undefined
+      const earlier = last && changedPaths && { entries: last.entries, changedPaths }
+      watch.markClean(path)
+      const found = await findEdits(facts, worktree, choice, bases, { withIgnored: isReadFirst, earlier })
       if (change) change.status = { entries: found.edits, index, readAt }
       return found
     }
-    let found = await read()
-    // Files are often saved together, and git may have missed the last ones.
-    if (watch.isDirty(path)) {
-      watch.markClean(path)
-      found = await read()
+    const findNewEdits = async (changedPaths?: readonly string[]) => {
+      let found = await read(changedPaths)
+      // Files are often saved together, and git may have missed the last ones.
+      if (watch.isDirty(path)) found = await read()
+      // A requested check always leads to a new analysis, even without edits.
+      const now = `${checkRequests}\n${fingerprintOf(head, found.base, found.edits)}`
+      if (now === fingerprint) return found
+      fingerprint = now
+      analyzedAt = change?.analyzedAt
+      const isOnSame = change?.version && change.head === head && change.base === found.base
+      if (isOnSame && known && known !== fingerprint && found.edits.length > 0) {
+        // If these edits are undone before the check ends, the change must be analyzed again.
+        change.fingerprint = undefined
+        onEdited(change, found.edits)
+        // Let the analysis start before the next git commands, or even end if the user is waiting for it.
+        await wait(isOnScreen ? HEAD_START_MS : 0)
+      }
+      return found
     }
+    // Reading the status of the saved files is faster, so start the analysis with it, and read the others later.
+    if (saved) await findNewEdits(saved)
+    const found = await findNewEdits()
     if (found.ignored) watch.noteIgnored(path, found.ignored)
-    analyzedAt = change?.analyzedAt
-    const isOnSame = change?.version && change.head === head && change.base === found.base
-    // A requested check always leads to a new analysis, even without edits.
-    fingerprint = `${checkRequests}\n${fingerprintOf(head, found.base, found.edits)}`
-    if (isOnSame && change.fingerprint && change.fingerprint !== fingerprint && found.edits.length > 0) {
-      onEdited(change, found.edits)
-      // Let the analysis start before the next git commands, or even end if the user is waiting for it.
-      await wait(needs.wanted.onScreen.has(change.id) ? HEAD_START_MS : 0)
-    }
     work = await readWork(facts, worktree, choice, found, change)
   } catch (error) {
     // The check failed, so the next one must not be skipped.

@@ -1,5 +1,5 @@
 import { watch } from 'node:fs'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { changedAt, contains } from '../../base/files/paths.ts'
 import type { Ignored } from '../../git/changes/status.ts'
 import { gitFolder } from '../../git/worktree/git-folder.ts'
@@ -18,6 +18,8 @@ export interface WorktreeWatchOptions extends WatchOptions {
 
 /** How long not to watch a worktree after a failure. */
 const GIVEN_UP_MS = 60 * 60_000
+/** How many changed paths to collect. */
+const MOST_PATHS = 20
 
 /** Detects from file events and git's own files whether a worktree may have changed. If not, checks skip it. */
 export class WorktreeWatch {
@@ -26,7 +28,8 @@ export class WorktreeWatch {
   readonly #watches = new Map<string, FolderWatch>()
   /** When to try again to watch a worktree, by path. */
   readonly #givenUp = new Map<string, number>()
-  readonly #dirty = new Set<string>()
+  /** The changed paths, by worktree. */
+  readonly #dirty = new Map<string, Set<string>>()
   readonly #gitFolders = new Map<string, string>()
   /** For worktrees that aren't watched yet, by path. */
   readonly #ignored = new Map<string, Ignored>()
@@ -78,6 +81,13 @@ export class WorktreeWatch {
     return this.#dirty.has(worktree)
   }
 
+  /** Returns the files and folders with events since the last `markClean`; undefined if there may be others. */
+  changedPaths(worktree: string): string[] | undefined {
+    const paths = [...(this.#dirty.get(worktree) ?? [])]
+    const isComplete = this.isWatched(worktree) && paths.length < MOST_PATHS && !paths.includes('')
+    return isComplete && paths.length > 0 ? paths.map((path) => path.replaceAll(sep, '/')) : undefined
+  }
+
   /** Resets `isDirty`. Call it just before reading the worktree, so that no later edit is missed. */
   markClean(worktree: string): void {
     this.#dirty.delete(worktree)
@@ -104,12 +114,14 @@ export class WorktreeWatch {
   }
 
   #note(worktree: string, path: string | null): void {
-    if (path === null || this.#dirty.has(worktree) || isLeftOut(worktree, path)) return
+    const known = this.#dirty.get(worktree)
+    if (path === null || known?.has(path) || known?.size === MOST_PATHS || isLeftOut(worktree, path)) return
     const file = join(worktree, path)
     // Agents create worktrees inside a checkout. These have their own watches.
     const isInner = (other: string) => other !== worktree && contains(worktree, other) && contains(other, file)
     if ([...this.#watches.keys()].some(isInner)) return
-    this.#dirty.add(worktree)
+    if (known) return void known.add(path)
+    this.#dirty.set(worktree, new Set([path]))
     this.#onDirty(worktree)
   }
 }
