@@ -24,6 +24,12 @@ export function sharedFolder(own: string): string {
   }
 }
 
+/** Returns the commit of a merge that has conflicts or isn't committed yet. Undefined for several at once. */
+export function mergedCommit(worktree: string): string | undefined {
+  const text = attempt(() => readFileSync(join(gitFolder(worktree), 'MERGE_HEAD'), 'utf8')) ?? ''
+  return /^(\w+)\n?$/.exec(text)?.[1]
+}
+
 /** Returns when the worktree last switched to another branch, in milliseconds. */
 export const switchedAt = (worktree: string): number => changedAt(join(gitFolder(worktree), 'HEAD'))
 

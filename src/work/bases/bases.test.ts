@@ -117,6 +117,19 @@ test('finds the base again when a target moves, also without an origin', async (
   expect(await bases.baseOf(task, TARGETS)).toEqual({ base: moved })
 })
 
+test('compares a change with main while main is being merged into it', async () => {
+  const repo = scratchRepo({ a: 'a' })
+  const task = addWorktree(repo, '-b', 'task')
+  commit(task, 'own')
+  const bases = new Bases({ persist: false })
+  const before = await bases.baseOf(task, TARGETS)
+  const more = commit(repo, 'more')
+  runGit(task, 'merge', '--quiet', '--no-commit', 'main')
+  expect(await bases.baseOf(task, TARGETS)).toEqual({ base: more })
+  runGit(task, 'merge', '--abort')
+  expect(await bases.baseOf(task, TARGETS)).toEqual(before)
+})
+
 test("offers a branch and its pushed copy once, and stores the user's choice", async () => {
   const repo = scratchRepo({ a: 'a' })
   const task = addWorktree(repo, '-b', 'task')

@@ -11,6 +11,7 @@ import { readHead } from '../../git/history/head.ts'
 import { History } from '../../git/history/history.ts'
 import { mainBranch } from '../../git/history/main-branch.ts'
 import { fullRef, shortRef } from '../../git/history/refs.ts'
+import { mergedCommit } from '../../git/worktree/git-folder.ts'
 import type { WorktreeSession } from '../change/worktree-session.ts'
 import { type Base, commitAt, findBase, type Position, plainName } from './base-finder.ts'
 
@@ -54,10 +55,12 @@ export class Bases {
   ): Promise<Base> {
     const at = position ?? (await readPosition(worktree))
     const commits = targets.map((target) => commitAt(at, target) ?? '')
-    const key = [at.head, at.branch, ...commits, digest(stackable), cutPoint].join(' ')
+    const merged = mergedCommit(worktree)
+    const key = [at.head, at.branch, merged, ...commits, digest(stackable), cutPoint].join(' ')
     const known = this.#found.get(worktree)
     if (known?.key === key && performance.now() - known.at < KEPT_MS) return known.result
-    const result = await findBase(worktree, at, targets, stackable, cutPoint)
+    const found = await findBase(worktree, at, targets, stackable, cutPoint)
+    const result = merged ? await baseInMerge(found, merged, commits, at) : found
     this.#found.set(worktree, { key, at: performance.now(), result })
     return result
   }
@@ -126,6 +129,18 @@ export class Bases {
     }
     return [...options.values()].sort((a, b) => a.ahead - b.ahead)
   }
+}
+
+/** While a target is merged into the change, its commits are already in the worktree, but not part of the change. */
+async function baseInMerge(
+  found: Base,
+  merged: string,
+  targets: readonly string[],
+  { history }: Position,
+): Promise<Base> {
+  const isIn = (commit: string, other: string) => other !== '' && history.isAncestor(commit, other)
+  const inTargets = await Promise.all(targets.map((target) => isIn(merged, target)))
+  return inTargets.includes(true) && (await isIn(found.base, merged)) ? { base: merged } : found
 }
 
 async function readPosition(worktree: string): Promise<Position> {
