@@ -200,6 +200,22 @@ test('keeps edits made during an analysis as pending, and reports nothing about 
   expect([told, a.pending]).toEqual([['a: new work detected', 'a: 2 files changed'], undefined])
 })
 
+test('discards an analysis if the base has moved in the meantime and another one is due', async () => {
+  const { queue, told, end, get, running } = start(['a'])
+  const a = get('a')
+  queue.enqueue(a)
+  await end('a')
+  await queue.idle()
+  queue.enqueue(a)
+  await vi.waitFor(() => expect(running).toHaveLength(1), PATIENCE)
+  a.base = 'moved'
+  queue.enqueue(a)
+  await end('a')
+  await end('a')
+  await queue.idle()
+  expect(told).toEqual(['a: new work detected', 'a: 2 files changed'])
+})
+
 test('on a busy machine, postpones changes with an analysis until a page opens them', async () => {
   const { queue, end, get, told } = start(['known', 'new'], { loadPerProcessor: () => 1.3 })
   get('known').version = 1

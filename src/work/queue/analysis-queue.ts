@@ -344,13 +344,18 @@ export class AnalysisQueue {
     }
     try {
       const atlas = await this.atlasFor(change.repo)
+      const { base, version } = change
       const written = await analyzer.analyze(
         change.path,
-        { base: change.base, status: change.status, atlas },
+        { base, status: change.status, atlas },
         // The page only shows the progress of the first one.
-        change.version === 0 ? onProgress : undefined,
+        version === 0 ? onProgress : undefined,
       )
-      if (!this.#isGone(change)) this.#land(change, written, began)
+      if (this.#isGone(change)) return
+      // During a rebase, the commits between the old and the new base would look like part of the change.
+      const isOutdated = version > 0 && change.base !== base && this.#queue.has(change.id)
+      if (isOutdated) this.#putBack(change)
+      else this.#land(change, written, began)
     } catch (error) {
       if (this.#isGone(change)) return
       // The worktree was deleted. Reset its state, in case it is created again before the next check.
