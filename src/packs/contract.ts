@@ -155,6 +155,8 @@ export type EntryDefinition = {
   end?: number
   /** Name of a handler that is declared elsewhere. */
   handler?: string
+  /** Set if the function `on` gets the handler, or its module, from its caller: the position of the parameter. */
+  handlerParameter?: number
   /** Specifier of the handler's module, if the file doesn't import it. */
   module?: string
   /** Set if `handler` may be a router or middleware. The route only exists if it `answers`. */

@@ -1,11 +1,20 @@
 import { firstFound } from '../../../common/first-found.ts'
-import type { EntryDefinition, FunctionRef, Part, TypedName, ViewRoute } from '../../packs/contract.ts'
+import {
+  type EntryDefinition,
+  type FunctionRef,
+  type Part,
+  quoted,
+  type TypedName,
+  type ViewRoute,
+} from '../../packs/contract.ts'
 import { ANSWERS, appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { functionKey } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
 import { namesIn } from '../calls/names-in-file.ts'
 import type { Run } from '../reading/run.ts'
+import { mayHold } from '../reading/search.ts'
+import { READER_GLOBS } from '../text/source-files.ts'
 import { handlerOf } from './handlers.ts'
 import type { RoutePaths } from './mounts.ts'
 
@@ -25,7 +34,11 @@ export function entryDefsOf(text: string, path: string): EntryDefinition[] {
 }
 
 /** A definition whose path is the one that clients request. `parts` are set if a class handles several routes. */
-export type WholeDefinition = EntryDefinition & { parts?: readonly Part[] }
+export type WholeDefinition = EntryDefinition & {
+  parts?: readonly Part[]
+  /** The file in which `handler` has its meaning, if it is another one. */
+  handlerFile?: string
+}
 
 /** The code in the worktree, or at the base of the change. */
 export interface Version {
@@ -48,14 +61,15 @@ export function wholeDefinitions(
   declared: readonly EntryDefinition[],
   pathsOf: RoutePaths,
 ): WholeDefinition[] {
-  return declared.flatMap((definition): WholeDefinition[] => {
+  return declared.flatMap((own): WholeDefinition[] => {
+    const definition: WholeDefinition = { ...own, ...givenHandler(run, own) }
     if (definition.api !== 'http') return [definition]
     if (definition.mayPassOn && !isAnswered(run, version, path, definition)) return []
     const whole = pathsOf(path, definition).map(({ root, field }) => ({
       root,
       field: withLookups(run, version, path, definition, field),
     }))
-    const routes = routesOfClass(run, version, path, definition)
+    const routes = routesOfClass(run, version, definition.handlerFile ?? path, definition)
     // Without such methods, `Plugins.register(app)` registers something else.
     if (routes.length === 0 && definition.view === 'by name') return []
     if (routes.length === 0) return whole.map((route) => ({ ...definition, ...route }))
@@ -68,6 +82,19 @@ export function wholeDefinitions(
         parts,
       })),
     )
+  })
+}
+
+/** Finds the handler that a function gets from its caller: `urlpatterns = order_urls(views)`. */
+function givenHandler(
+  run: Run,
+  { on = '', handler = '', handlerParameter }: EntryDefinition,
+): Pick<WholeDefinition, 'handler' | 'handlerFile'> | undefined {
+  if (handlerParameter === undefined) return undefined
+  const call = new RegExp(`(?<![\\w.]|\\bdef\\s+)${quoted(on)}\\(([^()]*)\\)`)
+  return firstFound(mayHold(run, { patterns: [on], as: 'words', globs: READER_GLOBS }), (file) => {
+    const given = call.exec(run.textOf(file))?.[1]?.split(',')[handlerParameter]?.trim() ?? ''
+    return /^[\w.]+$/.test(given) ? { handler: handler.replace(/^\w+/, given), handlerFile: file } : undefined
   })
 }
 
@@ -122,6 +149,8 @@ function routesOfClass(
   if (!view) return []
   return run.findings.keep(`routes ${version.name} ${path} ${JSON.stringify([view, handler, line])}`, () => {
     namesOf(run).see(path)
+    const inner = innerClassRoutes(run, version, path, { view, handler })
+    if (inner.length > 0) return inner
     const found = handlerOf(run, path, handler)
     if (!found) return []
     const [own, ...bases] = familyOf(run, version, found).map(({ file, fn }) => ({
@@ -133,6 +162,23 @@ function routesOfClass(
     const usedAt = own.file === path ? line : undefined
     return VIEW_ROUTES.flatMap((read) => read([{ ...own, usedAt }, ...bases], view))
   })
+}
+
+// `views.Order.Items.as_view`
+const INNER_CLASS = /^((?:\w+\.)*[A-Z]\w*)\.([A-Z]\w*)(?:\.as_view)?$/
+
+/** Returns the routes of a class in another one. */
+function innerClassRoutes(
+  run: Run,
+  version: Version,
+  path: string,
+  { view, handler }: Required<Pick<EntryDefinition, 'view' | 'handler'>>,
+): ViewRoute[] {
+  const [, outer, inner] = INNER_CLASS.exec(handler) ?? []
+  const found = outer && handlerOf(run, path, outer)
+  if (!found) return []
+  const source = { file: found.file, text: version.textOf(found.file), name: `${found.fn}.${inner}` }
+  return VIEW_ROUTES.flatMap((read) => read([source], view))
 }
 
 const MOST_CLASSES = 40

@@ -182,7 +182,8 @@ function handlerOfEntry(
   { path, lines }: DeclaringFile,
   definition: WholeDefinition,
 ): FunctionRef | undefined {
-  const { handler = '', module } = definition
+  const { handler = '', handlerFile, module } = definition
+  if (handlerFile) return handlerOf(run, handlerFile, handler)
   if (module) {
     const found = languageOf(path).resolve(path, module, run.workingFiles)
     return found ? { file: found, fn: handler } : undefined

@@ -996,6 +996,90 @@ urlpatterns = [path('sample/', views.sample)]
     ['ALL /api/v1/examples', 'ALL /pages/builds', 'ALL /tests/:id'],
   ],
   [
+    'FastAPI, with prefixes that a loop computes or that come from settings, and imported modules and lists',
+    `
+=== shop/main.py
+import importlib
+import os
+from shop import users
+from shop.lists import ROUTERS
+from shop.settings import get_settings
+
+app = FastAPI()
+settings = get_settings()
+base = os.environ.get('BASE') or '/v1'
+for name in ['orders', 'carts']:
+    module = importlib.import_module(f'shop.{name}')
+    path = f'/{name}'
+    app.include_router(module.router, prefix=base + path)
+pages = {'/pages': users.pages}
+for path, router in pages.items():
+    app.include_router(router, prefix=path)
+for router, prefix in ROUTERS:
+    app.include_router(router, prefix=prefix)
+app.include_router(users.admins, prefix=get_settings().admin_path)
+app.include_router(users.guests, prefix=settings.guest_path)
+=== shop/settings.py
+class Settings(BaseSettings):
+    admin_path: str = '/admin'
+    guest_path: str = Field('/guest', env='GUEST_PATH')
+=== shop/lists.py
+from shop import stock
+ROUTERS = [(stock.router, '/stock')]
+=== shop/orders.py
+router = APIRouter()
+@router.get('/{id}')
+def show(id): ...
+=== shop/carts.py
+router = APIRouter()
+@router.post('/')
+def add(): ...
+=== shop/stock.py
+router = APIRouter()
+@router.get('/')
+def all(): ...
+=== shop/users.py
+pages = APIRouter()
+admins = APIRouter()
+guests = APIRouter()
+@pages.get('/a')
+def page(): ...
+@admins.get('/b')
+def admin(): ...
+@guests.get('/c')
+def guest(): ...
+`,
+    ['GET /admin/b', 'GET /guest/c', 'GET /pages/a', 'GET /stock', 'GET /v1/orders/:id', 'POST /v1/carts'],
+  ],
+  [
+    'Django, with classes in others, a package next to a module, and views that a function gets',
+    `
+=== shop/urls.py
+from shop.tables import order_urls
+from . import views
+urlpatterns = order_urls('shop', views)
+=== shop/tables.py
+def order_urls(name, order_views):
+    return [
+        path('orders/', order_views.order_list),
+        path('orders/<pk>/', order_views.OrderView.Row.as_view()),
+    ]
+=== shop/views.py
+=== shop/views/__init__.py
+from .orders import *
+=== shop/views/orders.py
+class OrderView(APIView):
+    def post(self, request): ...
+
+    class Row(APIView):
+        def put(self, request, pk): ...
+        def delete(self, request, pk): ...
+
+order_list = OrderView.as_view()
+`,
+    ['DELETE /orders/:pk', 'POST /orders', 'PUT /orders/:pk'],
+  ],
+  [
     'FastAPI, with routers on routers of the same file, and an application on another',
     `
 === shop/main.py

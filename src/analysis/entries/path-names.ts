@@ -9,7 +9,7 @@ import { READER_GLOBS } from '../text/source-files.ts'
 
 const MOST_FILES = 200
 // Only these settings contain paths. Others can be anything, such as middleware: `app.use(auth.required, orders)`.
-const SETTING = /(?:prefix|path|base|root|ur[il]|version|\w\.route)$/i
+const SETTING = /(?:prefix|path|base|root|ur[il]|version|v\d+_str|\w\.route)$/i
 // `app.config['SHOP']` in Python
 const CONFIGURED = /^config\.[A-Z][A-Z\d_]*$/
 const BASE = /(?:base|root)(?:path|ur[il])?$|prefix$/i

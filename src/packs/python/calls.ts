@@ -53,13 +53,17 @@ const WITH_DEFAULT =
 const STRIPPED = /\.[lr]?strip\((?:(['"])[^'"]*\1)?\)$|\[(?:1:(?:-1)?|:-1)\]$/
 // `settings.get_api_path()`
 const GETTER = /^((?:\w+\.)+\w+)\(\)$/
+// `get_settings().api_prefix`
+const OF_RESULT = /^(\w+)\(\)(?=(?:\.\w+)+$)/
+// `os.getenv('API_PREFIX') or '/api'`
+const OR_DEFAULT = /^[\w.]+(?:\([^()]*\))?\s+or\s+(?=\w*['"])/
 
 /** Evaluates a string that may contain constants. Names from other files are written between bars. */
 export function textIn(text: string, written = ''): string | undefined {
   const code = withoutBrackets(written)
   const parts = code.split(/\s*\+\s*(?=[\w'"])/).flatMap((part) => (ADJACENT.test(part) ? part.match(ONE)! : part))
   const pieces = parts.map((each) => {
-    const part = each.replace(STRIPPED, '')
+    const part = each.replace(STRIPPED, '').replace(OF_RESULT, '$1').replace(OR_DEFAULT, '')
     if (/^\d[\d.]*$/.test(part)) return part
     if (/^[\w.]+$/.test(part)) return valueIn(text, part)
     const [, byDefault] = WITH_DEFAULT.exec(part) ?? []
@@ -113,8 +117,8 @@ function insertedIn(text: string, code: string): string {
   return (name === code ? valueIn(text, name) : undefined) ?? `|${name}|`
 }
 
-// `config.URL_PREFIX`, `self.prefix`: a member of an object that isn't imported, but has a path.
-const MEMBER = /\.(?:[A-Z][A-Z\d_]*|\w*prefix)$/
+// `config.URL_PREFIX`, `self.prefix`, `settings.api_path`: a member of an object that isn't imported, but has a path.
+const MEMBER = /\.(?:[A-Z][A-Z\d_]*|\w*prefix)$|(?:settings|config)\.\w*(?:path|root|url|v\d+_str)$/
 
 const NAMED_AS_PATH = /(?:path|prefix|root|ur[il])$/i
 
@@ -126,7 +130,7 @@ function valueIn(text: string, name: string): string | undefined {
   if (known.has(name)) return known.get(name)
   // Prevents endless recursion if a constant refers to itself.
   known.set(name, undefined)
-  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?|[\\w.]+\\([^()\\n]*\\)(?:\\[[-\\d:]*\\])?(?:[ ]*\\+[\\w.'"/ +]+)?)[ \\t]*(?:#.*)?$`
+  const assigned = `^[ \\t]*${quoted(name)}\\s*(?::\\s*\\w+\\s*)?=\\s*(\\w*(['"]).*\\2|[\\w.'"/ +]+?|[\\w.]+\\([^()\\n]*\\)[^#\\n]*?)[ \\t]*(?:#.*)?$`
   const code = new RegExp(assigned, 'm').exec(text)?.[1]
   known.set(name, textIn(text, code) ?? (MEMBER.test(name) || isFromElsewhere(text, name) ? `|${name}|` : undefined))
   return known.get(name)

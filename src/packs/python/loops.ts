@@ -7,6 +7,8 @@ import type { Call } from './calls.ts'
 interface Loop {
   start: number
   end: number
+  /** The statements; undefined for a comprehension. */
+  body?: string
   /** The name of the list, if it has one. */
   list?: string
   variables: readonly string[]
@@ -14,10 +16,24 @@ interface Loop {
   rounds?: readonly ReadonlyMap<string, string>[]
 }
 
-const LOOP = /^([ \t]*)for\s+\(?([\w, ]+)\)?\s+in\s+(?:(\w+)\s*:|(?=[[(]))/gm
+const LONGEST_VALUE = 300
+// `prefix = f'/{name}'`, but not a new object
+const ASSIGNED = /^[ \t]+(\w+)[ \t]*=[ \t]*(?!(?:\w+\.)*[A-Z]\w*\()(\S.*)$/gm
+
+/** Adds the variables that a loop computes from its own. */
+function withComputed(body: string, values: ReadonlyMap<string, string>): ReadonlyMap<string, string> {
+  const all = new Map(values)
+  for (const [, name = '', code = ''] of body.matchAll(ASSIGNED)) {
+    const [value = code] = withValues({ args: [code] }, all).args
+    if (value !== code && value.length <= LONGEST_VALUE) all.set(name, value)
+  }
+  return all
+}
+
+const LOOP = /^([ \t]*)for\s+\(?([\w, ]+)\)?\s+in\s+(?:(\w+)(?:\.items\(\))?\s*:|(?=[[(]))/gm
 // `[path(name, view) for name, view in views]`
 const COMPREHENSION = /\bfor\s+\(?([\w, ]+)\)?\s+in\s+(?:(\w+)\s*(?=[\])]|if\b)|(?=[[(]))/g
-const PAIR = /^(['"]\w+['"])\s*:\s*(.+)$/s
+const PAIR = /^(['"][^'"]*['"])\s*:\s*(.+)$/s
 const MOST_ROUNDS = 100
 
 const loopsIn = ofLastText((text): Loop[] => {
@@ -34,8 +50,9 @@ const loopsIn = ofLastText((text): Loop[] => {
   }).flat()
   const statements = Array.from(code.bare.matchAll(LOOP), (match): Loop => {
     const { 0: start, 1: indent = '', 2: names = '', 3: list, index } = match
-    const end = index + start.length
-    return { start: index, end: endOfBlock(code.bare, indent, end), ...loopOver(names, list, end) }
+    const from = index + start.length
+    const end = endOfBlock(code.bare, indent, from)
+    return { start: index, end, body: text.slice(from, end), ...loopOver(names, list, from) }
   })
   return [...statements.filter(({ start }) => bracketAround(code, start) === undefined), ...comprehensions]
 })
@@ -55,7 +72,7 @@ function bracketAround({ pair }: Code, index: number): number | undefined {
 
 /** Returns the position of the brackets that a variable is assigned. */
 const listNamed = ({ bare }: Code, name: string): number => {
-  const found = new RegExp(`^[ \\t]*${quoted(name)}\\s*(?::[^=\\n]*)?=\\s*(?=[[(])`, 'm').exec(bare)
+  const found = new RegExp(`^[ \\t]*${quoted(name)}\\s*(?::[^=\\n]*)?=\\s*(?=[[({])`, 'm').exec(bare)
   return found ? found.index + found[0].length : -1
 }
 
@@ -67,7 +84,9 @@ function itemsOf(code: Code, open: number): string[] | undefined {
 function valuesIn(item: string, names: readonly string[]): ReadonlyMap<string, string> {
   const [name = ''] = names
   const code = codeOf(item, 'python')
-  const parts = /^[[({]/.test(item) ? (itemsOf(code, 0) ?? []) : []
+  const [, ...entry] = PAIR.exec(item) ?? []
+  if (names.length === 1 && entry[0]) return new Map([[name, entry[0]]])
+  const parts = /^[[({]/.test(item) ? (itemsOf(code, 0) ?? []) : entry
   if (names.length > 1) return new Map(names.map((each, at) => [each, parts[at] ?? '']))
   const pairs = parts.flatMap((part) => {
     const [, key, value] = PAIR.exec(part) ?? []
@@ -92,10 +111,12 @@ export function unrolled(text: string, calls: readonly Call[]): Call[] {
   )
 }
 
-function roundsOf(call: Call, { list, variables, rounds }: Loop): Call[] {
-  if (rounds?.length) return rounds.map((values) => withValues(call, values))
-  if (!list || variables.length > 1) return [call]
-  return [{ ...call, args: call.args.map((arg) => (arg === variables[0] ? list : arg)) }]
+function roundsOf(call: Call, { body = '', list, variables, rounds }: Loop): Call[] {
+  if (rounds?.length) return rounds.map((values) => withValues(call, withComputed(body, values)))
+  // `for router, prefix in routers: app.include_router(router, prefix=prefix)`
+  const hasPrefix = call.args.some((arg) => /^(?:url_)?prefix\s*=/.test(arg))
+  const router = variables.length === 1 || hasPrefix ? variables.find((name) => call.args.includes(name)) : undefined
+  return [list && router ? { ...call, args: call.args.map((arg) => (arg === router ? list : arg)) } : call]
 }
 
 /** Returns the name of the list from which a variable gets its values at a position. */

@@ -100,7 +100,8 @@ const onesByName = ({ names }: PythonImport) => names.filter(({ name }) => name 
 function fileIn(folders: readonly string[], module: readonly string[], files: FileList): string | undefined {
   const base = [...folders, ...module].join('/')
   if (!base) return undefined
-  return [`${base}.py`, `${base}/__init__.py`].find((path) => files.has(path))
+  // Python prefers the package.
+  return [`${base}/__init__.py`, `${base}.py`].find((path) => files.has(path))
 }
 
 // Several functions need the imports of the same text.

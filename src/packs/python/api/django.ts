@@ -1,6 +1,7 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { django as example } from '../examples/django.ts'
+import { functionsIn } from '../functions.ts'
 import { modelViews } from './model-views.ts'
 import { patternPath } from './paths.ts'
 import { endpoints, registeredViewSets, routersIn } from './registrations.ts'
@@ -52,9 +53,17 @@ function tableEntries(text: string, path: string): EntryDefinition[] {
     const field = joinPath(under, patternPath(own))
     const isSocket = target.includes('.as_asgi(')
     const root = isSocket ? 'WS' : (isClass && usualMethods(handler, text).join('/')) || 'ALL'
-    return [{ api: 'http', root, field, line, handler, ...(!isSocket && { view }), ...(on && { on }) }]
+    const parameter = parameterWith(text, on, handler)
+    const from = { ...(on && { on }), ...(parameter !== -1 && { handlerParameter: parameter }) }
+    return [{ api: 'http', root, field, line, handler, ...(!isSocket && { view }), ...from }]
   })
   return [...views, ...registeredViewSets(text), ...endpoints(text)]
+}
+
+/** Returns 0 for `views.list` in the table of `def order_urls(views)`, and -1 if the function has no such parameter. */
+function parameterWith(text: string, table: string | undefined, handler: string): number {
+  const { params } = functionsIn(text).find(({ name }) => name === table) ?? {}
+  return params ? [...params.keys()].indexOf(handler.replace(/\..*/s, '')) : -1
 }
 
 function handlerMethods(decorators: readonly string[]): string[] {

@@ -93,6 +93,9 @@ function ownMounts(text: string, nameAt: RouterNames): MountPrefix[] {
 // Most texts can be excluded by a faster pattern.
 const MAY_MOUNT = /rout|blueprint|bp|namespace|_ns|resource|api\(|\.mount\(|add_subapp|flask\(|quart\(|\(\s*app\b/i
 
+// `import_module('shop.orders').router`
+const IMPORTED = /^(?:importlib\.)?import_module\((.*)\)\.(\w+)$/s
+
 /** Returns where a file mounts its routers, and those of others. */
 export function mounts(text: string): MountPrefix[] {
   if (!MAY_MOUNT.test(text)) return []
@@ -107,6 +110,9 @@ export function mounts(text: string): MountPrefix[] {
     const router = args[isPathFirst ? 1 : 0] ?? ''
     const [, module, last] = /^['"]([\w.]+)\.(\w+)['"]$/.exec(router) ?? []
     if (module) return [{ prefix: own, module, member: last, on: nameAt(on, start) }]
+    const [, written, attribute] = IMPORTED.exec(router) ?? []
+    const imported = textIn(text, written)
+    if (imported) return [{ prefix: own, module: imported, member: attribute, on: nameAt(on, start) }]
     const [, name, member] = MOUNTED.exec(madeBy(text, router)) ?? []
     // `app.include_router(create_router(Order, prefix='/orders'))`
     const [, made] = /^[\w.]+\((.*)\)$/s.exec(router) ?? []

@@ -12,6 +12,8 @@ const ROW = /(?<=[[(,]\s*)\((?=\s*[A-Z]\w*\s*,\s*u?['"])/g
 // `create_app(blueprints=BLUEPRINTS)`
 const GIVEN = /(?<![\w.])(\w+(?:\.\w+)*)\((?=[^()]{0,500}\b(?:blueprints|routers)\s*=\s*(\w+)\s*[,)])/g
 const ROUTER = /^(\w+)(?:\.(\w+))?$/
+// `(orders.router, '/orders')`
+const WITH_PREFIX = /^\(\s*(\w+)(?:\.(\w+))?\s*,\s*['"](\/[^'"]*)['"]/
 
 /** Returns the rows of tables that another file passes to `api.add_resource(*row)`, with the table as the router. */
 export function resourceRows(text: string): Call[] {
@@ -38,9 +40,12 @@ export const tableMounts = (text: string, calls: readonly Call[], nameAt: Router
 /** Mounts routers on the list that contains them, and a list on the function that gets it. Another file mounts these. */
 export function listMounts(text: string, nameAt: RouterNames): MountPrefix[] {
   const listed = callsOf(text, LIST).flatMap(({ names: [on = ''], args }): MountPrefix[] => {
-    const routers = args.map((each) => ROUTER.exec(each))
+    const routers = args.map((each) => ROUTER.exec(each) ?? WITH_PREFIX.exec(each))
     if (routers.includes(null) || hasLoopOver(text, on)) return []
-    return routers.map((router) => ({ prefix: '', name: router?.[1], ...(router?.[2] && { member: router[2] }), on }))
+    return routers.map((router) => {
+      const [, name, member, prefix = ''] = router ?? []
+      return { prefix, name, ...(member && { member }), on }
+    })
   })
   const calls = /blueprints|routers/.test(text) ? callsOf(text, GIVEN) : []
   const given = calls.map(({ names: [on = '', name], start }) => ({ prefix: '', name, on: nameAt(on, start) }))

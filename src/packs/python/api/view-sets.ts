@@ -8,7 +8,7 @@ import {
   type ViewRoute,
 } from '../../contract.ts'
 import { argumentOf, callsOf } from '../calls.ts'
-import { classesOf, type PythonClass } from '../classes.ts'
+import { classesOf, innerClass, type PythonClass } from '../classes.ts'
 import { routesByName } from './flask-classful.ts'
 import { patternPath } from './paths.ts'
 import { usualMethods } from './usual-methods.ts'
@@ -136,6 +136,11 @@ export function viewRoutes(sources: readonly ClassSource[], view: NonNullable<En
 
 /** Returns the class that a line means: the one that it decorates, or otherwise the last one above. */
 function classOf({ text, name, usedAt = 0 }: ClassSource): PythonClass | undefined {
+  const [outer, inner] = name.split('.')
+  if (inner) {
+    const found = classesOf(text).find((each) => each.name === outer)
+    return found && innerClass(found, inner)
+  }
   const [first, ...others] = classesOf(text).filter((each) => each.name === name)
   if (!first || others.length === 0) return first
   const isDecorator = /^\s*@/.test(text.split('\n')[usedAt - 1] ?? '')
