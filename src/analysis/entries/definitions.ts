@@ -62,7 +62,7 @@ export function wholeDefinitions(
   pathsOf: RoutePaths,
 ): WholeDefinition[] {
   return declared.flatMap((own): WholeDefinition[] => {
-    const definition: WholeDefinition = { ...own, ...givenHandler(run, own) }
+    const definition: WholeDefinition = { ...own, ...givenHandler(run, path, own) }
     if (definition.api !== 'http') return [definition]
     if (definition.mayPassOn && !isAnswered(run, version, path, definition)) return []
     const whole = pathsOf(path, definition).map(({ root, field }) => ({
@@ -88,11 +88,15 @@ export function wholeDefinitions(
 /** Finds the handler that a function gets from its caller: `urlpatterns = order_urls(views)`. */
 function givenHandler(
   run: Run,
+  path: string,
   { on = '', handler = '', handlerParameter }: EntryDefinition,
 ): Pick<WholeDefinition, 'handler' | 'handlerFile'> | undefined {
   if (handlerParameter === undefined) return undefined
   const call = new RegExp(`(?<![\\w.]|\\bdef\\s+)${quoted(on)}\\(([^()]*)\\)`)
-  return firstFound(mayHold(run, { patterns: [on], as: 'words', globs: READER_GLOBS }), (file) => {
+  const others = mayHold(run, { patterns: [on], as: 'words', globs: READER_GLOBS })
+  return firstFound([path, ...others], (file) => {
+    // Several files may have functions with this name.
+    if (file !== path && handlerOf(run, file, on)?.file !== path) return undefined
     const given = call.exec(run.textOf(file))?.[1]?.split(',')[handlerParameter]?.trim() ?? ''
     return /^[\w.]+$/.test(given) ? { handler: handler.replace(/^\w+/, given), handlerFile: file } : undefined
   })

@@ -1060,10 +1060,15 @@ from . import views
 urlpatterns = order_urls('shop', views)
 === shop/tables.py
 def order_urls(name, order_views):
-    return [
+    urls = [
         path('orders/', order_views.order_list),
         path('orders/<pk>/', order_views.OrderView.Row.as_view()),
     ]
+    return urls
+=== cart/urls.py
+def order_urls(name, order_views):
+    return [path('carts/', order_views.cart_list)]
+urlpatterns = order_urls('cart', cart_views)
 === shop/views.py
 === shop/views/__init__.py
 from .orders import *
@@ -1077,7 +1082,7 @@ class OrderView(APIView):
 
 order_list = OrderView.as_view()
 `,
-    ['DELETE /orders/:pk', 'POST /orders', 'PUT /orders/:pk'],
+    ['ALL /carts', 'DELETE /orders/:pk', 'POST /orders', 'PUT /orders/:pk'],
   ],
   [
     'FastAPI, with routers on routers of the same file, and an application on another',

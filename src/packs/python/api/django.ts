@@ -16,7 +16,7 @@ const PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 const TABLE = /(?:^|\/)urls(?:\/\w+)?\.py$/
 const DECLARES =
   /\burlpatterns\b|urls(?<=^(?:\w+_)?urls)\s*=\s*\[\s*(?:re_)?path\(|\.register(?:_endpoint)?\((?:(?<=[rR]outer\.\w+\()|[^,()]*,\s*[\w.]*View)|\.as_asgi\(/m
-const RETURNS_TABLE = /path\((?<=\breturn\s*\[\s*(?:re_)?path\()/
+const RETURNS_TABLE = /path\((?<=(?:\breturn\s*|^[ \t]+\w*urls\s*=\s*)\[\s*(?:re_)?path\()/m
 // These paths are below that of the model in Django's admin pages.
 const ADMIN_TABLE = /\bdef get_urls\(self\b/
 

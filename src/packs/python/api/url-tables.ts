@@ -27,6 +27,9 @@ const SPREAD = /\*(\w+(?:\.urls)?)(?=\s*[,\]])/g
 const CONTAINS_ROWS = /(?:path|url)\(|\*\w/
 // `return [`, `return include([`
 const RETURNED = /\breturn\s+(?:include\()?\[/g
+// `urls = [`, then `return urls`
+const LOCAL = /^[ \t]+(\w+)[ \t]*=[ \t]*\[/gm
+const LONGEST_RETURN = 100
 // `order_list = OrderViewSet.as_view({'get': 'list'})`
 const VIEWS = /^(\w+)\s*=\s*([\w.]+\.as_view)\(/gm
 // `import shop.orders.urls`, then `include(shop.orders.urls)`
@@ -64,11 +67,16 @@ export function rowsOf(text: string): Row[] {
 }
 
 /** Returns the lists of functions: `def pages(view): return [`. */
-const returnedLists = (text: string): Call[] =>
-  callsOf(text, RETURNED).flatMap((list) => {
+function returnedLists(text: string): Call[] {
+  const { bare } = codeOf(text, 'python')
+  const later = callsOf(text, LOCAL).filter(({ names: [name = ''], end }) =>
+    new RegExp(`^[\\])]\\s*return[ \\t]+${name}[ \\t]*$`, 'm').test(bare.slice(end, end + LONGEST_RETURN)),
+  )
+  return [...callsOf(text, RETURNED), ...later].flatMap((list) => {
     const { name } = functionsIn(text).findLast(({ contains }) => contains(list.start)) ?? {}
     return name ? { ...list, names: [name] } : []
   })
+}
 
 /**
  * A list may replace one that it includes: `order_urls = [path('orders/', include(order_urls))]`. Then the earlier one
