@@ -161,6 +161,8 @@ export type EntryDefinition = {
   module?: string
   /** Set if `handler` may be a router or middleware. The route only exists if it `answers`. */
   mayPassOn?: true
+  /** Set if `handler` gets all requests below the path. If it has routes of its own, this isn't one. */
+  isSubtree?: true
   /** The line of the definition, if it isn't `line`. */
   defLine?: number
   wholeFile?: true
@@ -169,6 +171,8 @@ export type EntryDefinition = {
    * at the start, it is the same router in all files.
    */
   on?: string
+  /** A field that may contain the router. Another file of the package sets it: `s.api = router.Group("/api")`. */
+  onField?: string
   /** Set if the program's prefix (`MountPrefix.everywhere`) doesn't apply. */
   isOutsidePrefix?: true
   /** The API version in the path; '' for none. Default: the program's `defaultVersion`. */
@@ -200,6 +204,11 @@ export type MountPrefix = {
   ofSeveral?: true
   /** Set if `name` may be a list, whose file says at which path it mounts each router. */
   isList?: true
+  /**
+   * Set for the call of a variable or a field that contains a function: `add(api)`. With `name`, the function is only used
+   * as such a value: `serve(orders.Routes)`.
+   */
+  ofValue?: true
   /** Set if the mount has its own copy of the router, so that several files may mount one. */
   isCopy?: true
   /** Instead of a module: all files in this folder. */

@@ -65,6 +65,7 @@ export function wholeDefinitions(
     const definition: WholeDefinition = { ...own, ...givenHandler(run, path, own) }
     if (definition.api !== 'http') return [definition]
     if (definition.mayPassOn && !isAnswered(run, version, path, definition)) return []
+    if (definition.isSubtree && hasOwnRoutes(run, path, definition)) return []
     const whole = pathsOf(path, definition).map(({ root, field }) => ({
       root,
       field: withLookups(run, version, path, definition, field),
@@ -107,6 +108,15 @@ function isAnswered(run: Run, version: Version, path: string, { handler = '' }: 
     namesOf(run).see(path)
     const found = handlerOf(run, path, handler)
     return !!found && ANSWERS.some((answers) => answers(version.textOf(found.file), found.fn))
+  })
+}
+
+/** Whether the handler of a path is another router: `mux.Handle("/v1/", api.NewHandler(db))`. */
+function hasOwnRoutes(run: Run, path: string, { handler = '', line }: EntryDefinition): boolean {
+  return run.findings.keep(`router for ${path} ${handler} ${line}`, () => {
+    namesOf(run).see(path)
+    const found = handlerOf(run, path, handler, line)
+    return !!found && run.known(found.file, entryDefsOf).some(({ on }) => on === found.fn)
   })
 }
 

@@ -1931,9 +1931,6 @@ func (c *Carts) Setup() {
 === routers/routers.go
 package routers
 var setups = make([]func(*gin.RouterGroup), 0)
-func Add(setup func(*gin.RouterGroup)) {
-	setups = append(setups, setup)
-}
 func Start(r *gin.Engine) {
 	v1 := r.Group("/v1")
 	for _, setup := range setups {
@@ -1948,16 +1945,62 @@ func init() {
 func orders(r *gin.RouterGroup) {
 	r.GET("/orders", list)
 }
-=== shops/shops.go
-package shops
-func init() {
-	routers.Add(setup)
+`,
+    ['GET /admin/users', 'GET /api/carts', 'GET /v1/orders'],
+  ],
+  [
+    'Go, with functions that get the router as values, as closures or through a struct',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+import "shop/orders"
+type Routers struct {
+	API *gin.RouterGroup
 }
-func setup(r *gin.RouterGroup) {
-	r.GET("/shops", list)
+func main() {
+	serve(orders.Routes)
+	http.Handle("/old/", orders.Old(db))
+}
+func serve(all ...func(*gin.RouterGroup)) {
+	r := gin.Default()
+	api := group(r)
+	api.GET("/health", health)
+	for _, add := range all {
+		add(r.Group("/v1"))
+	}
+	shops := func(g *gin.RouterGroup) {
+		g.GET("/shops", list)
+	}
+	shops(r.Group("/all"))
+	users(Routers{API: r.Group("/v2")})
+}
+func group(r *gin.Engine) *gin.RouterGroup {
+	return r.Group("/api")
+}
+func users(all Routers) {
+	all.API.GET("/users", list)
+}
+=== carts.go
+package main
+import "github.com/gin-gonic/gin"
+func (s *Server) carts() {
+	s.all.API.GET("/carts", list)
+}
+=== orders/orders.go
+package orders
+import "net/http"
+func Routes(r *gin.RouterGroup) {
+	r.GET("/orders", list)
+}
+func Old(db DB) http.Handler {
+	mux := http.NewServeMux()
+	mux.HandleFunc("GET /old/orders", list)
+	return mux
 }
 `,
-    ['GET /admin/users', 'GET /api/carts', 'GET /v1/orders', 'GET /v1/shops'],
+    ['GET /all/shops', 'GET /api/health', 'GET /old/orders', 'GET /v1/orders', 'GET /v2/carts', 'GET /v2/users'],
   ],
   [
     'Go, with methods that take a path, also if nobody calls them',

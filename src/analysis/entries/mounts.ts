@@ -24,7 +24,7 @@ const MOST_LEVELS = 6
  */
 export type RoutePaths = (
   file: string,
-  route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'version' | 'isOutsidePrefix'>,
+  route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'onField' | 'version' | 'isOutsidePrefix'>,
 ) => Pick<EntryDefinition, 'root' | 'field'>[]
 
 export interface Mounts {
@@ -37,6 +37,8 @@ export interface Mounts {
 interface Router {
   file: string
   name?: string
+  /** The field with the router that `name` uses. */
+  field?: string
 }
 
 /** The router on which another one is mounted. */
@@ -75,6 +77,9 @@ export function readMounts(
   /** By method. */
   const ofSeveral = new Map<string, Mount[]>()
   const toRead = new Set(files)
+  /** By router: the functions that are used as values. */
+  const values = new Set<string>()
+  const valueCalls: Mount[] = []
   const routers = routerNames(run)
   const explained = explainPaths(run, routers.homeOf)
 
@@ -96,11 +101,17 @@ export function readMounts(
           put({ file: path }, bySubfolder ? joinPath(under, dirname(path).slice(root.length)) : named(path))
       return
     }
+    if (mount.ofValue) {
+      const router = { file, name }
+      if (name) values.add(keyOf(routers.named(file, name) ?? router))
+      else valueCalls.push({ ...routers.on(file, on), prefix: explained(file, mount.prefix, true), mounted: router })
+      return
+    }
     if (mount.ofSeveral && name) {
       const router = { file, name }
       const prefix = OF_EACH.test(mount.prefix) ? mount.prefix : explained(file, mount.prefix, true)
       const found = { ...routers.on(file, on), prefix, mounted: router }
-      addTo(ofSeveral, memberName(name), found)
+      addTo(ofSeveral, name.startsWith('.') ? name : memberName(name), found)
       return
     }
     const router = module
@@ -144,11 +155,31 @@ export function readMounts(
     )
   }
 
+  const mountsOfField = ({ file, field }: Router): Mount[] => {
+    if (!field) return []
+    const all = ofSeveral.get(`.${field}`) ?? []
+    const near = all.filter((mount) => dirname(mount.file) === dirname(file))
+    // Other packages can set a field in upper case.
+    const isOnly = near.length === 0 && all.length === 1 && /^[A-Z]/.test(field)
+    return differentMounts(isOnly ? all : near)
+  }
+
+  /** Returns the call that gives a function its router, if all calls of such values agree on the path. */
+  const callOfValue = (router: Router): readonly Mount[] => {
+    if (!values.has(keyOf(router))) return []
+    const others = valueCalls.filter((mount) => keyOf(mount) !== keyOf(router))
+    const near = others.filter((mount) => dirname(mount.file) === dirname(router.file))
+    const all = near.length > 0 ? near : others
+    return all.every(({ prefix }) => prefix === all[0]!.prefix) ? all.slice(0, 1) : []
+  }
+
   /** Returns the paths of a router, with its own prefix. */
   const placesOf = (router: Router, prefix: string, below: readonly Mount[] = []): string[] => {
     const usual = defaults.get(keyOf(router)) ?? ''
-    const named = mountsOf(mounts.has(keyOf(router)) ? keyOf(router) : router.file)
-    const all = named.length > 0 ? named : mountsOfSeveral(router)
+    const ofField = mountsOfField(router)
+    const named = ofField.length > 0 ? ofField : mountsOf(mounts.has(keyOf(router)) ? keyOf(router) : router.file)
+    const ofMethod = named.length > 0 ? named : mountsOfSeveral(router)
+    const all = ofMethod.length > 0 ? ofMethod : callOfValue(router)
     if (all.length === 0 || below.length >= MOST_LEVELS) return [joinPath(usual, prefix)]
     return all.flatMap((mount) => {
       if (below.includes(mount)) return joinPath(usual, prefix)
@@ -166,11 +197,11 @@ export function readMounts(
       if (program || folder === '.') return program
     }
   }
-  const pathsOf: RoutePaths = (file, { root: given, field, on: name, version, isOutsidePrefix }) => {
+  const pathsOf: RoutePaths = (file, { root: given, field, on: name, onField, version, isOutsidePrefix }) => {
     // A contract in another file may contain the method, too.
     const root = given.includes('|') ? explained(file, given, true).slice(1).toUpperCase() : given
     if (!root) return []
-    const router = routers.on(file, name)
+    const router = { ...routers.on(file, name), field: onField }
     const inner = own.get(keyOf(router)) ?? ''
     const path = explained(file, field)
     // In the router's own file, the paths of routes already include its prefix.

@@ -12,6 +12,8 @@ export interface Call {
   held?: true
   /** `fn` is the method of a loop's variable, whose types differ. */
   ofSeveral?: true
+  /** `fn` is a variable or a field that contains a function. */
+  ofValue?: true
 }
 
 const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))`, 'g')
@@ -33,6 +35,13 @@ const REGISTERS = /(?:^|\.)(?:[rR]egister|[aA]dd|[sS]etup|[mM]ount)(?!Group)[A-Z
 const ONLY_PATH = /^\(\s*"(\/[^"]*)"\s*\)$/
 const PATH_GIVEN = /,\s*"(\/[^"]*)"/
 const NO_FUNCTION = /^(?:func|if|for|switch|return|make|len|append|new|go|defer|panic|print|println)$/
+
+// `serve(orders.Routes)`, `Server{Add: orders.Routes}`, but not `provide(newRouter)`, which creates one
+const GIVEN_FUNCTION =
+  /\b(?=\w)(?<=(?:[({,:]|^)[ \t]*)(?:\w+\.)?(?!new|New|[cC]reate|[mM]ake|[bB]uild)\w*(?:Route|Register|Setup|Mount|(?:register|setup|mount)[A-Z])\w*(?=[ \t]*[,)}])/gm
+
+/** Returns the functions that a text uses as values, and that may add routes. */
+export const functionsGiven = (text: string): string[] => [...new Set(text.match(GIVEN_FUNCTION))]
 
 // Types of libraries, and the application's own routers: `r server.Router`
 const ROUTER_TYPE = String.raw`\b(\w+)\s+\*?(?:(?:chi|mux|gin|echo|fiber|http|httprouter|huma|iris)\.(?:API|IRoutes|Group|Engine|Echo|ServeMux|Mux|App|Party)|(?:\w+\.)?\w*Router(?:Group)?)\b`

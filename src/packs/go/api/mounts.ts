@@ -1,4 +1,5 @@
 import type { MountPrefix } from '../../contract.ts'
+import { functionsGiven } from './given-routers.ts'
 import { eachPath, linesOf, withParameters } from './paths.ts'
 import { routersOf } from './routers.ts'
 
@@ -27,13 +28,15 @@ export function mounts(text: string): MountPrefix[] {
   const found: MountPrefix[] = [
     ...calls.filter(({ mounted }) => mounted),
     ...calls.filter(({ mounted, prefix, on }) => !mounted && (on || prefix !== '/')),
-  ].map(({ fn, prefix, on, held, ofSeveral }) => ({
+  ].map(({ fn, prefix, on, held, ofSeveral, ofValue }) => ({
     prefix,
-    name: fn,
+    ...(ofValue ? { ofValue } : { name: fn }),
     ...(held && { member: fn }),
     ...(ofSeveral && { ofSeveral }),
     ...(on && { on }),
   }))
+  const mounted = new Set(found.map(({ name }) => name))
+  for (const name of functionsGiven(text)) if (!mounted.has(name)) found.push({ prefix: '', name, ofValue: true })
   found.push(...forwarded(text))
   found.push(...Array.from(text.matchAll(GROUPS_IN_PLACE), ([, prefix = '']) => ({ prefix })))
   found.push(...Array.from(text.matchAll(CLOSURES_IN_PLACE), ([, prefix = '']) => ({ prefix })))

@@ -1,3 +1,4 @@
+import { once } from '../../../../common/once.ts'
 import { joinPath } from '../../shared/http.ts'
 import { memberName } from '../../shared/member-name.ts'
 import { type Call, callsWithRouter, returnedCall, routersGiven, sharedField, wholeCall } from './given-routers.ts'
@@ -9,7 +10,8 @@ import { ARGUMENTS, bare, CHAIN, count, withoutComment } from './syntax.ts'
 const ROUTER = String.raw`(?:\w+\.)*(\w+)`
 const PATH = String.raw`\(\s*"([^"]*)"`
 
-const GROUP = new RegExp(String.raw`\b(\w+)\s*:?=\s*${ROUTER}(${CHAIN})\.(?:${GROUPS})${PATH}`)
+// `api := r.Group("/api")`, `Server{api: r.Group("/api")}`
+const GROUP = new RegExp(String.raw`\b(\w+)\s*(?::?=|:)\s*${ROUTER}(${CHAIN})\.(?:${GROUPS})${PATH}`)
 // `admin := api.With(auth)`
 const SAME = new RegExp(
   String.raw`\b(\w+)\s*:?=\s*${ROUTER}((?:\.(?:With|Use|NewRoute|Subrouter|Group|Host)${ARGUMENTS})+)()\s*$`,
@@ -42,9 +44,15 @@ const MAY_GROUP = new RegExp(
 const CHAINED_GROUP = new RegExp(String.raw`\.(?:${GROUPS})${PATH}`, 'g')
 
 const FUNCTION = /^func\s+(?:\(\s*(?:(\w+)\s+)?\*?(\w+)[^)]*\)\s*)?(\w+)\s*(?:\[[^\]]*\]\s*)?\(\s*(\w*)/
-const RETURNS_ROUTER = /\)\s*\*?(?:\w+\.)?\w*(?:Router|Handler|Engine|Mux)\s*\{/
+// `add := func(r chi.Router) {`
+const LOCAL_FUNCTION = /\b(\w+)\s*:?=\s*func\s*\(/
+const RETURNS_ROUTER = /\)\s*\*?(?:\w+\.)?\w*(?:Router|Handler|Engine|Mux|Group)\s*\{/
+// `return r.Group("/api")`
+const RETURNED_GROUP = new RegExp(String.raw`^\s*return\s+${ROUTER}(${CHAIN})\.(?:${GROUPS})${PATH}`)
 const LOOP = /\bfor\s+\w+\s*,\s*(\w+)\s*:=\s*range\s+(?:\w+\.)*(\w*)/
-const INITIALIZES = 'init'
+// `modules[i].Routes(api)`
+const INDEX = /\[\w+\]\.(?=\w+\()/
+const FUNCTION_FIELD = /^\s+(\w+)\s+func\(/
 const MAY_LIST = /\bappend\(|\]\s*=|\]\w/
 const FUNCTION_NAMED = /^(?:"[^"]*"\s*:\s*)?((?:\w+\.)*\w+)(?:\.\.\.)?$/
 const LISTS = [
@@ -55,12 +63,12 @@ const LISTS = [
   // `setups := []func(*gin.RouterGroup){orders.Register}`, `var setups = map[string]Setup{"orders": orders.Register}`
   /\b(\w+)\s*:?=\s*(?:\[\w*\]|map\[\w+\])(?:func\(.*\)|[\w.]+)\s*\{([^{}()]*)(?:\}|$)/,
 ]
-// `router.Register(setup)`
-const GIVES_FUNCTION = /^\s*((?:\w+\.)*\w+)\((\w+)\)\s*$/
 const MOST_LIST_LINES = 100
 const LOCAL = /\b(\w+)(?:\s*,\s*\w+)*\s*:=|\bvar\s+(\w+)/
 // `api = router.Group("/api")` sets a variable that is declared elsewhere.
 const SET = /^\s*\w+\s*=/
+// `s.api = router.Group("/api")`, `Server{api: router.Group("/api")}`
+const FIELD_SET = /^\s*(?:\w+\.)+\w+\s*=|\w:\s*[\w.]+\(/
 
 // `handler.APIRouter = api`: other packages add routes to `handler.APIRouter`.
 const SHARED = /^\s*(?:\w+\.)+([A-Z]\w*Router) =\s*(\w+)\s*$/
@@ -80,7 +88,9 @@ export class RouterReader {
   /** Where routers of the file are mounted, by `routerKey`. */
   readonly mounted = new Map<string, Path>()
   /** By `routerKey`: the function that returned the value of a variable. */
-  readonly #makers = new Map<string, string>()
+  readonly makers = new Map<string, string>()
+  /** By function: the group that it returns. */
+  readonly returned = new Map<string, Path>()
   readonly #lines: readonly string[]
   readonly #scopes = new Scopes()
   readonly #calls: Call[] = []
@@ -88,9 +98,11 @@ export class RouterReader {
   readonly #others: Call[] = []
   /** Of the current function: the lists over which its loops run, by variable. */
   readonly #loopVariables = new Map<string, string>()
-  /** Functions that may be called with a router from a list. `taker` is the function that adds its parameter to one. */
-  readonly #listed: { fn: string; list: string; taker?: string }[] = []
+  /** Functions that may be called with a router from a list. */
+  readonly #listed: { fn: string; list: string }[] = []
   readonly #takingRouters = new Set<string>()
+  readonly #functionFields = once(() => new Set(this.#lines.flatMap((line) => FUNCTION_FIELD.exec(line)?.[1] ?? [])))
+  #parameters = ''
   #fn: string | undefined
   #returnsRouter = false
   #depth = 0
@@ -103,7 +115,8 @@ export class RouterReader {
   read(): readonly Call[] {
     for (const index of this.#lines.keys()) this.#readLine(index)
     this.#calls.push(...this.#callsFromLists())
-    return [...this.#calls, ...this.#others.filter(({ path }) => this.mounted.has(routerKey(path)))]
+    const hasPath = (key: string) => this.mounted.has(key) || this.returned.has(this.makers.get(key) ?? '')
+    return [...this.#calls, ...this.#others.filter(({ path }) => hasPath(routerKey(path)))]
   }
 
   /** Returns the path to which a router adds routes on a line. */
@@ -119,12 +132,12 @@ export class RouterReader {
     const header = FUNCTION.exec(line)
     if (header) this.#readFunction(index, header)
     else this.#readCalls(index)
-    if (this.#fn === INITIALIZES || MAY_LIST.test(line)) this.#readList(index, line)
+    if (MAY_LIST.test(line)) this.#readList(index, line)
     // These checks exclude most lines much faster than the patterns.
     if (/\.(?:Mount\w*|Handle|Route|Group)\(/.test(line)) this.#readMount(index, line)
     if (this.#returnsRouter && line.includes('return')) this.#readReturned(index)
     if (line.includes('.SetURLPrefix(')) this.#readPrefix(index, line)
-    if (line.includes('=') || line.includes('var')) this.#readVariable(index, line)
+    if (line.includes('=') || line.includes('var') || line.includes('Group(')) this.#readVariable(index, line)
     if (line.includes('func')) this.#readClosure(index, line)
     if (raw.includes('{') || raw.includes('}')) this.#readBraces(index, bare(raw))
   }
@@ -133,6 +146,7 @@ export class RouterReader {
     const fn = type ? `${type}.${name}` : name
     this.#fn = fn
     this.#loopVariables.clear()
+    this.#parameters = (this.#lines[index] ?? '').replace(/^func\s*(?:\([^)]*\)\s*)?\w+/, '')
     this.#returnsRouter = RETURNS_ROUTER.test(this.#lines[index] ?? '')
     for (const given of [receiver, first])
       if (given) this.#scopes.bind(given, { name: given, fn, prefix: '' }, index, this.#depth + 1)
@@ -148,17 +162,22 @@ export class RouterReader {
     const [, variable, list = ''] = (line.includes('range') && LOOP.exec(line)) || []
     if (variable) this.#loopVariables.set(variable, list)
     if (!line.includes('(')) return
-    for (const call of callsWithRouter(wholeCall(this.#lines, index), pathOf)) {
+    for (const call of callsWithRouter(wholeCall(this.#lines, index).replace(INDEX, '.'), pathOf)) {
       const all = call.path.prefix !== '/' || call.path.given ? this.#calls : this.#others
       const list = this.#loopVariables.get(call.fn.replace(/\.\w+$/, ''))
       const isFunction = list && !call.fn.includes('.')
+      if (all === this.#calls && this.#isValue(call.fn)) all.push({ ...call, ofValue: true })
       all.push(list === undefined ? call : { ...call, ofSeveral: true, fn: isFunction ? list : call.fn })
     }
   }
 
+  /** Whether a name is that of a variable or a field with a function. */
+  #isValue(name: string): boolean {
+    if (name.includes('.')) return this.#functionFields().has(memberName(name))
+    return this.#loopVariables.has(name) || new RegExp(`[(,]\\s*${name}\\s`).test(this.#parameters)
+  }
+
   #readList(index: number, line: string): void {
-    const [, called = '', given = ''] = (this.#fn === INITIALIZES && GIVES_FUNCTION.exec(line)) || []
-    if (given) this.#listed.push({ fn: given, list: called })
     const [all = '', list = '', first = ''] = LISTS.map((form) => form.exec(line)).find(Boolean) ?? []
     if (!list) return
     let values = first
@@ -167,20 +186,18 @@ export class RouterReader {
         values += withoutComment(this.#lines[next] ?? '')
     for (const value of values.split(',')) {
       const [, fn] = FUNCTION_NAMED.exec(value.trim()) ?? []
-      if (fn) this.#listed.push({ fn, list, taker: this.#fn })
+      if (fn) this.#listed.push({ fn, list })
     }
   }
 
   /** Returns the calls of listed functions, which have the path of the loops over their lists. */
   #callsFromLists(): Call[] {
     const looped = new Set(this.#calls.flatMap(({ fn, ofSeveral }) => (ofSeveral ? fn : [])))
-    return this.#listed.flatMap(({ fn, list, taker }): Call[] => {
-      const path: Path = { name: list, fn: list, prefix: '' }
-      if (this.#takingRouters.has(memberName(fn))) return [{ fn, path }]
-      if (!looped.has(list)) return []
-      // `func Register(setup Setup) { setups = append(setups, setup) }`
-      return [{ fn, path }, ...(taker ? [{ fn: memberName(taker), path, ofSeveral: true } as const] : [])]
-    })
+    return this.#listed.flatMap(({ fn, list }) =>
+      looped.has(list) || this.#takingRouters.has(memberName(fn))
+        ? { fn, path: { name: list, fn: list, prefix: '' } }
+        : [],
+    )
   }
 
   #readMount(index: number, line: string): void {
@@ -189,7 +206,7 @@ export class RouterReader {
       const key = routerKey({ fn: this.#fn, name: variable })
       const mountedAt = this.pathAt(index, on, path, stripped)
       this.mounted.set(key, mountedAt)
-      const variableMaker = this.#makers.get(key)
+      const variableMaker = this.makers.get(key)
       if (variableMaker) this.#addMounted(variableMaker, mountedAt)
     }
     const [, onto = '', callPath = '', strippedPath = '', maker, method = '', ofMade] = MOUNTED_CALL.exec(line) ?? []
@@ -200,8 +217,13 @@ export class RouterReader {
 
   /** The returned router is mounted where the callers mount the result. */
   #readReturned(index: number): void {
+    const [, group, chain = '', path = ''] = RETURNED_GROUP.exec(this.#lines[index] ?? '') ?? []
+    if (group) {
+      this.returned.set(this.#fn ?? '', this.pathAt(index, group, chained(chain), path))
+      return
+    }
     const [, variable = ''] = /^\s*return\s+(\w+)\b(?!\s*[.({])/.exec(this.#lines[index] ?? '') ?? []
-    const made = this.#makers.get(routerKey({ fn: this.#fn, name: variable }))
+    const made = this.makers.get(routerKey({ fn: this.#fn, name: variable }))
     const maker = made ?? returnedCall(this.#lines, index)
     if (maker) this.#addMounted(maker, { name: '', fn: this.#fn, prefix: '' })
   }
@@ -228,6 +250,7 @@ export class RouterReader {
     }
     const found = this.pathAt(index, parent, chained(chain), path)
     if (SET.test(line)) this.#calls.push({ fn: group, path: found, held: true })
+    else if (FIELD_SET.test(line)) this.#calls.push({ fn: `.${group}`, path: found, ofSeveral: true })
     if (parent !== group) this.fields.set(group, found)
     this.#scopes.bind(group, found, index + 1, this.#depth)
   }
@@ -237,7 +260,7 @@ export class RouterReader {
     const [, local = '', name = local] = LOCAL.exec(line) ?? []
     if (!name) return
     const [, made = '', maker] = MADE.exec(line) ?? []
-    if (maker) this.#makers.set(routerKey({ fn: this.#fn, name: made }), maker)
+    if (maker) this.makers.set(routerKey({ fn: this.#fn, name: made }), maker)
     // Other files of the package may use its variables, and set them.
     const isShared = this.#depth === 0 && routersGiven(this.#lines, index).includes(name)
     const path: Path = isShared ? { name, fn: name, prefix: '', given: true } : { name, fn: this.#fn, prefix: '' }
@@ -245,6 +268,9 @@ export class RouterReader {
   }
 
   #readClosure(index: number, line: string): void {
+    const [, name] = LOCAL_FUNCTION.exec(line) ?? []
+    for (const router of name ? routersGiven(this.#lines, index) : [])
+      this.#scopes.bind(router, { name: router, fn: name, prefix: '', given: true }, index, this.#depth + 1)
     const [, on, chain = '', path = '', parameter] = CLOSURE.exec(line) ?? []
     if (!on) return
     const within = this.pathAt(index, on, chained(chain), path)

@@ -16,6 +16,7 @@ const MOST_LEVELS = 6
 export interface Place {
   prefix: string
   on?: string
+  onField?: string
 }
 
 // Longer lines aren't written by hand, and are skipped.
@@ -42,17 +43,18 @@ export const routersOf = oncePer((all: readonly string[]): Routers => {
 
 /** Returns a function that follows the calls and mounts in the rest of the file. */
 function placeFinder(
-  { mounted, fields }: Pick<RouterReader, 'mounted' | 'fields'>,
+  { mounted, fields, makers, returned }: Pick<RouterReader, 'mounted' | 'fields' | 'makers' | 'returned'>,
   calls: readonly Call[],
   lines: readonly string[],
 ): (path: Path) => Place {
   const pathsFor = pathsByFunction(calls, lines)
   const placeOf = (path: Path, levels: number): Place => {
     const { prefix, fn, free } = path
-    const known = mounted.get(routerKey(path)) ?? (free ? fields.get(path.name) : undefined)
+    const key = routerKey(path)
+    const known = mounted.get(key) ?? (free ? fields.get(path.name) : returned.get(makers.get(key) ?? ''))
     const outer = known ? [known] : pathsFor(fn ?? '')
     const [place, ...others] = levels === 0 ? [] : outer.map((each) => placeOf(each, levels - 1))
-    if (!place) return { prefix, ...(fn && { on: fn }) }
+    if (!place) return { prefix, ...(fn && { on: fn }), ...(free && { onField: path.name }) }
     const prefixes = [place, ...others.filter(({ on }) => on === place.on)].map((each) => each.prefix)
     return { ...place, prefix: joinPath(anyOf(prefixes.flatMap(eachPath)), prefix) }
   }

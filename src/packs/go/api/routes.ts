@@ -110,7 +110,7 @@ function routesAt(
   const { router, chain, method, path: pattern, rest } = found
   const [, ownMethod = method, path = pattern] = METHOD_IN_PATTERN.exec(pattern) ?? []
   const handler = handlerOf(rest)
-  const { prefix, on } = routers.at(index, router, chain)
+  const { prefix, on, onField } = routers.at(index, router, chain)
   const methods = ANY_METHOD.test(ownMethod)
     ? chainedMethods(lines, index, statementEnd(open, index) - 2)
     : [ownMethod.toUpperCase()]
@@ -120,7 +120,9 @@ function routesAt(
     field: withParameters(joinPath(prefix, method.startsWith('Handle') ? path.replace(HOST, '') : path)),
     line: index + 1,
     ...(handler && { handler }),
+    ...(method === 'Handle' && path.endsWith('/') && handler && ({ isSubtree: true } as const)),
     ...(on && { on }),
+    ...(onField && { onField }),
   }))
 }
 
@@ -178,7 +180,7 @@ export const goRoutes: Pack = {
     'HandleFunc\\(|handle(Func)?\\("|huma\\.Register\\(|[rR]oute[A-Za-z]*\\["/',
   ].join('|'),
   mounts: {
-    ere: 'Group\\(|\\.(PathPrefix|Mount[A-Za-z]*|Route)\\(|Router(Group)?([,)[]|$| \\{)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{|[rR]egister[A-Za-z]*\\("/',
+    ere: 'Group\\(|\\.(PathPrefix|Mount[A-Za-z]*|Route)\\(|Router(Group)?([,)[]|$| \\{)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{|[rR]egister[A-Za-z]*\\("/|(Route|Register|Setup|Mount|(register|setup|mount)[A-Z])[A-Za-z]*[,)}]',
     find: mounts,
   },
   example: { api: [nethttp, chi, gin, echo, fiber, gorilla] },
