@@ -1642,10 +1642,15 @@ urlpatterns = [path('orders', views.orders)]
     'Django, with tables that a loop mounts, and functions that return them',
     `
 === shop/urls.py
-tables = [{'path': r'^api/', 'urls': 'shop.orders.urls'}, {'path': r'^map/', 'urls': 'shop.map.urls'}]
+tables = [{'path': r'^api/', 'urls': 'shop.orders.urls'}]
+apps = [{'path': 'map/', 'app': 'shop.map', 'include': {'module': '{app}.urls', 'namespace': 'map'}}]
 urlpatterns = []
 for table in tables:
     urlpatterns.append(re_path(table['path'], include(table['urls'])))
+for app in apps:
+    module = app['include'].pop('module')
+    module = module.format(**app)
+    urlpatterns.append(path(app['path'], include(module, **app['include'])))
 === shop/orders/urls.py
 from . import views
 def order_urls(views):

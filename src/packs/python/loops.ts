@@ -24,10 +24,28 @@ const ASSIGNED = /^[ \t]+(\w+)[ \t]*=[ \t]*(?!(?:\w+\.)*[A-Z]\w*\()(\S.*)$/gm
 function withComputed(body: string, values: ReadonlyMap<string, string>): ReadonlyMap<string, string> {
   const all = new Map(values)
   for (const [, name = '', code = ''] of body.matchAll(ASSIGNED)) {
-    const [value = code] = withValues({ args: [code] }, all).args
+    const [written = code] = withValues({ args: [code] }, all).args
+    const value = simplified(written, all)
     if (value !== code && value.length <= LONGEST_VALUE) all.set(name, value)
   }
   return all
+}
+
+// `{'module': 'shop.urls'}.pop('module')`
+const OF_DICTIONARY = /^(\{.*\})(?:\.(?:pop|get)\(|\[)\s*(['"])(\w+)\2\s*[)\]]$/s
+// `'{app}.urls'.format(**row)`
+const FORMATTED = /^(['"].*['"])\.format\(\*\*(\w+)\)$/
+
+/** Evaluates code that selects an entry of a dictionary, or inserts the entries into a string. */
+function simplified(code: string, values: ReadonlyMap<string, string>): string {
+  const entryOf = (name: string, key: string, all = values) =>
+    all.get(`${name}['${key}']`) ?? all.get(`${name}["${key}"]`)
+  const [, dictionary = '', , key = ''] = OF_DICTIONARY.exec(code) ?? []
+  if (dictionary) return entryOf('it', key, valuesIn(dictionary, ['it'])) ?? code
+  const [, format, name = ''] = FORMATTED.exec(code) ?? []
+  return (
+    format?.replace(/\{(\w+)\}/g, (part, key: string) => QUOTED.exec(entryOf(name, key) ?? '')?.[2] ?? part) ?? code
+  )
 }
 
 const LOOP = /^([ \t]*)for\s+\(?([\w, ]+)\)?\s+in\s+(?:(\w+)(?:\.items\(\))?\s*:|(?=[[(]))/gm
