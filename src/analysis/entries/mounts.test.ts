@@ -557,6 +557,35 @@ export class Admins {
     ['GET /api/orders/:id', 'GET /v1/books/:id', 'GET /v2/admins/:id'],
   ],
   [
+    'Express, with classes whose getters create the routers, and hapi with a prefix for several plugins',
+    `
+=== src/app.ts
+import { Orders } from './orders'
+class App {
+  private paths = { orders: '/api/orders' }
+  static get routes() {
+    const router = Router()
+    router.use(this.paths.orders, Orders.routes)
+    return router
+  }
+}
+=== src/orders.ts
+export class Orders {
+  static get routes(): Router {
+    const router = Router()
+    router.get('/:id', show)
+    return router
+  }
+}
+=== stock/server.ts
+import { items } from './items'
+await server.register([{ plugin: items, options: { db } }], { routes: { prefix: '/v1' } })
+=== stock/items.ts
+export const items = { name: 'items', register: (server) => server.route({ method: 'GET', path: '/items', handler: list }) }
+`,
+    ['GET /api/orders/:id', 'GET /v1/items'],
+  ],
+  [
     'Hono on a route of Next.js',
     `
 === src/app/api/[[...path]]/route.ts

@@ -89,6 +89,8 @@ export function readMounts(
     return routes.length > 0 ? routes.some(({ on }) => on === name) : !!languageOf(file).definitionOf
   }
 
+  const hasOneRouter = (file: string) => !!file && new Set(declared(file).map(({ on }) => on)).size === 1
+
   function read(file: string, mount: MountPrefix): void {
     const { on, everywhere, name, module, folder, bySubfolder } = mount
     if (folder !== undefined) {
@@ -135,7 +137,8 @@ export function readMounts(
     function put(target: Router, under: string) {
       if (target.file !== file) mounted.set(target.file, (mounted.get(target.file) ?? new Set()).add(file))
       // A mount applies to a single router if that is known, and otherwise to all routes of the file.
-      const isOne = (target.file === file && !module) || mount.member || !target.file || hasRouter(target)
+      const isMember = mount.member && !hasOneRouter(target.file)
+      const isOne = (target.file === file && !module) || isMember || !target.file || hasRouter(target)
       const outer = routers.on(file, on)
       const found = { ...outer, prefix: under, mounted: target, isCopy: mount.isCopy }
       for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file]) addTo(mounts, key, found)

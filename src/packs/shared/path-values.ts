@@ -8,7 +8,7 @@ const CONSTANT = /^[A-Z][A-Z\d_]*$/
 
 /** Returns "/orders" for `PATHS.orders` if the text contains `const PATHS = { orders: '/orders' }`. */
 function memberIn(text: string, name: string): string | undefined {
-  const [object = '', ...members] = name.split('.')
+  const [object = '', ...members] = name.replace(/^this\./, '').split('.')
   const made = new RegExp(`(?<![\\w$.])${quoted(object)}\\s*(?::[^=\\n]*)?=\\s*(?:Object\\.freeze\\(\\s*)?\\{`).exec(
     text,
   )

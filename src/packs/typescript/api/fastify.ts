@@ -50,7 +50,9 @@ function mounts(text: string): MountPrefix[] {
     const folder = FOLDER.exec(second)?.[1]
     if (folder) return [{ prefix: prefixIn(text, prefixOption(second)) ?? '', folder, bySubfolder: true }]
     // hapi: `server.register({ plugin: orders, routes: { prefix: '/api' } })`
-    const [plugin, options] = first.startsWith('{') ? [propertiesOf(first).plugin ?? '', first] : [first, second]
+    const [plugin, options] = first.startsWith('{')
+      ? [propertiesOf(first).plugin ?? '', first + second]
+      : [first, second]
     const on = names.on(owner, start)
     const [, own] = WRITTEN_HERE.exec(plugin) ?? []
     // `around` already contains its prefix.
