@@ -19,7 +19,7 @@ function memberIn(text: string, name: string): string | undefined {
 
 /** Returns `${config.path}/orders` for `ORDERS` if the text contains `ORDERS = config.path + '/orders'`. */
 function sumIn(text: string, name: string): string | undefined {
-  const assigned = `(?<![\\w$])${quoted(name)}\\s*(?::\\s*string\\s*)?=\\s*([\\w$.]+(?:\\s*\\+\\s*(?:'[^'\\n]*'|"[^"\\n]*"|[\\w$.]+))+)`
+  const assigned = `(?<![\\w$])${quoted(name)}\\s*(?::\\s*string\\s*)?=\\s*((?:'[^'\\n]*'|"[^"\\n]*"|[\\w$.]+)(?:\\s*\\+\\s*(?:'[^'\\n]*'|"[^"\\n]*"|[\\w$.]+))+)`
   const sum = new RegExp(assigned).exec(text)?.[1]
   if (!sum || !/['"]\//.test(sum)) return undefined
   return Array.from(sum.matchAll(PIECES), ([piece, written]) => written?.slice(1, -1) ?? `\${${piece}}`).join('')
@@ -31,7 +31,7 @@ function constantIn(text: string, name: string, levels = MOST_LEVELS): string | 
   // Variables with other strings are rarely paths.
   const start = CONSTANT.test(own) ? '' : '(?=/|\\$\\{)'
   const assigned = `(?<![\\w$])${quoted(own)}\\s*(?::\\s*string\\s*)?=\\s*(['"\`])${start}([^'"\`\\n]*)\\1`
-  const value = new RegExp(assigned).exec(text)?.[2] ?? memberIn(text, name) ?? sumIn(text, own)
+  const value = sumIn(text, own) ?? new RegExp(assigned).exec(text)?.[2] ?? memberIn(text, name)
   return value?.replace(/\$\{\s*([\w$.]+)\s*\}/g, (part, other: string, at: number) =>
     levels > 0 ? (constantIn(text, other, levels - 1) ?? (at === 0 ? `|${other}|` : part)) : part,
   )

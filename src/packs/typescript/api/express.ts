@@ -1,5 +1,6 @@
 import { type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf, partsBetween } from '../../shared/code.ts'
+import { givingPath } from '../../shared/given-paths.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { functionsIn, type RouterNames, routerNames } from '../../shared/method-calls.ts'
@@ -239,15 +240,21 @@ function handedOver(
   mounted: readonly MountPrefix[],
   isRouter: RegExp,
 ): MountPrefix[] {
-  const { bare, pair } = codeOf(text, 'script')
-  return [...bare.matchAll(HANDED_OVER)].flatMap(({ 1: name = '', 2: member, 3: given = '', index }): MountPrefix[] => {
+  const code = codeOf(text, 'script')
+  const { bare, pair } = code
+  return [...bare.matchAll(HANDED_OVER)].flatMap((call): MountPrefix[] => {
+    const { 0: found, 1: name = '', 2: member, 3: given = '', index } = call
     const all = given.startsWith('...')
       ? [given.slice(3)]
       : given.split(/\s*,\s*/).filter((each) => isRouter.test(each))
     // Prefer a router that this file mounts, because it has a path.
     const router = all.find((each) => mounted.some((mount) => mount.name === held(each, index))) ?? all[0]
     if (!router || pair.has(index - 1) || (member && !isFromElsewhere(text, name))) return []
-    return [{ prefix: '', name, ...(member && { member }), on: on(router, index) }]
+    // `orders(app, '/api')`
+    const start = index + found.indexOf('(') + 1
+    const others = found.endsWith(',') ? partsBetween(code, start, pair.get(start - 1) ?? start) : []
+    const path = others.find((each) => /^(['"`])\/[^'"`]*\1$/.test(each))?.slice(1, -1)
+    return [{ prefix: path ? givingPath('', path) : '', name, ...(member && { member }), on: on(router, index) }]
   })
 }
 

@@ -1,6 +1,7 @@
 import { once } from '../../../../common/once.ts'
 import { type EntryDefinition, lineAt, quoted } from '../../contract.ts'
 import { type Code, codeOf, partsBetween } from '../../shared/code.ts'
+import { GIVEN_PATH } from '../../shared/given-paths.ts'
 import { joinPath } from '../../shared/http.ts'
 import { ofLastText } from '../../shared/last-text.ts'
 import { functionsIn, type MethodCall, methodCalls, routerNames } from '../../shared/method-calls.ts'
@@ -193,6 +194,13 @@ function pathsGiven(text: string, name: string, index: number): GivenPath[] {
   }).flat()
 }
 
+/** Marks the start of a path that the surrounding function gets: `(app, prefix) => app.get(prefix + '/orders', list)`. */
+function withGivenStart(text: string, path: string): string {
+  const [start = '', name = ''] = /^\|([\w$]+)\|/.exec(path) ?? []
+  const isParameter = name && new RegExp(`\\([^()]*,\\s*${quoted(name)}\\b[^()]*\\)\\s*(?:=>|\\{)`).test(text)
+  return isParameter ? GIVEN_PATH + path.slice(start.length) : path
+}
+
 /**
  * Finds calls like `router.get('/orders', …)`. `receiver` matches the names of routers, and is only called if needed.
  * If the last argument matches `handler`, the name doesn't matter.
@@ -229,7 +237,7 @@ export function declaredRoutes(text: string, receiver: () => RegExp, handler?: R
     const [name = ''] = chain?.args ?? (args.length > 1 ? args : [])
     const given = paths.length === 0 && NAME.test(name) ? pathsGiven(text, name, call.start) : []
     return [...paths.map((path) => ({ path, ...place })), ...given].map(({ path, ...where }) => {
-      const field = joinPath(under, path)
+      const field = joinPath(under, withGivenStart(text, path))
       // NestJS puts the program's prefix only before the paths of controllers.
       return { api: 'http', root, field, ...handled, ...where, on, isOutsidePrefix: true }
     })
