@@ -586,6 +586,28 @@ export const items = { name: 'items', register: (server) => server.route({ metho
     ['GET /api/orders/:id', 'GET /v1/items'],
   ],
   [
+    'Express, with functions that get a prefix or put a name into it',
+    `
+=== src/app.ts
+import orders from './orders'
+import items from './items'
+const app = express()
+orders(app, '/api')
+items(app, 'books')
+=== src/orders.ts
+export default (app, prefix) => {
+  app.get(\`\${prefix}/orders\`, list)
+}
+=== src/items.ts
+export default (app, kind) => {
+  const all = '/' + kind
+  const one = all + '/:id'
+  app.get(one, show)
+}
+`,
+    ['GET /:kind/:id', 'GET /api/orders'],
+  ],
+  [
     'Hono on a route of Next.js',
     `
 === src/app/api/[[...path]]/route.ts

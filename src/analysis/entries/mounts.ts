@@ -12,7 +12,7 @@ import { namesOf } from '../calls/names.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
 import { mayFit } from '../reading/search.ts'
-import { isSource } from '../text/source-files.ts'
+import { isScript, isSource } from '../text/source-files.ts'
 import { explainPaths } from './path-names.ts'
 
 const MOST_FILES = 200
@@ -250,6 +250,7 @@ const OF_EACH = /\|each\.(\w+)\|/
 const START = ['main.ts', 'main.js', 'package.json']
 
 function folderOfProgram({ workingFiles }: Run, file: string): string {
+  if (!isScript(file)) return dirname(file)
   for (let folder = dirname(file); folder !== '.'; folder = dirname(folder))
     if (START.some((name) => workingFiles.has(join(folder, name)))) return folder
   return START.some((name) => workingFiles.has(name)) ? '.' : dirname(file)
