@@ -288,6 +288,39 @@ var requests = []request{{"GET", "/orders", nil}}
   expect(routes(text)).toEqual(['GET /api/orders/:id h.Show', 'POST /api/orders h.Create'])
 })
 
+test('reads lists of patterns that a loop registers', () => {
+  const text = `
+func routes(mux *http.ServeMux) {
+	orders := map[string]http.HandlerFunc{
+		"GET /orders": h.List,
+		"/health":     health,
+	}
+	for pattern, handler := range orders {
+		mux.HandleFunc(pattern, handler)
+	}
+	shops := []struct {
+		pattern string
+		handler http.HandlerFunc
+	}{
+		{"GET /shops", h.Shops},
+		{pattern: "POST /shops/{id}", handler: h.AddShop},
+	}
+	for _, each := range shops {
+		mux.HandleFunc(each.pattern, each.handler)
+	}
+	for path, total := range map[string]int{"/orders": 1} {
+		count(path, total)
+	}
+}
+`
+  expect(routes(text)).toEqual([
+    'GET /orders h.List',
+    'ALL /health health',
+    'GET /shops h.Shops',
+    'POST /shops/:id h.AddShop',
+  ])
+})
+
 test('reads a table in a file that imports no router', () => {
   const text = 'routes := []*router.Route{\n\t{Method: "GET", Path: "/orders", Handler: h.List},\n}\n'
   expect(goRoutes.entries?.(text, 'api.go')).toMatchObject([{ root: 'GET', field: '/orders', handler: 'h.List' }])

@@ -10,7 +10,7 @@ import { eachPath, linesOf, METHOD, withParameters } from './paths.ts'
 import { chainedMethods, registrationAt } from './registrations.ts'
 import { type Routers, routersOf } from './routers.ts'
 import { bare, CHAIN, withoutComment } from './syntax.ts'
-import { combinedRoutes, hasTable, operations, tableRows } from './tables.ts'
+import { combinedRoutes, hasTable, operations, patternRows, tableRows } from './tables.ts'
 
 const LIBRARIES = {
   'github.com/go-chi/chi': ['chi', 'framework'],
@@ -57,12 +57,15 @@ function routesIn(text: string): EntryDefinition[] {
   const routers = routersOf(lines)
   const routes = [
     ...lines.flatMap((_, index) => routesAt(lines, index, routers, open)),
-    ...[...tableRows(lines, routers), ...combinedRoutes(lines, routers), ...operations(lines, routers)].map(
-      ({ route, rest }) => {
-        const handler = handlerOf(rest)
-        return { ...route, field: withParameters(route.field), ...(handler && { handler }) }
-      },
-    ),
+    ...[
+      ...tableRows(lines, routers),
+      ...patternRows(lines, routers),
+      ...combinedRoutes(lines, routers),
+      ...operations(lines, routers),
+    ].map(({ route, rest }) => {
+      const handler = handlerOf(rest)
+      return { ...route, field: withParameters(route.field), ...(handler && { handler }) }
+    }),
   ]
   return routes.flatMap((route) =>
     eachPath(route.field).map((field) => ({

@@ -1,3 +1,4 @@
+import { firstFound } from '../../../../common/first-found.ts'
 import type { EntryDefinition } from '../../contract.ts'
 import { joinPath } from '../../shared/http.ts'
 import { lineCounter } from '../../shared/line-counter.ts'
@@ -71,6 +72,38 @@ function loopRouter(lines: readonly string[], line: number, routers: Routers) {
     if (router) return routers.at(index, router)
   }
   return undefined
+}
+
+// `for pattern, handler := range routes {`
+const PATTERN_LOOP = /\bfor\s+(\w+)\s*,\s*(\w+)\s*:=\s*range\s+(\w+)\s*\{/
+const MOST_LOOP_LINES = 15
+const PATTERN = new RegExp(String.raw`"(?:(${METHOD}) )?(/[^"\s]*)"\s*[:,]\s*(?:\w+:\s*)?(?=[A-Za-z_])`)
+
+/** Returns the routes of lists with patterns like "GET /orders", which a loop registers. */
+export function patternRows(lines: readonly string[], routers: Routers): Row[] {
+  return lines.flatMap((line, index) => {
+    const [, key = '', value = '', list = ''] = (line.includes('range') && PATTERN_LOOP.exec(line)) || []
+    if (!list) return []
+    const registers = new RegExp(`\\b(\\w+)\\.Handle(?:Func)?\\(\\s*(?:${key}|${value}\\.\\w+)\\s*,`)
+    const below = lines.slice(index + 1, index + MOST_LOOP_LINES)
+    const [, router] = firstFound(below, (each) => registers.exec(each) ?? undefined) ?? []
+    const declares = new RegExp(`^(\\s*)(?:var\\s+)?${list}\\s*:?=\\s*(?:map\\[string\\]|\\[\\])`)
+    const start = router ? lines.findLastIndex((each, at) => at < index && declares.test(each)) : -1
+    if (!router || start === -1) return []
+    const { prefix, on } = routers.at(index, router)
+    const end = `${/^\s*/.exec(lines[start]!)![0]}}`
+    const rows: Row[] = []
+    for (let at = start + 1; at < lines.length; at++) {
+      const row = lines[at]!
+      // After the fields of its type, the list begins: `}{`.
+      if (row.startsWith(end) && !row.trimEnd().endsWith('{')) break
+      const [found, root = 'ALL', path = ''] = PATTERN.exec(row) ?? []
+      if (!found) continue
+      const route = { api: 'http', root, field: joinPath(prefix, path), line: at + 1, ...(on && { on }) } as const
+      rows.push({ route, rest: row.slice(row.indexOf(found) + found.length).replace(/[\s,}]+$/, '') })
+    }
+    return rows
+  })
 }
 
 // `m.Combo("/orders").Get(h.List).Post(h.Create)`
