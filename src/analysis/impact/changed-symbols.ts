@@ -165,11 +165,17 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
     codeOf: (name) =>
       [...bodies, ...others]
         .filter((each) => each.name === name)
-        .map(({ line, end }) => codeWithoutForm(lines.slice(line - 1, end - 1)).replace(GROUPED, ''))
+        .map(({ line, end }) => codeWithoutForm(inAnyOrder(lines.slice(line - 1, end - 1))).replace(GROUPED, ''))
         .join('\n'),
     shared,
   }
 }
+
+const GO_STRUCT = /^type \w+ struct \{/
+
+/** Sorts the fields of a Go struct, whose order doesn't matter to others. */
+const inAnyOrder = (lines: readonly string[]): readonly string[] =>
+  GO_STRUCT.test(lines[0] ?? '') ? lines.map((line) => codeWithoutForm([line])).sort() : lines
 
 // In Go, a constant or variable may be moved into a group: `const (`
 const GROUPED = /^(?:const|var)(?=\w+=)/

@@ -105,6 +105,7 @@ test.each([
     'func Pay() {\n\tquote(`\\`)\n}\n\nfunc Refund() {\n\ttwo()\n}',
     { Refund: 'changed' },
   ],
+  ['a.go', 'type Order struct {\n\tID int\n\tName string\n}', 'type Order struct {\n\tName string\n\tID   int\n}', {}],
   ['a.go', 'const Limit = 1', 'const (\n\tLimit = 1\n\tTotal = 2\n)', { Total: 'changed' }],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
 ])('finds out how names in %s changed from %j', (path, before, after, symbols) => {
