@@ -4,13 +4,46 @@ import { appliesTo, CONCERNS, ENTRIES, languageOf, MOUNTS, OPS, ROLES, SCHEMAS }
 
 // Packs skip texts without their framework.
 const STARTS: Record<LanguageId, string> = {
-  typescript:
-    "import { Worker } from 'bullmq'\nconst app = express()\napp.get('/orders', list)\nconst api = new Hono()\n",
-  python: `import tornado
+  typescript: `import { Worker } from 'bullmq'
+import { initServer } from '@ts-rest/express'
+const app = express()
+app.get('/orders', list)
+app.on(['GET'], '/sales', list)
+app.setGlobalPrefix('api')
+const api = new Hono()
+const typed = fastify.withTypeProvider()
+const contract = c.router({})
+const routes: Routes = []
+const order = createRoute({ method: 'get', path: '/order' })
+const place = createServerFn()
+router.resource('shops', ShopsController)
+HttpApiGroup.make('stock').add(HttpApiEndpoint.get('list', '/stock'))
+new OpenAPIHandler(router)
+Bun.serve({})
+@Module({})
+@ChildControllers([])
+class Orders extends Controller {}
+class OrderController extends BaseController {}
+`,
+  python: `import aiohttp
+import cherrypy
+import falcon
 import litestar
-from starlette.routing import Route
+import tornado
+from bottle import get
+from starlette.routing import Mount, Route
 app = FastAPI()
 router = DefaultRouter()
+blueprints = [orders]
+urlpatterns = [path('orders', list)]
+api = Router(route_handlers=[orders])
+config.add_route('orders', '/orders')
+config.add_view(list, route_name='orders')
+app.register_endpoint('/orders', 'GET', list)
+register(view_func=list)
+@register_model_view(Order, 'edit')
+class Orders(View):
+    pass
 @app.get('/orders')
 def orders(router):
     return router
@@ -53,8 +86,26 @@ test.each<[path: string, ...pieces: string[]]>([
     'exports.',
     "{ method: 'GET'",
     "method: 'get',",
+    "app.all('/a/*', b)\n",
+    "a.prefix('/b')\n",
+    'return a(b)\n',
   ],
-  ['a.py', '\n', ' ', 'a', '#\n', '# a ', 'a(\n', 'class A(B,\n', 'app.include_router(\n', "path('/a', b),\n", '"""'],
+  [
+    'a.py',
+    '\n',
+    ' ',
+    'a',
+    '#\n',
+    '# a ',
+    'a(\n',
+    'class A(B,\n',
+    'app.include_router(\n',
+    'app.include_router(a)\n',
+    "path('/a', b),\n",
+    'for a in b:\n',
+    'a = [\n',
+    '"""',
+  ],
   ['a.go', '\n', ' ', 'a', '//\n', 'a(\n', 'a.B().', 'a.Group(', '{"GET", "/a", b},', 'import (\n', '`'],
 ])('reads %s in linear time, whatever it is full of', (path, ...pieces) => {
   for (const piece of pieces) readWithAll(path, STARTS[languageOf(path).id] + piece.repeat(300_000 / piece.length))

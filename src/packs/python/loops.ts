@@ -1,3 +1,4 @@
+import { keeping } from '../../../common/once.ts'
 import { quoted } from '../contract.ts'
 import { type Code, codeOf, partsBetween } from '../shared/code.ts'
 import { ofLastText } from '../shared/last-text.ts'
@@ -56,8 +57,9 @@ const MOST_ROUNDS = 100
 
 const loopsIn = ofLastText((text): Loop[] => {
   const code = codeOf(text, 'python')
+  const positionOf = keeping((list) => listNamed(code, list))
   const loopOver = (names: string, list: string | undefined, end: number): Omit<Loop, 'start' | 'end'> => {
-    const items = itemsOf(code, list ? listNamed(code, list) : end)
+    const items = itemsOf(code, list ? positionOf(list) : end)
     const variables = names.split(',').flatMap((name) => name.trim() || [])
     const rounds = items?.slice(0, MOST_ROUNDS).map((item) => valuesIn(item, variables))
     return { list, variables, rounds }

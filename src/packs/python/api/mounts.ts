@@ -1,5 +1,7 @@
+import { keeping } from '../../../../common/once.ts'
 import type { MountPrefix } from '../../contract.ts'
 import { givingPath } from '../../shared/given-paths.ts'
+import { ofLastText } from '../../shared/last-text.ts'
 import { argumentOf, callsOf, textIn } from '../calls.ts'
 import { classesOf } from '../classes.ts'
 import { expanded } from '../functions.ts'
@@ -34,7 +36,7 @@ const OF_NEW_OBJECT = /^((?:\w+\.)?[A-Z]\w*)\(.*\)\.\w+$/s
  * it contains `orders = Orders(db)`, or for `orders` if this is a parameter of that type. Otherwise, it returns the router
  * itself.
  */
-function madeBy(text: string, given = ''): string {
+function madeBy(text: string, given: string): string {
   const router = given.replace(/^self\.(?=\w+$)/, '')
   const typed =
     /^\w+$/.test(router) && new RegExp(`[(,]\\s*${router}\\s*:\\s*((?:\\w+\\.)?[A-Z]\\w*)\\s*[,)]`).exec(text)
@@ -50,6 +52,8 @@ function madeBy(text: string, given = ''): string {
     new RegExp(`^[ \\t]*${router}\\s*=\\s*((?:\\w+\\.)?[a-z]\\w*)\\(`, 'm').exec(text)
   return made ? `${made[1]}()` : router
 }
+
+const makersIn = ofLastText((text) => keeping((router) => madeBy(text, router)))
 
 const GIVES_BACK = /^([ \t]+)return[ \t]+(\w+)[ \t]*$/gm
 
@@ -113,7 +117,7 @@ export function mounts(text: string): MountPrefix[] {
     const [, written, attribute] = IMPORTED.exec(router) ?? []
     const imported = textIn(text, written)
     if (imported) return [{ prefix: own, module: imported, member: attribute, on: nameAt(on, start) }]
-    const [, name, member] = MOUNTED.exec(madeBy(text, router)) ?? []
+    const [, name, member] = MOUNTED.exec(makersIn(text)(router)) ?? []
     // `app.include_router(create_router(Order, prefix='/orders'))`
     const [, made] = /^[\w.]+\((.*)\)$/s.exec(router) ?? []
     const path = made && pathGiven(text, { args: made.split(/\s*,\s*/) })

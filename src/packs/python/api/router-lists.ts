@@ -8,7 +8,7 @@ import type { RouterNames } from './router-names.ts'
 const LIST = /^(\w*(?:rout|blueprint|bp|namespace|_ns|resource)\w*)\s*(?::[^=\n]*)?=\s*[[(]/gim
 export const LIST_ERE =
   '^[A-Za-z_]*(rout|ROUT|lueprint|LUEPRINT|bp|_ns|namespace|esource|ESOURCE)[A-Za-z0-9_]*( *:.*)?[[:space:]]*=[[:space:]]*[[(]'
-const ROW = /(?<=[[(,]\s*)\((?=\s*[A-Z]\w*\s*,\s*u?['"])/g
+const ROW = /\((?<=[[(,]\s*\()(?=\s*[A-Z]\w*\s*,\s*u?['"])/g
 // `create_app(blueprints=BLUEPRINTS)`
 const GIVEN = /(?<![\w.])(\w+(?:\.\w+)*)\((?=[^()]{0,500}\b(?:blueprints|routers)\s*=\s*(\w+)\s*[,)])/g
 const ROUTER = /^(\w+)(?:\.(\w+))?$/

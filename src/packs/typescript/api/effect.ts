@@ -1,5 +1,6 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
-import { type Code, codeOf } from '../../shared/code.ts'
+import { parenthesesAround } from '../../shared/brackets-around.ts'
+import { codeOf } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { type MethodCall, methodCalls } from '../../shared/method-calls.ts'
 import { pathIn } from '../../shared/path-values.ts'
@@ -14,19 +15,12 @@ function ownerIn(text: string): (index: number) => string | undefined {
   return (index) => declared.findLast((each) => each.index < index)?.name
 }
 
-/** Returns the position of the parenthesis around a chain of calls; 0 if there is none. */
-function startOfChain({ bare, pair }: Code, position: number): number {
-  let at = position
-  while (at > 0 && !(bare[at] === '(' && (pair.get(at) ?? 0) > position))
-    at = (bare[at] === ')' && pair.get(at)) || at - 1
-  return at
-}
-
+/** `from` is the position of the parenthesis around the chain of calls; 0 if there is none. */
 function prefixesIn(text: string): (Pick<MethodCall, 'start'> & { prefix: string; from: number })[] {
-  const code = codeOf(text, 'script')
+  const around = parenthesesAround(codeOf(text, 'script'))
   return methodCalls(text).flatMap(({ method, args, start }) => {
     const prefix = method === 'prefix' && pathIn(text, args[0])
-    return prefix ? [{ prefix, start, from: startOfChain(code, start - 2) }] : []
+    return prefix ? [{ prefix, start, from: around(start - 1)?.[0] ?? 0 }] : []
   })
 }
 

@@ -4,7 +4,7 @@ import { joinPath } from '../../shared/http.ts'
 import { methodCalls } from '../../shared/method-calls.ts'
 import { pathsIn, placesIn } from './router-calls.ts'
 
-const CREATED = /(?:([\w$]+)\s*=\s*)?\bcreateRoute\(/g
+const CREATED = /(?:(?<![\w$])([\w$]+)\s*=\s*)?\bcreateRoute\(/g
 const METHOD = /\bmethod:\s*['"`](\w+)['"`]/
 const PATH = /\bpath:\s*(['"`])(.*?)\1/
 

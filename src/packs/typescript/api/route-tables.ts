@@ -13,7 +13,7 @@ const NAMED = /^[\w$]+(?:\.[\w$]+)*$/
 
 // `app[route.method](route.path, route.handler)`, `(app as any)[method](path, handler)`
 const BY_NAME =
-  /(\w*(?:app|router|routes|server|fastify))(?:\s+as\s+\w+\s*\))?\s*\[[^[\]\n]*(?:method|verb)[^[\]\n]*\]\s*\(/i
+  /(?<!\w)(\w*(?:app|router|routes|server|fastify))(?:\s+as\s+\w+\s*\))?\s*\[[^[\]\n]*(?:method|verb)[^[\]\n]*\]\s*\(/i
 
 interface Route {
   root: string

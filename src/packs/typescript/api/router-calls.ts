@@ -1,5 +1,6 @@
 import { once } from '../../../../common/once.ts'
 import { type EntryDefinition, lineAt, quoted } from '../../contract.ts'
+import { bracesAround } from '../../shared/brackets-around.ts'
 import { type Code, codeOf, partsBetween } from '../../shared/code.ts'
 import { GIVEN_PATH } from '../../shared/given-paths.ts'
 import { joinPath } from '../../shared/http.ts'
@@ -52,28 +53,22 @@ function rootOf(call: MethodCall): string | undefined {
   return root === 'del' ? 'DELETE' : root?.toUpperCase()
 }
 
-/** Returns the end of the innermost block around a position. */
-function endOfBlock({ bare, pair }: Code, index: number): number {
-  const ends = Array.from(pair, ([open, close]) => (bare[open] === '{' && open < index && index < close ? close : []))
-  return Math.min(bare.length, ...ends.flat())
-}
-
 /**
  * Whether a call must pass requests on, because the same router handles paths below its own further down. The other
  * branch of a condition doesn't count.
  */
-function leavesToOthers(text: string, { owner, start }: MethodCall, paths: readonly string[]): boolean {
+function leavesToOthers(text: string, call: MethodCall, paths: readonly string[]): boolean {
   const [, above] = /^(.*?)\/?\*$/.exec(paths[0] ?? '') ?? []
   if (above === undefined) return false
-  const end = endOfBlock(codeOf(text, 'script'), start)
+  const [, end = text.length] = bracesAround(codeOf(text, 'script'))(call.start) ?? []
   return methodCalls(text).some(
-    (call) =>
-      call.owner === owner &&
-      call.start > start &&
-      call.start < end &&
-      ROUTE_CALL.test(`.${call.method}`) &&
-      call.args.length > 1 &&
-      `${pathIn(text, call.args[0]) ?? ''}/`.startsWith(`${above}/`),
+    ({ method, args, owner, start }) =>
+      start > call.start &&
+      start < end &&
+      owner === call.owner &&
+      ROUTE_CALL.test(`.${method}`) &&
+      args.length > 1 &&
+      `${pathIn(text, args[0]) ?? ''}/`.startsWith(`${above}/`),
   )
 }
 
