@@ -167,7 +167,11 @@ function eachMounted(call: LoopedCall, isRouter: RegExp): LoopedCall[] {
   return paths.flatMap((path) => routers.map((router) => ({ ...call, args: [path, router] })))
 }
 
+// Without such a word, a text can only return routers that other files make.
+const MAY_MOUNT = /[rR]out|\bapp\b|App\b|erver|xpress|Hono|Koa|Elysia|\.(?:use|all)\(/
+
 function mounts(text: string): MountPrefix[] {
+  if (!MAY_MOUNT.test(text)) return text.includes('\n') ? givenNew(text) : []
   const isRouter = new RegExp(`^(?:${receivers(text).source})$`)
   const direct = unrolledCalls(text).flatMap((call) => eachMounted(call, isRouter))
   const calls = [...direct, ...callsOfMounting(text, direct)]
