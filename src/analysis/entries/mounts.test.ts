@@ -2182,6 +2182,53 @@ func (o *ShopAPI) initHandlerCache() {
     ['POST /api/v1/orders/:id'],
   ],
   [
+    "Go, with methods of struct literals, and with the application's own function for routes",
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+import (
+	"github.com/go-chi/chi/v5"
+	"shop/orders"
+)
+func main() {
+	r := chi.NewRouter()
+	r.Route("/api", func(r chi.Router) {
+		r.Mount("/orders", orders.Service{
+			DB: db,
+		}.Routes())
+	})
+}
+=== orders/orders.go
+package orders
+import "github.com/go-chi/chi/v5"
+func (s Service) Routes() chi.Router {
+	r := chi.NewRouter()
+	r.Get("/", s.list)
+	r.Mount("/items", ItemService{
+		DB: s.DB,
+	}.Routes())
+	return r
+}
+=== orders/items.go
+package orders
+import "github.com/go-chi/chi/v5"
+func (s ItemService) Routes() chi.Router {
+	r := chi.NewRouter()
+	r.Get("/{id}", s.show)
+	return r
+}
+=== users/users.go
+package users
+import "shop/api"
+func Init() {
+	api.HandleFunc("api/users", list)
+}
+`,
+    ['ALL /api/users', 'GET /api/orders', 'GET /api/orders/items/:id'],
+  ],
+  [
     'paths with constants from other files',
     `
 === api/paths.ts

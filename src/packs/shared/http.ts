@@ -15,7 +15,8 @@ export function joinPath(...parts: readonly string[]): string {
       .replace(/\{(\/:\w+)\}/g, '$1?')
       .replace(/^\/+|\/+$/g, ''),
   )
-  return `/${clean.filter(Boolean).join('/')}`
+  // `router.Group(".")` adds no path.
+  return `/${clean.filter((part) => part && part !== '.').join('/')}`
 }
 
 const NOT_IN_PATH = /^(?:\(.*\)|[@_].*|index|route|)$/

@@ -22,6 +22,8 @@ const FORMS = [
   String.raw`\b(?<router>${REGISTER})(?<chain>)\(\s*"(?<path>(?:${METHOD}) /[^"]*)"\s*,`,
   // `s.handle("/orders", s.list)`
   String.raw`\b(?<router>(?<method>handle)(?:Func)?)(?<chain>)\(\s*"(?<path>/[^"]*)"\s*,(?=\s*(?:\w+\.\w|func\())`,
+  // `HandleFunc("api/orders", list)` in the package that declares the function
+  String.raw`(?<![\w.])(?<router>(?<method>Handle)Func)(?<chain>)\(\s*"(?<path>[^\s"]+)"\s*,`,
   // `r.Mount("/metrics", promhttp.Handler())`: other calls usually return a router.
   String.raw`${ON}\.(?<method>Mount)\(\s*"(?<path>/[^"]*)"\s*,(?=\s*(?:prom)?http\.)`,
   // `router.Path("/orders").Methods("GET").HandlerFunc(…)`

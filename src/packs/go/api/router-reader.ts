@@ -30,8 +30,10 @@ const MOUNTED_VARIABLE = new RegExp(
 // `orders, err := orderapi.New(db)`, but not the routers of libraries
 const MADE =
   /^\s*(\w+)(?:\s*,\s*\w+)*\s*:=\s*(?!(?:chi|echo|fiber|gin|http|httprouter|mux|routegroup)\.)([A-Za-z_][\w.]*)\(/
-// `orders.Routes()`, `orders{}.Routes()`, `orders.New(db).Routes()`
-const MOUNTED_CALL = new RegExp(String.raw`${MOUNT}(?!http\.)(\w+)(?:\{\})?((?:\.\w+)*)(?:${ARGUMENTS}((?:\.\w+)+))?\(`)
+// `orders.Routes()`, `orders.Handler{}.Routes()`, `orders.New(db).Routes()`
+const MOUNTED_CALL = new RegExp(
+  String.raw`${MOUNT}(?!http\.)(\w+(?:\.\w+)*)(?:\{\}((?:\.\w+)+))?(?:${ARGUMENTS}((?:\.\w+)+))?\(`,
+)
 // `r.Route("/orders", orders.Routes)`, `r.Group(newHandler(db).Routes)`, `r.Route("/orders", orders.Routes(db))`
 const MOUNTED_FUNCTION = new RegExp(
   String.raw`\b(\w+)(${CHAIN})\.(?:Route\(\s*"([^"]*)"\s*,|Group\()\s*(?!func\b)([A-Za-z_][\w.]*)(?:${ARGUMENTS}((?:\.\w+)+))?\s*[()]`,
@@ -134,7 +136,7 @@ export class RouterReader {
     else this.#readCalls(index)
     if (MAY_LIST.test(line)) this.#readList(index, line)
     // These checks exclude most lines much faster than the patterns.
-    if (/\.(?:Mount\w*|Handle|Route|Group)\(/.test(line)) this.#readMount(index, line)
+    if (/\.(?:Mount\w*|Handle|Route|Group)\(/.test(line)) this.#readMount(index, wholeCall(this.#lines, index))
     if (this.#returnsRouter && line.includes('return')) this.#readReturned(index)
     if (line.includes('.SetURLPrefix(')) this.#readPrefix(index, line)
     if (line.includes('=') || line.includes('var') || line.includes('Group(')) this.#readVariable(index, line)

@@ -73,6 +73,8 @@ test.each([
   ],
   ['r.Get(\n\t"/orders", h.List)', 'GET /orders h.List'],
   ['r.Group(withBase("/v1")).GET("/orders", h.List)', 'GET /v1/orders h.List'],
+  ['api := r.Group(".")\napi.Group("/v1").GET("/orders", h.List)', 'GET /v1/orders h.List'],
+  ['HandleFunc("api", show)', 'ALL /api show'],
   ['r.HandleFunc(s.withBase("/orders"), h.List).Methods("GET")', 'GET /orders h.List'],
   ['r.Group(os.Getenv("BASE_PATH")).GET("/orders", h.List)', 'GET /orders h.List'],
   ['r.Post("/orders", // the till\n  h.Create, // makes one\n)', 'POST /orders h.Create'],

@@ -30,8 +30,8 @@ const ROUTERS = new RegExp(
   String.raw`"(?:net/http|${ROUTER_MODULE}|github\.com/(?:beego/beego|astaxie/beego|go-martini/martini))`,
 )
 
-// Other routers are known by such calls: `r.GET("/orders", h.List)`
-const BY_METHOD = /\.(?:GET|POST|PUT|PATCH|DELETE)\(\s*"\/[^"\n]*"\s*,/
+// Other routers are known by such calls: `r.GET("/orders", h.List)`, `api.HandleFunc("api/orders", list)`
+const BY_METHOD = /\.(?:(?:GET|POST|PUT|PATCH|DELETE)\(\s*"|HandleFunc\(\s*"[^/"\n]*)\/[^"\n]*"\s*,/
 
 const OWN_ROUTER = new RegExp(`"${ROUTER_MODULE}|\\bhttp\\.(?:Handle|HandleFunc|NewServeMux)\\(`)
 // Requests with these clients look like routes: `client.Get("/orders", …)`. So do mocks of them.
@@ -40,8 +40,8 @@ const NO_HANDLER = /^(?:nil$|"|http\.NotFoundHandler\(\))/
 
 const ANY_METHOD = /^(?:any|all|handle|handlefunc|mount|)$/i
 
-// The host before the path.
-const HOST = /^[^/|⟨]+(?=\/)/
+// The host before the path. An application's own `api.HandleFunc("api/orders", …)` may add the first slash.
+const HOST = /^(?:localhost|[^/|⟨.:]*[.:][^/|⟨]*)(?=\/)/
 const METHOD_IN_PATTERN = new RegExp(String.raw`^(${METHOD})\s+(.+)$`)
 
 const mayDeclare = (text: string): boolean =>
