@@ -867,6 +867,23 @@ export class Orders {
     ['GET /shop', 'GET /shop/orders/:id'],
   ],
   [
+    'Express, with a loaded folder whose modules may have a default export, and a path in parentheses',
+    `
+=== src/server.ts
+const app = express()
+readdirSync(path.join(__dirname, 'api')).forEach((file) => {
+  const loaded = require(path.join(__dirname, 'api', file))
+  const router = loaded.default || loaded
+  app.use('/api', router)
+})
+=== src/api/orders.ts
+const router = Router()
+router.get(('/orders/:id'), show)
+export default router
+`,
+    ['GET /api/orders/:id'],
+  ],
+  [
     'FastAPI, with a prefix from the settings, a parameter in a prefix, and a mounted application',
     `
 === app/main.py

@@ -74,6 +74,9 @@ const CHOICE = new RegExp(
   String.raw`^[\w$.!]+(?:\s*[!=]==?\s*${PIECE})?\s*\?\s*(${PIECE}(?:\s*\+\s*${PIECE})*)\s*:\s*(?=\S)`,
 )
 
+// `('/orders')`
+const IN_PARENTHESES = new RegExp(String.raw`^\(\s*(${TEXT})\s*\)$`)
+
 /** Returns the last alternative that isn't empty. */
 function chosen(code: string): string {
   const [condition = '', first = ''] = CHOICE.exec(code) ?? []
@@ -83,7 +86,7 @@ function chosen(code: string): string {
 
 /** Evaluates a string that may contain constants; returns undefined for other code. */
 export function pathIn(text: string, given = ''): string | undefined {
-  const code = chosen(given)
+  const code = chosen(given.replace(IN_PARENTHESES, '$1'))
   if (!SUM.test(code)) return undefined
   const isName = /^[\w$.]+$/.test(code)
   const pieces = Array.from(code.matchAll(PIECES), ([piece, written, called]) => {

@@ -78,10 +78,21 @@ function madeBy(text: string, router: string): string | undefined {
   return maker && !NO_MAKER.test(maker) ? `${maker}()` : undefined
 }
 
-/** Returns `require('./orders')` for `this.orders` if the text assigns it. */
+const LOADED = '(?:await\\s+)?((?:require|import)\\((?:[^()\\n]|\\([^()\\n]*\\))*\\)(?:\\.[\\w$]+)?)'
+// `const router = loaded.default || loaded`
+const DEFAULT_OF = '([\\w$]+)\\.default\\s*(?:\\|\\||\\?\\?)\\s*\\1\\b'
+
+/**
+ * Returns `require('./orders')` for `this.orders` if the text assigns it. For other names, it only returns calls that load
+ * any file of a folder, because imports are found by name.
+ */
 function loadedInto(text: string, router: string): string | undefined {
-  if (!/^this\.[\w$]+$/.test(router)) return undefined
-  return new RegExp(`${quoted(router)}\\s*=\\s*(require\\([^()\\n]*\\)(?:\\.[\\w$]+)?)`).exec(text)?.[1]
+  const [, name = ''] = /^((?:this\.)?[\w$]+)(?:\.default)?$/.exec(router) ?? []
+  if (!name || !/\b(?:require|import)\(/.test(text)) return undefined
+  const assigned = (to: string, value: string) =>
+    new RegExp(`(?<![\\w$.])${quoted(to)}\\s*=\\s*${value}`).exec(text)?.[1]
+  const loaded = assigned(assigned(name, DEFAULT_OF) ?? name, LOADED)
+  return loaded && (name.startsWith('this.') || requiredIn(loaded)?.folder !== undefined) ? loaded : undefined
 }
 
 /**
