@@ -211,6 +211,8 @@ export type MountPrefix = {
   ofValue?: true
   /** Set if the mount has its own copy of the router, so that several files may mount one. */
   isCopy?: true
+  /** Set if both the mount and the import of `module` are commented out. */
+  isDisabled?: true
   /** Instead of a module: all files in this folder. */
   folder?: string
   /** Set if each file in `folder` is mounted at the path of its own subfolder. */

@@ -884,6 +884,34 @@ export default router
     ['GET /api/orders/:id'],
   ],
   [
+    'Express, without a router that is only mounted in a comment, unless another file imports it',
+    `
+=== src/server.js
+// const hooks = require('./routes/hooks')
+// const users = require('./routes/users')
+const app = express()
+app.get('/health', check)
+// app.use('/hooks', isUser, hooks)
+// app.use('/users', users)
+start(app)
+=== src/start.js
+const all = { users: require('./routes/users') }
+=== src/routes/hooks.js
+const router = Router()
+router.get('/hooks', list)
+module.exports = router
+=== src/routes/users.js
+const router = Router()
+router.get('/users', list)
+module.exports = router
+=== src/routes/orders.js
+const router = Router()
+router.get('/orders', list)
+module.exports = router
+`,
+    ['GET /health', 'GET /orders', 'GET /users'],
+  ],
+  [
     'FastAPI, with a prefix from the settings, a parameter in a prefix, and a mounted application',
     `
 === app/main.py

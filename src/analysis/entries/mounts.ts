@@ -9,10 +9,11 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { pathIn } from '../../packs/shared/path-values.ts'
 import { importedWords } from '../calls/import-lines.ts'
 import { namesOf } from '../calls/names.ts'
+import { importsOf } from '../calls/names-in-file.ts'
 import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
-import { mayFit } from '../reading/search.ts'
-import { isScript, isSource } from '../text/source-files.ts'
+import { mayFit, mayHold } from '../reading/search.ts'
+import { isScript, isSource, READER_GLOBS } from '../text/source-files.ts'
 import { explainPaths } from './path-names.ts'
 
 const MOST_FILES = 200
@@ -80,6 +81,8 @@ export function readMounts(
   /** By router: the functions that are used as values. */
   const values = new Set<string>()
   const valueCalls: Mount[] = []
+  /** The files whose routers are only mounted in comments. */
+  const disabled = new Set<string>()
   const routers = routerNames(run)
   const explained = explainPaths(run, routers.homeOf)
 
@@ -93,6 +96,11 @@ export function readMounts(
 
   function read(file: string, mount: MountPrefix): void {
     const { on, everywhere, name, module, folder, bySubfolder } = mount
+    if (module && mount.isDisabled) {
+      const router = fileNamed(file, module, run.workingFiles)
+      if (router && !isImported(run, router, module, file)) disabled.add(router)
+      return
+    }
     if (folder !== undefined) {
       const root = join(dirname(file), folder)
       const under = explained(file, mount.prefix, true)
@@ -201,6 +209,7 @@ export function readMounts(
     }
   }
   const pathsOf: RoutePaths = (file, { root: given, field, on: name, onField, version, isOutsidePrefix }) => {
+    if (disabled.has(file) && !mounted.has(file)) return []
     // A contract in another file may contain the method, too.
     const root = given.includes('|') ? explained(file, given, true).slice(1).toUpperCase() : given
     if (!root) return []
@@ -222,6 +231,15 @@ export function readMounts(
     return paths.map((path) => ({ root, field: joinPath(except.includes(path) ? '' : prefix, versioned, path) }))
   }
   return { pathsOf, mounted }
+}
+
+/** Whether any file except `from` may import a module, which `from` calls `specifier`. */
+function isImported(run: Run, module: string, specifier: string, from: string): boolean {
+  const name = basename(specifier).replace(/\..*/, '')
+  return mayHold(run, { patterns: [name], as: 'text', globs: READER_GLOBS }).some(
+    (path) =>
+      path !== from && run.known(path, importsOf).some((each) => fileNamed(path, each, run.workingFiles) === module),
+  )
 }
 
 /**

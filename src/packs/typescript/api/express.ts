@@ -10,7 +10,7 @@ import { describedRoutes, routesOfMethods } from './hono.ts'
 import { type LoopedCall, listedRouters, unrolledCalls } from './loops.ts'
 import { routesByFunction } from './route-tables.ts'
 import { answers, declaredRoutes, ownPaths, pluginsAround } from './router-calls.ts'
-import { partsOf, prefixIn, requiredIn } from './routers.ts'
+import { disabledMounts, partsOf, prefixIn, requiredIn } from './routers.ts'
 
 // `(req, res) =>`, `list(req: Request, res: Response) {`
 const TAKES_REQUEST =
@@ -203,6 +203,7 @@ function mounts(text: string): MountPrefix[] {
     ...made,
     ...created(text, isRouter),
     ...listedRouters(text),
+    ...disabledMounts(text),
   ]
 }
 

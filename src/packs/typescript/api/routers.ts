@@ -1,4 +1,4 @@
-import type { MountPrefix } from '../../contract.ts'
+import { type MountPrefix, quoted } from '../../contract.ts'
 import { codeOf, partsBetween } from '../../shared/code.ts'
 import { pathIn } from '../../shared/path-values.ts'
 
@@ -29,6 +29,16 @@ export const requiredIn = (code: string): Pick<MountPrefix, 'module' | 'member' 
   const [, module, member] = REQUIRED.exec(code) ?? []
   return module === undefined ? undefined : { module, ...(member && member !== 'default' && { member }) }
 }
+
+const DISABLED_IMPORT =
+  /^[ \t]*\/\/[ \t]*(?:import|const|let|var)[ \t]+([\w$]+)[ \t]+(?:from|=[ \t]*require\()[ \t]*['"](\.[^'"\n]+)['"]/gm
+
+/** Finds routers whose import and mount are commented out: `// app.use('/orders', orders)`. */
+export const disabledMounts = (text: string): MountPrefix[] =>
+  Array.from(text.matchAll(DISABLED_IMPORT), ([, name = '', module = '']): MountPrefix[] => {
+    const mount = new RegExp(`^[ \\t]*//[ \\t]*[\\w$]+\\.use\\(.{0,200}(?<![\\w$.])${quoted(name)}(?![\\w$])`, 'm')
+    return mount.test(text) ? [{ prefix: '', module, isDisabled: true }] : []
+  }).flat()
 
 /** Returns the parts of a list or an object. */
 export function partsOf(written: string): string[] {
