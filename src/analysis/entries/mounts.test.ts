@@ -2050,6 +2050,46 @@ func orders(r *gin.RouterGroup) {
     ['GET /admin/users', 'GET /api/carts', 'GET /v1/orders'],
   ],
   [
+    'Go, with a Huma API that a function creates on a group, and registered functions that get it',
+    `
+=== go.mod
+module shop
+=== main.go
+package main
+import "shop/routes"
+func main() {
+	e := echo.New()
+	serve(e, e.Group("/api/v2"))
+}
+func serve(e *echo.Echo, group *echo.Group) {
+	api := routes.NewAPI(e, group)
+	routes.Start(api)
+}
+=== routes/api.go
+package routes
+var all []func(huma.API)
+func Add(register func(huma.API)) {
+	all = append(all, register)
+}
+func Start(api huma.API) {
+	for _, register := range all {
+		register(api)
+	}
+}
+=== routes/orders.go
+package routes
+func init() { Add(RegisterOrders) }
+func RegisterOrders(api huma.API) {
+	Register(api, huma.Operation{Method: http.MethodGet, Path: "/orders"}, list)
+	addExport[Order](api, "orders")
+}
+func addExport[T any](api huma.API, name string) {
+	Register(api, huma.Operation{Method: http.MethodPost, Path: "/export/" + name}, export)
+}
+`,
+    ['GET /api/v2/orders', 'POST /api/v2/export/*'],
+  ],
+  [
     'Go, with functions that get the router as values, as closures or through a struct',
     `
 === go.mod

@@ -16,7 +16,8 @@ export interface Call {
   ofValue?: true
 }
 
-const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(${ARGUMENTS}))`, 'g')
+// `orders.Register(api)`, `register[Order](api)`
+const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(?:\[[\w.]+\])?(${ARGUMENTS}))`, 'g')
 // `api`, `s.router.Group("/orders", auth)`, `r.PathPrefix("/orders").Subrouter()`, `orders.Handle`
 const GIVEN = new RegExp(
   String.raw`^(?:\w+\.)*?(\w+)(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.Subrouter\(\))?(?:\.(?:Handle|HandleFunc|Add))?$`,

@@ -50,6 +50,12 @@ const ADDED_TO = new RegExp(
 // The path of a generated server: `api.HandlerFromMuxWithBaseURL(h, r, base)`, `api.ChiServerOptions{BaseURL: base}`
 const BASE_URL = new RegExp(String.raw`((?:WithBaseURL\([^()\n]*,|\bBaseURL:)[ \t]*)(${SUM})(?=[,)}])`, 'g')
 
+// `huma.Operation{Method: http.MethodGet, Path: "/shops/" + name + "/orders"}`
+const OPERATION_PATH = new RegExp(
+  String.raw`(\bhuma\.Operation\{(?:[^{}]|\{[^{}]*\})*?\bPath:[ \t]*)(${SUM})(?=[ \t]*[,}])`,
+  'g',
+)
+
 // `router.Group(fmt.Sprintf("%s/orders/%d", base, id))`
 const FORMATTED = new RegExp(String.raw`(${CALL})fmt\.Sprintf\("([^"\n]*)"\s*,([^()\n]*)\)`, 'g')
 const VERBS = /%[sdvq]/g
@@ -177,6 +183,7 @@ export const linesOf = ofLastText((whole): readonly string[] => {
     )
     .replace(ADDED_TO, '$1$2')
     .replace(BASE_URL, (_, start: string, sum: string) => `${start}"${pathOfSum(sum, values)}"`)
+    .replace(OPERATION_PATH, (_, start: string, sum: string) => `${start}"${pathOfSum(sum, values)}"`)
   const valuesAt = loopsIn(simple)
   const givenAt = givenTexts(simple)
   const bases = once(() => new Set(Array.from(simple.matchAll(ADDS_TO_BASE), ([, name = '']) => name)))

@@ -30,6 +30,8 @@ const MOUNTED_VARIABLE = new RegExp(
 // `orders, err := orderapi.New(db)`, but not the routers of libraries
 const MADE =
   /^\s*(\w+)(?:\s*,\s*\w+)*\s*:=\s*(?!(?:chi|echo|fiber|gin|http|httprouter|mux|routegroup)\.)([A-Za-z_][\w.]*)\(/
+// `api := v2.NewAPI(e, group)` adds its routes to the group.
+const MAKES_API = /(?:^|\.)(?:[nN]ew|[cC]reate|[mM]ake)\w*API$/
 // `orders.Routes()`, `orders.Handler{}.Routes()`, `orders.New(db).Routes()`
 const MOUNTED_CALL = new RegExp(
   String.raw`${MOUNT}(?!http\.)(\w+(?:\.\w+)*)(?:\{\}((?:\.\w+)+))?(?:${ARGUMENTS}((?:\.\w+)+))?\(`,
@@ -82,6 +84,9 @@ const madeBy = (maker: string, member: string | undefined) =>
 /** Returns the path of the groups that are chained to a router. */
 export const chained = (chain: string) =>
   chain && joinPath(...Array.from(chain.matchAll(CHAINED_GROUP), ([, path = '']) => path))
+
+/** Whether the router that a call gets has a path, or comes from the function's callers. */
+const hasPlace = ({ path }: Call) => path.prefix !== '/' || path.given === true
 
 /** Reads the routers of a file line by line. */
 export class RouterReader {
@@ -158,14 +163,18 @@ export class RouterReader {
       this.#scopes.bind(router, { name: router, fn, prefix: '', given: true }, index, this.#depth + 1)
   }
 
-  #readCalls(index: number): void {
+  #callsAt(index: number): Call[] {
     const pathOf = (name: string, chain = '') => this.pathAt(index, name, chained(chain))
+    return callsWithRouter(wholeCall(this.#lines, index).replace(INDEX, '.'), pathOf)
+  }
+
+  #readCalls(index: number): void {
     const line = this.#lines[index] ?? ''
     const [, variable, list = ''] = (line.includes('range') && LOOP.exec(line)) || []
     if (variable) this.#loopVariables.set(variable, list)
     if (!line.includes('(')) return
-    for (const call of callsWithRouter(wholeCall(this.#lines, index).replace(INDEX, '.'), pathOf)) {
-      const all = call.path.prefix !== '/' || call.path.given ? this.#calls : this.#others
+    for (const call of this.#callsAt(index)) {
+      const all = hasPlace(call) ? this.#calls : this.#others
       const list = this.#loopVariables.get(call.fn.replace(/\.\w+$/, ''))
       const isFunction = list && !call.fn.includes('.')
       if (all === this.#calls && this.#isValue(call.fn)) all.push({ ...call, ofValue: true })
@@ -263,6 +272,11 @@ export class RouterReader {
     if (!name) return
     const [, made = '', maker] = MADE.exec(line) ?? []
     if (maker) this.makers.set(routerKey({ fn: this.#fn, name: made }), maker)
+    const making = maker && MAKES_API.test(maker) ? this.#callsAt(index).find(({ fn }) => fn === maker) : undefined
+    if (making && hasPlace(making)) {
+      this.#scopes.bind(made, making.path, index + 1, this.#depth)
+      return
+    }
     // Other files of the package may use its variables, and set them.
     const isShared = this.#depth === 0 && routersGiven(this.#lines, index).includes(name)
     const path: Path = isShared ? { name, fn: name, prefix: '', given: true } : { name, fn: this.#fn, prefix: '' }

@@ -180,10 +180,10 @@ export const goRoutes: Pack = {
   entriesEre: [
     `\\.(${METHOD}|Get|Post|Put|Patch|Delete|Any|All|Handle[A-Za-z]*|Mount|Route|Path|Methods|Combo|Static[A-Za-z]*)\\([[:space:]]*"`,
     `([({]|[mM]ethod: *|"/[^"]*",[[:space:]]*)([a-z]+\\.Method|"(${METHOD})[," ])`,
-    'HandleFunc\\(|handle(Func)?\\("|huma\\.Register\\(|[rR]oute[A-Za-z]*\\["/',
+    'HandleFunc\\(|handle(Func)?\\("|huma\\.Operation\\{|[rR]oute[A-Za-z]*\\["/',
   ].join('|'),
   mounts: {
-    ere: 'Group\\(|\\.(PathPrefix|Mount[A-Za-z]*|Route)\\(|Router(Group)?([,)[]|$| \\{)|echo\\.Group|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{|[rR]egister[A-Za-z]*\\("/|(Route|Register|Setup|Mount|(register|setup|mount)[A-Z])[A-Za-z]*[,)}]',
+    ere: 'Group\\(|\\.(PathPrefix|Mount[A-Za-z]*|Route)\\(|Router(Group)?([,)[]|$| \\{)|echo\\.Group|huma\\.API[,)]|http\\.StripPrefix\\(|WithBaseURL\\(|ServerOptions\\{|[rR]egister[A-Za-z]*\\("/|(Route|Register|Setup|Mount|(register|setup|mount)[A-Z])[A-Za-z]*[,)}]',
     find: mounts,
   },
   example: { api: [nethttp, chi, gin, echo, fiber, gorilla] },

@@ -133,16 +133,19 @@ export function combinedRoutes(lines: readonly string[], routers: Routers): Row[
 }
 
 // `huma.Register(api, huma.Operation{Method: http.MethodGet, Path: "/orders"}, h.List)`; a call may add to the operation.
-const OPERATION = /\bhuma\.Register\(\s*(?:\w+\.)*(\w+)\s*,(?=[^;]{0,80}?\bhuma\.Operation\{)/g
+// Applications wrap the function: `Register(api, huma.Operation{`.
+const OPERATION = /\b[rR]egister\w*\(\s*(?:\w+\.)*(\w+)\s*,(?=[^;)]{0,80}?\bhuma\.Operation\{)/g
 const LONGEST_OPERATION = 2000
 const OPERATION_METHOD = new RegExp(String.raw`\bMethod:\s*"(${METHOD})"`)
 
 /** Returns the routes of operations, which name their method and path. */
 export function operations(lines: readonly string[], routers: Routers): Row[] {
   const text = lines.join('\n')
+  if (!text.includes('huma.Operation{')) return []
   const lineOf = lineCounter(text)
-  return [...text.matchAll(OPERATION)].flatMap(({ 0: start, 1: api = '', index }) => {
-    const rest = text.slice(index + start.length, index + LONGEST_OPERATION).split('huma.Register(', 1)[0] ?? ''
+  return [...text.matchAll(OPERATION)].flatMap(({ 0: start, 1: api = '', index }, at, all) => {
+    const end = Math.min(index + LONGEST_OPERATION, all[at + 1]?.index ?? text.length)
+    const rest = text.slice(index + start.length, end)
     const [, method] = OPERATION_METHOD.exec(rest) ?? []
     const [, path] = /\bPath:\s*"(\/[^"]*)"/.exec(rest) ?? []
     if (!method || !path) return []
