@@ -83,7 +83,8 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (renders && SHARES_COMPONENT.test(text)) return 'ui'
   const language = languageOf(path)
   const roles = ROLES_FOR[language.id]
-  const isHelper = () => layerByName(basename(path))?.layer === 'other'
+  // Generated clients have the same methods as the server.
+  const isHelper = () => layerByName(basename(path))?.layer === 'other' || isWritten(text)
   const code = once(() => withoutLongComments(text, language.syntax))
   const possible = once(() => SEARCHES[language.id]().possibleIn(text))
   const isIn = (pattern: RegExp | undefined) => !!pattern && possible().has(pattern) && pattern.test(text)

@@ -36,6 +36,8 @@ const PYTHON = new Map<string, NamedLayer>([
 
 /** Folders above these contain whole programs: `services/billing/src/`. */
 const PROGRAM = /^(?:src|app|apps|packages|pkg|internal|cmd)$/
+/** A program with layers of its own: `backend/services/billing/models/`. In `src/services/`, it is a part of one. */
+const SERVICE = /^(?:(?!(?:src|apps?|packages|pkg|internal|cmd)\/)[^/]+\/)?services\/[^/]+\/(?=([^/]+)\/)/
 const ONE_WORD = /^[A-Z]?[a-z]+$/
 
 /**
@@ -43,7 +45,9 @@ const ONE_WORD = /^[A-Z]?[a-z]+$/
  * errors, but clear names precede vague ones. A file's name of one word may be its subject: `services/store.ts`.
  */
 export function layerByName(path: string): NamedLayer | undefined {
+  const [service = '', layer = ''] = SERVICE.exec(path) ?? []
   const [file = '', ...folders] = path
+    .slice(layerOfWord(layer) ? service.length : 0)
     .replace(/\.\w+$/, '')
     .split('/')
     .reverse()

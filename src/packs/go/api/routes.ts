@@ -31,7 +31,7 @@ const ROUTERS = new RegExp(
 )
 
 // Other routers are known by such calls: `r.GET("/orders", h.List)`, `api.HandleFunc("api/orders", list)`
-const BY_METHOD = /\.(?:(?:GET|POST|PUT|PATCH|DELETE)\(\s*"|HandleFunc\(\s*"[^/"\n]*)\/[^"\n]*"\s*,/
+const BY_METHOD = /\.(?:(?:GET|POST|PUT|PATCH|DELETE)\(\s*"|HandleFunc\(\s*"[^/"\n]+)\/[^"\n]*"\s*,/
 
 const OWN_ROUTER = new RegExp(`"${ROUTER_MODULE}|\\bhttp\\.(?:Handle|HandleFunc|NewServeMux)\\(`)
 // Requests with these clients look like routes: `client.Get("/orders", …)`. So do mocks of them.
@@ -155,6 +155,8 @@ const SIGNATURES = [
   String.raw`\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error`,
   String.raw`\w+\s+\*(?:gin|macaron)\.Context\)(?:\s*string)?`,
   String.raw`\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\)(?:\s*\*(?:\w+\.)?\w+Error)?`,
+  // `func (s *Server) GetOrders(ctx context.Context, r *connect.Request[v1.Orders]) (…) {`
+  String.raw`\w+\s+(?:\w+\.)?Context,\s*\w+\s+\*connect\.Request\[[^{\n]*`,
   // `func Orders() http.HandlerFunc {`
   String.raw`[^\n]*\)\s*http\.HandlerFunc`,
 ]
