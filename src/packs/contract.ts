@@ -175,6 +175,8 @@ export type EntryDefinition = {
   onField?: string
   /** Set if the program's prefix (`MountPrefix.everywhere`) doesn't apply. */
   isOutsidePrefix?: true
+  /** Set if the route doesn't exist unless the router `on` is mounted. */
+  isOnlyMounted?: true
   /** The API version in the path; '' for none. Default: the program's `defaultVersion`. */
   version?: string
   /**
@@ -233,7 +235,7 @@ export type MountPrefix = {
 }
 
 /** `ere` is an extended regular expression for git: use `[[:space:]]`, and neither `\s` nor `\b`. */
-export type MountRule = { ere: string; find(text: string): MountPrefix[] }
+export type MountRule = { ere: string; find(text: string, path?: string): MountPrefix[] }
 
 export type OpRule = {
   kind: KnownEffect

@@ -912,6 +912,33 @@ module.exports = router
     ['GET /health', 'GET /orders', 'GET /users'],
   ],
   [
+    'tRPC, with procedures that are also REST routes, below the path of a page',
+    `
+=== apps/web/src/pages/api/v1/[...rest].ts
+export default async function (req, res) {
+  return createOpenApiNextHandler({ router: appRouter })(req, res)
+}
+=== packages/api/orders.ts
+export const ordersRouter = router({
+  show: publicProcedure
+    .meta({ openapi: { method: 'GET', path: '/orders/{id}' } })
+    .query(({ input }) => find(input.id)),
+  place: publicProcedure
+    .meta({ openapi: { enabled: false, method: 'POST', path: '/orders' } })
+    .mutation(({ input }) => place(input)),
+})
+`,
+    ['ALL /api/v1/*', 'GET /api/v1/orders/:id', 'Mutation place', 'Query show'],
+  ],
+  [
+    'tRPC, with descriptions of REST routes that no handler serves',
+    `
+=== src/orders.ts
+export const list = publicProcedure.meta({ openapi: { method: 'GET', path: '/orders' } }).query(() => all())
+`,
+    ['Query list'],
+  ],
+  [
     'FastAPI, with a prefix from the settings, a parameter in a prefix, and a mounted application',
     `
 === app/main.py

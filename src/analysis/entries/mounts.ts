@@ -25,7 +25,7 @@ const MOST_LEVELS = 6
  */
 export type RoutePaths = (
   file: string,
-  route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'onField' | 'version' | 'isOutsidePrefix'>,
+  route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'onField' | 'version' | 'isOutsidePrefix' | 'isOnlyMounted'>,
 ) => Pick<EntryDefinition, 'root' | 'field'>[]
 
 export interface Mounts {
@@ -54,7 +54,7 @@ type Program = NonNullable<MountPrefix['everywhere']> & { prefix: string }
 /** Returns the mounts in a text. Some only mark a line as wiring, and have neither a name nor a module. */
 export function mountsIn(text: string, path: string): MountPrefix[] {
   const { id } = languageOf(path)
-  return MOUNTS.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text))
+  return MOUNTS.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text, path))
 }
 
 /** Returns the files that mount routers. Tests are excluded, because they may mount them anywhere. */
@@ -208,12 +208,14 @@ export function readMounts(
       if (program || folder === '.') return program
     }
   }
-  const pathsOf: RoutePaths = (file, { root: given, field, on: name, onField, version, isOutsidePrefix }) => {
+  const pathsOf: RoutePaths = (file, route) => {
+    const { root: given, field, on: name, onField, version, isOutsidePrefix, isOnlyMounted } = route
     if (disabled.has(file) && !mounted.has(file)) return []
     // A contract in another file may contain the method, too.
     const root = given.includes('|') ? explained(file, given, true).slice(1).toUpperCase() : given
     if (!root) return []
     const router = { ...routers.on(file, name), field: onField }
+    if (isOnlyMounted && !mounts.has(keyOf(router))) return []
     const inner = own.get(keyOf(router)) ?? ''
     const path = explained(file, field)
     // In the router's own file, the paths of routes already include its prefix.

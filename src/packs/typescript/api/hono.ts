@@ -8,6 +8,14 @@ const CREATED = /(?:(?<![\w$])([\w$]+)\s*=\s*)?\bcreateRoute\(/g
 const METHOD = /\bmethod:\s*['"`](\w+)['"`]/
 const PATH = /\bpath:\s*(['"`])(.*?)\1/
 
+/** Reads the method and the path of an OpenAPI description. */
+export function describedRoute(description: string): Pick<EntryDefinition, 'root' | 'field'> | undefined {
+  const [, method] = METHOD.exec(description) ?? []
+  const [, , path] = PATH.exec(description) ?? []
+  if (!method || path === undefined) return undefined
+  return { root: method.toUpperCase(), field: path.replace(/\{(\w+)[^}]*\}/g, ':$1') }
+}
+
 /** Finds routes with an OpenAPI description: `createRoute({ method, path, … })`, then `app.openapi(route, handler)`. */
 export function describedRoutes(text: string): EntryDefinition[] {
   if (!text.includes('createRoute(')) return []
@@ -16,16 +24,12 @@ export function describedRoutes(text: string): EntryDefinition[] {
   const used = methodCalls(text).filter(({ method }) => method === 'openapi')
   return [...bare.matchAll(CREATED)].flatMap(({ 0: call, 1: name, index }): EntryDefinition[] => {
     const start = index + call.length
-    const description = text.slice(start, pair.get(start - 1) ?? start)
-    const [, method] = METHOD.exec(description) ?? []
-    const [, , path] = PATH.exec(description) ?? []
-    if (!method || path === undefined) return []
+    const route = describedRoute(text.slice(start, pair.get(start - 1) ?? start))
+    if (!route) return []
     const use = used.find(({ args, ...each }) => args[0] === name || (each.start <= index && index < each.end))
     const { on, under = '' } = use ? placeOf(use.owner, use.start) : {}
-    const field = joinPath(under, path.replace(/\{(\w+)[^}]*\}/g, ':$1'))
-    return [
-      { api: 'http', root: method.toUpperCase(), field, line: use?.line ?? lineAt(text, index), ...(on && { on }) },
-    ]
+    const field = joinPath(under, route.field)
+    return [{ api: 'http', root: route.root, field, line: use?.line ?? lineAt(text, index), ...(on && { on }) }]
   })
 }
 

@@ -48,7 +48,7 @@ function routeHandlers(text: string, path: string): EntryDefinition[] {
   return [...handlers(text, field), ...passedOn]
 }
 
-function apiRoute(text: string, path: string): EntryDefinition[] {
+export function apiRoute(text: string, path: string): EntryDefinition[] {
   const [, route] = PAGES_API_FILE.exec(path) ?? []
   const found = route && DEFAULT.exec(text)
   if (!found) return []

@@ -1,7 +1,10 @@
-import type { EntryDefinition, Pack } from '../../contract.ts'
-import { methodCalls } from '../../shared/method-calls.ts'
+import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
+import { type MethodCall, methodCalls } from '../../shared/method-calls.ts'
 import { trpc as example } from '../examples/trpc.ts'
 import { matchingLines } from '../lines.ts'
+import { describedRoute } from './hono.ts'
+import { apiRoute } from './nextjs.ts'
+import { prefixIn } from './routers.ts'
 
 const REGISTERS = /[pP]rocedure\b[^;]{0,200}?\.(?:query|mutation|subscription)\(/
 // `createOrder: protectedProcedure`, `export const createOrder = protectedProcedure`
@@ -26,8 +29,32 @@ function entries(text: string): EntryDefinition[] {
     const isBuilt = !isNamed && HANDLER.test(call.args[0] ?? '')
     const procedure = (isNamed ? procedures : isBuilt ? built : []).findLast(({ line }) => line <= first.line)
     if (!root || !procedure) return []
-    return [{ api: 'rpc', root, field: procedure.match[1] ?? '', line: procedure.line }]
+    const { line } = procedure
+    return [{ api: 'rpc', root, field: procedure.match[1] ?? '', line }, ...restRoutes(call, line)]
   })
+}
+
+/** The router of all procedures that are also REST routes, which may be in any package. */
+const REST = '@trpc'
+
+/** Finds the REST route of a procedure: `.meta({ openapi: { method: 'GET', path: '/orders' } })`. */
+function restRoutes({ before }: MethodCall, line: number): EntryDefinition[] {
+  const meta = before.find(({ method }) => method === 'meta')?.args[0] ?? ''
+  const route = /\bopenapi:/.test(meta) && !/\benabled:\s*false\b/.test(meta) && describedRoute(meta)
+  return route ? [{ api: 'http', ...route, line, on: REST, isOnlyMounted: true }] : []
+}
+
+// `const rest = createOpenApiExpressMiddleware({ router })`
+const SERVES_REST =
+  /(?:\bconst\s+([\w$]+)\s*=\s*)?\b(createOpenApi[A-Z]\w+)\(\{(?:[^;]{0,300}?\bendpoint:\s*([^\n,}]+))?/
+
+function restMounts(text: string, path = ''): MountPrefix[] {
+  const [, held, maker, endpoint] = (text.includes('createOpenApi') && SERVES_REST.exec(text)) || []
+  if (!maker) return []
+  // `pages/api/v1/[...trpc].ts`
+  const own = apiRoute(text, path)[0]?.field.replace(/\*$/, '') ?? ''
+  const prefix = maker === 'createOpenApiFetchHandler' ? prefixIn(text, endpoint) : own
+  return prefix === undefined ? [] : [{ prefix, name: REST, on: held ?? maker }]
 }
 
 export const trpc: Pack = {
@@ -36,5 +63,6 @@ export const trpc: Pack = {
   libraries: { '@trpc/server': ['tRPC', 'api'] },
   roles: [{ layer: 'entry', registers: REGISTERS, uses: /[pP]rocedure\b/ }],
   entries,
+  mounts: { ere: 'createOpenApi[A-Z]', find: restMounts },
   example: { api: [example] },
 }
