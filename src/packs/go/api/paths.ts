@@ -23,8 +23,9 @@ const JOINS = /^(?:path\.Join|url\.JoinPath)\((.*)\)$/
 const MOST_LEVELS = 6
 // `r.Get(healthPath, h.Health)`, `r.Get(paths.PathHealth, h.Health)`
 const NAMES_PATH = /^(?:\w+\.)*(?:\w+(?:Path|Route|Endpoint)|(?:Path|Route|Endpoint)[A-Z]\w*)$/
-// `config.Server.BasePath`, `s.BaseURL`: the analysis looks for the value elsewhere.
-const SETTING = /\.\w*[bB]ase(?:Path|U(?:RL|rl))$/
+// `config.Server.BasePath`, `s.BaseURL`: the analysis looks for the value elsewhere. In a generated server,
+// `options.BaseURL` is the path that its caller gives.
+const SETTING = /^(?!options\.BaseURL$).*\.\w*[bB]ase(?:Path|U(?:RL|rl))$/
 // `http.MethodGet`, `fiber.MethodGet`, `echo.GET`
 const NAMED_METHOD = new RegExp(String.raw`\b(?:\w+\.Method(${VERB})|echo\.(${METHOD}))\b`, 'g')
 const GIVEN_METHOD = String.raw`"(?:${METHOD})"\s*,\s*`

@@ -46,6 +46,7 @@ test.each([
   ['const base = "/v1"\nr.Get(base+"/a", h.A)\nfunc read(base, name string) {}', 'GET /v1/a h.A'],
   ['s.handle("/orders/{order-id}", s.show)', 'ALL /orders/:order-id s.show'],
   ['r.Route(s.BaseURL, func(r chi.Router) {\n\tr.Get("/orders", h.List)\n})', 'GET /|s.BaseURL|/orders h.List'],
+  ['r.Get(options.BaseURL+"/orders", wrapper.List)', 'GET /orders wrapper.List'],
   ['mux.HandleWithLogin("/orders", h.List)', 'ALL /orders h.List'],
   ['import "shop/paths"\nr.POST(paths.Login, h.Login)', 'POST /|paths.Login| h.Login'],
   [
