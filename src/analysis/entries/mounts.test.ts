@@ -2294,7 +2294,7 @@ func (o *ShopAPI) initHandlerCache() {
     ['POST /api/v1/orders/:id'],
   ],
   [
-    "Go, with methods of struct literals, and with the application's own function for routes",
+    "Go, with routers that methods return, and with the application's own function for routes",
     `
 === go.mod
 module shop
@@ -2303,6 +2303,7 @@ package main
 import (
 	"github.com/go-chi/chi/v5"
 	"shop/orders"
+	"shop/shops"
 )
 func main() {
 	r := chi.NewRouter()
@@ -2311,6 +2312,16 @@ func main() {
 			DB: db,
 		}.Routes())
 	})
+	shops.Serve(s.Router())
+}
+func (s *Server) Router() *mux.Router {
+	return mux.NewRouter().PathPrefix("/v1").Subrouter()
+}
+=== shops/shops.go
+package shops
+import "github.com/gorilla/mux"
+func Serve(r *mux.Router) {
+	r.HandleFunc("/shops", list)
 }
 === orders/orders.go
 package orders
@@ -2338,7 +2349,7 @@ func Init() {
 	api.HandleFunc("api/users", list)
 }
 `,
-    ['ALL /api/users', 'GET /api/orders', 'GET /api/orders/items/:id'],
+    ['ALL /api/users', 'ALL /v1/shops', 'GET /api/orders', 'GET /api/orders/items/:id'],
   ],
   [
     'paths with constants from other files',

@@ -18,9 +18,9 @@ export interface Call {
 
 // `orders.Register(api)`, `register[Order](api)`
 const CALL = new RegExp(String.raw`(?<![\w.])([A-Za-z_][\w.]*)(?=(?:\[[\w.]+\])?(${ARGUMENTS}))`, 'g')
-// `api`, `s.router.Group("/orders", auth)`, `r.PathPrefix("/orders").Subrouter()`, `orders.Handle`
+// `api`, `s.Router()`, `s.router.Group("/orders", auth)`, `r.PathPrefix("/orders").Subrouter()`, `orders.Handle`
 const GIVEN = new RegExp(
-  String.raw`^(?:\w+\.)*?(\w+)(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.Subrouter\(\))?(?:\.(?:Handle|HandleFunc|Add))?$`,
+  String.raw`^(?:\w+\.)*?(\w+)(?:(?<=Router)\(\))?(${CHAIN}\.(?:\w*Group|PathPrefix)${ARGUMENTS})?(?:\.Subrouter\(\))?(?:\.(?:Handle|HandleFunc|Add))?$`,
 )
 // `server.handler.APIRouter`
 const IS_SHARED = /^\s*(?:\w+\.)+[A-Z]\w*Router\s*$/

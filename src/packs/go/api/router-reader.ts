@@ -123,7 +123,11 @@ export class RouterReader {
     for (const index of this.#lines.keys()) this.#readLine(index)
     this.#calls.push(...this.#callsFromLists())
     const hasPath = (key: string) => this.mounted.has(key) || this.returned.has(this.makers.get(key) ?? '')
-    return [...this.#calls, ...this.#others.filter(({ path }) => hasPath(routerKey(path)))]
+    const isField = ({ free, name }: Path) => !!free && this.fields.has(name)
+    const all = [...this.#calls, ...this.#others.filter(({ path }) => hasPath(routerKey(path)) || isField(path))]
+    // `return orders.New(api)` returns a handler whose routes are on the given router.
+    const given = new Set(all.flatMap(({ fn, mounted }) => (mounted ? [] : fn)))
+    return all.filter(({ fn, mounted, path }) => !(mounted && !path.name && given.has(fn)))
   }
 
   /** Returns the path to which a router adds routes on a line. */
@@ -230,7 +234,11 @@ export class RouterReader {
   #readReturned(index: number): void {
     const [, group, chain = '', path = ''] = RETURNED_GROUP.exec(this.#lines[index] ?? '') ?? []
     if (group) {
-      this.returned.set(this.#fn ?? '', this.pathAt(index, group, chained(chain), path))
+      const fn = this.#fn ?? ''
+      const returned = this.pathAt(index, group, chained(chain), path)
+      this.returned.set(fn, returned)
+      // `serve(s.Router())` gets the router like a field.
+      if (fn.includes('.')) this.fields.set(memberName(fn), returned)
       return
     }
     const [, variable = ''] = /^\s*return\s+(\w+)\b(?!\s*[.({])/.exec(this.#lines[index] ?? '') ?? []
