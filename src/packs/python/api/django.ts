@@ -119,7 +119,7 @@ export const django: Pack = {
   handlerMethods,
   viewRoutes,
   mounts: {
-    ere: 'include\\(|[._]urls[,)]|import urlpatterns|urlpatterns[[:space:]]*\\+?=[[:space:]]*[a-z_]',
+    ere: 'include\\(|[._]urls[,)]|import urlpatterns|urlpatterns([[:space:]]*\\+?=[[:space:]]*|\\.extend\\()[a-z_]',
     find: mounts,
   },
   example: { api: [example] },

@@ -197,7 +197,9 @@ test('finds the tables that Django tables add up, and views in variables', () =>
 resources = [path('orders/', order_list)]
 api = resources + [path('search/', views.search)] + cart_urls
 urlpatterns = [path('api/', include(api)), any_case_path('help', views.help)]
-urlpatterns += router.urls + static(MEDIA_URL)`
+urlpatterns += router.urls + static(MEDIA_URL)
+if settings.HELP:
+    urlpatterns.extend(help_patterns)`
   expect(django.entries?.(text, 'shop/urls.py')).toMatchObject([
     { field: '/orders', handler: 'OrderViewSet.as_view', view: [['get', 'list']], on: 'resources' },
     { field: '/search', handler: 'views.search', on: 'api' },
@@ -207,6 +209,7 @@ urlpatterns += router.urls + static(MEDIA_URL)`
     { prefix: 'api/', name: 'api', on: 'urlpatterns' },
     { prefix: '', name: 'resources', on: 'api' },
     { prefix: '', name: 'router', on: 'urlpatterns' },
+    { prefix: '', name: 'help_patterns', on: 'urlpatterns' },
     { prefix: '', name: 'cart_urls', on: 'api' },
   ])
   expect(django.mounts?.find('total_url = base_url + path')).toEqual([])

@@ -116,6 +116,8 @@ function targetsIn(text: string, functions: readonly Call[]): (written: string) 
 
 // `urlpatterns += router.urls + order_urls`, `api_urls = order_urls + [`
 const SUMS = /^[ \t]*(\w+)\s*\+?=\s*(?=[\w.]+[ \t]*(?:\+|$))((?:[\w.]+\s*\+\s*)*(?:[\w.]+[ \t]*$)?)/gm
+// `urlpatterns.extend(order_urls)`
+const EXTENDED = /^[ \t]*(\w+)\.extend\(([\w.]+)\)/gm
 // `] + order_urls`
 const ADDED = /^[\])]((?:\s*\+\s*[\w.]+(?![\w.(]))+)/
 const NAMED_AS_TABLE = /(?:urls|patterns)$/i
@@ -129,7 +131,11 @@ function addedTables(text: string, lists: readonly Call[], known: ReadonlySet<st
   const others = new Set(Array.from(bare.matchAll(INCLUDED_NAME), ([, name]) => name))
   const isTable = (name: string) => known.has(name) || NAMED_AS_TABLE.test(name) || others.has(name)
   const sums = [
-    ...callsOf(text, SUMS).map(({ names: [on = '', tables = ''], line }) => ({ on, tables, line })),
+    ...[...callsOf(text, SUMS), ...callsOf(text, EXTENDED)].map(({ names: [on = '', tables = ''], line }) => ({
+      on,
+      tables,
+      line,
+    })),
     ...lists.map(({ names: [on = ''], line, end }) => ({ on, tables: ADDED.exec(bare.slice(end))?.[1] ?? '', line })),
     // `urlpatterns = order_urls(views)`
     ...lists.flatMap(({ names: [on = '', made = ''], line }) =>
