@@ -28,6 +28,11 @@ test.each([
   ['a.py', ['     order = models.ForeignKey(Order)', '+    order_id: int', '+    total = 1'], ['+    total = 1']],
   ['a.go', ['-\tURL string // An address', '+\tURL   string // A path', '+\tTotal int'], ['+\tTotal int']],
   ['a.go', ['-\treturn errors.New(fmt.Sprintf("no %s", id))', '+\treturn fmt.Errorf("no %s", id)'], []],
+  [
+    'a.go',
+    ['-\t"shop/errors"', '+\tshoperrors "shop/errors"', ' )', '-\treturn errors.None', '+\treturn shoperrors.None'],
+    ['-\t"shop/errors"', '+\tshoperrors "shop/errors"'],
+  ],
   ['a.ts', ["-  | 'a'", "-  | 'b'", "+  'a' | 'b'"], []],
   ['a.ts', ['-  https://a.test/b', '+  https://a.test/c'], ['-  https://a.test/b', '+  https://a.test/c']],
 ])('ignores changes in %s that have no effect: %j', (path, lines, left) => {

@@ -1,3 +1,4 @@
+import { basename } from 'node:path/posix'
 import { pairLines } from '../../../common/pair-lines.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { Syntax } from '../../packs/contract.ts'
@@ -90,12 +91,36 @@ const withoutNote = (line: string, syntax: Syntax): string =>
 
 const FORMATTED_ERROR = /\berrors\.New\(fmt\.Sprintf\((.*)\)\)/
 
+// `shoperrors "shop/errors"`
+const GO_IMPORT = /^\s*(?:import\s+)?(?:(\w+)\s+)?"([\w./-]+)"$/
+
+/** Returns a function that replaces the names of imports in removed Go code with those that the change gives them. */
+function importRenamer(hunks: readonly DiffHunk[]): (code: string) => string {
+  const lines = hunks.flatMap((hunk) => hunk.lines)
+  const namesByPath = (side: DiffLine['t']) =>
+    new Map(
+      linesOn(lines, side).flatMap((line) => {
+        const [, name, path] = GO_IMPORT.exec(line) ?? []
+        return path ? [[path, name ?? basename(path)] as const] : []
+      }),
+    )
+  const now = namesByPath('+')
+  const renamed = new Map(Array.from(namesByPath('-'), ([path, name]) => [name, now.get(path) ?? name]))
+  return (code) => (renamed.size > 0 ? code.replace(/(?<![\w.])\w+(?=\.)/g, (name) => renamed.get(name) ?? name) : code)
+}
+
 /**
  * Returns the lines that only have another indentation, line ending, comment or return type, with their replacements.
  */
-function similarLines({ lines }: Edit, path: string, hasTypes: boolean): DiffLine[] {
+function similarLines(
+  { lines }: Edit,
+  path: string,
+  hasTypes: boolean,
+  renameImports: (code: string) => string,
+): DiffLine[] {
   const [was, is] = (['-', '+'] as const).map((side) => lines.filter(({ t }) => t === side)) as [DiffLine[], DiffLine[]]
-  const textOf = ({ text }: DiffLine) => {
+  const textOf = ({ t, text: written }: DiffLine) => {
+    const text = t === '-' ? renameImports(written) : written
     const code = CODE.test(path) ? withoutNote(text, languageOf(path).syntax).trim() : text.trim()
     if (hasTypes) return code.replace(RETURN_TYPE, ')')
     // Gofmt aligns the lines around an edited one.
@@ -113,9 +138,12 @@ const KEY_TYPE = /^\s+\w+_id:\s*[\w.]+(?:\s*\|\s*None)?\s*$/
 export function withoutForm(path: string, text: string, hunks: readonly DiffHunk[]): DiffHunk[] {
   const hasTypes = /\.(?:py|[cm]?tsx?|vue|svelte)$/.test(path) && !CONVERTS.test(text)
   const hasModels = path.endsWith('.py') && text.includes('models.ForeignKey')
+  const renameImports = path.endsWith('.go') ? importRenamer(hunks) : (code: string) => code
   return withoutDocstrings(path, text, hunks).map((hunk) => {
     const same = new Set([
-      ...editsIn(hunk).flatMap((edit) => (doesTheSame(edit) ? edit.lines : similarLines(edit, path, hasTypes))),
+      ...editsIn(hunk).flatMap((edit) =>
+        doesTheSame(edit) ? edit.lines : similarLines(edit, path, hasTypes, renameImports),
+      ),
       ...(hasModels ? hunk.lines.filter(({ t, text }) => t !== ' ' && KEY_TYPE.test(text)) : []),
     ])
     if (same.size === 0) return hunk
