@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { hunk } from '../../../test/support/page/sample-change.ts'
 import { scratchRepo } from '../../../test/support/scratch.ts'
 import { changeIdOf } from '../../base/change-id.ts'
@@ -36,6 +36,18 @@ test.each([
   const [before, now] = [new ChangeNames({ persist: true }), new ChangeNames({ persist: true })]
   const { name } = before.note(what, 'main', signs(FIRST))
   expect(now.note(what, place, signs(files)).name === name).toBe(isSame)
+})
+
+test('keeps a change that begins before the signs of the earlier one are stored', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const names = new ChangeNames({ persist: true })
+  const next = () => names.note('s', 'main|2', signs({ 'd.ts': '+play()' }))
+  names.note('s', 'main|1', signs(FIRST))
+  names.note('s', 'main|1', signs({ ...FIRST, 'c.ts': '+c()' }))
+  const { name } = next()
+  vi.runAllTimers()
+  expect(next()).toEqual({ name })
 })
 
 test('starts the next task of a folder without marks, and restores the earlier ones when their change comes back', () => {

@@ -87,7 +87,7 @@ export class ChangeNames {
     const after = [now, ...known.filter(({ name }) => name !== now.name)].slice(0, MOST_CHANGES)
     attempt(() => {
       if (!this.#persist) this.#known.set(id, after)
-      else if (known[0]?.name === now.name && before.place === place) storeSoon(file, after)
+      else if (known[0]?.name === now.name && before.place === place) storeSoon(file, now)
       else file.change(() => after)
       if (worktree) forgetRestored(id, worktree, now.name)
     })
@@ -96,11 +96,12 @@ export class ChangeNames {
   }
 }
 
-function storeSoon(file: StateFile<readonly NamedChange[]>, changes: readonly NamedChange[]): void {
+/** By then, another change may have begun, or the folder was renamed and the file is missing. */
+function storeSoon(file: StateFile<readonly NamedChange[]>, change: NamedChange): void {
   const store = () => {
     const known = file.read()
-    // The file is missing if the folder was renamed in the meantime.
-    if (known.length > 0 && !isDeepStrictEqual(changes, known)) file.change(() => changes)
+    const changes = known.map((each) => (each.name === change.name ? change : each))
+    if (!isDeepStrictEqual(changes, known)) file.change(() => changes)
   }
   setTimeout(() => attempt(store), STORE_MS).unref()
 }
