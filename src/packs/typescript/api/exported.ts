@@ -1,5 +1,6 @@
 import { type EntryDefinition, lineAt, quoted } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
+import { pathFromSegments } from '../../shared/http.ts'
 import { matchingLines } from '../lines.ts'
 
 /** An exported function. If another file may define it, `handler` is its name here. */
@@ -41,3 +42,11 @@ const METHODS = new Set(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIO
 /** Finds exported functions with the name of an HTTP method. For frameworks with file-based routes. */
 export const handlers = (text: string, field: string): EntryDefinition[] =>
   exported(text, METHODS).map(({ name, ...place }) => ({ api: 'http', root: name, field, ...place }))
+
+/** Finds such functions in all files that match. The pattern's group is the path of the route. */
+export const handlersInFiles =
+  (file: RegExp) =>
+  (text: string, path: string): EntryDefinition[] => {
+    const [, route] = file.exec(path) ?? []
+    return route ? handlers(text, pathFromSegments(route.split('/'))) : []
+  }
