@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { Agent, type IncomingMessage, request } from 'node:http'
+import { type AddressInfo, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -107,6 +108,16 @@ test('refuses a port that is taken, and leaves the first engine reachable', asyn
   // In a container, the engine's process is invisible.
   writeJson(home('server.json'), { ...before, pid: spawnSync(process.execPath, ['--version']).pid })
   expect(await reachEngine()).toMatchObject({ port })
+})
+
+test('chooses another port if its own choice is only free for IPv4', async () => {
+  const engine = serve({ port: 0, persist: false })
+  onTestFinished(engine.close)
+  const other = createServer()
+  onTestFinished(() => void other.close())
+  const portOf = (server: Server) => (server.address() as AddressInfo).port
+  engine.server.prependOnceListener('listening', () => other.listen(portOf(engine.server), '::1'))
+  expect(await engine.ready).not.toBe(portOf(other))
 })
 
 test("prioritizes a change that couldn't be analyzed when it is opened, and retries it on request", async () => {

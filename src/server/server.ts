@@ -99,16 +99,17 @@ export function serve(options: EngineOptions = {}): Engine {
   const ready = new Promise<number>((resolve, reject) => {
     const fail = (error: NodeJS.ErrnoException) =>
       reject(error.code === 'EADDRINUSE' ? new PortTaken(engine.port) : error)
-    server.once('error', fail)
-    // IPv6 may be unavailable.
-    server6.once('error', (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EADDRINUSE') return opened()
-      server.close()
-      fail(error)
-    })
-    server.listen(engine.port, '127.0.0.1', () => {
-      server6.listen((server.address() as AddressInfo).port, '::1', () => opened())
-    })
+    const listen = () => {
+      server6.once('error', (error: NodeJS.ErrnoException) => {
+        // IPv6 may be unavailable.
+        if (error.code !== 'EADDRINUSE') return opened()
+        // The system chose a port that is free for IPv4 only.
+        if (engine.port === 0) return void server.close(listen)
+        server.close()
+        fail(error)
+      })
+      server.listen(engine.port, '127.0.0.1', () => server6.listen((server.address() as AddressInfo).port, '::1'))
+    }
     const opened = () => {
       const { port } = server.address() as AddressInfo
       if (port !== engine.port) engine.takePort(port)
@@ -121,6 +122,9 @@ export function serve(options: EngineOptions = {}): Engine {
       if (engine.open) openWithSystem(`http://localhost:${port}`)
       resolve(port)
     }
+    server.once('error', fail)
+    server6.once('listening', opened)
+    listen()
   })
   // Prevents an unhandled rejection if the caller ignores `ready`.
   ready.catch(() => {})
