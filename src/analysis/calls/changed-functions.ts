@@ -7,6 +7,7 @@ import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
 import { functionKey } from './links.ts'
+import { declaresRenamed, type Renamed, renamedBy, withoutRefactored } from './refactored.ts'
 
 export interface Touched {
   /** By path: the numbers of added lines, except for comments. */
@@ -24,15 +25,13 @@ export const BRACKETS = /^[\s()[\]{};,]*$/
 const DECORATOR = /^\s*@/
 const MOST_DECORATOR_LINES = 5
 
-export function touchedBy({
-  reviewed,
-  findings,
-  seeChange,
-}: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>): Touched {
+export function touchedBy(run: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>): Touched {
+  const { reviewed, findings, seeChange } = run
+  const renamed = renamedBy(run)
   const found = reviewed.map((file) =>
     findings.keep(`touched ${file.path}`, () => {
       seeChange(file.path)
-      return touchedIn(file)
+      return touchedIn(file, renamed())
     }),
   )
   const gone = found.map((each) => each.gone).join('\n')
@@ -67,14 +66,15 @@ interface TouchedFile {
   goneWords: readonly string[]
 }
 
-function touchedIn({ path, status, hunks, content, fns }: ChangedFile): TouchedFile {
+function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
+  const { path, status, hunks, content, fns } = file
   const text = content.split('\n')
   const bodies = once(() => bodiesOf(text, fns))
   const [added, cut, names] = [new Set<number>(), new Set<number>(), new Set<string>()]
   const touch = (touched: readonly string[]) => {
     for (const name of touched) names.add(name)
   }
-  for (const hunk of withoutForm(path, content, hunks)) {
+  for (const hunk of withoutRefactored(file, withoutForm(path, content, hunks), renamed)) {
     let next = hunk.newStart
     let level = Infinity
     for (const line of hunk.lines) {
@@ -82,7 +82,7 @@ function touchedIn({ path, status, hunks, content, fns }: ChangedFile): TouchedF
       level = line.t === '-' && line.text.trim() ? Math.min(level, indentOf(line.text)) : line.newNo ? Infinity : level
       if (line.t === ' ' || !line.text.trim() || COMMENT_ONLY_LINE.test(line.text)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
-      if (BRACKETS.test(line.text) || addsSetting(line, hunk)) continue
+      if (BRACKETS.test(line.text) || addsSetting(line, hunk) || declaresRenamed(line.text, renamed)) continue
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
       else {
         const at = placeOfCut(text, bodies(), next, level)

@@ -4,6 +4,7 @@ import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import type { Gone } from '../calls/name-sources.ts'
+import { renamedBy } from '../calls/refactored.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { type ChangedSymbol, type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { packageOf } from './module-names.ts'
@@ -42,7 +43,9 @@ function symbolsAt(run: Run, path: string, file: ChangedFile, before: string): C
   const isThere = run.workingFiles.has(path)
   return run.findings.keep(`symbols ${file.path} ${isThere} ${path}`, () => {
     run.seeChange(file.path)
-    return isThere ? changedSymbols(file, before, file.content) : changedSymbols({ path, hunks: [] }, before, '')
+    return isThere
+      ? changedSymbols(file, before, file.content, renamedBy(run)())
+      : changedSymbols({ path, hunks: [] }, before, '')
   })
 }
 

@@ -6,6 +6,7 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import { BRACKETS, ownersOf } from '../calls/changed-functions.ts'
 import { classAround, classesOf } from '../calls/classes.ts'
+import { codeOfBody, doTheSame, type Renamed } from '../calls/refactored.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
@@ -40,6 +41,7 @@ export function changedSymbols(
   { path, hunks, fns }: Pick<ChangedFile, 'path' | 'hunks'> & Partial<Pick<ChangedFile, 'fns'>>,
   before: string,
   after: string,
+  renamed: Renamed = new Map(),
 ): ChangedSymbols {
   const [old, now] = [spansOf(path, before), spansOf(path, after, fns)]
   const names = new Set([...now.all.map(({ name }) => name), ...(now.shared ?? [])])
@@ -84,6 +86,8 @@ export function changedSymbols(
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
+    const [was, is] = [old, now].map((side) => side.functionsCalled(name)) as [string[], string[]]
+    if (change === 'changed' && misfits.length === 0 && is.length > 0 && doTheSame(path, was, is, renamed)) continue
     const allOf = (known: typeof owners) => {
       const all = [...(change === 'changed' ? (known.get(name) ?? []) : [])]
       return all.length > 0 && !all.includes(undefined) ? all.flatMap((each) => each ?? []) : undefined
@@ -125,6 +129,8 @@ interface Spans {
   classAt(line: number): string | undefined
   /** Returns the unformatted code of everything with a name; '' if there is none. */
   codeOf(name: string): string
+  /** Returns the code of each function with a name. */
+  functionsCalled(name: string): string[]
   membersOf(name: string): Members
   /** The names that other files can use; undefined if that is all of them. */
   shared: ReadonlySet<string> | undefined
@@ -167,6 +173,7 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
         .filter((each) => each.name === name)
         .map(({ line, end }) => codeWithoutForm(inAnyOrder(lines.slice(line - 1, end - 1))).replace(GROUPED, ''))
         .join('\n'),
+    functionsCalled: (name) => bodies.flatMap((each) => (each.name === name ? codeOfBody(lines, each) : [])),
     shared,
   }
 }

@@ -34,7 +34,8 @@ function outerBrackets({ bare, pair }: Code): { start: number; end: number }[] {
   return found
 }
 
-function textBefore(text: string, hunks: readonly DiffHunk[]): string {
+/** Returns the text of a file before a change. */
+export function textBefore(text: string, hunks: readonly DiffHunk[]): string {
   const before = text.split('\n')
   for (const { newStart, lines } of hunks.toReversed()) {
     const now = lines.filter(({ t }) => t !== '-').length

@@ -1,0 +1,108 @@
+import { once } from '../../../common/once.ts'
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
+import { quoted } from '../../packs/contract.ts'
+import { functionsOf, languageOf } from '../../packs/registry.ts'
+import type { ChangedFile, Run } from '../reading/run.ts'
+import { type Body, bodiesOf } from '../text/bodies.ts'
+import { textBefore } from '../text/docstrings.ts'
+import { linesOn } from '../text/edits.ts'
+import { haveSameEffect } from '../text/same-effect.ts'
+import { bareCode } from './bare-code.ts'
+
+/** The old name of each declaration that the change renames, by its new name. */
+export type Renamed = ReadonlyMap<string, string>
+
+const MODIFIERS = '(?:(?:export|default|async|public|private|protected|static|readonly|abstract)\\s+)'
+const KEYWORDS = '(?:def|class|function\\*?|func(?:\\s*\\([^()]*\\))?|const|let|var|type|interface|enum)\\s+'
+// `def place(`, `func (s *Store) Place(`, `export const place =`, `private orders: Order[]`, `place(order: Order) {`
+const DECLARES = new RegExp(
+  `^\\s*(?:${MODIFIERS}*${KEYWORDS}|${MODIFIERS}+|(?=[\\w$]+\\([^()]*\\)[^()]*\\{$))([\\w$]+)(?![\\w$])`,
+)
+// `orders []Order`
+const GO_FIELD = /^\t+(?!(?:return|defer|go|goto|case|package|import)\s)(\w+)\s+[\w.*[\]]+(?:\s*`[^`]*`)?$/
+
+const declaredOn = (line: string): string | undefined => (DECLARES.exec(line) ?? GO_FIELD.exec(line))?.[1]
+
+const renames = new WeakMap<Run['findings'], () => Renamed>()
+
+/** Returns a function for use in findings. */
+export function renamedBy({ reviewed, findings, seeChange }: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>) {
+  const before = renames.get(findings)
+  if (before) return before
+  const all = findings.source('renamed', () =>
+    reviewed
+      .flatMap((file) =>
+        findings.keep(`renamed ${file.path}`, () => {
+          seeChange(file.path)
+          return renamedIn(file)
+        }),
+      )
+      .join('\n'),
+  )
+  const find = () => new Map(Array.from(all('').matchAll(/(\S+) (\S+)/g), ([, name = '', old = '']) => [name, old]))
+  renames.set(findings, find)
+  return find
+}
+
+/** Returns the new and the old name of each renamed declaration, separated by a space. */
+function renamedIn({ path, content, hunks }: ChangedFile): string[] {
+  const declared = (side: DiffLine['t']) =>
+    hunks
+      .flatMap(({ lines }) => linesOn(lines, side))
+      .flatMap((line) => {
+        const name = declaredOn(line)
+        return name ? [{ name, form: line.replace(new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`), '') }] : []
+      })
+  const [was, is] = [declared('-'), declared('+')]
+  const words = once(() => new Set(bareCode(path, content).match(/[\w$]+/g)))
+  return is.flatMap(({ name, form }) => {
+    const old = was.find((each) => each.form === form)?.name
+    return old && old !== name && !words().has(old) ? `${name} ${old}` : []
+  })
+}
+
+/** Whether a line declares a function or value that only got another name. */
+export const declaresRenamed = (line: string, renamed: Renamed): boolean => renamed.has(declaredOn(line) ?? '')
+
+/** Whether the functions with a name do the same as those with its old name. */
+export const doTheSame = (path: string, was: readonly string[], is: readonly string[], renamed: Renamed): boolean =>
+  was.length === is.length &&
+  was.every((code, at) => haveSameEffect(code, is[at]!, languageOf(path).id, (old, name) => renamed.get(name) === old))
+
+export const codeOfBody = (lines: readonly string[], { line, end }: Body): string =>
+  lines.slice(line - 1, end - 1).join('\n')
+
+/**
+ * Returns the diff of a file, with functions that do the same as before as unchanged lines. The declarations of renamed
+ * functions remain, because their names may be the method of a route.
+ */
+export function withoutRefactored(
+  { path, content, hunks: all, fns }: Pick<ChangedFile, 'path' | 'content' | 'hunks' | 'fns'>,
+  hunks: readonly DiffHunk[],
+  renamed: Renamed,
+): readonly DiffHunk[] {
+  const edited = hunks.flatMap(({ lines }) => lines.filter(({ t }) => t !== ' '))
+  if (edited.length === 0 || fns.length === 0) return hunks
+  const [before, after] = [textBefore(content, all).split('\n'), content.split('\n')]
+  const [old, now] = [bodiesOf(before, functionsOf(before.join('\n'), path)), bodiesOf(after, fns)]
+  const isIn = ({ line, end }: Body, at = 0) => line <= at && at < end
+  const isWithin = (body: Body, other: Body, at = 0) => isIn(body, at) && (at > body.line || body.name === other.name)
+  const named = (bodies: readonly Body[], name: string) => bodies.filter((each) => each.name === name)
+  const same: [Body, Body][] = []
+  for (const body of now) {
+    const oldName = named(old, body.name).length > 0 ? body.name : (renamed.get(body.name) ?? body.name)
+    const [namesakes, were] = [named(now, body.name), named(old, oldName)]
+    const was = were[namesakes.indexOf(body)]
+    if (!was || namesakes.length !== were.length) continue
+    if (!edited.some(({ oldNo, newNo }) => isIn(body, newNo) || isIn(was, oldNo))) continue
+    if (doTheSame(path, [codeOfBody(before, was)], [codeOfBody(after, body)], renamed)) same.push([was, body])
+  }
+  if (same.length === 0) return hunks
+  return hunks.map((hunk) => ({
+    ...hunk,
+    lines: hunk.lines.flatMap((line): DiffLine[] => {
+      if (line.t === '-') return same.some(([was, is]) => isWithin(was, is, line.oldNo)) ? [] : [line]
+      return line.t === '+' && same.some(([was, is]) => isWithin(is, was, line.newNo)) ? [{ ...line, t: ' ' }] : [line]
+    }),
+  }))
+}

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import type { LanguageId } from '../../../common/records/profile.ts'
+import { haveSameEffect } from './same-effect.ts'
+
+const isSame = (language: LanguageId, before: string, after: string) =>
+  haveSameEffect(before, after, language, (old, name) => old === 'listOrders' && name === 'findOrders')
+
+test.each<[LanguageId, before: string, after: string]>([
+  ['typescript', 'pay(a: string) { let b: A; b = a as B }', 'pay(a?: C<D>): E { let b: () => A | B; b = a! }'],
+  [
+    'typescript',
+    'const pay = async ({ a }) => run(a)',
+    'const pay: Pay = async ({ a }: { a: A }): Promise<B> => run<A>(a)',
+  ],
+  ['typescript', 'pay() {\n  log.info(a)\n  run()\n}', 'pay() {\n  // Runs it\n  run();\n}'],
+  ['typescript', 'pay() {\n  if (a) {\n    console.log(1)\n  }\n  run()\n}', 'pay() {\n  run()\n}'],
+  ['typescript', 'pay() { const a = get(); run({ b: a }) }', 'pay() { const b = get(); run({ b }) }'],
+  ['typescript', 'pay() { return all.map((a) => a.id) }', 'pay() { return all.map((order) => order.id) }'],
+  ['typescript', 'pay() { return db.listOrders({ all: true }) }', 'pay() { return db.findOrders({ all: true, }) }'],
+  [
+    'python',
+    'def pay(a):\n    """Pays."""\n    if a:\n        run(a)',
+    'def pay(a):\n    if (a):  # Now\n        run(a)',
+  ],
+  [
+    'python',
+    'def pay(a):\n    b = a\n    log.info("x")\n    run(b)\n    return None',
+    'def pay(a):\n    c: A = a\n    run(c)',
+  ],
+  ['python', 'def pay(a):\n    run(a)', 'def pay(a):\n    from shop import run\n\n    run(a)'],
+  [
+    'go',
+    'func pay() {\n\tsend(a)\n}',
+    'func pay() {\n\tif err := send(a); err != nil {\n\t\tslog.Error("x", err)\n\t}\n}',
+  ],
+  ['go', 'func pay(a interface{}) {\n\tb := a\n\trun(b)\n}', 'func pay(a any) {\n\tc := a\n\trun(c)\n}'],
+])('finds the same effect in %s: %j, %j', (language, before, after) => {
+  expect(isSame(language, before, after)).toBe(true)
+})
+
+test.each<[LanguageId, before: string, after: string]>([
+  ['typescript', 'pay() { const { a } = get(); run(a) }', 'pay() { const { b } = get(); run(b) }'],
+  ['typescript', 'pay() { const a = 1, b = 2; run(a) }', 'pay() { const a = 1, b = 2; run(b) }'],
+  ['typescript', 'pay() { return { a: b } }', 'pay() { return { a: c } }'],
+  ['typescript', 'pay(@Body() a: A) { run(a) }', 'pay(@Body() a: B) { run(a) }'],
+  ['typescript', 'pay() { return a ? b : c }', 'pay() { return a ? b : d }'],
+  ['typescript', 'pay() { db.log.create(a) }', 'pay() {}'],
+  ['typescript', 'pay() {\n  if (a)\n    console.log(a)\n  run()\n}', 'pay() {\n  if (a)\n  run()\n}'],
+  ['typescript', 'pay() {\n  if (await run()) {\n    console.log(1)\n  }\n}', 'pay() {\n}'],
+  [
+    'python',
+    'def pay(a):\n    if a:\n        run(a)\n        end()',
+    'def pay(a):\n    if a:\n        run(a)\n    end()',
+  ],
+  ['python', 'def pay(a=1):\n    return (a,)', 'def pay(a=1):\n    return a'],
+  ['python', 'def pay(a):\n    return f"{a}"', 'def pay(a):\n    return "{a}"'],
+  ['python', 'def pay(a):\n    run(b=a)', 'def pay(a):\n    run(c=a)'],
+  ['go', 'func pay() {\n\tif a {\n\t\tlog.Fatal(a)\n\t}\n}', 'func pay() {\n}'],
+  ['go', 'func pay() {\n\tdb.Orders(a)\n}', 'func pay() {\n\tdb.Items(a)\n}'],
+])('finds another effect in %s: %j, %j', (language, before, after) => {
+  expect(isSame(language, before, after)).toBe(false)
+})
