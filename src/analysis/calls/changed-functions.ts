@@ -5,6 +5,7 @@ import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
+import type { Option } from '../text/new-options.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
 import { functionKey } from './links.ts'
 import { declaresRenamed, type Renamed, renamedBy, withoutRefactored } from './refactored.ts'
@@ -16,6 +17,8 @@ export interface Touched {
   cuts: ReadonlyMap<string, ReadonlySet<number>>
   /** By function key: the functions that contain these lines. */
   functions: ReadonlyMap<string, FunctionRef>
+  /** By function key: the new options of functions that only changed for the callers that pass them. */
+  options: ReadonlyMap<string, readonly Option[]>
   /** Code that was removed or became shorter, without its formatting. */
   gone: string
 }
@@ -45,8 +48,13 @@ export function touchedBy(run: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>)
     for (const { name, line, end } of whole.filter((fn) => goneWords.has(memberName(fn.name))))
       if (wasMoved({ gone }, lines().slice(line - 1, end - 1))) functions.delete(functionKey({ file: path, fn: name }))
   }
+  const options = new Map(
+    reviewed.flatMap(({ path }, at) =>
+      Array.from(found[at]!.options, ([fn, each]) => [functionKey({ file: path, fn }), each] as const),
+    ),
+  )
   const byPath = <T>(of: (each: TouchedFile) => T) => new Map(reviewed.map(({ path }, at) => [path, of(found[at]!)]))
-  return { lines: byPath(({ added }) => added), cuts: byPath(({ cut }) => cut), functions, gone }
+  return { lines: byPath(({ added }) => added), cuts: byPath(({ cut }) => cut), functions, options, gone }
 }
 
 /** Whether the change removes the same code elsewhere. With odd indentation, the lines may lack the end of a body. */
@@ -59,6 +67,8 @@ interface TouchedFile {
   added: ReadonlySet<number>
   cut: ReadonlySet<number>
   names: ReadonlySet<string>
+  /** By function name. */
+  options: ReadonlyMap<string, readonly Option[]>
   /** Functions whose first and last lines were added. */
   whole: readonly Body[]
   /** Code that was removed or became shorter, and the distinct words in it. */
@@ -74,7 +84,8 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
   const touch = (touched: readonly string[]) => {
     for (const name of touched) names.add(name)
   }
-  for (const hunk of withoutRefactored(file, withoutForm(path, content, hunks), renamed)) {
+  const refactored = withoutRefactored(file, withoutForm(path, content, hunks), renamed)
+  for (const hunk of refactored.hunks) {
     let next = hunk.newStart
     let level = Infinity
     for (const line of hunk.lines) {
@@ -100,6 +111,7 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
     added,
     cut,
     names,
+    options: refactored.options,
     whole: names.size > 0 ? bodies().filter(isWhole) : [],
     gone: [...gone.map(({ before }) => before), codeWithoutForm(left)].join('\n'),
     goneWords: [...new Set([...removed, ...left].join('\n').match(/[\w$]+/g))],

@@ -6,6 +6,7 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import { type Body, bodiesOf } from '../text/bodies.ts'
 import { textBefore } from '../text/docstrings.ts'
 import { linesOn } from '../text/edits.ts'
+import { newOptions, type Option } from '../text/new-options.ts'
 import { haveSameEffect } from '../text/same-effect.ts'
 import { bareCode } from './bare-code.ts'
 
@@ -72,17 +73,29 @@ export const doTheSame = (path: string, was: readonly string[], is: readonly str
 export const codeOfBody = (lines: readonly string[], { line, end }: Body): string =>
   lines.slice(line - 1, end - 1).join('\n')
 
+/** Returns the new options of a function, if it only changed for the callers that pass them. */
+export const optionsOf = (path: string, was: string, is: string, renamed: Renamed): readonly Option[] | undefined =>
+  newOptions(was, is, languageOf(path).id, (old, name) => renamed.get(name) === old)
+
+interface Refactored {
+  /** The diff, with functions that do the same as before as unchanged lines. */
+  hunks: readonly DiffHunk[]
+  /** By function name: the new options of functions that only changed for the callers that pass them. */
+  options: ReadonlyMap<string, readonly Option[]>
+}
+
 /**
- * Returns the diff of a file, with functions that do the same as before as unchanged lines. The declarations of renamed
- * functions remain, because their names may be the method of a route.
+ * Looks for refactored functions in a diff. Their declarations remain in it if they were renamed, because the name may be
+ * the method of a route.
  */
 export function withoutRefactored(
   { path, content, hunks: all, fns }: Pick<ChangedFile, 'path' | 'content' | 'hunks' | 'fns'>,
   hunks: readonly DiffHunk[],
   renamed: Renamed,
-): readonly DiffHunk[] {
+): Refactored {
   const edited = hunks.flatMap(({ lines }) => lines.filter(({ t }) => t !== ' '))
-  if (edited.length === 0 || fns.length === 0) return hunks
+  const options = new Map<string, readonly Option[]>()
+  if (edited.length === 0 || fns.length === 0) return { hunks, options }
   const [before, after] = [textBefore(content, all).split('\n'), content.split('\n')]
   const [old, now] = [bodiesOf(before, functionsOf(before.join('\n'), path)), bodiesOf(after, fns)]
   const isIn = ({ line, end }: Body, at = 0) => line <= at && at < end
@@ -95,14 +108,18 @@ export function withoutRefactored(
     const was = were[namesakes.indexOf(body)]
     if (!was || namesakes.length !== were.length) continue
     if (!edited.some(({ oldNo, newNo }) => isIn(body, newNo) || isIn(was, oldNo))) continue
-    if (doTheSame(path, [codeOfBody(before, was)], [codeOfBody(after, body)], renamed)) same.push([was, body])
+    const [earlier, later] = [codeOfBody(before, was), codeOfBody(after, body)]
+    if (doTheSame(path, [earlier], [later], renamed)) same.push([was, body])
+    const found = namesakes.length === 1 ? optionsOf(path, earlier, later, renamed) : undefined
+    if (found) options.set(body.name, found)
   }
-  if (same.length === 0) return hunks
-  return hunks.map((hunk) => ({
+  if (same.length === 0) return { hunks, options }
+  const left = hunks.map((hunk) => ({
     ...hunk,
     lines: hunk.lines.flatMap((line): DiffLine[] => {
       if (line.t === '-') return same.some(([was, is]) => isWithin(was, is, line.oldNo)) ? [] : [line]
       return line.t === '+' && same.some(([was, is]) => isWithin(is, was, line.newNo)) ? [{ ...line, t: ' ' }] : [line]
     }),
   }))
+  return { hunks: left, options }
 }

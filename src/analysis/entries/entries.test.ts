@@ -309,6 +309,39 @@ app.delete('/carts', async (c) => c.json(await clear(createOrders(c.db))))
   })
 })
 
+test('ignores refactored functions, and new options that a route leaves out', () => {
+  const routes = [
+    "import { cancel, list, track } from './service'",
+    "router.get('/orders', (req, res) => res.json(list(1)))",
+    "router.get('/open', (req, res) => res.json(list(1, { isOpen: true })))",
+    "router.put('/orders', (req, res) => res.json(cancel(1)))",
+    "router.post('/orders', (req, res) => res.json(track(1)))",
+  ]
+  const serviceOf = (options: string, filter: string, type: string, saves: string, total: number) =>
+    [
+      `export function list(id: number${options}) {\n${filter}  return all(id)\n}`,
+      `export function cancel(id: ${type}) {\n  return ${saves}(id)\n}`,
+      `function ${saves}(id: number) {\n  return id\n}`,
+      `export function track(id: number) {\n  return id + ${total}\n}`,
+    ].join('\n')
+  const found = entriesOf(
+    { 'src/routes.ts': routes.join('\n'), 'src/service.ts': serviceOf('', '', 'number', 'save', 1) },
+    {
+      'src/service.ts': serviceOf(
+        ', { isOpen }: Filter = {}',
+        '  if (isOpen) {\n    return open(id)\n  }\n',
+        'OrderId',
+        'store',
+        2,
+      ),
+    },
+  )
+  expect(found).toEqual({
+    'GET /open': 'behaviour changed via list()',
+    'POST /orders': 'behaviour changed via track()',
+  })
+})
+
 test('finds the route among hundreds of files that name a changed function', () => {
   const use = (text: string) => `import { audit } from '../service'\n${text}`
   const callers = Array.from({ length: 350 }, (_, n) => [`src/a${n}/use.ts`, use('export const use = () => audit()\n')])

@@ -22,6 +22,7 @@ import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { definitionIn, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
 import { mountingFiles, type RoutePaths, readMounts } from './mounts.ts'
+import { passesOption } from './passed-options.ts'
 import { handlerArgument, madeOf } from './registration.ts'
 
 /** The entry points of a change, with related files and calls. */
@@ -117,15 +118,20 @@ function withCallers(
   { callersOf }: FunctionCalls,
 ): Pick<Change, 'ownersOf'> & { touched: Touched } {
   const functions = new Map(touched.functions)
+  const options = new Map(touched.options)
   const owners = new Map(Array.from(functions, ([key, ref]) => [key, changedOwners(touched, run, ref)]))
-  for (const [key, ref] of touched.functions)
-    for (const { owner, ...caller } of callersOf(ref, owners.get(key)!)) {
+  for (const [key, ref] of touched.functions) {
+    const added = touched.options.get(key)
+    const isOptional = added && !passesOption(ref.file, run.textOf(ref.file), ref.fn, added)
+    for (const { owner, ...caller } of isOptional ? [] : callersOf(ref, owners.get(key)!)) {
       const known = owners.get(functionKey(caller))
       functions.set(functionKey(caller), caller)
+      options.delete(functionKey(caller))
       // Without a class, any function with this name may be affected.
       owners.set(functionKey(caller), owner && known?.length !== 0 ? [...(known ?? []), owner] : [])
     }
-  return { touched: { ...touched, functions }, ownersOf: (ref) => owners.get(functionKey(ref)) ?? [] }
+  }
+  return { touched: { ...touched, functions, options }, ownersOf: (ref) => owners.get(functionKey(ref)) ?? [] }
 }
 
 /** Adds the GraphQL fields that are declared on added lines, unless these were only reformatted. */
@@ -297,7 +303,7 @@ function changeOf(
 
 /** Returns the first changed function that an entry point calls, directly or through functions of its own files. */
 function changedCall(
-  { run, functions, isEdited, namesChanged, namesClass, ownersOf, calls: functionCalls }: Change,
+  { run, functions, options, isEdited, namesChanged, namesClass, ownersOf, calls: functionCalls }: Change,
   declaring: DeclaringFile,
   definition: WholeDefinition,
   handler: FunctionRef | undefined,
@@ -331,6 +337,13 @@ function changedCall(
     return !!taken && !taken.some((fn) => functions.has(functionKey({ file: ref.file, fn })))
   }
   const near = () => [...calls().filter(({ file }) => own.has(file)), ...(handler && !parts ? [handler] : [])]
-  const isMeant = (ref: MethodRef) => isChanged(ref) && !takesOthers(ref)
+  /** Whether the entry point isn't a caller that leaves out the options to which a change is limited. */
+  const isAffected = ({ file, fn }: MethodRef) => {
+    const added = options.get(functionKey({ file, fn }))
+    const passes = (path: string, text: string) => added && passesOption(path, text, fn, added)
+    const files = () => [...own, ...(handler ? [handler.file] : [])]
+    return !added || (passes(path, code()) ?? files().some((file) => passes(file, run.textOf(file))))
+  }
+  const isMeant = (ref: MethodRef) => isChanged(ref) && !takesOthers(ref) && isAffected(ref)
   return calls().find(isMeant) ?? functionCalls.behind(near(), isMeant)
 }

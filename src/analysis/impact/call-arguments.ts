@@ -2,6 +2,7 @@ import type { LanguageId } from '../../../common/records/profile.ts'
 import type { LanguageReader } from '../../packs/contract.ts'
 import { READERS } from '../../packs/registry.ts'
 import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
+import type { Option } from '../text/new-options.ts'
 
 /** The arguments of a call, as far as the call itself shows them. */
 export interface CallArguments {
@@ -40,6 +41,13 @@ export function callArguments(
   }
   return undefined
 }
+
+/** Whether a call may pass one of these options. */
+export const mayPass = ({ order, named, isAll }: CallArguments, options: readonly Option[]): boolean =>
+  options.some(({ name, at, isField }) => {
+    if (at >= order.length) return !isAll || named.includes(name)
+    return !isField || (order[at]?.includes(name) ?? true)
+  })
 
 function argumentsAt(code: Code, open: number, passing: LanguageReader['passing']): CallArguments {
   const close = code.pair.get(open)

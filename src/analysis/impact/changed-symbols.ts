@@ -6,11 +6,12 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import { BRACKETS, ownersOf } from '../calls/changed-functions.ts'
 import { classAround, classesOf } from '../calls/classes.ts'
-import { codeOfBody, doTheSame, type Renamed } from '../calls/refactored.ts'
+import { codeOfBody, doTheSame, optionsOf, type Renamed } from '../calls/refactored.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, withoutForm } from '../text/edits.ts'
+import type { Option } from '../text/new-options.ts'
 import { type Members, membersIn } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
 
@@ -22,6 +23,8 @@ export interface ChangedSymbol {
    * and a new one, and a call breaks only if all lists apply.
    */
   misfits?: readonly (readonly Incompatibility[])[]
+  /** The new options of a function, if it only changed for the callers that pass them. */
+  options?: readonly Option[]
   /** The classes whose methods of this name changed, if only methods did. */
   owners?: readonly string[]
   /** The members that changed, if only these did. */
@@ -88,6 +91,7 @@ export function changedSymbols(
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
     const [was, is] = [old, now].map((side) => side.functionsCalled(name)) as [string[], string[]]
     if (change === 'changed' && misfits.length === 0 && is.length > 0 && doTheSame(path, was, is, renamed)) continue
+    const options = was.length === 1 && is.length === 1 ? optionsOf(path, was[0]!, is[0]!, renamed) : undefined
     const allOf = (known: typeof owners) => {
       const all = [...(change === 'changed' ? (known.get(name) ?? []) : [])]
       return all.length > 0 && !all.includes(undefined) ? all.flatMap((each) => each ?? []) : undefined
@@ -95,6 +99,7 @@ export function changedSymbols(
     const [classes, parts] = [allOf(owners), allOf(members)]
     const symbol: ChangedSymbol = {
       ...(misfits.length > 0 ? { why: 'params', misfits } : { why: change }),
+      ...(options && { options }),
       ...(classes && { owners: classes }),
       ...(parts && { members: parts }),
     }

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import type { LanguageId } from '../../../common/records/profile.ts'
+import { newOptions } from './new-options.ts'
+
+const optionsOf = (language: LanguageId, was: string, is: string) =>
+  newOptions(was, is, language, () => false)?.map(({ name, at, isField }) => `${name} ${at}${isField ? ' field' : ''}`)
+
+test.each<[LanguageId, was: string, is: string, options: string[]]>([
+  ['typescript', 'pay(a: A) { run(a) }', 'pay(a: A, b?: B) { if (b) { send(b) } run(a) }', ['b 1']],
+  ['typescript', 'pay(a) { run(a, true) }', 'pay(a, isNew = true) { run(a, isNew) }', ['isNew 1']],
+  ['typescript', 'pay({ a }) { run({ a }) }', 'pay({ a, b }: C) { run({ a, b, ...(b && { c: 1 }) }) }', ['b 0 field']],
+  ['typescript', 'pay(a) { run(a.id) }', 'pay(a, b) { run(a.isOpen && b ? a.key : a.id) }', ['b 1']],
+  [
+    'typescript',
+    'function Order({ a }) { return <A a={a}><B /></A> }',
+    'function Order({ a, b }) { return <A a={a} b={b}>{b && <C />}<B /></A> }',
+    ['b 0 field'],
+  ],
+  ['python', 'def pay(self, a):\n    run(a)', 'def pay(self, a, b=""):\n    run(b or a)', ['b 1']],
+  [
+    'python',
+    'def pay(a):\n    run(a)\n    return a',
+    'def pay(a, b: B = None, *, c=None):\n    if a == 1 and b:\n        send(b)\n\n    run(a, c=c)\n    return a',
+    ['b 1', 'c 3'],
+  ],
+])('finds options in %s that only matter if they are passed: %j, %j', (language, was, is, options) => {
+  expect(optionsOf(language, was, is)).toEqual(options)
+})
+
+test.each<[LanguageId, was: string, is: string]>([
+  ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (!b) { return } run(a) }'],
+  ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (b) { send(b) } else { send(a) } run(a) }'],
+  ['typescript', 'pay(a) { run(a) }', 'pay(a, b = now()) { run(a, b) }'],
+  ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (b) { send(b) } run(a, 1) }'],
+  ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { run(b === undefined ? 1 : a) }'],
+  ['python', 'def pay(a):\n    run(a)', 'def pay(a, b=None):\n    if b is None:\n        send(a)\n    run(a)'],
+])('finds an effect on all callers in %s: %j, %j', (language, was, is) => {
+  expect(optionsOf(language, was, is)).toBeUndefined()
+})

@@ -1,0 +1,204 @@
+import type { LanguageId } from '../../../common/records/profile.ts'
+import { effectOf, WORD } from './code-effect.ts'
+import { LINE } from './code-tokens.ts'
+import { areSame, type IsRenamed } from './same-effect.ts'
+
+/** A parameter that callers may leave out. */
+export interface Option {
+  name: string
+  /** The position of the parameter. */
+  at: number
+  /** Whether it is a field of the object at this position. */
+  isField: boolean
+}
+
+interface Parameter extends Option {
+  /** Its tokens in the parameter list. */
+  start: number
+  end: number
+  /** The default value; empty without one. */
+  value: readonly string[]
+}
+
+/**
+ * Returns the new parameters of a function that only affect the callers that pass them; undefined if the function
+ * changed for others, too.
+ */
+export function newOptions(
+  was: string,
+  is: string,
+  language: LanguageId,
+  isRenamed: IsRenamed,
+): readonly Option[] | undefined {
+  if (language === 'go') return undefined
+  const [before, after] = [effectOf(was, language), effectOf(is, language)]
+  const known = new Set(parametersOf(before.texts).map(({ name }) => name))
+  const added = parametersOf(after.texts).filter(({ name }) => !known.has(name))
+  if (known.size === 0 || added.length === 0) return undefined
+  const rest = [...after.texts]
+  // Later parameters first, so that the positions of the others remain valid.
+  for (const { start, end } of added.toReversed()) removeItem(rest, start, end)
+  const listIn = (texts: readonly string[]) => itemsIn(texts, texts.indexOf('('))
+  // A new object with options, or the star before options that are passed by name
+  const isEmpty = ([start]: readonly [number, number]) =>
+    rest[start] === '*' || (rest[start] === '{' && rest[start + 1] === '}')
+  const further = listIn(rest).slice(listIn(before.texts).length)
+  for (const item of further.filter(isEmpty).toReversed()) removeItem(rest, ...item)
+  let texts: readonly string[] | undefined = rest
+  for (const { name, value } of added) texts &&= withoutOption(texts, name, value)
+  return texts && areSame(before, { ...after, texts }, isRenamed)
+    ? added.map(({ name, at, isField }) => ({ name, at, isField }))
+    : undefined
+}
+
+const OPENS = /^[([{]$/
+const CLOSES = /^[)\]}]$/
+
+/** Returns the position of the bracket that closes the one at `start`. */
+function closing(texts: readonly string[], start: number): number {
+  let depth = 0
+  for (let at = start; at < texts.length; at++) {
+    if (OPENS.test(texts[at]!)) depth++
+    else if (CLOSES.test(texts[at]!) && --depth === 0) return at
+  }
+  return texts.length
+}
+
+/** Returns the ranges between the commas of a list. */
+function itemsIn(texts: readonly string[], open: number): [start: number, end: number][] {
+  const [items, end]: [[number, number][], number] = [[], closing(texts, open)]
+  let start = open + 1
+  for (let at = start; at <= end; at++) {
+    if (OPENS.test(texts[at] ?? '')) at = closing(texts, at)
+    else if (at === end || texts[at] === ',') {
+      if (at > start) items.push([start, at])
+      start = at + 1
+    }
+  }
+  return items
+}
+
+function parametersOf(texts: readonly string[]): Parameter[] {
+  const open = texts.indexOf('(')
+  // A call like `cache(async (id) => …)` has other parameters.
+  if (open === -1 || !/^(?:\{|=>|:|->)$/.test(texts[closing(texts, open) + 1] ?? '')) return []
+  // `order.pay(total)` doesn't pass the first parameter of `pay(self, total)`.
+  const own = /^\.?(?:self|cls)$/.test(texts[open + 1] ?? '') ? 1 : 0
+  return itemsIn(texts, open).flatMap(([start, end], index): Parameter[] => {
+    const at = index - own
+    const isObject = texts[start] === '{'
+    const parts = isObject ? itemsIn(texts, start) : ([[start, end]] as const)
+    return parts.flatMap(([start, end]) => {
+      const name = (texts[start] ?? '').replace(/^\./, '')
+      const assigned = texts.indexOf('=', start)
+      const value = assigned > 0 && assigned < end ? texts.slice(assigned + 1, end) : []
+      return WORD.test(name) ? { name, at, isField: isObject, start, end, value } : []
+    })
+  })
+}
+
+/** Removes an item of a list with one of its commas. */
+function removeItem(texts: string[], start: number, end: number): boolean {
+  const isAfter = texts[start - 1] === ','
+  return texts.splice(isAfter ? start - 1 : start, end - start + Number(isAfter || texts[end] === ',')).length > 0
+}
+
+const LITERAL = /^(?:"|[\d_]+$|(?:true|false|True|False)$)/
+const NOTHING = /^(?:undefined|null|None|false|False|0|")$/
+const OR = /^(?:\|\||\?\?|or)$/
+// Tokens around a condition
+const EDGE = /^(?:[,:;?=!]|=>|\.{3}|\|\||\?\?|or|not|return|if|elif|else|while|yield|await)$/
+// `note !== undefined`, `note?.text`, `kind === 'open'`
+const FALSE = [/^(?:!==?) (?:undefined|null)$/, /^is not None$/, /^\?\. [^=<>!]*$/, /^===? "[^ ]*$/]
+
+/** Returns the code for callers that leave out an option; undefined if its role is unclear. */
+function withoutOption(all: readonly string[], name: string, value: readonly string[]): string[] | undefined {
+  const [fixed = 'undefined'] = value
+  if (value.length === 1 && LITERAL.test(fixed) && !NOTHING.test(fixed))
+    return all.map((text) => (text === name ? fixed : text))
+  const texts = [...all]
+  for (let at = texts.indexOf(name); at !== -1; at = texts.indexOf(name)) {
+    const [start, end] = conditionAround(texts, at)
+    if (value.length > 1 || !isFalse(texts, start, end, at) || !removeCondition(texts, start, end)) return undefined
+  }
+  return texts
+}
+
+const isEdge = (text: string): boolean => EDGE.test(text) || text.startsWith(LINE)
+
+function conditionAround(texts: readonly string[], at: number): [start: number, end: number] {
+  let [start, end] = [at, at + 1]
+  for (let before = texts[start - 1]; before && !isEdge(before) && !OPENS.test(before); before = texts[start - 1])
+    start = CLOSES.test(before) ? opening(texts, start - 1) : start - 1
+  for (let after = texts[end]; after && !isEdge(after) && !CLOSES.test(after); after = texts[end])
+    end = OPENS.test(after) ? closing(texts, end) + 1 : end + 1
+  return [start, end]
+}
+
+function opening(texts: readonly string[], end: number): number {
+  let depth = 0
+  for (let at = end; at >= 0; at--) {
+    if (CLOSES.test(texts[at]!)) depth++
+    else if (OPENS.test(texts[at]!) && --depth === 0) return at
+  }
+  return 0
+}
+
+const AND = /^(?:&&|and)$/
+
+/** Whether a condition like `isOpen && note` is false if the option at `at` is left out. */
+function isFalse(texts: readonly string[], start: number, end: number, at: number): boolean {
+  if (at > start && !AND.test(texts[at - 1]!)) return false
+  let last = at + 1
+  while (last < end && !AND.test(texts[last]!)) last++
+  const rest = texts.slice(at + 1, last).join(' ')
+  return !rest || FALSE.some((form) => form.test(rest))
+}
+
+/** Removes a condition that is false, with the code that depends on it. Returns whether it could. */
+function removeCondition(texts: string[], start: number, end: number): boolean {
+  const [before = '', after = ''] = [texts[start - 1], texts[end]]
+  const remove = (from: number, to: number) => texts.splice(from, to - from).length > 0
+  const isKey = (at: number) => /^\.[\w$]/.test(texts[at] ?? '')
+  if (after === '?') {
+    let [colon, open] = [end + 1, 1]
+    for (; colon < texts.length; colon++) {
+      if (OPENS.test(texts[colon]!)) colon = closing(texts, colon)
+      else if (texts[colon] === '?') open++
+      else if (texts[colon] === ':' && --open === 0) break
+    }
+    return remove(start, colon + 1)
+  }
+  if (OR.test(after)) return remove(start, end + 1)
+  if (/^(?:if|elif)$/.test(before) && after === ':') return removeBlock(texts, start - 2, end)
+  if (before === 'if' && after === 'else') return remove(conditionAround(texts, start - 2)[0], end + 1)
+  if (before === '(' && after === ')') {
+    if (texts[start - 2] === '...') return removeItem(texts, start - 2, end + 1)
+    const close = closing(texts, end + 1)
+    const first = texts[start - 3] === 'else' ? start - 3 : start - 2
+    return (
+      texts[start - 2] === 'if' && texts[end + 1] === '{' && texts[close + 1] !== 'else' && remove(first, close + 1)
+    )
+  }
+  // Like in an object, `{note}` stands for `{note: note}` here.
+  const open = before === ':' && after === '}' ? start - 3 : start - 1
+  if (texts[open] === '{' && after === '}' && (before === '{' || /^[=>]$/.test(texts[open - 1]!))) {
+    // `<Order note={note} />`, `{note && <Note />}`
+    let first = texts[open - 1] === '=' ? open - 2 : open
+    while (texts[first - 1] === '-') first -= 2
+    return remove(first, end + 1)
+  }
+  const isLast = /^[,)}]$/.test(after)
+  if (isLast && (before === ':' || before === '=') && isKey(start - 2)) return removeItem(texts, start - 2, end)
+  if (isLast && before === '...') return removeItem(texts, start - 1, end)
+  return before === ',' && after === ')' && remove(start - 1, end)
+}
+
+/** Removes a block of Python code that starts at the line before `condition`. */
+function removeBlock(texts: string[], line: number, end: number): boolean {
+  const levelOf = (text: string) => (text.startsWith(LINE) ? Number(text.slice(LINE.length)) : Number.POSITIVE_INFINITY)
+  const level = levelOf(texts[line] ?? '')
+  let next = end
+  while (next < texts.length && levelOf(texts[next]!) > level) next++
+  return !/^(?:else|elif)$/.test(texts[next + 1] ?? '') && texts.splice(line, next - line).length > 0
+}
