@@ -120,7 +120,8 @@ export interface EarlierEdits {
 
 /**
  * Finds the base of a change and its uncommitted files, and what git ignores if `withIgnored`. With `earlier`, git checks
- * only the files that have changed since.
+ * only the files that have changed since. A file that was edited before then counts as edited, even if it has its old
+ * content again.
  */
 export async function findEdits(
   { branches, stackable, history }: RepoFacts,
@@ -183,8 +184,11 @@ async function readEdits(worktree: string, withIgnored = false): Promise<Pick<Ed
 }
 
 async function readNewEdits(worktree: string, { entries, changedPaths }: EarlierEdits): Promise<Pick<Edited, 'edits'>> {
-  const changed = await readStatus(worktree, changedPaths)
-  return { edits: asEdits(worktree, withNewStatus(entries, changedPaths, changed)) }
+  const edited = new Set(entries.flatMap(({ code, path }) => (/^(?:.M|\?\?)$/.test(code) ? path : [])))
+  const isFile = (path: string) => attempt(() => lstatSync(join(worktree, path)))?.isFile()
+  const unknown = changedPaths.filter((path) => !edited.has(path) || !isFile(path))
+  const changed = unknown.length > 0 ? await readStatus(worktree, unknown) : []
+  return { edits: asEdits(worktree, withNewStatus(entries, unknown, changed)) }
 }
 
 function asEdits(worktree: string, entries: readonly StatusEntry[]): Edit[] {
