@@ -1,5 +1,5 @@
 import { groupBy } from '../../../common/group-by.ts'
-import { once } from '../../../common/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -71,14 +71,17 @@ export function nameSources(
     (path) => [...(gone?.names.get(path) ?? [])].join(),
     () => Array.from(gone?.names ?? [], ([path, names]) => [path, ...names].join()),
   )
-  const see = (path: string) => {
-    run.see(path)
-    const { id, index } = languageOf(path)
-    if (index) indexFor(id)
-    else leadsFrom(path)
-    if (gone) goneFrom(path)
-  }
-  return { see, isChanged, heirOf }
+  // Many findings depend on the same file.
+  const sees = keeping((path) =>
+    findings.once(() => {
+      run.see(path)
+      const { id, index } = languageOf(path)
+      if (index) indexFor(id)
+      else leadsFrom(path)
+      if (gone) goneFrom(path)
+    }),
+  )
+  return { see: (path) => sees(path)(), isChanged, heirOf }
 }
 
 const leads = new WeakMap<FileList, Map<string, { imports: readonly string[]; files: string }>>()

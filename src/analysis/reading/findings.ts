@@ -7,6 +7,8 @@ import { LruCache } from '../../base/lru-cache.ts'
 interface Asked {
   question: string
   answer: unknown
+  /** The last run in which the answer was the same. Findings share this object, so only the first of them has to ask. */
+  seenBy: number
 }
 
 interface Source {
@@ -77,7 +79,7 @@ export class Findings {
     const ask: Source['ask'] = (question, detach = (same) => same) => {
       let asked = known.get(question)
       if (!asked) {
-        asked = { question: detach(question), answer: answer(question) }
+        asked = { question: detach(question), answer: answer(question), seenBy: this.#run }
         known.set(asked.question, asked)
       }
       return asked
@@ -149,7 +151,11 @@ export class Findings {
     if (!source) return false
     const revision = source.revision()
     if (revision !== undefined && revision === before.revision) return true
-    for (const { question, answer } of before.asked) if (source.ask(question).answer !== answer) return false
+    for (const asked of before.asked) {
+      if (asked.seenBy === this.#run) continue
+      if (source.ask(asked.question).answer !== asked.answer) return false
+      asked.seenBy = this.#run
+    }
     before.revision = revision
     return true
   }
