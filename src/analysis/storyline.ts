@@ -41,7 +41,8 @@ export function storyline(input: StoryInput): Storyline {
   const index = indexOf(input)
   const scored = input.entries.map((entry) => ({ key: entry.key, score: scoreOf(entry, index) }))
   scored.sort((a, b) => b.score - a.score || byKey(a.key, b.key))
-  const tiers = input.files.map((file) => [file.path, tierOf(file, input)] as const)
+  const answering = new Set(input.entries.flatMap(({ file, implFile }) => [file, implFile]))
+  const tiers = input.files.map((file) => [file.path, tierOf(file, answering.has(file.path), input)] as const)
   return { entries: scored.map(({ key }) => key), tiers: Object.fromEntries(tiers) }
 }
 
@@ -127,12 +128,11 @@ function ownOps({ file, line }: StoryEntry, index: Index): EffectOp[] {
 
 const pathOf = (node: string): string => node.slice(fileId('').length)
 
-function tierOf(file: ChangedFile, input: StoryInput): Storyline['tiers'][string] {
+function tierOf(file: ChangedFile, answers: boolean, input: StoryInput): Storyline['tiers'][string] {
   const { path, layer, ops } = file
   if (layer === 'test') return 'test'
   const isData = DATA.test(path) || isTranslation(path)
   if (input.isGenerated(path) || layer === 'config' || isData || input.isWiring(file)) return 'plumbing'
-  const answers = input.entries.some((entry) => entry.file === path || entry.implFile === path)
   const acts = ops.some(({ kind }) => effectFacts(kind).reaches !== 'setting' && kind !== 'schema')
   return answers || acts || ['entry', 'service', 'ui'].includes(layer) ? 'core' : 'supporting'
 }

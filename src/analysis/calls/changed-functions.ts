@@ -38,14 +38,15 @@ export function touchedBy(run: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>)
     }),
   )
   const gone = found.map((each) => each.gone).join('\n')
-  const goneWords = new Set(found.flatMap((each) => each.goneWords))
+  const newNames = new Set(found.flatMap(({ whole }) => whole.map(({ name }) => memberName(name))))
+  const goneNames = new Set(found.flatMap(({ goneWords }) => goneWords.filter((word) => newNames.has(word))))
   const functions = new Map<string, FunctionRef>()
   for (const [at, { path, content }] of reviewed.entries()) {
     const { names, whole } = found[at]!
     for (const fn of names) functions.set(functionKey({ file: path, fn }), { file: path, fn })
     const lines = once(() => content.split('\n'))
     // Functions that were only moved here haven't changed.
-    for (const { name, line, end } of whole.filter((fn) => goneWords.has(memberName(fn.name))))
+    for (const { name, line, end } of whole.filter((fn) => goneNames.has(memberName(fn.name))))
       if (wasMoved({ gone }, lines().slice(line - 1, end - 1))) functions.delete(functionKey({ file: path, fn: name }))
   }
   const options = new Map(

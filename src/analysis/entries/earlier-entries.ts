@@ -16,7 +16,7 @@ export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
   const files = run.reviewed.filter(({ status }) => status !== 'added')
   const texts = once(() => textsAt(run.repo, run.commit, files.map(pathBefore)))
   const version = versionBefore(run, texts)
-  const declaredIn = (path: string): readonly EntryDefinition[] => {
+  const declaredIn = keeping((path): readonly EntryDefinition[] => {
     const file = run.reviewedAt.get(path)
     if (!file) return run.known(path, entryDefsOf)
     return run.findings.keep(`declared before ${path}`, () => {
@@ -24,7 +24,7 @@ export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
       // With file-based routes, the old path of a moved file determines the address.
       return entryDefsOf(version.textOf(path), pathBefore(file))
     })
-  }
+  })
   const placesIn = keeping((path) => {
     const definitions = wholeDefinitions(run, version, path, declaredIn(path), pathsOf)
     // If a class was moved, its earlier routes are unknown.

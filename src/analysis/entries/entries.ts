@@ -309,7 +309,7 @@ function changedCall(
   handler: FunctionRef | undefined,
   calls: () => readonly FunctionRef[],
 ): FunctionRef | undefined {
-  const { path, lines } = declaring
+  const { path } = declaring
   const { parts } = definition
   const own = new Set(parts ? parts.map(({ file }) => file) : [path])
   if (![...own, ...(handler ? [handler.file] : [])].some(namesChanged)) return undefined
@@ -326,7 +326,7 @@ function changedCall(
   const code = once(() => {
     const answering = handler && !parts ? definitionIn(run, handler) : undefined
     const ofHandler = answering?.lines.slice(answering.line, answering.end - 1) ?? []
-    return [...lines.slice(definition.line - 1, bodyEnd(declaring, definition) - 1), ...ofHandler].join('\n')
+    return [...declaring.lines.slice(definition.line - 1, bodyEnd(declaring, definition) - 1), ...ofHandler].join('\n')
   })
   /** Whether the changed functions behind a factory are ones that the entry point doesn't take from it. */
   const takesOthers = (ref: FunctionRef) => {

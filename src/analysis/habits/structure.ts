@@ -1,4 +1,5 @@
 import { basename, dirname, join } from 'node:path/posix'
+import { oncePer } from '../../../common/once.ts'
 import type { PatternFinding } from '../../../common/records/findings.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { BARREL_COMMENT_LINE } from '../text/comment-lines.ts'
@@ -25,23 +26,29 @@ const MANY_FOLDERS = 3
 const MANY_INDEXES = 10
 const MANY_FILES = 3
 
-/** Finds barrel files and new folders, and compares new file names with those next to them. */
-export function checkStructure(files: readonly ChangedFile[], baseFiles: readonly string[]): UntitledFinding[] {
-  const added = files.filter(({ status }) => status === 'added')
+/** Returns the names of the files and of the inner folders of each folder. */
+const foldersWith = oncePer((paths: readonly string[]) => {
   const names = new Map<string, string[]>()
   const folders = new Map<string, Set<string>>()
-  if (added.length > 0)
-    for (const path of baseFiles) {
-      const folder = dirname(path)
-      const beside = names.get(folder)
-      if (beside) beside.push(basename(path))
-      else names.set(folder, [basename(path)])
-    }
+  for (const path of paths) {
+    const folder = dirname(path)
+    const beside = names.get(folder)
+    if (beside) beside.push(basename(path))
+    else names.set(folder, [basename(path)])
+  }
   for (const folder of names.keys())
     for (let inner = folder; inner !== '.'; inner = dirname(inner)) {
       const parent = dirname(inner)
       folders.set(parent, (folders.get(parent) ?? new Set()).add(basename(inner)))
     }
+  return { names, folders }
+})
+
+/** Finds barrel files and new folders, and compares new file names with those next to them. */
+export function checkStructure(files: readonly ChangedFile[], baseFiles: readonly string[]): UntitledFinding[] {
+  const added = files.filter(({ status }) => status === 'added')
+  if (added.length === 0) return []
+  const { names, folders } = foldersWith(baseFiles)
   const addedTo = new Set(added.map(({ path }) => dirname(path)))
   const habits = new Map(Array.from(addedTo, (folder) => [folder, habitOf(names.get(folder))]))
   const paths = new Set([...baseFiles, ...added.map(({ path }) => path)])

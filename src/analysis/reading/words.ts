@@ -37,8 +37,9 @@ export function wordsAmong(
   const pick = (words: string, last: Picked | undefined): readonly string[] => {
     const others = last?.words === words ? newsSince(last.wanted) : undefined
     if (!last || !others || others.length > MOST_NEWS) return words.split(' ').filter((word) => wanted.has(word))
-    const still = last.found.filter((word) => wanted.has(word))
-    return [...still, ...others.filter((word) => words.includes(` ${word} `))]
+    const news = others.filter((word) => words.includes(` ${word} `))
+    if (news.length === 0 && last.found.every((word) => wanted.has(word))) return last.found
+    return [...last.found.filter((word) => wanted.has(word)), ...news]
   }
   return (path) => {
     const name = `${purpose} ${path}`

@@ -1,3 +1,4 @@
+import { oncePer } from '../../../common/once.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import { commitOf, isCommitId } from '../history/refs.ts'
 import { parseListing } from '../run/listing.ts'
@@ -32,8 +33,13 @@ export function treeAt(repo: string, revision: string): Tree | undefined {
   }
 }
 
-/** Returns an empty list if `base` names no commit. */
-export const listBaseFiles = (repo: string, base: string): string[] => [...(treeAt(repo, base)?.keys() ?? [])]
+const pathsIn = oncePer((tree: Tree) => [...tree.keys()])
+
+/** Returns the same object for the same commit, and an empty list if `base` names none. */
+export function listBaseFiles(repo: string, base: string): readonly string[] {
+  const tree = treeAt(repo, base)
+  return tree ? pathsIn(tree) : []
+}
 
 /** Parses the output of `git ls-tree -r -z`. */
 export function parseTree(listing: string): Tree {
