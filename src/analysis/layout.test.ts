@@ -30,6 +30,7 @@ test('places files by their layer, and helpers that only screens use with the sc
       'ui/http.ts': 'other',
       'ui/api.ts': 'service',
       'locales/de.json': 'other',
+      'apps/shop/locales/pt-BR/texts.ts': 'other',
       'apps/shop/cart.ts': 'other',
     },
     [
@@ -58,6 +59,7 @@ test('places files by their layer, and helpers that only screens use with the sc
     'http.ts': 'ui',
     'api.ts': 'ui',
     'de.json': 'ui',
+    'texts.ts': 'ui',
     'cart.ts': 'ui',
   })
 })

@@ -23,6 +23,9 @@ const CLIENT =
 /** Translations. Those of a server may be for its mails. */
 const TEXTS =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|intl|lang|languages|locales?|translations?)\/(?:.+\/)?[^/]+\.(?:json5?|pot?|xlf|arb)$/
+/** `locales/da/messages.ts`, `i18n/pt-BR.js` */
+const TEXT_MODULES =
+  /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|lang|languages|locales?|translations?)\/(?:.+\/)?[a-z]{2}(?:[-_][A-Za-z]{2,4})?(?:\/\w+)?\.[cm]?[jt]s$/
 
 /**
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
@@ -47,7 +50,7 @@ function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): numb
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
   if ((layer === 'other' || layer === 'service') && (CLIENT.test(file) || isBrowserCode(run, file))) return COLUMN.ui
-  if (layer === 'other' && TEXTS.test(file)) return COLUMN.ui
+  if (layer === 'other' && (TEXTS.test(file) || TEXT_MODULES.test(file))) return COLUMN.ui
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }
 
