@@ -26,5 +26,9 @@ export function isBrowserCode({ workingFiles, known }: Pick<Run, 'workingFiles' 
     const manifest = join(folder, 'package.json')
     if (workingFiles.has(manifest)) return known(manifest, isForBrowser)
   }
-  return path.startsWith('src/') && workingFiles.has('package.json') && known('package.json', isOnlyForBrowser)
+  return (
+    /^(?:src|client|frontend)\//.test(path) &&
+    workingFiles.has('package.json') &&
+    known('package.json', isOnlyForBrowser)
+  )
 }

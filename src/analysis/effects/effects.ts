@@ -119,13 +119,20 @@ export function findEffects(run: Run, tables: TableNames): void {
         seeRules(languageOf(path).id)
         return effectsOf(file, config.ops, tables)
       })
-      // Web clients mostly request their own server, at an address that only the running code knows.
-      const isOwn = ops.some(isToUnknownHost) && (MARKUP.test(path) || isBrowserCode(run, path))
-      file.ops = isOwn ? ops.filter((op) => !isToUnknownHost(op)) : ops
+      // Web clients mostly request their own server, at an address that only the running code knows. `Order.create()` is
+      // such a request, too, even if there is a table with this name.
+      const mayBeOwn = ops.some((op) => isToUnknownHost(op) || isOnTable(op))
+      const isBrowser = mayBeOwn && isBrowserCode(run, path)
+      file.ops = ops.filter((op) => {
+        if (isToUnknownHost(op)) return !isBrowser && !MARKUP.test(path)
+        return !isBrowser || !isOnTable(op)
+      })
     }
     run.report({ step: 1, done: at + 1, total: run.reviewed.length })
   }
 }
+
+const isOnTable = ({ target }: EffectOp): boolean => target.startsWith('table:')
 
 const isToUnknownHost = ({ target }: EffectOp): boolean => target === 'http:external'
 
