@@ -1,3 +1,4 @@
+import { groupBy } from '../../../common/group-by.ts'
 import { once } from '../../../common/once.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { quoted } from '../../packs/contract.ts'
@@ -54,11 +55,16 @@ function renamedIn({ path, content, hunks }: ChangedFile): string[] {
         const name = declaredOn(line)
         return name ? [{ name, form: line.replace(new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`), '') }] : []
       })
-  const [was, is] = [declared('-'), declared('+')]
+  const [was, is] = [groupBy(declared('-'), ({ form }) => form), groupBy(declared('+'), ({ form }) => form)]
   const words = once(() => new Set(bareCode(path, content).match(/[\w$]+/g)))
-  return is.flatMap(({ name, form }) => {
-    const old = was.find((each) => each.form === form)?.name
-    return old && old !== name && !words().has(old) ? `${name} ${old}` : []
+  return [...is].flatMap(([form, now]) => {
+    const before = was.get(form) ?? []
+    // The value on the next line may be another one.
+    if (before.length !== now.length || /=\s*$/.test(form)) return []
+    return now.flatMap(({ name }, at) => {
+      const old = before[at]!.name
+      return old !== name && !words().has(old) ? `${name} ${old}` : []
+    })
   })
 }
 

@@ -10,7 +10,7 @@ import { codeOfBody, doTheSame, optionsOf, type Renamed } from '../calls/refacto
 import type { ChangedFile } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
-import { addsSetting, codeWithoutForm, withoutForm } from '../text/edits.ts'
+import { addsSetting, codeWithoutForm, settingIn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
 import { type Members, membersIn } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
@@ -69,7 +69,7 @@ export function changedSymbols(
       // Listed functions have names of their own.
       if (name === UNNAMED && LISTED.test(text)) continue
       const type = side.classAt(line)
-      touch(name, type, side.membersOf(name).at(line))
+      touch(name, type, side.membersOf(name).at(line) ?? settingIn(text))
       if (type && CONSTRUCTOR.test(name)) touch(type)
     }
   }

@@ -12,14 +12,18 @@ export interface Effect {
 const MOST_TOKENS = 20_000
 export const WORD = /^[\w$]/
 
-/** Leaves out the parts of a function that don't change what it does for its callers. */
-export function effectOf(code: string, language: LanguageId): Effect {
+/**
+ * Leaves out the parts of a function that don't change what it does for its callers. Frameworks may use the types of
+ * parameters in Python, so they only count as such a part with `isAnnotated`.
+ */
+export function effectOf(code: string, language: LanguageId, isAnnotated = false): Effect {
   const tokens = tokensOf(code, language)
   const { texts } = tokens
   if (texts.length > MOST_TOKENS) return { texts: [code], variables: new Set() }
   const left = new Uint8Array(texts.length).fill(1)
   const drop = (start: number, end = start + 1) => left.fill(0, start, end)
   for (const leaveOut of STEPS[language]) leaveOut(tokens, drop, left)
+  if (isAnnotated) withoutAnnotations(tokens, drop, left)
 
   const around = enclosing(tokens)
   const isIn = (at: number, bracket: string) => texts[around[at]!] === bracket
@@ -27,11 +31,13 @@ export function effectOf(code: string, language: LanguageId): Effect {
   const variables = new Set<string>()
   for (const [at, text] of texts.entries()) {
     if (!left[at]) continue
-    const [before, after] = [texts[at - 1] ?? '', texts[at + 1] ?? '']
+    let next = at + 1
+    while (next < texts.length && !left[next]) next++
+    const [before, after] = [texts[at - 1] ?? '', texts[next] ?? '']
     const isListed = isIn(at, '{') && /^[{,]$/.test(before)
     const isKey = (isListed && after === ':') || (language === 'python' && isIn(at, '(') && after === '=')
     // `<Order note={note} />`
-    const isAttribute = after === '=' && /^["{]/.test(texts[at + 2] ?? '') && !DECLARED_AFTER.test(before)
+    const isAttribute = after === '=' && /^["{]/.test(texts[next + 1] ?? '') && !DECLARED_AFTER.test(before)
     if (!WORD.test(text)) found.push(text)
     else if (/^\??\.$/.test(before) || isKey || (language === 'typescript' && isAttribute)) found.push(`.${text}`)
     else {
@@ -266,8 +272,58 @@ const withoutEmptyInterfaces: Step = ({ texts }, drop) => {
     else if (text === 'interface' && texts[at + 1] === '{' && texts[at + 2] === '}') drop(at, at + 3)
 }
 
+/** `(order) => …` and `order => …` are the same. */
+const withoutArrowParentheses: Step = ({ texts, pairs }, drop, left) => {
+  for (const [at, text] of texts.entries()) {
+    const end = text === '(' ? pairs[at]! : -1
+    if (texts[end + 1] !== '=>' || !WORD.test(texts[at + 1]!) || left.subarray(at + 2, end).includes(1)) continue
+    drop(at)
+    drop(end)
+  }
+}
+
+/** `for i := 0; i < 5; i++` and `for i := range 5` are the same. */
+const withoutCounting: Step = ({ texts }, drop) => {
+  for (const [at, text] of texts.entries()) {
+    if (text !== 'for' || texts[at + 2] !== ':=') continue
+    if (texts[at + 3] === 'range') drop(at + 3)
+    const name = texts[at + 1]!
+    const last = texts.indexOf(';', at + 5)
+    if (texts.slice(at + 3, at + 7).join(' ') !== `0 ; ${name} <`) continue
+    if (texts.slice(last + 1, last + 5).join(' ') !== `${name} + + {`) continue
+    drop(at + 3, at + 7)
+    drop(last, last + 4)
+  }
+}
+
+/** Leaves out the types of a Python function's parameters and of its result. */
+const withoutAnnotations: Step = ({ texts, pairs }, drop) => {
+  const open = texts.indexOf('(')
+  const close = pairs[open] ?? -1
+  if (texts[open - 2] !== 'def' || close < 0) return
+  const next = (at: number) => Math.max(at, pairs[at]!) + 1
+  let type = -1
+  for (let at = open + 1; at <= close; at = at === close ? at + 1 : next(at)) {
+    if (texts[at] === ':') type = at
+    else if (at === close || texts[at] === ',' || texts[at] === '=') {
+      if (type !== -1) drop(type, at)
+      type = -1
+    }
+  }
+  let end = close + 1
+  while (end < texts.length && texts[end] !== ':') end = next(end)
+  drop(close + 1, end)
+}
+
 const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
-  typescript: [withoutModifiers, withoutTypes, withoutLogging, withoutPunctuation, withoutEmptyConditions],
+  typescript: [
+    withoutModifiers,
+    withoutTypes,
+    withoutArrowParentheses,
+    withoutLogging,
+    withoutPunctuation,
+    withoutEmptyConditions,
+  ],
   python: [withoutLogging, withoutIdleLines, withoutParentheses, withoutVariableTypes, withoutPunctuation],
-  go: [withoutEmptyInterfaces, withoutLogging, withoutPunctuation, withoutEmptyConditions],
+  go: [withoutEmptyInterfaces, withoutCounting, withoutLogging, withoutPunctuation, withoutEmptyConditions],
 }

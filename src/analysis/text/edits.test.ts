@@ -33,6 +33,7 @@ test.each([
     ['-\t"shop/errors"', '+\tshoperrors "shop/errors"', ' )', '-\treturn errors.None', '+\treturn shoperrors.None'],
     ['-\t"shop/errors"', '+\tshoperrors "shop/errors"'],
   ],
+  ['a.ts', ['-  get: id => save(id),', '-  a: 1,', '+  get: (id) => save(id),', '+  a: 2,'], ['-  a: 1,', '+  a: 2,']],
   ['a.ts', ["-  | 'a'", "-  | 'b'", "+  'a' | 'b'"], []],
   ['a.ts', ['-  https://a.test/b', '+  https://a.test/c'], ['-  https://a.test/b', '+  https://a.test/c']],
 ])('ignores changes in %s that have no effect: %j', (path, lines, left) => {

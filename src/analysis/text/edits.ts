@@ -12,12 +12,13 @@ import { withoutDocstrings } from './docstrings.ts'
 const FORM =
   /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|\/\/(?<=[;,{}][ \t]*\/\/)[^'"`\n]{0,500}$|[\s;'"`]+|,(?=\s*[)\]}])/gm
 
+// Formatters differ in `(order) => …` and `order => …`.
+const withoutArrowParentheses = (code: string): string =>
+  code.includes('=>') ? code.replace(/\(([\w$]+)\)(?=\s*=>)/g, '$1') : code
+
 /** Returns code without its comments and formatting. */
 export const codeWithoutForm = (lines: readonly string[]): string =>
-  lines
-    .filter((line) => !COMMENT_ONLY_LINE.test(line))
-    .join('\n')
-    .replace(FORM, '')
+  withoutArrowParentheses(lines.filter((line) => !COMMENT_ONLY_LINE.test(line)).join('\n')).replace(FORM, '')
 
 export const linesOn = (lines: readonly DiffLine[], side: DiffLine['t']): string[] =>
   lines.flatMap(({ t, text }) => (t === side ? text : []))
@@ -25,9 +26,12 @@ export const linesOn = (lines: readonly DiffLine[], side: DiffLine['t']): string
 // `SMTP_HOST: z.string(),`
 const SETTING = /^\s*([A-Z][A-Z\d]*_[A-Z\d_]+)['"]?\s*:/
 
+/** Returns the setting that a line declares. */
+export const settingIn = (text: string): string | undefined => SETTING.exec(text)?.[1]
+
 /** Whether a line adds a setting. Code that reads the others isn't affected. */
 export function addsSetting({ t, text }: DiffLine, { lines }: DiffHunk): boolean {
-  const [, name] = (t === '+' && SETTING.exec(text)) || []
+  const name = t === '+' ? settingIn(text) : undefined
   return !!name && !lines.some((line) => line.t === '-' && line.text.includes(name))
 }
 
@@ -122,11 +126,9 @@ function similarLines(
   const textOf = ({ t, text: written }: DiffLine) => {
     const text = t === '-' ? renameImports(written) : written
     const code = CODE.test(path) ? withoutNote(text, languageOf(path).syntax).trim() : text.trim()
-    if (hasTypes) return code.replace(RETURN_TYPE, ')')
+    if (!path.endsWith('.go')) return withoutArrowParentheses(hasTypes ? code.replace(RETURN_TYPE, ')') : code)
     // Gofmt aligns the lines around an edited one.
-    return path.endsWith('.go')
-      ? code.replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' ')).replace(FORMATTED_ERROR, 'fmt.Errorf($1)')
-      : code
+    return code.replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' ')).replace(FORMATTED_ERROR, 'fmt.Errorf($1)')
   }
   return [...pairLines(was.map(textOf), is.map(textOf))].flatMap((now, at) => (now < 0 ? [] : [was[at]!, is[now]!]))
 }

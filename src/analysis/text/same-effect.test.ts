@@ -15,7 +15,7 @@ test.each<[LanguageId, before: string, after: string]>([
   ['typescript', 'pay() {\n  log.info(a)\n  run()\n}', 'pay() {\n  // Runs it\n  run();\n}'],
   ['typescript', 'pay() {\n  if (a) {\n    console.log(1)\n  }\n  run()\n}', 'pay() {\n  run()\n}'],
   ['typescript', 'pay() { const a = get(); run({ b: a }) }', 'pay() { const b = get(); run({ b }) }'],
-  ['typescript', 'pay() { return all.map((a) => a.id) }', 'pay() { return all.map((order) => order.id) }'],
+  ['typescript', 'pay() { return all.map((a) => a.id) }', 'pay() { return all.map(order => order.id) }'],
   ['typescript', 'pay() { return db.listOrders({ all: true }) }', 'pay() { return db.findOrders({ all: true, }) }'],
   [
     'python',
@@ -34,6 +34,8 @@ test.each<[LanguageId, before: string, after: string]>([
     'func pay() {\n\tif err := send(a); err != nil {\n\t\tslog.Error("x", err)\n\t}\n}',
   ],
   ['go', 'func pay(a interface{}) {\n\tb := a\n\trun(b)\n}', 'func pay(a any) {\n\tc := a\n\trun(c)\n}'],
+  ['python', 'def pay(a, b=1):\n    run(a)', 'def pay(a: A, b: dict[str, B] = 1) -> C:\n    run(a)'],
+  ['go', 'for i := 0; i < len(a); i++ {\n}', 'for i := range len(a) {\n}'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
 })
@@ -52,11 +54,13 @@ test.each<[LanguageId, before: string, after: string]>([
     'def pay(a):\n    if a:\n        run(a)\n        end()',
     'def pay(a):\n    if a:\n        run(a)\n    end()',
   ],
+  ['python', 'def pay(a: A):\n    run(a)', 'def pay(a: B):\n    run(a)'],
   ['python', 'def pay(a=1):\n    return (a,)', 'def pay(a=1):\n    return a'],
   ['python', 'def pay(a):\n    return f"{a}"', 'def pay(a):\n    return "{a}"'],
   ['python', 'def pay(a):\n    run(b=a)', 'def pay(a):\n    run(c=a)'],
   ['go', 'func pay() {\n\tif a {\n\t\tlog.Fatal(a)\n\t}\n}', 'func pay() {\n}'],
   ['go', 'func pay() {\n\tdb.Orders(a)\n}', 'func pay() {\n\tdb.Items(a)\n}'],
+  ['python', 'def pay(a: A):\n    run(a)', 'def pay(a: B):\n    run(a)'],
 ])('finds another effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(false)
 })

@@ -7,8 +7,13 @@ export type IsRenamed = (old: string, name: string) => boolean
  * Whether two versions of a function do the same: they only differ in comments, types, formatting, log messages, names
  * of variables and renamed declarations.
  */
-export const haveSameEffect = (was: string, is: string, language: LanguageId, isRenamed: IsRenamed): boolean =>
-  areSame(effectOf(was, language), effectOf(is, language), isRenamed)
+export function haveSameEffect(was: string, is: string, language: LanguageId, isRenamed: IsRenamed): boolean {
+  // The change only adds types to the parameters.
+  const isAnnotated = language === 'python' && HAS_TYPES.test(was) !== HAS_TYPES.test(is)
+  return areSame(effectOf(was, language, isAnnotated), effectOf(is, language, isAnnotated), isRenamed)
+}
+
+const HAS_TYPES = /^\s*(?:async\s+)?def\s+\w+\([^():]*:/
 
 export function areSame(before: Effect, after: Effect, isRenamed: IsRenamed): boolean {
   if (before.texts.length !== after.texts.length) return false
