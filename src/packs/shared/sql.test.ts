@@ -23,6 +23,7 @@ test.each([
   ['INSERT IGNORE INTO t VALUES (1)', 'write table:t INSERT'],
   ['INSERT OR REPLACE INTO t (id) VALUES (1)', 'write table:t INSERT'],
   ['UPDATE IGNORE orders SET total = 1', 'write table:orders UPDATE'],
+  ['ALTER TABLE public.{table} DROP CONSTRAINT {name}', undefined],
   ['DROP TABLE IF EXISTS audit', 'schema table:audit DROP TABLE'],
   ['ALTER TABLE orders DELETE WHERE paid = 0', 'write table:orders DELETE'],
   ['ON CONFLICT (id) DO UPDATE SET', undefined],

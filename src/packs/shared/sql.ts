@@ -17,7 +17,8 @@ const anyCase = (pattern: string) => pattern.replace(/[a-z]/g, (char) => `[${cha
 const NO_TABLE = `(?:${ARTICLE}|and|or|${anyCase('dual|information_schema')}|${anyCase('(?:pg|sqlite|current)_')}\\w+|system\\.\\w+)`
 // Code may escape the backticks.
 const QUOTE = '(?:\\\\?["`])?'
-const TABLE = `(?!${QUOTE}${NO_TABLE}\\b)(?:${QUOTE}\\w+${QUOTE}\\.)?${QUOTE}(\\w+)${QUOTE}`
+// In `public.{table}`, only the running code knows the table.
+const TABLE = `(?!${QUOTE}${NO_TABLE}\\b)(?:${QUOTE}\\w+${QUOTE}\\.)?${QUOTE}(\\w+)${QUOTE}(?!\\w|\\.["\`]?[$%{])`
 const table = (match: RegExpExecArray) => `table:${match[2]}`
 const firstWord = (match: RegExpExecArray) => /\w+/.exec(match[1] ?? '')?.[0].toUpperCase() ?? ''
 const writeVerb = (match: RegExpExecArray) => firstWord(match).replace('REPLACE', 'UPSERT')
