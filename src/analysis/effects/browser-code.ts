@@ -2,8 +2,9 @@ import { dirname, join } from 'node:path/posix'
 import type { Run } from '../reading/run.ts'
 import { isScript } from '../text/source-files.ts'
 
-const SHOWS = /"(?:react-dom|vue|svelte|preact|solid-js|@angular\/core)"\s*:/
-const BUNDLES = /"(?:vite|webpack|parcel|react-scripts|@angular\/cli|@vue\/cli-service|@rsbuild\/core)"\s*:/
+const SHOWS = /"(?:react-dom|react-native|vue|svelte|preact|solid-js|@angular\/core)"\s*:/
+const BUNDLES =
+  /"(?:vite|webpack|parcel|react-scripts|react-native|@angular\/cli|@vue\/cli-service|@rsbuild\/core)"\s*:/
 // Their packages also contain code that runs on the server, or in a program on the desktop.
 const RUNS_ELSEWHERE =
   /"(?:next|nuxt|astro|vike|electron|@nestjs\/core|@sveltejs\/kit|@remix-run\/[\w-]+|@react-router\/(?:node|serve)|@tanstack\/react-start)"\s*:/
@@ -24,7 +25,7 @@ export function isBrowserCode({ workingFiles, known }: Pick<Run, 'workingFiles' 
   if (!isScript(path) || OTHER_LANGUAGE.test(path)) return false
   for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
     const manifest = join(folder, 'package.json')
-    if (workingFiles.has(manifest)) return known(manifest, isForBrowser)
+    if (workingFiles.has(manifest)) return known(manifest, isOnlyForBrowser)
   }
   return (
     /^(?:src|client|frontend)\//.test(path) &&

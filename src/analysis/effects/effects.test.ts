@@ -138,9 +138,13 @@ test('leaves out calls that the rest of the file or its kind shows to be somethi
   const chain = (start: string) => effectsOf([changed('src/b.ts', [start, '  .update(payments)'])])
   expect(chain('await db')).toEqual(['2 + UPDATE payments'])
   expect(chain("const id = createHash('sha256')")).toEqual([])
-  const inPackage = (dependencies: string) =>
-    effectsOf([changed('web/package.json', [dependencies]), changed('web/src/a.ts', fetches)])
+  const inPackage = (dependencies: string, lines = fetches) =>
+    effectsOf([changed('web/package.json', [dependencies]), changed('web/src/a.ts', lines)])
   expect(inPackage('{ "vue": "3", "vite": "6" }')).toEqual([])
+  expect(inPackage('{ "vue": "3", "vite": "6", "express": "5" }')).toEqual(['1 + CALL http:external'])
+  const pays = ['await Payments.create(order)']
+  expect(inPackage('{ "vue": "3", "vite": "6" }', pays)).toEqual([])
+  expect(inPackage('{ "express": "5" }', pays)).toEqual(['1 + INSERT payments'])
   expect(inPackage('{ "vue": "3", "vite": "6", "nuxt": "3" }')).toEqual(['1 + CALL http:external'])
   expect(effectsOf([changed('src/a.ts', ["type Send = Client['request']", 'request(options)'])])).toEqual([])
   expect(effectsOf([changed('src/a.ts', ['rename(first, second)', 'cache.set(key, 1)'])])).toEqual([

@@ -120,17 +120,19 @@ export function findEffects(run: Run, tables: TableNames): void {
         return effectsOf(file, config.ops, tables)
       })
       // Web clients mostly request their own server, at an address that only the running code knows. `Order.create()` is
-      // such a request, too, even if there is a table with this name.
+      // such a request, too, even if there is a table with this name. Only SQL shows that the client has a database.
       const mayBeOwn = ops.some((op) => isToUnknownHost(op) || isOnTable(op))
       const isBrowser = mayBeOwn && isBrowserCode(run, path)
       file.ops = ops.filter((op) => {
         if (isToUnknownHost(op)) return !isBrowser && !MARKUP.test(path)
-        return !isBrowser || !isOnTable(op)
+        return !isBrowser || !isOnTable(op) || SQL.test(file.content)
       })
     }
     run.report({ step: 1, done: at + 1, total: run.reviewed.length })
   }
 }
+
+const SQL = /\b(?:SELECT|INSERT|DELETE|UPDATE|CREATE TABLE)\s/
 
 const isOnTable = ({ target }: EffectOp): boolean => target.startsWith('table:')
 
