@@ -16,6 +16,8 @@ test.each<[LanguageId, was: string, is: string, options: string[]]>([
     'function Order({ a, b }) { return <A a={a} b={b}>{b && <C />}<B /></A> }',
     ['b 0 field'],
   ],
+  ['typescript', 'pay() { run(5) }', "pay(size = 'small') { run(size === 'large' ? 60 : 5) }", ['size 0']],
+  ['typescript', 'pay(a) { run(a) }', 'pay(a, b = []) { if (b.includes(a)) { end() } run(a) }', ['b 1']],
   ['python', 'def pay(self, a):\n    run(a)', 'def pay(self, a, b=""):\n    run(b or a)', ['b 1']],
   [
     'python',

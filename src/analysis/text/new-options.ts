@@ -32,9 +32,9 @@ export function newOptions(
 ): readonly Option[] | undefined {
   if (language === 'go') return undefined
   const [before, after] = [effectOf(was, language), effectOf(is, language)]
-  const known = new Set(parametersOf(before.texts).map(({ name }) => name))
-  const added = parametersOf(after.texts).filter(({ name }) => !known.has(name))
-  if (known.size === 0 || added.length === 0) return undefined
+  const [old, now] = [parametersOf(before.texts), parametersOf(after.texts)]
+  const added = now?.filter(({ name }) => !old?.some((each) => each.name === name)) ?? []
+  if (!old || added.length === 0) return undefined
   const rest = [...after.texts]
   // Later parameters first, so that the positions of the others remain valid.
   for (const { start, end } of added.toReversed()) removeItem(rest, start, end)
@@ -78,10 +78,11 @@ function itemsIn(texts: readonly string[], open: number): [start: number, end: n
   return items
 }
 
-function parametersOf(texts: readonly string[]): Parameter[] {
+/** Returns undefined if the code doesn't begin with a function. */
+function parametersOf(texts: readonly string[]): Parameter[] | undefined {
   const open = texts.indexOf('(')
   // A call like `cache(async (id) => …)` has other parameters.
-  if (open === -1 || !/^(?:\{|=>|:|->)$/.test(texts[closing(texts, open) + 1] ?? '')) return []
+  if (open === -1 || !/^(?:\{|=>|:|->)$/.test(texts[closing(texts, open) + 1] ?? '')) return undefined
   // `order.pay(total)` doesn't pass the first parameter of `pay(self, total)`.
   const own = /^\.?(?:self|cls)$/.test(texts[open + 1] ?? '') ? 1 : 0
   return itemsIn(texts, open).flatMap(([start, end], index): Parameter[] => {
@@ -109,17 +110,37 @@ const OR = /^(?:\|\||\?\?|or)$/
 // Tokens around a condition
 const EDGE = /^(?:[,:;?=!]|=>|\.{3}|\|\||\?\?|or|not|return|if|elif|else|while|yield|await)$/
 // `note !== undefined`, `note?.text`, `kind === 'open'`
-const FALSE = [/^(?:!==?) (?:undefined|null)$/, /^is not None$/, /^\?\. [^=<>!]*$/, /^===? "[^ ]*$/]
+const FALSE = [
+  /^(?:!==?) (?:undefined|null)$/,
+  /^is not None$/,
+  /^\?\. [^=<>!]*$/,
+  /^===? "[^ ]*$/,
+  // Also of an empty list
+  /^\. \.(?:includes|some) \(.*\)$/,
+  /^\. \.length(?: > 0)?$/,
+]
 
 /** Returns the code for callers that leave out an option; undefined if its role is unclear. */
 function withoutOption(all: readonly string[], name: string, value: readonly string[]): string[] | undefined {
   const [fixed = 'undefined'] = value
-  if (value.length === 1 && LITERAL.test(fixed) && !NOTHING.test(fixed))
-    return all.map((text) => (text === name ? fixed : text))
   const texts = [...all]
+  if (value.length === 1 && LITERAL.test(fixed) && !NOTHING.test(fixed)) {
+    // `size === 'large'` is false if the option is "small" by default.
+    const isOther = (at: number) =>
+      texts[at] === name &&
+      /^===?$/.test(texts[at + 1] ?? '') &&
+      LITERAL.test(texts[at + 2] ?? '') &&
+      texts[at + 2] !== fixed
+    const next = () => texts.findIndex((_, at) => isOther(at))
+    for (let at = next(); at !== -1; at = next())
+      if (!removeCondition(texts, ...conditionAround(texts, at))) return undefined
+    return texts.map((text) => (text === name ? fixed : text))
+  }
+  const isEmptyList = value.join('') === '[]'
   for (let at = texts.indexOf(name); at !== -1; at = texts.indexOf(name)) {
     const [start, end] = conditionAround(texts, at)
-    if (value.length > 1 || !isFalse(texts, start, end, at) || !removeCondition(texts, start, end)) return undefined
+    if ((value.length > 1 && !isEmptyList) || !isFalse(texts, start, end, at) || !removeCondition(texts, start, end))
+      return undefined
   }
   return texts
 }
