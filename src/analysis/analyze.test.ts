@@ -200,11 +200,17 @@ test('links changed files by their code, not by their types', () => {
       "import { type place } from './orders'",
       'export const send = (order: Order, done: typeof place) => {}',
     ].join('\n'),
+    'go.mod': 'module shop\n',
+    'order.go': 'package shop\n\ntype Order struct {\n\tTotal int\n}\n',
+    'total.go': 'package shop\n\nfunc Total(order *Order) int {\n\treturn order.Total\n}\n',
+    'place.go': 'package shop\n\nfunc Place() *Order {\n\treturn &Order{Total: 1}\n}\n',
   })
   const { edges } = analyze(repo, { atlas: null })
   const from = (file: string) => edges.flatMap((edge) => (edge.from === `file:${file}` ? edge.to : []))
   expect(from('src/orders.ts')).toEqual(['file:src/role.ts', 'file:src/total.ts'])
   expect(from('src/mail.ts')).toEqual([])
+  expect(from('total.go')).toEqual([])
+  expect(from('place.go')).toEqual(['file:order.go'])
 })
 
 test('reads a file again that was edited during an analysis', () => {

@@ -71,6 +71,8 @@ export type LanguageReader = {
   types?(text: string): TypedName[]
   /** Returns the declared types without any code, such as interfaces. */
   pureTypes?(text: string): string[]
+  /** Whether code creates a value of a type or embeds it. Only set if `pureTypes` includes types with methods. */
+  creates?(text: string, type: string): boolean
   /**
    * `body` is a piece of the text. Returns the functions of other files that it uses, including the removed names in
    * `gone`, by file.

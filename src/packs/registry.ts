@@ -154,6 +154,7 @@ const dataReader: LanguageReader = {
   given: undefined,
   types: undefined,
   pureTypes: undefined,
+  creates: undefined,
 }
 
 /** Files of other languages are read as JavaScript. */

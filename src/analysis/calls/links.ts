@@ -241,6 +241,12 @@ function typesOnly(run: Run, path: string, { byFile }: CallPairs): (file: string
   const imported = once(() =>
     importedNames(run.textOf(path)).map((each) => ({ ...each, file: resolved(each.specifier) })),
   )
+  const { creates } = languageOf(path)
+  if (creates)
+    return (file) => {
+      const used = byFile.get(file) ?? []
+      return used.length > 0 && used.every(({ to }) => isType({ file, fn: to }) && !creates(run.textOf(path), to))
+    }
   return (file) => {
     if (byFile.get(file)?.some(({ to }) => !isType({ file, fn: to }))) return false
     if (!values().has(file)) return true

@@ -15,7 +15,7 @@ import {
   isShared,
   withGone,
 } from './packages.ts'
-import { declarations, dependencies, functions, importsOf } from './reader.ts'
+import { creates, declarations, dependencies, functions, importsOf, typesIn } from './reader.ts'
 
 const MOST_QUERY_FILES = 200
 // Migrations and schemas contain no named queries.
@@ -87,6 +87,8 @@ export const goReader: LanguageReader = {
   comment: /^\s*\/\//,
   functions,
   declarations,
+  pureTypes: typesIn,
+  creates,
   imports: importPaths,
   valueImports: importPaths,
   // In Go, the name of a package always precedes the names in it.

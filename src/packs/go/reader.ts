@@ -1,4 +1,5 @@
 import type { Declared } from '../contract.ts'
+import { ofLastText } from '../shared/last-text.ts'
 import { lineCounter } from '../shared/line-counter.ts'
 
 const METHOD = String.raw`\([ \t]*(?:\w+[ \t]+)?\*?[ \t]*(\w+)(?:\[[^\]\n]*\])?[ \t]*\)[ \t]*(\w+)`
@@ -25,6 +26,22 @@ export function declarations(text: string): Declared[] {
       return [...block.matchAll(IN_BLOCK)].map((each) => ({ name: each[1] ?? '', line: lineOf(start + each.index) }))
     })
     .filter(({ name }) => name !== '_')
+}
+
+const TYPES = /^type[ \t]+(\w+)|^\t(\w+)[ \t]+(?:struct|interface)[ \t]*\{/gm
+
+export const typesIn = (text: string): string[] =>
+  Array.from(text.matchAll(TYPES), ([, single, inBlock = '']) => single ?? inBlock)
+
+const codeOf = ofLastText(onlyCode)
+
+/** Whether code contains something like `Order{`, `OrderID(id)` or `new(Order)`, or embeds the type in another one. */
+export function creates(text: string, type: string): boolean {
+  const name = `(?:\\w+\\.)?${type}`
+  return new RegExp(
+    `(?<!\\w)${type}(?:\\[[^\\]\\n]*\\])?[({]|\\bnew\\(${name}\\b|^[ \\t]+\\*?${name}[ \\t]*$`,
+    'm',
+  ).test(codeOf(text))
 }
 
 const INTERFACES = /^(\t?)(?:type[ \t]+)?(\w+)[ \t]+interface[ \t]*\{[ \t]*$([\s\S]*?)^\1\}/gm
