@@ -19,8 +19,11 @@ export function keeping<T>(find: (path: string) => T): (path: string) => T {
 export function oncePer<K extends object, T>(make: (key: K) => T): (key: K) => T {
   const known = new WeakMap<K, { value: T }>()
   return (key) => {
-    const found = known.get(key) ?? { value: make(key) }
-    known.set(key, found)
+    let found = known.get(key)
+    if (!found) {
+      found = { value: make(key) }
+      known.set(key, found)
+    }
     return found.value
   }
 }

@@ -1,5 +1,5 @@
 import { groupBy } from '../../../common/group-by.ts'
-import { keeping, once } from '../../../common/once.ts'
+import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -84,13 +84,12 @@ export function nameSources(
   return { see: (path) => sees(path)(), isChanged, heirOf }
 }
 
-const leads = new WeakMap<FileList, Map<string, { imports: readonly string[]; files: string }>>()
+const leadsAmong = oncePer((_: FileList) => new Map<string, { imports: readonly string[]; files: string }>())
 
 /** Returns a text that identifies the files to which the imports of a file lead. */
 function whereImportsLead(path: string, imports: readonly string[], among: FileList): string {
-  const ofFiles = leads.get(among) ?? new Map<string, { imports: readonly string[]; files: string }>()
-  leads.set(among, ofFiles)
-  const last = ofFiles.get(path)
+  const leads = leadsAmong(among)
+  const last = leads.get(path)
   if (last?.imports === imports) return last.files
   const { resolve, resolveInherited } = languageOf(path)
   // `from . import orders` may import a module or a name of the package itself, so resolve both.
@@ -99,6 +98,6 @@ function whereImportsLead(path: string, imports: readonly string[], among: FileL
     specifiers,
     (specifier) => `${resolve(path, specifier, among) ?? ''}:${resolveInherited?.(path, specifier, among) ?? ''}`,
   ).join()
-  ofFiles.set(path, { imports, files })
+  leads.set(path, { imports, files })
   return files
 }

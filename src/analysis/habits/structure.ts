@@ -51,7 +51,7 @@ export function checkStructure(files: readonly ChangedFile[], baseFiles: readonl
   const { names, folders } = foldersWith(baseFiles)
   const addedTo = new Set(added.map(({ path }) => dirname(path)))
   const habits = new Map(Array.from(addedTo, (folder) => [folder, habitOf(names.get(folder))]))
-  const paths = new Set([...baseFiles, ...added.map(({ path }) => path)])
+  const paths = new Set(added.map(({ path }) => path))
   return [
     ...added.flatMap((file) => barrel(file, names, folders)),
     ...added.flatMap(({ path }) =>
@@ -136,7 +136,7 @@ function habitOf(siblings: readonly string[] = []): Habit | undefined {
   return top && { suffix: top[0], count: top[1], siblings }
 }
 
-function naming(path: string, habit: Habit | undefined, paths: ReadonlySet<string>): UntitledFinding[] {
+function naming(path: string, habit: Habit | undefined, added: ReadonlySet<string>): UntitledFinding[] {
   if (!habit) return []
   const { suffix, count, siblings } = habit
   const folder = dirname(path)
@@ -146,7 +146,8 @@ function naming(path: string, habit: Habit | undefined, paths: ReadonlySet<strin
     return [{ ...finding, verdict: 'follows', note: `Follows the *${suffix} naming in ${folder}/.`, baseline: [] }]
   // `1_orders.down.sql` belongs to `1_orders.up.sql`.
   const own = suffixOf(name)
-  const isCompanion = own !== undefined && paths.has(path.slice(0, -own.length) + suffix)
+  const companion = own && path.slice(0, -own.length) + suffix
+  const isCompanion = !!companion && (added.has(companion) || siblings.includes(basename(companion)))
   if (isCompanion || count < MANY_FILES || count / siblings.length < HABIT) return []
   const note = `Siblings in ${folder}/ are named *${suffix} (${count}/${siblings.length}); ${name} isn't.`
   const examples = siblings.slice(0, 3).map((sibling) => join(folder, sibling))

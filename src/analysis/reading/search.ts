@@ -83,7 +83,9 @@ function holdingNow({ files, known }: SearchedRun, search: Search, holds: (text:
   const answers = answersNow.get(key) ?? answersNow.keep(key, new WeakMap(), SIZE_OF_ANSWER * files.length)
   const isFound = (path: string, text: string) => {
     const id = known(path, textIdentity)
-    const answer = answers.get(id) ?? holds(text)
+    const before = answers.get(id)
+    if (before !== undefined) return before
+    const answer = holds(text)
     answers.set(id, answer)
     return answer
   }

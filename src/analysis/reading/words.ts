@@ -1,3 +1,4 @@
+import { oncePer } from '../../../common/once.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Run } from './run.ts'
 
@@ -28,12 +29,7 @@ export function wordsAmong(
   purpose: string,
   wanted: ReadonlySet<string>,
 ): (path: string) => readonly string[] {
-  const news = new WeakMap<ReadonlySet<string>, string[]>()
-  const newsSince = (before: ReadonlySet<string>) => {
-    const found = news.get(before) ?? [...wanted].filter((word) => !before.has(word))
-    news.set(before, found)
-    return found
-  }
+  const newsSince = oncePer((before: ReadonlySet<string>) => [...wanted].filter((word) => !before.has(word)))
   const pick = (words: string, last: Picked | undefined): readonly string[] => {
     const others = last?.words === words ? newsSince(last.wanted) : undefined
     if (!last || !others || others.length > MOST_NEWS) return words.split(' ').filter((word) => wanted.has(word))
