@@ -113,6 +113,8 @@ export const graphql: Pack = {
       imports: /^(?:@nestjs\/|type-)?graphql$/,
     },
     { layer: 'entry', registers: RESOLVES },
+    // The methods that gqlgen calls: `func (r *mutationResolver) PlaceOrder(ctx context.Context`
+    { layer: 'entry', registers: /^func \(\w+ \*\w+Resolver\) \w+\(ctx context\.Context\b/m },
   ],
   entries,
   generated: {

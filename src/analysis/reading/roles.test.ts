@@ -45,6 +45,8 @@ test.each([
     'func (h *Shop) place(w http.ResponseWriter, r *http.Request) *api.HandlerError {\n}\n',
     'entry',
   ],
+  ['http/raw.go', 'func get(w http.ResponseWriter, r *http.Request, d *data) (int, error) {\n}\n', 'entry'],
+  ['api/orders.go', 'func (r *queryResolver) Orders(ctx context.Context) ([]*Order, error) {\n}\n', 'entry'],
   ['src/main.ts', 'serve({\n  fetch: app.fetch,\n  port,\n})', 'entry'],
   ['src/index.js', 'createApp(config).then((app) => app.listen(config.port))', 'entry'],
   ['src/mocks.js', 'export const start = () => server.listen()', 'other'],

@@ -82,5 +82,12 @@ export const goStdlib: Pack = {
     'github.com/anthropics/anthropic-sdk-go': ['Anthropic SDK', 'ai'],
     'github.com/google/uuid': ['uuid', 'library'],
   },
+  roles: [
+    // A handler that also gets the application's own context, and returns errors
+    {
+      layer: 'entry',
+      handles: /\bhttp\.ResponseWriter, \w+ \*http\.Request, \w+ \*\w+\) (?:error|\(int, error\)) \{$/m,
+    },
+  ],
   ops,
 }
