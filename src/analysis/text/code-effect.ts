@@ -17,7 +17,7 @@ export const WORD = /^[\w$]/
  * parameters in Python, so they only count as such a part with `isAnnotated`.
  */
 export function effectOf(code: string, language: LanguageId, isAnnotated = false): Effect {
-  const tokens = tokensOf(code, language)
+  const tokens = tokensOf(language === 'python' ? withModernTypes(code) : code, language)
   const { texts } = tokens
   if (texts.length > MOST_TOKENS) return { texts: [code], variables: new Set() }
   const left = new Uint8Array(texts.length).fill(1)
@@ -48,6 +48,13 @@ export function effectOf(code: string, language: LanguageId, isAnnotated = false
   }
   return { texts: found, variables }
 }
+
+const OPTIONAL = /\b(?:typing\.)?Optional\[((?:[^[\]]|\[[^[\]]*\])*)\]/g
+const COLLECTION = /\b(?:typing\.)?(Dict|FrozenSet|List|Set|Tuple|Type)(?=\[)/g
+
+/** Writes `Optional[List[str]]` as `list[str] | None`. */
+const withModernTypes = (code: string): string =>
+  code.replace(OPTIONAL, '$1 | None').replace(COLLECTION, (_, name: string) => name.toLowerCase())
 
 /** Returns the position of the innermost open bracket at each token, or -1. */
 function enclosing({ texts, pairs }: Tokens): number[] {

@@ -36,6 +36,7 @@ test.each<[LanguageId, before: string, after: string]>([
   ['go', 'func pay(a interface{}) {\n\tb := a\n\trun(b)\n}', 'func pay(a any) {\n\tc := a\n\trun(c)\n}'],
   ['python', 'def pay(a, b=1):\n    run(a)', 'def pay(a: A, b: dict[str, B] = 1) -> C:\n    run(a)'],
   ['go', 'for i := 0; i < len(a); i++ {\n}', 'for i := range len(a) {\n}'],
+  ['python', 'def pay(a: Optional[List[A]] = None):\n    run(a)', 'def pay(a: list[A] | None = None):\n    run(a)'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
 })
