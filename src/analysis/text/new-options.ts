@@ -1,6 +1,7 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { effectOf, WORD } from './code-effect.ts'
+import { effectOf } from './code-effect.ts'
 import { LINE } from './code-tokens.ts'
+import { WORD } from './idle-code.ts'
 import { areSame, type IsRenamed } from './same-effect.ts'
 
 /** A parameter that callers may leave out. */

@@ -1,5 +1,6 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { type Effect, effectOf, WORD } from './code-effect.ts'
+import { type Effect, effectOf } from './code-effect.ts'
+import { WORD } from './idle-code.ts'
 
 export type IsRenamed = (old: string, name: string) => boolean
 

@@ -1,0 +1,68 @@
+import { LINE } from './code-tokens.ts'
+import { type Step, WORD } from './idle-code.ts'
+
+const IMPORTS = /^(?:import|from)$/
+
+/** Leaves out documentation, imports and a `return` at the end. */
+export const withoutIdleLines: Step = ({ texts }, drop) => {
+  const lines = texts.flatMap((text, at) => (text.startsWith(LINE) ? at : []))
+  for (const [index, start] of lines.entries()) {
+    const end = lines[index + 1] ?? texts.length
+    const first = texts[start + 1] ?? ''
+    const isText = end === start + 2 && first.startsWith('"')
+    const isLast = index === lines.length - 1 && texts[start] === texts[lines[1] ?? 0]
+    const returnsNothing =
+      first === 'return' && (end === start + 2 || (end === start + 3 && texts[start + 2] === 'None'))
+    if (isText || IMPORTS.test(first) || (isLast && returnsNothing)) drop(start, end)
+  }
+}
+
+const BEFORE_VALUE = /^(?:if|elif|while|return|assert|=)$/
+
+/** Leaves out parentheses that formatters add around long values, but not those of tuples. */
+export const withoutParentheses: Step = ({ texts, pairs }, drop) => {
+  for (const [at, text] of texts.entries()) {
+    if (text !== '(' || !BEFORE_VALUE.test(texts[at - 1] ?? '')) continue
+    const end = pairs[at]!
+    const after = texts[end + 1] ?? LINE
+    if (end < 0 || !(after === ':' || after.startsWith(LINE))) continue
+    let isTuple = end === at + 1
+    for (let inner = at + 1; inner < end; inner++) {
+      if (/^(?:,|for|yield)$/.test(texts[inner]!)) isTuple = true
+      inner = Math.max(inner, pairs[inner]!)
+    }
+    if (isTuple) continue
+    drop(at)
+    drop(end)
+  }
+}
+
+/** Leaves out the types of variables: `total: int = 0`. */
+export const withoutVariableTypes: Step = ({ texts, pairs }, drop) => {
+  for (const [at, text] of texts.entries()) {
+    if (!text.startsWith(LINE) || texts[at + 2] !== ':' || !WORD.test(texts[at + 1]!)) continue
+    let end = at + 3
+    while (end < texts.length && texts[end] !== '=' && !texts[end]!.startsWith(LINE))
+      end = Math.max(end, pairs[end]!) + 1
+    if (texts[end] === '=' && !/^(?:else|try|finally|lambda)$/.test(texts[at + 1]!)) drop(at + 2, end)
+  }
+}
+
+/** Leaves out the types of a Python function's parameters and of its result. */
+export const withoutAnnotations: Step = ({ texts, pairs }, drop) => {
+  const open = texts.indexOf('(')
+  const close = pairs[open] ?? -1
+  if (texts[open - 2] !== 'def' || close < 0) return
+  const next = (at: number) => Math.max(at, pairs[at]!) + 1
+  let type = -1
+  for (let at = open + 1; at <= close; at = at === close ? at + 1 : next(at)) {
+    if (texts[at] === ':') type = at
+    else if (at === close || texts[at] === ',' || texts[at] === '=') {
+      if (type !== -1) drop(type, at)
+      type = -1
+    }
+  }
+  let end = close + 1
+  while (end < texts.length && texts[end] !== ':') end = next(end)
+  drop(close + 1, end)
+}

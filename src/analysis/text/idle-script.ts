@@ -1,0 +1,86 @@
+import type { Tokens } from './code-tokens.ts'
+import { type Step, WORD } from './idle-code.ts'
+
+const BEFORE_TYPE = /^(?:typeof|keyof|readonly|unique|infer|new|asserts|is|extends|[|&.])$/
+
+/** Returns the position after a TypeScript type. */
+function endOfType({ texts, pairs, firsts }: Tokens, start: number): number {
+  let at = start
+  let isOpen = true
+  while (at < texts.length) {
+    const text = texts[at]!
+    if (BEFORE_TYPE.test(text) || (text === '=>' && texts[at - 1] === ')')) isOpen = true
+    else if (isOpen || (text === '[' && !firsts[at])) {
+      if (!WORD.test(text) && !/^["([{<]/.test(text)) return at
+      if (text === '<') at = endOfArguments(texts, at) ?? at
+      else if (pairs[at]! > at) at = pairs[at]!
+      isOpen = false
+    } else if (text === '<') at = endOfArguments(texts, at) ?? at
+    else return at
+    at++
+  }
+  return at
+}
+
+const MOST_IN_ARGUMENTS = 200
+
+/** Returns the position of the bracket that closes type arguments. */
+function endOfArguments(texts: readonly string[], start: number): number | undefined {
+  let depth = 0
+  for (let at = start; at < Math.min(texts.length, start + MOST_IN_ARGUMENTS); at++) {
+    if (texts[at] === '<') depth++
+    else if (texts[at] === '>' && --depth === 0) return at
+    else if (/^(?:;|&&|\|\||[=!]==?)$/.test(texts[at]!)) return undefined
+  }
+  return undefined
+}
+
+const NO_FUNCTION = /^(?:if|for|while|switch|with|catch|constructor)$/
+const ENDS_VALUE = /^(?:["\w$]|[)\]}]$)/
+
+export const withoutTypes: Step = (tokens, drop) => {
+  const { texts, pairs } = tokens
+  const dropType = (colon: number) => drop(colon, endOfType(tokens, colon + 1))
+  for (const [at, text] of texts.entries()) {
+    const [before, after] = [texts[at - 1] ?? '', texts[at + 1] ?? '']
+    if (/^(?:const|let|var)$/.test(text)) {
+      const end = Math.max(at + 1, pairs[at + 1] ?? 0) + 1
+      if (texts[end] === ':') dropType(end)
+    } else if (/^(?:as|satisfies)$/.test(text) && ENDS_VALUE.test(before) && /^[\w$"{[(]/.test(after)) dropType(at)
+    else if (text === '!' && /^[\w$)\]]+$/.test(before) && /^(?:\.|[)\]},;[]|)$/.test(after)) drop(at)
+    else if (text === '<' && WORD.test(before)) {
+      const end = endOfArguments(texts, at)
+      if (end && texts[end + 1] === '(') drop(at, end + 1)
+    } else if (text === '(' && pairs[at]! > at) {
+      const end = pairs[at]! + 1
+      const body = texts[end] === ':' ? endOfType(tokens, end + 1) : end
+      const isFunction = texts[body] === '=>' || (texts[body] === '{' && WORD.test(before) && !NO_FUNCTION.test(before))
+      // Decorators may use the type of their parameter.
+      if (!isFunction || texts.slice(at, end).includes('@')) continue
+      drop(end, body)
+      for (let part = at + 1; part < end - 1; part++) {
+        while (texts[part] === '...') part++
+        const name = Math.max(part, pairs[part]!) + 1
+        const colon = texts[name] === '?' ? name + 1 : name
+        if (texts[colon] === ':') drop(name, endOfType(tokens, colon + 1))
+        while (part < end - 1 && texts[part] !== ',') part = Math.max(part, pairs[part]!) + 1
+      }
+    }
+  }
+}
+
+const MODIFIER = /^(?:export|default|public|private|protected|override)$/
+
+export const withoutModifiers: Step = ({ texts }, drop) => {
+  for (let at = 0; MODIFIER.test(texts[at] ?? ''); at++) drop(at)
+}
+
+/** `(order) => …` and `order => …` are the same. */
+export const withoutArrowParentheses: Step = ({ texts, pairs }, drop, left) => {
+  for (const [at, text] of texts.entries()) {
+    const end = text === '(' ? pairs[at]! : -1
+    if (texts[end + 1] !== '=>' || !WORD.test(texts[at + 1]!) || left.subarray(at + 2, end).includes(1)) continue
+    drop(at)
+    drop(end)
+  }
+}
