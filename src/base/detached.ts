@@ -1,6 +1,10 @@
 /** V8 stores shorter substrings as copies, and longer ones as views that keep the whole text in memory. */
 const SHORTEST_VIEW = 13
 
+/** Copies a string that may be a part of a longer text, or joined from several ones. */
+export const detachedText = (text: string): string =>
+  text.length < SHORTEST_VIEW ? text : (JSON.parse(JSON.stringify(text)) as string)
+
 /**
  * Returns a function that copies plain data, maps and sets, so that it can outlive the texts that its strings were cut
  * from. Equal strings are stored once.
@@ -12,7 +16,7 @@ export function createDetacher(): <T>(value: T) => T {
     if (text.length < SHORTEST_VIEW) return text
     let copy = copies.get(text)
     if (copy === undefined) {
-      copy = JSON.parse(JSON.stringify(text)) as string
+      copy = detachedText(text)
       copies.set(copy, copy)
     }
     return copy

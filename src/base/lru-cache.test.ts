@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { heapMb } from '../../test/support/heap.ts'
 import { LruCache } from './lru-cache.ts'
 
 const MB = 1024 * 1024
@@ -42,4 +43,15 @@ test('keeps the values of the latest jobs, even if they need more than fits', ()
   for (const _ of 'later') LruCache.startJob(65 * MB)
   texts.keep('new', 1, 10 * MB)
   expect(kept(texts)).toBe('f')
+})
+
+test("doesn't keep the text that a name was cut from", () => {
+  const cache = new LruCache<number>(MB)
+  const before = heapMb()
+  for (let n = 0; n < 100; n++) {
+    const listing = Buffer.alloc(MB, `src/orders/order-${n}.ts `).toString()
+    cache.keep(listing.slice(0, listing.indexOf(' ')), n, 1)
+  }
+  expect(heapMb() - before).toBeLessThan(30)
+  expect(cache.get('src/orders/order-42.ts')).toBe(42)
 })

@@ -1,3 +1,5 @@
+import { detachedText } from './detached.ts'
+
 /** A value in a linked list that is sorted by the last access. */
 interface Kept<T> {
   name: string
@@ -52,11 +54,12 @@ export class LruCache<T> {
 
   /** `size` is in characters. Returns the value. */
   keep(name: string, value: T, size: number): T {
+    const own = this.#kept.get(name)?.name ?? detachedText(name)
     this.#forget(name)
     // It would only evict all others.
     if (size > this.#most) return value
-    const kept = { name, value, size: size + name.length, used: 0 }
-    this.#kept.set(name, kept)
+    const kept = { name: own, value, size: size + name.length, used: 0 }
+    this.#kept.set(own, kept)
     this.#append(kept)
     this.#count(kept.size)
     while (this.#size > this.#most && this.#forgetOldest());

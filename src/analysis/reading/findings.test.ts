@@ -1,6 +1,5 @@
-import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
+import { heapMb } from '../../../test/support/heap.ts'
 import { Findings } from './findings.ts'
 
 test('recomputes a finding if one of its answers has changed, also through other findings', () => {
@@ -26,12 +25,6 @@ test('recomputes a finding if one of its answers has changed, also through other
 })
 
 test('keeps names from a text in memory, but not the text', () => {
-  setFlagsFromString('--expose-gc')
-  const collect = runInNewContext('globalThis.gc') as () => void
-  const heapMb = () => {
-    collect()
-    return process.memoryUsage().heapUsed / 2 ** 20
-  }
   const findings = new Findings()
   const before = heapMb()
   for (let n = 0; n < 100; n++) {
