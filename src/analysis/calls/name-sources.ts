@@ -1,5 +1,6 @@
 import { groupBy } from '../../../common/group-by.ts'
 import { keeping, once, oncePer } from '../../../common/once.ts'
+import { textHash } from '../../base/text-hash.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -86,7 +87,7 @@ export function nameSources(
 
 const leadsAmong = oncePer((_: FileList) => new Map<string, { imports: readonly string[]; files: string }>())
 
-/** Returns a text that identifies the files to which the imports of a file lead. */
+/** Returns a hash that identifies the files to which the imports of a file lead. */
 function whereImportsLead(path: string, imports: readonly string[], among: FileList): string {
   const leads = leadsAmong(among)
   const last = leads.get(path)
@@ -94,10 +95,12 @@ function whereImportsLead(path: string, imports: readonly string[], among: FileL
   const { resolve, resolveInherited } = languageOf(path)
   // `from . import orders` may import a module or a name of the package itself, so resolve both.
   const specifiers = new Set(imports.flatMap((specifier) => [specifier, ...(/^\.+/.exec(specifier) ?? [])]))
-  const files = Array.from(
+  const reached = Array.from(
     specifiers,
     (specifier) => `${resolve(path, specifier, among) ?? ''}:${resolveInherited?.(path, specifier, among) ?? ''}`,
-  ).join()
+  )
+  // The paths themselves would take megabytes for each list of files.
+  const files = textHash(reached.join())
   leads.set(path, { imports, files })
   return files
 }

@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { dirname } from 'node:path/posix'
 import { attempt } from '../../../common/attempt.ts'
 import { createFileMemo } from '../../base/files/file-memo.ts'
 import { fileStamp } from '../../base/files/paths.ts'
+import { textHash } from '../../base/text-hash.ts'
 import { readWorking } from '../files/working-files.ts'
 import { gitFolder, sharedFolder } from '../worktree/git-folder.ts'
 import { settingsFolder, settingsOf } from '../worktree/settings.ts'
@@ -40,14 +40,12 @@ function rulesForAll(worktree: string, changes: readonly Change[]): string {
     values.get('core.sparsecheckout') === 'true' ||
     changes.some(({ status, path }) => status === 'D' && path.endsWith(ATTRIBUTES))
   if (isPartial) files.push(join(own, 'index'))
-  return sha1([ofDiffs, ...files.map(fileStamp)].join())
+  return textHash([ofDiffs, ...files.map(fileStamp)].join())
 }
 
 function attributesIn(worktree: string, folder: string): string {
   const path = join(folder, ATTRIBUTES)
   // Git ignores the file, too, if it is a symbolic link that leads nowhere.
-  const hash = attempt(() => hashes(join(worktree, path), () => sha1(readWorking(worktree, path))))
+  const hash = attempt(() => hashes(join(worktree, path), () => textHash(readWorking(worktree, path))))
   return hash === undefined ? '' : `${folder}:${hash}`
 }
-
-const sha1 = (text: string) => createHash('sha1').update(text).digest('base64')

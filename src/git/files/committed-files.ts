@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { join } from 'node:path/posix'
 import { LruCache } from '../../base/lru-cache.ts'
+import { textHash } from '../../base/text-hash.ts'
 import { blobText, textsAt } from './texts-at.ts'
 import { treeAt } from './tree.ts'
 
@@ -54,7 +54,7 @@ export function committedFiles(repo: string, commit: string): CommittedFiles {
 
   function find<T>(paths: readonly string[], name: string, reading: (text: string, path: string) => T): T[] {
     // Some names contain all rules of a repository.
-    const id = createHash('sha1').update(name).digest('base64')
+    const id = textHash(name)
     const found = new Map(paths.map((path) => [path, known.get(keyOf(path, id))]))
     for (const [path, text] of read(paths.filter((path) => found.get(path) === undefined))) {
       // A substring would keep the whole text in memory.

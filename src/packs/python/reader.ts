@@ -1,6 +1,9 @@
 import { oncePer } from '../../../common/once.ts'
+import { createDetacher } from '../../base/detached.ts'
 import { LruCache } from '../../base/lru-cache.ts'
+import { textHash } from '../../base/text-hash.ts'
 import type { Declared, FileList, FunctionRef, LanguageReader } from '../contract.ts'
+import { ofLastText } from '../shared/last-text.ts'
 import { pythonApp } from './examples/app.ts'
 import { given, provided, types } from './names.ts'
 
@@ -104,10 +107,17 @@ function fileIn(folders: readonly string[], module: readonly string[], files: Fi
   return [`${base}/__init__.py`, `${base}.py`].find((path) => files.has(path))
 }
 
-// Several functions need the imports of the same text.
-const importsOf = new LruCache<PythonImport[]>(16 * 1024 * 1024)
+// Several functions need the imports of the same text. By hash, because a text takes far more memory than its imports.
+const importsOf = new LruCache<PythonImport[]>(4 * 1024 * 1024)
+const SIZE_OF_IMPORT = 200
 
-const importsIn = (text: string): PythonImport[] => importsOf.get(text) ?? importsOf.keep(text, readImports(text), 0)
+const importsIn = ofLastText((text): PythonImport[] => {
+  const hash = textHash(text)
+  const known = importsOf.get(hash)
+  if (known) return known
+  const found = createDetacher()(readImports(text))
+  return importsOf.keep(hash, found, SIZE_OF_IMPORT * found.length)
+})
 
 /** By folder and specifier. */
 const modulesAmong = new WeakMap<FileList, Map<string, string | undefined>>()
