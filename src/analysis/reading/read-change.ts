@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import type { AnalysisProgress } from '../../../common/records/analysis.ts'
 import type { Atlas } from '../../../common/records/atlas.ts'
 import type { DiffFile } from '../../../common/records/diff.ts'
+import { detachedText } from '../../base/detached.ts'
 import { statsOf } from '../../base/files/file-state.ts'
 import { readDiff } from '../../git/changes/diff.ts'
 import { identityOf } from '../../git/changes/known-patches.ts'
@@ -164,7 +165,8 @@ function committedBlobs(
 ): (path: string) => string | undefined {
   const tree = treeAt(repo, commit)
   const changed = new Map(diff.flatMap(({ path, oldPath }) => [path, oldPath ?? path].map((each) => [each, ''])))
+  // Findings keep these ids, and must not keep the whole listing.
   for (const { path, mode, blob, isChanged } of staged)
-    if (!isChanged && changed.has(path) && mode.startsWith('100')) changed.set(path, blob)
+    if (!isChanged && changed.has(path) && mode.startsWith('100')) changed.set(path, detachedText(blob))
   return (path) => (changed.get(path) ?? (tree?.links.has(path) ? undefined : tree?.get(path))) || undefined
 }
