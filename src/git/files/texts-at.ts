@@ -6,7 +6,7 @@ import { blobOf } from './blobs.ts'
 import { treeAt } from './tree.ts'
 
 // By blob id: worktrees with different bases have most files in common.
-const texts = new LruCache<string>(32 * 1024 * 1024)
+const texts = new LruCache<string>(16 * 1024 * 1024)
 
 // Saves allocating a buffer for most files.
 const shared = Buffer.allocUnsafe(256 * 1024)
