@@ -21,39 +21,32 @@ export interface WrittenAnalysis {
 
 export function writeAnalysis({ agentCommand, files, impacted, ...analysis }: Analysis): WrittenAnalysis {
   const { summary, generatedAt } = analysis
-  const text = joined([
-    asJson(analysis).subarray(0, -1),
-    encoder.encode(`,"impacted":[${impacted.map(impactAsJson).join()}],"files":[`),
-    ...files.flatMap((file, at) => [...(at > 0 ? [COMMA] : []), ...fileAsJson(file)]),
-    encoder.encode(']}'),
+  const text = encoded([
+    JSON.stringify(analysis).slice(0, -1),
+    `,"impacted":[${impacted.map(impactAsJson).join()}],"files":[`,
+    ...files.flatMap((file, at) => [...(at > 0 ? [','] : []), ...fileAsJson(file)]),
+    ']}',
   ])
   return { text, summary, generatedAt, agentCommand, signs: signsOf(files) }
 }
-
-const encoder = new TextEncoder()
-const COMMA = encoder.encode(',')
-const BRACE = encoder.encode('}')
-const asJson = (value: unknown): Uint8Array => encoder.encode(JSON.stringify(value))
 
 // Hunks and impacted files are most of an analysis, and an edit changes few of them.
 
 const impactAsJson = oncePer((impacted: ImpactedFile) => JSON.stringify(impacted))
 
-const hunksAsJson = oncePer((hunks: readonly DiffHunk[]) => asJson(hunks))
+const hunksAsJson = oncePer((hunks: readonly DiffHunk[]) => JSON.stringify(hunks))
 
-const fileAsJson = ({ hunks, ...file }: AnalysisFile): Uint8Array[] => [
-  encoder.encode(`${JSON.stringify(file).slice(0, -1)},"hunks":`),
+const fileAsJson = ({ hunks, ...file }: AnalysisFile): string[] => [
+  `${JSON.stringify(file).slice(0, -1)},"hunks":`,
   hunksAsJson(hunks),
-  BRACE,
+  '}',
 ]
 
-function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const all = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0))
+/** Encodes each part on its own: joined, a single special character would double the memory of all. */
+function encoded(parts: readonly string[]): Uint8Array<ArrayBuffer> {
+  const all = Buffer.from(new ArrayBuffer(parts.reduce((sum, part) => sum + Buffer.byteLength(part), 0)))
   let at = 0
-  for (const part of parts) {
-    all.set(part, at)
-    at += part.length
-  }
+  for (const part of parts) at += all.write(part, at)
   return all
 }
 

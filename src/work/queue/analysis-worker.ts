@@ -36,7 +36,11 @@ let unstored: { path: string; store(): void } | undefined
 
 optimizeLater()
 
-const reply = (message: WorkerReply, handedOver: ArrayBuffer[] = []) => parentPort?.postMessage(message, handedOver)
+/**
+ * Copies the analysis instead of transferring its memory. The engine keeps it, and the system can't take back the memory
+ * that this thread has freed around it.
+ */
+const reply = (message: WorkerReply) => parentPort?.postMessage(message)
 
 parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
   clearTimeout(rest)
@@ -45,8 +49,7 @@ parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
   try {
     if (job.kind === 'scan') return reply({ id, result: scan(job.repo), cached: LruCache.used })
     const onProgress = job.reportsProgress ? throttleProgress((progress) => reply({ id, progress })) : undefined
-    const result = writeAnalysis(analyzed(job, onProgress))
-    reply({ id, result, cached: LruCache.used }, [result.text.buffer])
+    reply({ id, result: writeAnalysis(analyzed(job, onProgress)), cached: LruCache.used })
   } catch (error) {
     reply({ id, error: messageOf(error), cached: LruCache.used })
   } finally {
