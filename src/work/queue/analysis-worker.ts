@@ -9,7 +9,7 @@ import { writeAnalysis } from '../change/written-analysis.ts'
 import { collectGarbage } from './collect-garbage.ts'
 import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
 import { throttleProgress } from './throttle-progress.ts'
-import { optimizeLater } from './v8-flags.ts'
+import { collectEarlier, optimizeLater } from './v8-flags.ts'
 import type { AnalyzeJob, WorkerJob, WorkerOptions, WorkerReply } from './worker-job.ts'
 
 // Entry point of the worker thread. The analysis runs git synchronously, which would block the engine's event loop.
@@ -35,6 +35,7 @@ const known = new Set<string>()
 let unstored: { path: string; store(): void } | undefined
 
 optimizeLater()
+collectEarlier()
 
 /**
  * Copies the analysis instead of transferring its memory. The engine keeps it, and the system can't take back the memory

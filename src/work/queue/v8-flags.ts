@@ -12,3 +12,9 @@ export function setV8Flag(flag: string): boolean {
  * analysis hardly needs again, which takes a quarter of the processor time.
  */
 export const optimizeLater = (): boolean => setV8Flag('--interrupt-budget=400000')
+
+/**
+ * Makes V8 collect garbage once the heap has doubled. With much memory, it would wait until the heap is four times as
+ * large.
+ */
+export const collectEarlier = (): boolean => setV8Flag('--heap-growing-percent=100')
