@@ -16,7 +16,13 @@ const LAYERS = {
     'files', // the content of files, now and in a commit
     'changes', // diffs
   ],
-  'src/packs': ['example-contract.ts', 'contract.ts example-text.ts', 'shared example-app.ts', 'typescript python go'],
+  'src/packs': [
+    'example-contract.ts',
+    'contract.ts example-text.ts',
+    'shared example-app.ts',
+    'program',
+    'typescript python go',
+  ],
   'src/account': ['sign-in usage'],
   'src/analysis': [
     'text', // parsing lines of code

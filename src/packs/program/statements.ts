@@ -1,0 +1,195 @@
+import { once } from '../../../common/once.ts'
+import type { ClassCode, FunctionCode, Statement, Target } from './code.ts'
+import { namesDeclaredBy } from './declared-names.ts'
+import type { Frames } from './frames.ts'
+import type { Interpreter } from './language.ts'
+import type { Members } from './members.ts'
+import { truth } from './operations.ts'
+import { ClassValue, FunctionValue, List, Scope, Thing, type Value } from './values.ts'
+
+const MOST_ITEMS = 500
+
+/** Runs statements. Unknown conditions run all branches, and unknown loops run once. */
+export class Statements {
+  readonly #run: Interpreter
+  readonly #members: Members
+  readonly #frames: Frames
+
+  constructor(run: Interpreter, members: Members, frames: Frames) {
+    this.#run = run
+    this.#members = members
+    this.#frames = frames
+  }
+
+  runAll(statements: readonly Statement[], scope: Scope): boolean {
+    // Functions can be used before their declaration.
+    for (const statement of statements)
+      if (statement.is === 'function') scope.names.set(statement.code.name, this.#declared(statement.code, scope))
+    for (const statement of statements) if (this.#runOne(statement, scope)) return true
+    return false
+  }
+
+  #declared(code: FunctionCode, scope: Scope): Value {
+    const made = new FunctionValue(code, scope)
+    this.#run.closures.push(made)
+    return made
+  }
+
+  #runOne(statement: Statement, scope: Scope): boolean {
+    switch (statement.is) {
+      case 'run':
+        this.#run.evaluate(statement.value, scope)
+        return false
+      case 'assign': {
+        const { to, value, declares, type } = statement
+        const declared = () => type && this.#run.force(this.#run.evaluate(type, scope))
+        const found = value ? this.#run.evaluate(value, scope) : new Thing(to.is === 'name' ? to.name : '', declared())
+        this.#run.bind(to, found, scope, declares)
+        return false
+      }
+      case 'return':
+        if (statement.value) this.#frames.current.returned.push(this.#run.evaluate(statement.value, scope))
+        return true
+      case 'yield': {
+        const value = this.#run.evaluate(statement.value, scope)
+        const spread = statement.value.is === 'spread' ? this.#run.force(value) : undefined
+        this.#frames.current.yielded.push(...(spread instanceof List ? spread.items : [value]))
+        return false
+      }
+      case 'branches': {
+        const { test, blocks } = statement
+        const isTrue = test && truth(this.#run.evaluate(test, scope))
+        if (isTrue !== undefined) return this.#run.runAll(blocks[isTrue ? 0 : 1] ?? [], this.#blockScope(scope))
+        for (const block of blocks) this.#run.runAll(block, this.#blockScope(scope))
+        return false
+      }
+      case 'loop':
+        this.#loop(statement, scope)
+        return false
+      case 'block':
+        return this.#run.runAll(statement.body, this.#blockScope(scope))
+      case 'function': {
+        const { code } = statement
+        if (code.decorators?.length && this.#run.language.decorate) {
+          const fn = new FunctionValue(code, scope)
+          scope.names.set(code.name, this.#run.language.decorate(this.#run, fn, scope))
+        }
+        return false
+      }
+      case 'class':
+        scope.names.set(statement.code.name, this.#run.declareClass(statement.code, scope))
+        return false
+      case 'import':
+        this.#run.language.import?.(this.#run, statement, scope)
+        return false
+      case 'export':
+        return false
+    }
+  }
+
+  #blockScope(scope: Scope): Scope {
+    return this.#run.language.hasFunctionScopes ? scope : new Scope(scope.file, scope)
+  }
+
+  #loop({ key, item, over, body }: Statement & { is: 'loop' }, scope: Scope): void {
+    const value = over && this.#run.force(this.#run.evaluate(over, scope))
+    const all = (value !== undefined && this.#run.language.itemsOf?.(value)) || value
+    const run = (index: Value, value: Value) => {
+      const inner = this.#blockScope(scope)
+      if (key) this.#run.bind(key, index, inner, true)
+      if (item) this.#run.bind(item, value, inner, true)
+      this.#run.runAll(body, inner)
+    }
+    if (all instanceof List && all.items.length > 0) {
+      for (const [index, value] of all.items.slice(0, MOST_ITEMS).entries()) run(index, value)
+    } else if (all instanceof Thing && all.fields.size > 0 && !all.type) {
+      for (const [name, value] of [...all.fields].slice(0, MOST_ITEMS)) run(name, value)
+    } else {
+      const item = new Thing('', all instanceof List ? all.type : undefined)
+      if (value instanceof Thing && value.givenTo) item.givenTo = value.givenTo
+      // `/stations/%d` with the index is a path with a parameter.
+      run(new Thing(key?.is === 'name' ? key.name : ''), item)
+    }
+  }
+
+  declareClass(code: ClassCode, scope: Scope): Value {
+    // Most classes are only names.
+    const methods = once(() => new Map(code.methods.map((method) => [method.name, { code: method }])))
+    const bases = () => code.bases.map((base) => this.#run.force(this.#run.evaluate(base, scope)))
+    const made = new ClassValue(code, scope, (name) => methods().get(name), bases)
+    const names = once(() => new Set(code.body?.flatMap(namesDeclaredBy)))
+    made.prepareWith(names, () => {
+      const { body } = code
+      if (!body) return
+      const inner = new Scope(scope.file, scope)
+      inner.declares = made
+      this.#run.runAll(body, inner)
+      for (const [name, value] of inner.names) if (!methods().has(name)) made.statics.set(name, value)
+    })
+    if (this.#run.language.declaresRoutes?.(made) ?? true) made.declare()
+    return code.decorators?.length && this.#run.language.decorate
+      ? this.#run.language.decorate(this.#run, made, scope)
+      : made
+  }
+
+  bind(to: Target, value: Value, scope: Scope, declares?: boolean): void {
+    switch (to.is) {
+      case 'name':
+        if (declares) scope.names.set(to.name, value)
+        else scope.set(to.name, value)
+        return
+      case 'member': {
+        const found = this.#run.evaluate(to.of, scope)
+        if (found instanceof Thing && found.later && !this.#run.carriesRouter(value)) {
+          const { later } = found
+          found.later = () => {
+            const made = this.#run.force(later())
+            if (made instanceof Thing) this.#members.set(made, to.name, value)
+            return made
+          }
+          return
+        }
+        const on = this.#run.force(found)
+        if (on instanceof Thing) this.#members.set(on, to.name, value)
+        else if (on instanceof ClassValue) on.statics.set(to.name, value)
+        else if (on instanceof FunctionValue) this.#members.objectOf(on).fields.set(to.name, value)
+        return
+      }
+      case 'item': {
+        const on = this.#run.force(this.#run.evaluate(to.of, scope))
+        const key = this.#run.force(this.#run.evaluate(to.key, scope))
+        if (on instanceof List)
+          on.items[typeof key === 'number' && key >= 0 && key < on.items.length ? key : on.items.length] = value
+        else if (on instanceof Thing) on.fields.set(typeof key === 'string' ? key : `${on.fields.size}`, value)
+        const outer = to.of.is === 'item' ? [{ value: this.#run.evaluate(to.of.key, scope), code: to.of.key }] : []
+        const row = [...outer, { value: key, code: to.key }, { value, code: to }]
+        this.#run.language.assumeRoute?.(this.#run, row, { file: scope.file, code: to })
+        return
+      }
+      case 'fields':
+        for (const { key, to: inner, otherwise } of to.fields) {
+          const found = this.#run.member(value, key)
+          const isKnown = !(found instanceof Thing) || found.type || found.router || !otherwise
+          this.#run.bind(inner, isKnown ? found : this.#run.evaluate(otherwise!, scope), scope, declares)
+        }
+        if (to.rest) scope.names.set(to.rest, value)
+        return
+      case 'items': {
+        const itemOf = (index: number): Value => {
+          const list = this.#run.force(value)
+          return (list instanceof List ? list.items[index] : index === 0 ? list : undefined) ?? new Thing()
+        }
+        for (const [index, inner] of to.items.entries())
+          if (inner) this.#run.bind(inner, this.#itemWhenNeeded(value, index, itemOf), scope, declares)
+      }
+    }
+  }
+
+  #itemWhenNeeded(list: Value, index: number, itemOf: (index: number) => Value): Value {
+    if (!(list instanceof Thing && list.later)) return itemOf(index)
+    // The declared type of several results is that of the first.
+    const item = new Thing(list.name, index === 0 ? () => list.type : undefined)
+    item.later = () => itemOf(index)
+    return item
+  }
+}
