@@ -1,0 +1,119 @@
+import type { Call, Given, Interpreter, Language } from '../../program/language.ts'
+import { isText, Library, List, Thing, type Value } from '../../program/values.ts'
+import { memberName } from '../../shared/member-name.ts'
+import { callBeego } from './beego.ts'
+import {
+  assumeRoute,
+  callRouterMethod,
+  isRouter,
+  isRouterMethod,
+  pathOf,
+  stripPrefix,
+  wrapped,
+} from './router-methods.ts'
+import { changed, formatted } from './texts.ts'
+
+const BUILT_IN = new Set(
+  'append make new len panic print println copy delete close string error any int bool byte'.split(' '),
+)
+
+type LibraryFunction = (
+  run: Interpreter,
+  values: readonly Value[],
+  given: readonly Given[],
+  call: Call,
+) => Value | undefined
+
+const MOST_ITEMS = 5000
+
+const joined: LibraryFunction = (run, values) =>
+  run.whenNeeded(values, () => run.join(values.flatMap((value, index) => (index === 0 ? [value] : ['/', value]))))
+
+const defaultMux = new Library('net/http.ServeMux')
+/** The functions of `net/http` add routes to a common router. */
+const onDefaultMux =
+  (name: string): LibraryFunction =>
+  (run, _, given, call) =>
+    callRouterMethod({ run, on: new Thing('http', defaultMux), name, given, call })
+
+const created: LibraryFunction = (run, [first = null]) => {
+  const type = run.force(first)
+  return type instanceof List ? new List([], type.type) : new Thing('', type)
+}
+
+const FUNCTIONS: Readonly<Record<string, LibraryFunction>> = {
+  append: (run, [first = null, ...others]) => {
+    const list = run.force(first)
+    const items = list instanceof List ? list.items : []
+    return new List([...items, ...others].slice(0, MOST_ITEMS), list instanceof List ? list.type : undefined)
+  },
+  make: created,
+  new: created,
+  'fmt.Sprintf': (run, values) => run.whenNeeded(values, () => formatted(run, values)),
+  'path.Join': joined,
+  'net/url.JoinPath': joined,
+  'net/http.Handle': onDefaultMux('Handle'),
+  'net/http.HandleFunc': onDefaultMux('HandleFunc'),
+  // Adds `/debug/` to all paths.
+  'tailscale.com/tsweb.Debugger': (run, [mux = null]) => run.group(run.force(mux), '/debug'),
+  'net/http.StripPrefix': (run, [prefix = null, handler = null]) => stripPrefix(run, prefix, run.force(handler)),
+}
+
+/** `huma.Register(api, huma.Operation{Method: "GET", Path: "/orders"}, list)`, `huma.Get(api, "/orders", list)` */
+function callHuma(run: Interpreter, name: string, given: readonly Given[], call: Call): Value | undefined {
+  const [api, operation] = given.map(({ value }) => run.force(value))
+  const handler = given.at(-1)
+  if (!(api instanceof Thing) || !handler || given.length < 2) return undefined
+  if (name === 'NewGroup') return run.group(api, pathOf(run, operation!))
+  const fields = operation instanceof Thing ? operation.fields : undefined
+  const method = name === 'Register' ? run.textOf(fields?.get('Method')) : name.toUpperCase()
+  const path = run.textOf(fields?.get('Path') ?? operation)
+  if (path !== undefined) run.addRoute(api, [typeof method === 'string' ? method : 'ALL'], path, handler, call)
+  return undefined
+}
+
+// `http.HandlerFunc(list)`, `echo.WrapHandler(handler)`
+const ADAPTS = /(?:HandlerFunc|WrapHandler|Wrap[FH]|HTTPHandlerFunc|\.Handler)$/
+
+function callLibrary(run: Interpreter, callee: Library, given: readonly Given[], call: Call): Value | undefined {
+  const { name } = callee
+  const values = given.map(({ value }) => value)
+  const known = FUNCTIONS[name]
+  if (known) return known(run, values, given, call)
+  const member = memberName(name)
+  if (name.startsWith('strings.')) return run.whenNeeded(values, () => changed(run, member, values) ?? new Thing())
+  if (/\bhuma\.(?:Register|NewGroup|Get|Post|Put|Patch|Delete)$/.test(name)) return callHuma(run, member, given, call)
+  if (/\/beego\b/.test(name)) return callBeego(run, member, given, call)
+  if (member === 'WithPrefix') {
+    const option = new Thing()
+    option.fields.set('prefix', values[0] ?? null)
+    return option
+  }
+  // Middleware, and adapters of other libraries: `cors.Handler(r)`, `humachi.New(r, config)`
+  const inner = values.findLast((value): value is Thing => value instanceof Thing && !!value.router)
+  if (inner) return wrapped(name, inner)
+  if (ADAPTS.test(name) && given.length === 1 && !isText(values[0])) return values[0]
+  const result = new Thing('', new Library(name))
+  // `gin.Default()`, `chi.NewRouter()`
+  if (isRouter(result) && /^(?:New\w*|Default|Classic)$/.test(member)) run.routerOf(result)
+  return result
+}
+
+const METHOD_CONSTANT =
+  /\.Method(Get|Post|Put|Patch|Delete|Head|Options|Connect|Trace)$|\becho\.(GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE)$/
+
+/** The meaning of Go's libraries for routes. */
+export const goLibraries: Omit<Language, 'mayAddRoutes'> = {
+  constructorName: '',
+  selfName: '',
+  isRouterMethod,
+  builtIn: (name) => (BUILT_IN.has(name) ? new Library(name) : undefined),
+  constant(name) {
+    const [, method, ofEcho] = METHOD_CONSTANT.exec(name) ?? []
+    return method?.toUpperCase() ?? ofEcho
+  },
+  callLibrary,
+  callMember: (run, on, name, given, call) =>
+    on instanceof Thing && name ? callRouterMethod({ run, on, name, given, call }) : undefined,
+  assumeRoute,
+}

@@ -1,0 +1,382 @@
+import { handlingFunction } from '../../program/handler.ts'
+import type { Call, Given, Interpreter } from '../../program/language.ts'
+import type { Route } from '../../program/route.ts'
+import {
+  ClassValue,
+  FunctionValue,
+  isText,
+  Library,
+  List,
+  type PathText,
+  Router,
+  Text,
+  Thing,
+  type Value,
+} from '../../program/values.ts'
+
+/** A call of a method that isn't declared in the repository. */
+interface MethodCall {
+  run: Interpreter
+  on: Thing
+  name: string
+  given: readonly Given[]
+  call: Call
+}
+
+/** Returns the result of a call; undefined if it has nothing to do with routes. */
+type Meaning = (call: MethodCall) => Value | undefined
+
+const METHOD = /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE)$/
+
+const meanings = new Map<string, Meaning>()
+const mean = (names: string, meaning: Meaning) => {
+  for (const name of names.split(' ')) meanings.set(name, meaning)
+}
+
+// `r.Get("/orders", list)`
+mean('GET POST PUT PATCH DELETE HEAD OPTIONS CONNECT TRACE', verb)
+mean('Get Post Put Patch Delete Head Options Connect Trace', verb)
+mean('Any ANY All', verb)
+// `mux.HandleFunc("GET /orders", list)`, `r.Handle("GET", "/orders", list)`
+mean('Handle HandleFunc Handler HandlerFunc Add Method MethodFunc HandleMethod Register', handle)
+// `r.Group("/orders")`, `r.Route("/orders", func(r chi.Router) { … })`
+mean('Group PathPrefix Path Party PartyFunc Namespace', group)
+mean('Route', ({ given, ...call }) => (given.length > 2 ? withMethods({ given, ...call }) : group({ given, ...call })))
+mean('Mount MountRouter', mount)
+// `m.Combo("/orders").Get(list).Post(create)`
+mean('Combo', (call) => {
+  const made = group(call)
+  described.set(made, { isCombined: true })
+  return made
+})
+// `r.Match([]string{"GET", "HEAD"}, "/orders", list)`, `r.HandleFunc("/orders", list).Methods("GET")`
+mean('Methods Match', methods)
+mean('AddRoute AddRoutes', table)
+mean('Static StaticFS', (call) => files(call, '/*'))
+mean('StaticFile StaticFileFS ServeFiles', (call) => files(call, ''))
+// `m.SetURLPrefix("/api")`
+mean('SetURLPrefix', ({ run, on, given }) => {
+  run.routerOf(on).inner = run.routerOf(run.group(on, pathOf(run, given[0]?.value ?? null)))
+  return undefined
+})
+// `http.StripPrefix("/orders", s.orders).ServeHTTP(w, r)`
+mean('ServeHTTP', ({ run, on }) => {
+  const prefix = stripped.get(on)
+  if (on.router && prefix !== undefined) new Router().mount(on.router, prefix)
+  forwardedTo = routerBehind(run, on)
+  return undefined
+})
+// These return the router itself.
+mean('With Use UseMiddleware Bind BindFunc Subrouter NewRoute Bundle Clone Unwrap Adapter', ({ on }) => on)
+mean('Host Name Schemes Queries Headers StrictSlash SkipClean UseEncodedPath MatcherFunc BuildOnly', ({ on }) => on)
+
+const meaningOf = (name: string) => meanings.get(name) ?? (/[a-z]Group$/.test(name) ? group : undefined)
+
+export const isRouterMethod = (name: string): boolean => meaningOf(name) !== undefined && name !== 'Use'
+
+/** Calls a method of a value that may be a router. */
+export function callRouterMethod(call: MethodCall): Value | undefined {
+  if (isOther(call.on)) return undefined
+  const meaning = meaningOf(call.name)
+  if (meaning) return meaning(call)
+  // `server.Handler()` returns a router if the server is one.
+  return call.on.router && call.given.length === 0 ? call.on : undefined
+}
+
+const ROUTERS =
+  /(?:\/(?:chi|gin|echo|fiber|mux|httprouter|iris|beego|macaron|martini|flamego|routegroup|bunrouter|hertz|web|router|fastglue)\.(?!(?:\w*Context|Ctx|Config|\w*Error|Map|H)$)\w+|huma\w*\.\w+|(?:Router|Routes|Engine|Group|Mux|Party|Bundle|API|Server))$/
+// Their methods have the same names.
+const OTHERS =
+  /(?:asynq|resty|\/req|http\.(?:Client|Header|Request)|httpmock|redis|viper|sync|url|sql|gorm|Context|Ctx)\b/
+
+const isOther = ({ type, router }: Thing) => !router && type instanceof Library && OTHERS.test(type.name)
+
+/** Whether a value is known to be a router. */
+export function isRouter({ type, router, fields }: Thing): boolean {
+  if (router || (type instanceof Library && ROUTERS.test(type.name) && !OTHERS.test(type.name))) return true
+  const embedded = (type instanceof ClassValue && type.code.embedded) || []
+  return embedded.some((name) => {
+    const field = fields.get(name)
+    return field instanceof Thing && isRouter(field)
+  })
+}
+
+/** Details of a route or a group that several calls describe. */
+interface Description {
+  methods?: string[]
+  route?: Route
+  isCombined?: true
+}
+
+const described = new WeakMap<Thing, Description>()
+/** The prefixes that `http.StripPrefix` removes. */
+const stripped = new WeakMap<Thing, PathText>()
+
+export function stripPrefix(run: Interpreter, prefix: Value, handler: Value): Value {
+  const inner = routerBehind(run, handler)
+  if (!inner) return handler
+  const result = new Thing()
+  result.router = inner
+  stripped.set(result, pathOf(run, prefix) ?? '')
+  return result
+}
+
+/** Returns a thing for a handler with middleware around it. */
+export function wrapped(name: string, handler: Thing): Thing {
+  const result = new Thing('', new Library(name))
+  if (handler.router) result.router = handler.router
+  const prefix = stripped.get(handler)
+  if (prefix !== undefined) stripped.set(result, prefix)
+  return result
+}
+
+const MOST_LEVELS = 5
+
+/** The router to which a handler forwards requests, set while it runs: `next.ServeHTTP(w, r)`. */
+let forwardedTo: Router | undefined
+
+/** Returns the router that a handler is, or to which it forwards all requests. */
+function routerBehind(
+  run: Interpreter,
+  value: Value,
+  levels = MOST_LEVELS,
+  seen = new Set<Value>(),
+): Router | undefined {
+  if (levels === 0 || seen.has(value)) return undefined
+  seen.add(value)
+  if (value instanceof FunctionValue) {
+    if (!isRequestHandler(value) || !run.language.mayAddRoutes(value)) return undefined
+    const outer = forwardedTo
+    forwardedTo = undefined
+    try {
+      run.apply(value, [], undefined)
+      return forwardedTo
+    } finally {
+      forwardedTo = outer
+    }
+  }
+  if (!(value instanceof Thing)) return undefined
+  if (isRouter(value)) return run.routerOf(value)
+  const inner = value.type instanceof ClassValue ? [...value.fields.values()] : []
+  const given = value.madeBy?.given.flatMap((each) => (each.value === value ? [] : each.value)) ?? []
+  for (const each of [...inner, ...given]) {
+    const router = routerBehind(run, each instanceof Thing ? run.force(each) : each, levels - 1, seen)
+    if (router) return router
+  }
+  return undefined
+}
+
+/** Whether a value can handle requests: a function, or an object that isn't plain data. */
+export const isHandler = (value: Value): boolean =>
+  value instanceof FunctionValue ||
+  value instanceof Library ||
+  (value instanceof Thing && !!(value.memberOf || value.madeBy || value.later || value.router || value.type))
+
+/** Whether a text is a path, or an argument that its callers know. */
+function startsPath(path: PathText): boolean {
+  const first = typeof path === 'string' ? path : path.parts[0]
+  return typeof first === 'string' ? first.startsWith('/') : !!first?.givenTo
+}
+
+function addRoute(
+  { run, on, call }: MethodCall,
+  methods: readonly string[],
+  path: PathText,
+  handler: Given,
+): Value | undefined {
+  const value = isFunctionResult(handler.value) ? handler.value : run.force(handler.value)
+  if (!isHandler(value) && (!isRouter(on) || !(value instanceof Thing))) return undefined
+  if (!isRouter(on) && path !== '' && !startsPath(path)) return undefined
+  const router = run.routerOf(on)
+  const inner = value instanceof Thing && value.later ? undefined : routerBehind(run, value)
+  // A handler gets the whole path, unless a prefix is removed.
+  if (inner) topOf(router).mount(inner, stripped.get(value as Thing) ?? '')
+  const known = described.get(on)
+  const all = methods.length > 0 ? methods : (known?.methods ?? ['ALL'])
+  const route = run.addRoute(on, all, path, handler, call, inner)
+  const result = new Thing(on.name, on.type)
+  result.router = router
+  described.set(result, { route })
+  return result
+}
+
+function topOf(router: Router): Router {
+  let top = router.inner ?? router
+  while (top.parent) top = top.parent
+  return top
+}
+
+/** Whether a call returns a function, such as a handler with middleware around it. */
+const isFunctionResult = (value: Value) =>
+  value instanceof Thing && !!value.later && value.type instanceof Library && /HandlerFunc$/.test(value.type.name)
+
+function verb(method: MethodCall): Value | undefined {
+  const { run, on, name, given } = method
+  const methods = /^(?:Any|ANY|All)$/.test(name) ? ['ALL'] : [name.toUpperCase()]
+  const handler = given.at(-1)
+  if (!handler) return undefined
+  const isCombined = described.get(on)?.isCombined
+  const path = isCombined ? '' : given.length > 1 ? pathOf(run, given[0]!.value) : undefined
+  return path !== undefined && addRoute(method, methods, path, handler) ? on : undefined
+}
+
+function handle(method: MethodCall): Value | undefined {
+  const { run, on, name, given } = method
+  const handler = given.at(-1)
+  if (!handler) return undefined
+  const [first, second] = given.slice(0, -1).map(({ value }) => pathOf(run, value))
+  // `r.Path("/orders").HandlerFunc(list)`
+  if (first === undefined)
+    return name.startsWith('Handler') && isRouter(on) ? addRoute(method, [], '', handler) : undefined
+  // WebDAV has further methods.
+  if (typeof first === 'string' && /^[A-Z]+$/.test(first))
+    return second === undefined ? undefined : addRoute(method, [first], second, handler)
+  if (name === 'Add' || name === 'Register') return undefined
+  const { methods, path } = patternOf(first)
+  return addRoute(method, methods, path, handler)
+}
+
+/** Splits a pattern such as "GET /orders" or "GET api.example.com/orders". */
+function patternOf(pattern: PathText): { methods: string[]; path: PathText } {
+  const [first, ...others] = typeof pattern === 'string' ? [pattern] : pattern.parts
+  const [second] = others
+  // `method + " /orders"`
+  if (first instanceof Thing && typeof second === 'string' && second.startsWith(' '))
+    return { methods: [], path: new Text([second.trimStart(), ...others.slice(1)]) }
+  const [all = '', method] = (typeof first === 'string' && /^([A-Z]+)\s+(?:[\w.-]+(?=\/))?/.exec(first)) || []
+  if (!method || typeof first !== 'string') return { methods: [], path: pattern }
+  const rest = first.slice(all.length)
+  return { methods: [method], path: others.length > 0 ? new Text([rest, ...others]) : rest }
+}
+
+function group({ run, on, given, call }: MethodCall): Thing {
+  const [first, ...others] = given
+  const path = first && pathOf(run, first.value)
+  const made = run.group(on, path ?? '')
+  const known = described.get(on)
+  if (known) described.set(made, known)
+  for (const each of path === undefined ? given : others) {
+    const value = run.force(each.value)
+    if (!(value instanceof FunctionValue) || isRequestHandler(value)) continue
+    if (value.code.parameters.length > 0) {
+      run.force(run.invoke(value, [{ value: made, code: each.code }], call))
+      continue
+    }
+    // `m.Group("/orders", func() { m.Get("", list) })`
+    const [router, inner] = [run.routerOf(on), run.routerOf(made)]
+    router.within(inner === router ? router.inner : inner, () => run.force(run.invoke(value, [], call)))
+  }
+  return made
+}
+
+/** `r.Mount("/orders", orders.Routes())`; an application's own method may have a name before the path. */
+function mount(method: MethodCall): Value | undefined {
+  const { run, on, given } = method
+  const texts = given.slice(0, Math.max(1, given.length - 1)).map(({ value }) => pathOf(run, value))
+  const path = texts.findLast((each) => each !== undefined)
+  const handler = given.at(-1)
+  if (path === undefined || !handler) return group(method)
+  const made = run.group(on, path)
+  const value = run.force(handler.value)
+  if (given.length < 2 || isText(value)) return made
+  const inner = routerBehind(run, value)
+  if (inner) run.routerOf(made).mount(inner, '')
+  run.addRoute(made, ['ALL'], '', handler, method.call, inner)
+  return made
+}
+
+/** `m.Route("/orders", "GET,POST", list)` */
+function withMethods(method: MethodCall): Value | undefined {
+  const { run, given } = method
+  const [first, second] = given.map(({ value }) => run.textOf(value))
+  if (typeof first === 'string' && METHOD.test(first)) return addRoute(method, [first], second ?? '', given.at(-1)!)
+  const methods = typeof second === 'string' ? second.split(/\s*,\s*/) : []
+  return METHOD.test(methods[0] ?? '') ? addRoute(method, methods, first ?? '', given.at(-1)!) : group(method)
+}
+
+function methods(method: MethodCall): Value | undefined {
+  const { run, on, name, given } = method
+  const texts = given.flatMap(({ value }) => {
+    const list = run.force(value)
+    return (list instanceof List ? list.items : [value]).map((each) => run.textOf(each))
+  })
+  const all = texts
+    .flatMap((text) => (typeof text === 'string' ? text.split(/\s*,\s*/) : []))
+    .filter((text) => METHOD.test(text))
+  const isWhole = name === 'Match' || texts.some((text) => text !== undefined && startsPath(text))
+  const path = isWhole ? pathOf(run, given[1]?.value ?? null) : undefined
+  if (path !== undefined) return addRoute(method, all, path, given.at(-1)!)
+  if (all.length === 0) all.push('ALL')
+  const route = described.get(on)?.route
+  if (route) {
+    route.methods = all
+    return on
+  }
+  const result = run.group(on)
+  described.set(result, { methods: all })
+  return result
+}
+
+/** `server.AddRoutes([]rest.Route{{Method: "GET", Path: "/orders", Handler: list}}, rest.WithPrefix("/v1"))` */
+function table(method: MethodCall): undefined {
+  const { run, on, given, call } = method
+  const values = given.map(({ value }) => run.force(value))
+  const prefix = values.find((value): value is Thing => value instanceof Thing && value.fields.has('prefix'))
+  const to = prefix ? run.group(on, pathOf(run, prefix.fields.get('prefix')!)) : on
+  for (const row of values.flatMap((value) => (value instanceof List ? value.items : [value]))) {
+    const fields = row instanceof Thing ? row.fields : undefined
+    const [verb, path, handler] = ['Method', 'Path', 'Handler'].map((name) => fields?.get(name))
+    const [known, field] = [run.textOf(verb), run.textOf(path)]
+    if (handler !== undefined && field !== undefined)
+      addRoute({ ...method, on: to }, typeof known === 'string' ? [known] : [], field, {
+        value: handler,
+        code: call.code,
+      })
+  }
+}
+
+function files({ run, on, given, call }: MethodCall, rest: string): Value {
+  const path = given.length > 1 ? pathOf(run, given[0]!.value) : undefined
+  const isWhole = typeof path === 'string' && path.includes('*')
+  if (path !== undefined) run.addRoute(on, ['GET'], isWhole ? path : run.join([path, rest]), undefined, call)
+  return on
+}
+
+/** Returns the path that an argument contains; undefined for a handler or a function. */
+export function pathOf(run: Interpreter, value: Value): PathText | undefined {
+  const found = run.force(value)
+  if (isText(found)) return found
+  const mayBeText =
+    found instanceof Thing && (!found.type || (found.type instanceof Library && found.type.name === 'string'))
+  const isUnknown = mayBeText && !found.router && found.fields.size === 0
+  return isUnknown ? new Text([found]) : undefined
+}
+
+/** Whether a function handles requests, and so never adds routes. */
+export function isRequestHandler({ code, scope }: Pick<FunctionValue, 'code' | 'scope'>): boolean {
+  return code.parameters.some(({ type }) => {
+    if (type?.is !== 'member') return type?.is === 'name' && /^(?:\w*(?<![cC]li)Context|Ctx)$/.test(type.name)
+    if (/^(?:ResponseWriter|Request|RequestCtx|RequestContext|Ctx)$/.test(type.name)) return true
+    const of = type.of.is === 'name' ? scope.get(type.of.name) : undefined
+    return /(?<![cC]li)Context$/.test(type.name) && !(of instanceof Library && /^context$|\bcli\b/.test(of.name))
+  })
+}
+
+/** Whether the application calls a function for requests. A client may be given a closure that changes the request. */
+function answersRequests(value: Value): boolean {
+  const fn = value instanceof FunctionValue ? value : handlingFunction(value)
+  if (!fn) return false
+  const { name, parameters } = fn.code
+  return name ? parameters.length > 0 : parameters.length > 1 && isRequestHandler(fn)
+}
+
+/** Adds a route if the values of a call or a row are a method, a path and a handler, as only routes have. */
+export function assumeRoute(run: Interpreter, given: readonly Given[], call: Call): void {
+  const texts = given.flatMap(({ value }) => (typeof value === 'string' ? value : []))
+  const path = texts.find((text) => text.startsWith('/'))
+  const method = texts.find((text) => METHOD.test(text))
+  if (path === undefined || (!method && texts.length !== given.length - 1)) return
+  const isRow = call.code.is === 'item'
+  const handler = given.findLast(({ value }) => (isRow ? isHandler(value) : answersRequests(value)))
+  if (handler) run.assumeRoute([method ?? 'ALL'], path, handler, call)
+}

@@ -1,0 +1,498 @@
+import { expect, test } from 'vitest'
+import { keeping } from '../../../../common/once.ts'
+import { indexPackages } from '../packages.ts'
+import { translateGo } from './declarations.ts'
+import { goProgram, goRoutesOf } from './routes.ts'
+
+const FILES = new RegExp(goProgram.ere.replaceAll('[[:space:]]', String.raw`\s`), 'm')
+
+/** Runs a program whose files start with lines like "=== shop/orders.go". */
+function routesOf(program: string) {
+  const texts = new Map([
+    ['go.mod', 'module shop\n'],
+    ...program.split(/^=== /m).flatMap((each): [string, string][] => {
+      const [, path, text = ''] = /^(\S+)\n([\s\S]*)$/.exec(each) ?? []
+      return path ? [[path, text]] : []
+    }),
+  ])
+  const textOf = (file: string) => texts.get(file) ?? ''
+  const files = [...texts.keys()].filter((file) => file.endsWith('.go'))
+  return goRoutesOf({
+    index: indexPackages(new Set(texts.keys()), textOf),
+    files: files.filter((file) => FILES.test(textOf(file))),
+    textOf,
+    codeOf: keeping((file) => translateGo(textOf(file))),
+    filesWith: (names) => files.filter((file) => names.some((name) => textOf(file).includes(name))),
+  }).map((route) => ({ ...route, text: textOf(route.file).slice(route.code.from, route.code.to) }))
+}
+
+test.each([
+  [
+    'net/http, with methods and hosts in patterns',
+    `
+=== main.go
+package main
+import "net/http"
+const health = "/health"
+func main() {
+	mux := http.NewServeMux()
+	mux.HandleFunc("GET /orders/{$}", list)
+	mux.HandleFunc("GET api.example.com/files/{rest...}", file)
+	mux.HandleFunc(http.MethodGet+" /shops/{id}", shop)
+	mux.HandleFunc(health, func(w http.ResponseWriter, r *http.Request) {})
+	api := http.NewServeMux()
+	api.HandleFunc("/tags", tags)
+	mux.Handle("/api/", http.StripPrefix("/api", logged(api)))
+	http.Handle("/metrics", promhttp.Handler())
+}
+func logged(next http.Handler) http.Handler {
+	return http.HandlerFunc(func(w http.ResponseWriter, r *http.Request) {
+		next.ServeHTTP(w, r)
+	})
+}
+`,
+    ['ALL /api/tags', 'ALL /health', 'ALL /metrics', 'GET /files/:rest', 'GET /orders', 'GET /shops/:id'],
+  ],
+  [
+    'Chi, with closures, mounted routers of other packages, and an address that a caller gives',
+    `
+=== main.go
+package main
+import (
+	"github.com/go-chi/chi/v5"
+	"shop/orders"
+)
+func main() {
+	r := chi.NewRouter()
+	r.With(auth, only("admin")).Get("/me", me)
+	r.Route("/shops", func(r chi.Router) {
+		r.Route("/{shop:[0-9]+}", func(r chi.Router) { r.Get("/", shop) })
+		resource(r, "/tags", tags)
+	})
+	r.Mount("/orders", orders.New(db).Routes())
+}
+func resource(r chi.Router, path string, store Store) {
+	r.Get(path+"/{id}", show(store))
+}
+=== orders/orders.go
+package orders
+import "github.com/go-chi/chi/v5"
+type Orders struct { db DB }
+func New(db DB) *Orders { return &Orders{db: db} }
+func (o *Orders) Routes() chi.Router {
+	r := chi.NewRouter()
+	r.Post("/", o.Create)
+	return r
+}
+`,
+    ['GET /me', 'GET /shops/:shop', 'GET /shops/tags/:id', 'POST /orders'],
+  ],
+  [
+    'Gin, with groups in fields and loops, a setting, and functions that other files call',
+    `
+=== server.go
+package shop
+import "github.com/gin-gonic/gin"
+type Server struct { api *gin.RouterGroup }
+func New(c *Config) *Server {
+	e := gin.Default()
+	e.RedirectTrailingSlash = true
+	for range c.Listeners {
+		open()
+	}
+	s := &Server{api: e.Group(c.Base + "/api")}
+	for _, version := range []string{"/v1", "/v2"} {
+		orders(s.api.Group(version).Use(auth))
+	}
+	e.Static("/img", "./img")
+	return s
+}
+func (s *Server) routes() {
+	s.api.GET("/health", health)
+}
+=== orders.go
+package shop
+import "github.com/gin-gonic/gin"
+func orders(r gin.IRoutes) {
+	r.GET("orders", list)
+	r.Any("/orders/:id", show)
+}
+`,
+    [
+      'ALL /api/v1/orders/:id',
+      'ALL /api/v2/orders/:id',
+      'GET /api/health',
+      'GET /api/v1/orders',
+      'GET /api/v2/orders',
+      'GET /img/*',
+    ],
+  ],
+  [
+    'Gorilla, with routes that several calls describe, and tables',
+    `
+=== routes.go
+package shop
+import "github.com/gorilla/mux"
+type route struct {
+	Method, Path string
+	Handler http.HandlerFunc
+}
+func (r route) Methods() []string { return []string{r.Method, "OPTIONS"} }
+func register(r *mux.Router) {
+	r.HandleFunc("/years/{year:[0-9]{4}}", year).Methods("GET", "HEAD")
+	api := r.PathPrefix("/api").Subrouter()
+	api.
+		Methods("PUT").
+		Path("/orders").
+		HandlerFunc(edit)
+	for _, each := range []route{{"GET", "/shops", shops}, {Method: "POST", Path: "/shops", Handler: add}} {
+		api.Methods(each.Methods()...).Path(each.Path).Handler(each.Handler)
+	}
+}
+`,
+    [
+      'GET /api/shops',
+      'GET /years/:year',
+      'HEAD /years/:year',
+      'OPTIONS /api/shops',
+      'POST /api/shops',
+      'PUT /api/orders',
+    ],
+  ],
+  [
+    'Echo and Fiber, with an own router around one',
+    `
+=== echo.go
+package shop
+import "github.com/labstack/echo/v4"
+type Own struct { *echo.Group }
+func (o *Own) Sub(prefix string) *Own { return &Own{o.Group.Group(prefix)} }
+func (o *Own) GET(path string, handler Handler) { o.Group.GET(path, chain(handler)) }
+func start(e *echo.Echo) {
+	admin := (&Own{e.Group("/admin")}).Sub("/users")
+	admin.GET("/:id", user)
+	e.Match([]string{"GET", "POST"}, "/login", login)
+}
+func user(c echo.Context) error { return nil }
+=== fiber.go
+package shop
+import "github.com/gofiber/fiber/v2"
+func fiberRoutes(app *fiber.App) {
+	app.Add(fiber.MethodGet, "/items/:id<int>", item)
+}
+`,
+    ['GET /admin/users/:id', 'GET /items/:id', 'GET /login', 'POST /login'],
+  ],
+  [
+    'Macaron, with groups without a router of their own, and routes that share a path',
+    `
+=== routes.go
+package shop
+import "gopkg.in/macaron.v1"
+func routes(m *macaron.Macaron) {
+	m.Group("/shops", func() {
+		m.Get("", shops)
+		m.Group("", func() {
+			m.Combo("/:shop([0-9]+)/orders", auth()).Get(list).
+				Post(bind(Order{}), create)
+		}, admin)
+	})
+	m.Route("/health", "GET,HEAD", health)
+}
+`,
+    ['GET /health', 'GET /shops', 'GET /shops/:shop/orders', 'HEAD /health', 'POST /shops/:shop/orders'],
+  ],
+  [
+    'Huma, go-zero and Beego',
+    `
+=== huma.go
+package shop
+import (
+	"github.com/danielgtaylor/huma/v2"
+	"github.com/danielgtaylor/huma/v2/adapters/humaecho"
+	"github.com/labstack/echo/v4"
+	"net/http"
+)
+var registrars []func(huma.API)
+func init() { registrars = append(registrars, registerOrders) }
+func registerOrders(api huma.API) {
+	huma.Register(api, huma.Operation{Path: "/orders/{id}", Method: http.MethodGet}, show)
+}
+func Start(e *echo.Echo) {
+	api := humaecho.NewWithGroup(e, e.Group("/v2"), config)
+	for _, register := range registrars {
+		register(api)
+	}
+}
+=== zero.go
+package shop
+import "github.com/zeromicro/go-zero/rest"
+func zero(server *rest.Server) {
+	server.AddRoutes([]rest.Route{{Method: "POST", Path: "/carts", Handler: cart(ctx)}}, rest.WithPrefix("/v1"))
+}
+=== beego.go
+package shop
+import "github.com/beego/beego/v2/server/web"
+func init() {
+	web.Router("/login", &Auth{}, "get,post:Login;delete:Logout")
+	web.AddNamespace(web.NewNamespace("/v3", web.NSNamespace("/tags", web.NSRouter("/:id", &Tags{}))))
+}
+`,
+    ['ALL /v3/tags/:id', 'DELETE /login', 'GET /login', 'GET /v2/orders/:id', 'POST /login', 'POST /v1/carts'],
+  ],
+  [
+    'generated servers, which get their address from the application or a specification',
+    `
+=== main.go
+package main
+import "shop/api"
+func main() {
+	r := chi.NewRouter()
+	api.HandlerFromMuxWithBaseURL(server{}, r, "/v1")
+}
+=== api/api.gen.go
+package api
+import "github.com/go-chi/chi/v5"
+func HandlerFromMux(si ServerInterface, r chi.Router) http.Handler {
+	return HandlerWithOptions(si, ChiServerOptions{BaseRouter: r})
+}
+func HandlerFromMuxWithBaseURL(si ServerInterface, r chi.Router, baseURL string) http.Handler {
+	return HandlerWithOptions(si, ChiServerOptions{BaseURL: baseURL, BaseRouter: r})
+}
+func HandlerWithOptions(si ServerInterface, options ChiServerOptions) http.Handler {
+	r := options.BaseRouter
+	if r == nil {
+		r = chi.NewRouter()
+	}
+	wrapper := ServerInterfaceWrapper{Handler: si}
+	r.Group(func(r chi.Router) {
+		r.Get(options.BaseURL+"/orders", wrapper.List)
+	})
+	return r
+}
+=== restapi/embedded_spec.go
+package restapi
+var SwaggerJSON json.RawMessage
+func init() {
+	SwaggerJSON = json.RawMessage([]byte(\`{
+  "basePath": "/v2",
+\`))
+}
+=== restapi/operations/shop_api.go
+package operations
+func (o *ShopAPI) initHandlerCache() {
+	if o.handlers["GET"] == nil {
+		o.handlers["GET"] = make(map[string]http.Handler)
+	}
+	o.handlers["GET"]["/carts/{id}"] = carts.NewShow(o.context, o.ShowHandler)
+}
+`,
+    ['GET /v1/orders', 'GET /v2/carts/:id'],
+  ],
+  [
+    'own dispatchers',
+    `
+=== table.go
+package shop
+import "net/http"
+type Orders struct {}
+func (o *Orders) RegisterRoutes() map[string]http.HandlerFunc {
+	routes := make(map[string]http.HandlerFunc)
+	routes["/orders"] = o.wrap(o.List)
+	return routes
+}
+func (o *Orders) wrap(handler http.HandlerFunc) http.HandlerFunc { return handler }
+func (o *Orders) List(w http.ResponseWriter, r *http.Request) {}
+func (o *Orders) Handler() []Route {
+	return []Route{NewRoute("/carts", http.MethodPost, o.List).Log()}
+}
+func NewRoute(path, method string, callback http.HandlerFunc) Route { return Route{path: path} }
+=== dispatcher.go
+package shop
+import (
+	"github.com/gorilla/mux"
+	"net/http"
+)
+type Dispatcher struct { tags *Tags }
+type Tags struct { *mux.Router }
+func NewTags() *Tags {
+	t := &Tags{Router: mux.NewRouter()}
+	t.Handle("/tags", guard(list)).Methods(http.MethodGet)
+	return t
+}
+func (d *Dispatcher) ServeHTTP(w http.ResponseWriter, r *http.Request) {
+	switch {
+	case strings.HasPrefix(r.URL.Path, "/api"):
+		http.StripPrefix("/api", d.tags).ServeHTTP(w, r)
+	}
+}
+=== client.go
+package shop
+import "net/http"
+func (c *Client) orders() {
+	c.request(http.MethodGet, "/remote", func(r *resty.Request) { r.SetBody(1) })
+	c.request("/remote", http.MethodPost, c.body)
+}
+func (c *Client) request(method, path string, change func(r *resty.Request)) {}
+`,
+    ['ALL /orders', 'GET /api/tags', 'POST /carts'],
+  ],
+  [
+    'parts that settings turn on, loops over unknown lists, generic functions, and a router that a handler creates',
+    `
+=== main.go
+package main
+import (
+	"fmt"
+	"github.com/go-chi/chi/v5"
+	"shop/paths"
+)
+var (
+	WithShops = false
+	api       *chi.Mux
+)
+const isOld = false
+func main() {
+	r := chi.NewRouter()
+	api = r.Group(config.Extend(paths.Base))
+	if WithShops {
+		api.Get("/shops", list)
+	}
+	if isOld {
+		api.Get("/old", list)
+	}
+	for id := range config.Stations() {
+		api.Get(fmt.Sprintf("/stations/%d", id+1), list)
+	}
+	crud[Order](api, "/orders")
+	api.Post("/upgrade", upgrade)
+}
+func crud[T any](r chi.Router, path string) {
+	r.Get(path, list)
+}
+func upgrade(w http.ResponseWriter, r *http.Request) {
+	inner := chi.NewRouter()
+	inner.Get("/whoami", list)
+}
+=== paths/paths.go
+package paths
+const Base = "/api"
+`,
+    ['GET /api/orders', 'GET /api/shops', 'GET /api/stations/:id', 'GET /whoami', 'POST /api/upgrade'],
+  ],
+  [
+    'generated servers, which create a router unless they get one',
+    `
+=== api/api.gen.go
+package api
+import "github.com/go-chi/chi/v5"
+type Options struct {
+	BaseURL    string
+	BaseRouter chi.Router
+}
+func Handler() http.Handler {
+	return HandlerWithOptions(Options{})
+}
+func HandlerWithOptions(options Options) http.Handler {
+	r := options.BaseRouter
+	if r == nil {
+		r = chi.NewRouter()
+	}
+	r.Group(func(r chi.Router) {
+		r.Get(options.BaseURL+"/orders", list)
+	})
+	return r
+}
+=== main.go
+package main
+import (
+	"github.com/go-chi/chi/v5"
+	"shop/api"
+)
+func main() {
+	r := chi.NewRouter()
+	r.Mount("/v1", api.Handler())
+	r.Route("/v2", func(r chi.Router) {
+		api.HandlerWithOptions(api.Options{BaseRouter: r})
+	})
+}
+`,
+    ['GET /v1/orders', 'GET /v2/orders'],
+  ],
+])('finds the routes of %s', (_, program, routes) => {
+  const found = routesOf(program).map(({ root, field }) => `${root} ${field.replace(/^\/\|[^|]*\|/, '')}`)
+  expect([...new Set(found)].sort()).toEqual(routes)
+})
+
+test('connects a route with the call that names its handler', () => {
+  const routes = routesOf(`
+=== api.go
+package shop
+import "net/http"
+type API struct { mux *http.ServeMux }
+func (a *API) handle(method, path string, handler http.HandlerFunc) {
+	a.mux.Handle(path, a.guard(allow(method, handler)))
+}
+func (a *API) routes() {
+	a.handle(http.MethodGet, "/orders", a.list)
+}
+func (a *API) list(w http.ResponseWriter, r *http.Request) {}
+`)
+  expect(routes.map(({ root, field, text, handledBy }) => [root, field, text, handledBy?.code.name])).toEqual([
+    ['GET', '/orders', 'a.handle(http.MethodGet, "/orders", a.list)', 'list'],
+  ])
+})
+
+// Such code would else take minutes, fill the memory or exceed the stack.
+test.each<readonly [string, string]>([
+  ...[
+    '(',
+    '[',
+    '{',
+    '!',
+    'a.',
+    'a + ',
+    'a().',
+    'a(',
+    'func() {',
+    'if a {\n',
+    'else if a {\n}',
+    '[]',
+    'struct { a ',
+    '{"GET", "/a", b},\n',
+    '`',
+    '/*',
+    'r.Group("/a").',
+    'r = r.Group("/a")\n',
+    'r.GET("/a", b)\n',
+    'case a:\n',
+  ].map((piece) => [piece, piece.repeat(300_000 / piece.length)] as const),
+  ['functions that call themselves', 'add(r)\nadd(r)\nadd(r)\n'],
+  ['a text that grows', `path := "/a"\n${'path = path + path\n'.repeat(60)}r.GET(path, b)\n`],
+  [
+    'a list that is added to itself',
+    `all := []string{"/a"}\n${'all = append(all, all...)\n'.repeat(60)}r.GET(all[0], b)\n`,
+  ],
+  [
+    'routers within each other',
+    `b := gin.New()\n${'c := gin.New()\nb.Mount("/a", c)\nb.Mount("/b", c)\nb = c\n'.repeat(60)}b.GET("/c", b)\n`,
+  ],
+])('quickly reads hostile code: %s', (_, code) => {
+  const routes = routesOf(`
+=== main.go
+package main
+import "github.com/gin-gonic/gin"
+func main() {
+	r := gin.New()
+	r.GET("/orders", list)
+}
+=== other.go
+package main
+import "github.com/gin-gonic/gin"
+func add(r *gin.Engine) {
+	r.GET("/other", list)
+	${code}
+}
+`)
+  expect(routes.map(({ field }) => field)).toContain('/orders')
+})

@@ -1,0 +1,77 @@
+import { keeping } from '../../../../common/once.ts'
+import { RunningProgram } from '../../program/interpreter.ts'
+import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type Sources } from '../../program/routes.ts'
+import { joinPath } from '../../shared/http.ts'
+import { goReader } from '../language.ts'
+import { folderOf, type GoIndex } from '../packages.ts'
+import { translateGo } from './declarations.ts'
+import { goLibraries } from './libraries.ts'
+import { GoPackages } from './packages.ts'
+import { isRequestHandler } from './router-methods.ts'
+
+export interface GoProgram extends Sources {
+  index: GoIndex
+}
+
+// `r.Get("/orders", list)`, `r.Get(ordersPath, list)`, `r.Get(base+"/orders", list)`
+const PATH = String.raw`("[/"]|[A-Za-z.]*([pP]ath|[pP]refix|[rR]oute|BaseURL)|[A-Za-z.]+ ?\+ ?"/|[a-z]+\.Method[A-Z]|$)`
+const METHOD = '"(GET|POST|PUT|PATCH|DELETE)"'
+/** Matches the code that adds routes or gets a router. */
+const ERE = [
+  String.raw`\.(GET|POST|PUT|PATCH|DELETE|ANY)\(`,
+  String.raw`(^|[^A-Za-z_])(Get|Post|Put|Patch|Delete|Any|All|Add|Path|Route|Register|Method|Static[A-Za-z]*)\([[:space:]]*${PATH}`,
+  String.raw`\.(Group|PathPrefix|Combo|Party|Mount[A-Za-z]*|Methods|AddRoutes?|Handle|HandleFunc|Handler|ServeFiles)\(|[hH]andleFunc\(|[^p]\.HandlerFunc\(|ServeHTTP\(`,
+  // `{"GET", "/orders", list}`, `{Method: http.MethodGet, Path: "/orders"}`, `routes["/orders"] = list`
+  String.raw`${METHOD},[[:space:]]*"/|[mM]ethod:[[:space:]]*(${METHOD}|http\.Method)|[rR]oute[A-Za-z]*\["/|\["[A-Z]+"\]\["/`,
+  // `attach(http.MethodGet, "/orders", list)`, `attach("/orders", http.MethodGet, s.list)`, `r.Match([]string{"GET"}, …)`
+  String.raw`\.Method[A-Z][a-z]+,[[:space:]]*"/[^"]*",[[:space:]]*[A-Za-z.]+[,(]?|"/[^"]*",[[:space:]]*[a-z]+\.Method[A-Z][a-z]+,[[:space:]]*[A-Za-z]+\.[A-Za-z]+[,)]|Match\(\[\]string`,
+  // `web.Router("/orders", …)`, `s.subGroup("/orders")`
+  String.raw`(Router|Namespace|WithPrefix|[a-z]Group)\([[:space:]]*"`,
+  String.raw`huma\.(Register|Get|Post|Put|Patch|Delete)\(`,
+  String.raw`\.(ServeMux|Router|RouterGroup|Routes|IRoutes?r?)[,)]|(gin|echo|fiber|huma|chi|iris|server|rest|flamego|web)\.(Engine|Echo|Group|App|Mux|API|Party|Application|Hertz|Server)[,)]`,
+].join('|')
+const SIGNS = new RegExp(ERE.replaceAll('[[:space:]]', String.raw`\s`), 'm')
+// An application may collect functions before it calls them with a router.
+const COLLECTS = /[rR]egist|[rR]oute|= append\(/
+// Middleware is a closure: `next.ServeHTTP(w, r)`. Other handlers only matter if they call routers with a part of the
+// path, or create one.
+const FORWARDS = /\.ServeHTTP\(/
+const DISPATCHES = /\b(?:StripPrefix|NewRouter|NewServeMux)\(/
+const MOST_IMPLEMENTATIONS = 80
+
+/** Finds the routes of a Go program by running the functions that add them. */
+export function goRoutesOf(program: GoProgram): FoundRoute[] {
+  const functions = new RouteFunctions(program, (fn, text) => {
+    const forwards = (fn.code.name ? DISPATCHES : FORWARDS).test(text)
+    const adds = SIGNS.test(text) || (fn.code.name === 'init' && COLLECTS.test(text))
+    return (forwards || adds) && (isRequestHandler(fn) ? forwards : adds)
+  })
+  const files = new Set(program.files)
+  const run: RunningProgram = new RunningProgram({
+    ...goLibraries,
+    mayAddRoutes: (fn) => functions.has(fn),
+    implementations: (_, name) =>
+      (program.index.methods.get(name) ?? [])
+        .filter(({ file }) => files.has(file))
+        .slice(0, MOST_IMPLEMENTATIONS)
+        .flatMap(({ file, type }) => packages.method(file, type, name) ?? []),
+  })
+  const packages: GoPackages = new GoPackages(run, program)
+  const basePath = keeping((folder) => generatedBasePath(program, folder))
+  return findRoutes(run, program, packages, functions).map((route) => {
+    const prefix = route.isAssumed ? basePath(folderOf(route.file)) : ''
+    return prefix ? { ...route, field: joinPath(prefix, route.field) } : route
+  })
+}
+
+/** Returns the path of a server that go-swagger generated: `restapi/operations` has the routes, `restapi` the specification. */
+function generatedBasePath({ index, textOf }: GoProgram, folder: string): string {
+  const file = folder.endsWith('/operations') && index.pkgs.get(folderOf(folder))?.decls.get('SwaggerJSON')
+  return (file && /"basePath": "([^"\n]+)"/.exec(textOf(file))?.[1]) || ''
+}
+
+export const goProgram: ProgramReader = {
+  ere: ERE,
+  translate: translateGo,
+  routesOf: (sources, files) => goRoutesOf({ ...sources, index: goReader.index!(files) as GoIndex }),
+}

@@ -1,0 +1,39 @@
+import type { Interpreter } from '../../program/language.ts'
+import { type PathText, Thing, type Value } from '../../program/values.ts'
+
+const VERBS = /%[sdvq]/
+
+/** Returns the result of `fmt.Sprintf`. */
+export function formatted(run: Interpreter, [format = '', ...values]: readonly Value[]): PathText {
+  const text = run.textOf(format)
+  if (typeof text !== 'string') return text ?? ''
+  const pieces = text.split(VERBS)
+  return run.join(pieces.flatMap((piece, index) => (index === 0 ? [piece] : [values[index - 1] ?? new Thing(), piece])))
+}
+
+function trimmed(text: string, characters: string, from: 'start' | 'end' | 'both'): string {
+  let [start, end] = [0, text.length]
+  if (from !== 'end') while (start < end && characters.includes(text[start]!)) start++
+  if (from !== 'start') while (end > start && characters.includes(text[end - 1]!)) end--
+  return text.slice(start, end)
+}
+
+/** The functions of the package `strings` that occur in paths. */
+const CHANGES: Readonly<Record<string, (text: string, other: string) => string>> = {
+  ToUpper: (text) => text.toUpperCase(),
+  ToLower: (text) => text.toLowerCase(),
+  TrimSpace: (text) => text.trim(),
+  TrimSuffix: (text, other) => (other && text.endsWith(other) ? text.slice(0, -other.length) : text),
+  TrimPrefix: (text, other) => (text.startsWith(other) ? text.slice(other.length) : text),
+  Trim: (text, other) => trimmed(text, other, 'both'),
+  TrimLeft: (text, other) => trimmed(text, other, 'start'),
+  TrimRight: (text, other) => trimmed(text, other, 'end'),
+}
+
+/** Returns the result of a function like `strings.TrimSuffix`; undefined for others. */
+export function changed(run: Interpreter, name: string, [text, other]: readonly Value[]): PathText | undefined {
+  const change = CHANGES[name]
+  if (!change) return undefined
+  const [known, second] = [run.textOf(text), run.textOf(other)]
+  return typeof known === 'string' ? change(known, typeof second === 'string' ? second : '') : (known ?? '')
+}
