@@ -1,0 +1,249 @@
+import { posix } from 'node:path'
+import type { FileList } from '../../contract.ts'
+import type { Import, Statement } from '../../program/code.ts'
+import { namesDeclaredBy } from '../../program/declared-names.ts'
+import type { Interpreter } from '../../program/language.ts'
+import type { Modules, Sources } from '../../program/routes.ts'
+import {
+  ClassValue,
+  FunctionValue,
+  Library,
+  List,
+  ModuleValue,
+  Scope,
+  Text,
+  Thing,
+  type Value,
+} from '../../program/values.ts'
+import { pythonReader } from '../reader.ts'
+import { templatePath } from './paths.ts'
+import { familyOf } from './views.ts'
+
+interface PythonSources extends Sources {
+  /** All Python files of the repository. */
+  all: FileList
+}
+
+interface Module {
+  scope: Scope
+  /** The statements that declare a name. Unset for modules that run as a whole. */
+  declared?: Map<string, Statement[]>
+  ran: Set<Statement>
+  /** The modules whose names are all imported. */
+  stars: Value[]
+  isStarted?: true
+  /** Set once the modules run that a package imports. */
+  isImported?: true
+}
+
+/**
+ * The modules of a program. If a module may add routes, it runs when it is imported. Of others, only those declarations
+ * run whose names are used.
+ */
+export class PythonModules implements Modules {
+  readonly #run: Interpreter
+  readonly #sources: PythonSources
+  readonly #runsWhole: (file: string) => boolean
+  readonly #modules = new Map<string, Module>()
+  readonly #values = new Map<string, ModuleValue>()
+  readonly #files = new Map<ModuleValue, string>()
+
+  readonly withParameters = templatePath
+  readonly complete: () => void
+
+  constructor(run: Interpreter, sources: PythonSources, runsWhole: (file: string) => boolean, complete: () => void) {
+    this.complete = complete
+    this.#run = run
+    this.#sources = sources
+    this.#runsWhole = runsWhole
+  }
+
+  /** Returns the scope of a module, after running it if necessary. */
+  load(file: string, isNeeded = this.#runsWhole(file)): Scope {
+    const module = this.#open(file)
+    if (!module.isStarted && isNeeded) {
+      module.isStarted = true
+      const { statements } = this.#sources.codeOf(file)
+      const others = statements.filter((statement) => !module.ran.has(statement))
+      this.#run.limited(() => this.#run.runAll(others, module.scope))
+    } else if (!module.isStarted && !module.isImported && file.endsWith('/__init__.py')) {
+      module.isImported = true
+      this.#loadImported(file)
+    }
+    return module.scope
+  }
+
+  /** Runs the modules that a package imports, because they may add routes. */
+  #loadImported(file: string): void {
+    for (const { module, names = [] } of this.#sources.codeOf(file).imports) {
+      const specs = [module, ...names.map(({ name }) => (module.endsWith('.') ? module + name : `${module}.${name}`))]
+      for (const spec of specs) {
+        const found = this.#resolve(file, spec)
+        if (found && found !== file && this.#runsWhole(found)) this.load(found)
+      }
+    }
+  }
+
+  /** Only code that names the module of a function can use it, or a method of an object that it gets. */
+  canUse(file: string, { scope }: FunctionValue): boolean {
+    const name = moduleName(scope.file).replace(/.*\./, '')
+    return file === scope.file || this.#sources.textOf(file).includes(name)
+  }
+
+  functionsIn(file: string): readonly FunctionValue[] {
+    const { names } = this.load(file, true)
+    return [...names.values()].flatMap((value): FunctionValue[] => {
+      if (value instanceof FunctionValue) return value.scope.file === file ? [value] : []
+      if (!(value instanceof ClassValue) || value.scope.file !== file) return []
+      const methods = value.code.methods.map(
+        (code) => new FunctionValue(code, value.scope, undefined, undefined, value),
+      )
+      // These paths are below that of the model in Django's admin pages.
+      return methods.filter(({ code }) => code.name !== 'get_urls' || !/Admin/.test(familyOf(value).bases))
+    })
+  }
+
+  #open(file: string): Module {
+    const known = this.#modules.get(file)
+    if (known) return known
+    const module: Module = {
+      scope: new Scope(file, undefined, (name) => this.#find(file, name)),
+      ran: new Set(),
+      stars: [],
+    }
+    this.#modules.set(file, module)
+    const { names } = module.scope
+    names.set('__file__', file)
+    // The file may also be the one that starts the program.
+    names.set('__name__', new Text([moduleName(file)]))
+    names.set('__package__', moduleName(file.replace(/\/[^/]*$/, '/__init__.py')))
+    names.set('__path__', new List([posix.dirname(file)]))
+    return module
+  }
+
+  #find(file: string, name: string): Value | undefined {
+    const module = this.#open(file)
+    if (!module.isStarted) {
+      if (!module.declared) {
+        module.declared = declarationsIn(this.#sources.codeOf(file).statements)
+        this.#declare(module, '*')
+      }
+      if (this.#declare(module, name)) {
+        const found = module.scope.names.get(name)
+        if (found !== undefined) return found
+      }
+    }
+    for (const star of module.stars) {
+      const found =
+        star instanceof ModuleValue
+          ? this.#own(this.#files.get(star)!, name)
+          : star instanceof Library && !this.#run.language.builtIn(name)
+            ? new Library(`${star.name}.${name}`)
+            : undefined
+      if (found !== undefined) return found
+    }
+    return undefined
+  }
+
+  /** Runs the statements that declare a name; returns whether there are any. */
+  #declare({ scope, declared, ran }: Module, name: string): boolean {
+    const statements = declared?.get(name)?.filter((statement) => !ran.has(statement)) ?? []
+    for (const statement of statements) ran.add(statement)
+    if (statements.length > 0) this.#run.limited(() => this.#run.runAll(statements, scope))
+    return statements.length > 0
+  }
+
+  /** Returns a name of a module, without the modules in its folder. */
+  #own(file: string, name: string): Value | undefined {
+    return this.load(file).own(name)
+  }
+
+  moduleAt(file: string): ModuleValue {
+    const known = this.#values.get(file)
+    if (known) return known
+    const made = new ModuleValue(moduleName(file), (name) => {
+      const own = this.#own(file, name)
+      if (own !== undefined) return own
+      const inner = this.#resolve(file, `.${name}`)
+      return inner && file.endsWith('/__init__.py') ? this.moduleAt(inner) : undefined
+    })
+    this.#values.set(file, made)
+    this.#files.set(made, file)
+    return made
+  }
+
+  /** Finds a module by its name: `shop.orders`. */
+  named(from: string, name: string): ModuleValue | undefined {
+    const file = this.#resolve(from, name)
+    if (!file) return undefined
+    this.load(file)
+    return this.moduleAt(file)
+  }
+
+  #resolve(from: string, name: string): string | undefined {
+    return pythonReader.resolve(from, name, this.#sources.all)
+  }
+
+  import(imported: Import, scope: Scope): void {
+    const { module, whole, names = [], all } = imported
+    const { file } = scope
+    const found = this.#resolve(file, module)
+    if (found) this.load(found)
+    if (whole !== undefined) {
+      const isFirst = whole === module.replace(/\..*/, '') && module.includes('.')
+      const value = isFirst ? this.#folder(file, whole, !!found) : found ? this.moduleAt(found) : new Library(module)
+      scope.names.set(whole, value)
+    } else if (all) {
+      this.#modules.get(file)?.stars.unshift(found ? this.moduleAt(found) : new Library(module))
+    } else for (const { name, as } of names) scope.names.set(as, this.#imported(file, module, found, name))
+  }
+
+  /** Returns the value for the first part of `import shop.orders.views`. */
+  #folder(from: string, name: string, isOwn: boolean): Value {
+    const file = this.#resolve(from, name)
+    if (file) return this.moduleAt(file)
+    return isOwn ? new ModuleValue(name, (member) => this.#folder(from, `${name}.${member}`, true)) : new Library(name)
+  }
+
+  #imported(from: string, module: string, file: string | undefined, name: string): Value {
+    const spec = module.endsWith('.') ? module + name : `${module}.${name}`
+    const inner = this.#resolve(from, spec)
+    if (!file) {
+      if (inner) this.load(inner)
+      return inner ? this.moduleAt(inner) : module.startsWith('.') ? new Thing(name) : new Library(spec)
+    }
+    // A package may declare a name that one of its modules has, too.
+    const isModule = inner && !new RegExp(`\\b${name}\\b`).test(this.#sources.textOf(file))
+    if (isModule) {
+      this.load(inner)
+      return this.moduleAt(inner)
+    }
+    const find = () => {
+      const own = file === from ? this.#open(file).scope.names.get(name) : this.#own(file, name)
+      if (own !== undefined || !inner) return own
+      this.load(inner)
+      return this.moduleAt(inner)
+    }
+    const known = this.#runsWhole(file) || inner ? find() : undefined
+    if (known !== undefined) return known
+    const unknown = new Thing(name)
+    unknown.isImported = true
+    unknown.later = () => find() ?? new Thing(name)
+    return unknown
+  }
+}
+
+/** Returns "shop.orders" for "shop/orders/__init__.py". */
+const moduleName = (file: string): string => file.replace(/(?:\/__init__)?\.py$/, '').replaceAll('/', '.')
+
+/** Returns the statements that declare or change each name. */
+function declarationsIn(statements: readonly Statement[]): Map<string, Statement[]> {
+  const found = new Map<string, Statement[]>()
+  for (const statement of statements)
+    for (const name of new Set(namesDeclaredBy(statement))) {
+      const known = found.get(name)
+      if (known) known.push(statement)
+      else found.set(name, [statement])
+    }
+  return found
+}

@@ -1,0 +1,310 @@
+import type { Expression } from '../../program/code.ts'
+import type { Call, Given, Interpreter } from '../../program/language.ts'
+import {
+  ClassValue,
+  FunctionValue,
+  isText,
+  Library,
+  List,
+  ModuleValue,
+  type PathText,
+  Router,
+  Thing,
+  type Value,
+} from '../../program/values.ts'
+import { argumentOf, textFrom, valueGiven } from './arguments.ts'
+import { addTo, type Handlers, handlesRequests, methodsIn, VERB } from './handlers.ts'
+import type { PythonModules } from './modules.ts'
+import type { NamedViews } from './named-views.ts'
+import type { ReturnedFunctions } from './returned-functions.ts'
+import { type DefaultPaths, isRouterClass, routerThing } from './routers.ts'
+import type { Tables } from './tables.ts'
+import { ViewSetRouters } from './view-set-routers.ts'
+
+const DECORATES =
+  /^(?:get|post|put|patch|delete|head|options|trace|route|api_route|websocket|websocket_route|ws|all|any|view|http_\w+|api_operation|resource|page|api)$/
+const MOUNTS =
+  /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_namespace|add_routes|add_url_rule|add_\w*route|add_\w*resource|add_(?:get|post|put|patch|delete|head|options|view|static)|add_handlers?|register\w*|add_\w+_(?:endpoint|handler)|namespace|init_app|host|include)$/
+// The others need an object that may be a router.
+const CERTAIN =
+  /^(?:get|post|put|patch|delete|head|route|api_route|websocket|include_router|register_blueprint|add_url_rule|add_api_route|add_resource|add_namespace)$/
+
+/** Whether methods with this name add routes or return routers. */
+export const isRouterMethod = (name: string): boolean => DECORATES.test(name) || MOUNTS.test(name)
+
+/** Whether only routers have methods with this name. */
+export const belongsToRouter = (name: string): boolean => CERTAIN.test(name)
+
+/** Says what the methods of routers do. */
+export class RouterMethods {
+  readonly #handlers: Handlers
+  readonly #modules: PythonModules
+  readonly #defaults: DefaultPaths
+  readonly #tables: Tables
+  readonly #namedViews: NamedViews
+  readonly #functions: ReturnedFunctions
+  readonly #viewSets: ViewSetRouters
+
+  constructor(
+    handlers: Handlers,
+    modules: PythonModules,
+    defaults: DefaultPaths,
+    tables: Tables,
+    namedViews: NamedViews,
+    functions: ReturnedFunctions,
+  ) {
+    this.#handlers = handlers
+    this.#modules = modules
+    this.#defaults = defaults
+    this.#tables = tables
+    this.#namedViews = namedViews
+    this.#functions = functions
+    this.#viewSets = new ViewSetRouters(handlers)
+  }
+
+  /** Makes an object the router that a class of a library creates. */
+  create(run: Interpreter, thing: Thing, kind: string, given: readonly Given[], call: Call): void {
+    const names = /(?:Namespace|^Router|Litestar|Starlite|Controller)$/.test(kind)
+      ? 'path prefix url_prefix'
+      : 'prefix url_prefix'
+    let prefix =
+      kind === 'Api'
+        ? argumentOf(given, 'prefix')?.value
+        : argumentOf(given, names, kind === 'Namespace' ? 2 : -1)?.value
+    const router = new Router(undefined, '', thing)
+    thing.router = router
+    if (kind === 'Namespace' && prefix === undefined) {
+      const name = valueGiven(run, given, 'name', 0)
+      if (typeof name === 'string' && /^[a-z\d_/<>:|.-]*$/.test(name)) prefix = `/${name}`
+    }
+    const path = /^Nested\w*Router$/.test(kind)
+      ? this.#viewSets.nestedPath(run, given, call)
+      : this.#handlers.path(textFrom(run, prefix ?? null) ?? '', call)
+    if (path !== '') {
+      if (/Blueprint$|Namespace$/.test(kind)) this.#defaults.set(router, path)
+      else thing.router = new Router(undefined, path, thing)
+    }
+    for (const { name, value } of given) {
+      const found = run.force(value)
+      if (found instanceof List && (name === undefined || /^(?:routes|route_handlers|handlers|urls)$/.test(name)))
+        this.#tables.add(run, thing.router, found)
+      else if (found instanceof Thing && name === undefined && /^Api$|^\w*URLRouter$/.test(kind)) {
+        const outer = routerThing(run, found)
+        if (outer) run.routerOf(outer).mount(thing.router, '')
+      }
+    }
+  }
+
+  /** Mounts a router, or another value that contains routes. */
+  mount(run: Interpreter, on: Thing, value: Value, path: PathText | undefined, file: string): void {
+    let found = run.force(value)
+    // Django Ninja: `api.add_router('/orders', 'shop.orders.api.router')`
+    if (typeof found === 'string') {
+      const [, module = '', name = ''] = /^([\w.]+)\.(\w+)$/.exec(found) ?? []
+      const imported = module && this.#modules.named(file, module)
+      if (!imported) return
+      found = run.force(run.member(imported, name))
+    }
+    if (found instanceof ModuleValue) found = run.force(run.member(found, 'router'))
+    if (found instanceof List) {
+      this.#tables.add(run, run.routerOf(run.group(on, path ?? '')), found)
+      return
+    }
+    if (found instanceof ClassValue)
+      found = run.construct(found, [], { file: found.scope.file, code: found.code.bases[0] ?? NOWHERE })
+    const thing = routerThing(run, found)
+    if (!thing || (thing.type instanceof Library && !isRouterClass(thing.type.name))) return
+    if (thing.givenTo && !thing.router) run.incomplete.add(thing.givenTo)
+    const inner = run.routerOf(thing)
+    const to = run.routerOf(on)
+    to.mount(inner, path ?? this.#defaults.of(inner))
+  }
+
+  /** Calls a method of a router. */
+  call(run: Interpreter, on: Thing, name: string, given: readonly Given[], call: Call): Value | undefined {
+    const pathAt = (position: number, names = 'path rule uri url prefix url_prefix uri_template route pattern') => {
+      const found = argumentOf(given, names, position)
+      const text = found && textFrom(run, found.value)
+      return text === undefined ? undefined : this.#handlers.path(text, call)
+    }
+    if (DECORATES.test(name)) return this.#routeDecorator(run, on, name, given, call)
+    switch (name) {
+      case 'include_router':
+      case 'register_blueprint':
+      case 'blueprint':
+      case 'add_namespace':
+      case 'add_routes': {
+        const value = argumentOf(given, 'router blueprint ns', 0)?.value
+        if (value !== undefined)
+          this.mount(run, on, value, pathAt(name === 'add_namespace' ? 1 : -1, 'prefix url_prefix path'), call.file)
+        return undefined
+      }
+      case 'mount':
+      case 'add_router':
+      case 'add_subapp': {
+        const value = argumentOf(given, 'app router', 1)?.value
+        if (value !== undefined) this.mount(run, on, value, pathAt(0, 'path prefix'), call.file)
+        return undefined
+      }
+      case 'namespace': {
+        const made = new Thing(name, new Library('Namespace'))
+        this.create(run, made, 'Namespace', given, call)
+        this.mount(run, on, made, undefined, call.file)
+        return made
+      }
+      case 'include': {
+        const included = given[0] && run.force(given[0].value)
+        const module = typeof included === 'string' ? this.#modules.named(call.file, included) : included
+        const fn = module instanceof ModuleValue ? run.member(module, 'includeme') : module
+        if (fn instanceof FunctionValue)
+          run.invoke(fn, [{ value: run.group(on, pathAt(-1, 'route_prefix') ?? ''), code: call.code }], call)
+        return undefined
+      }
+      // Wagtail's API has the same routes for all endpoints.
+      case 'register_endpoint': {
+        if (!(on.type instanceof Library && on.type.name.endsWith('WagtailAPIRouter'))) break
+        const path = pathAt(0)
+        const handler = given[1]
+        for (const below of path === undefined || !handler ? [] : ['', '/:pk', '/find'])
+          run.addRoute(on, ['GET'], run.join([path!, below]), handler, call)
+        return undefined
+      }
+      case 'init_app': {
+        const app = given[0] && run.force(given[0].value)
+        if (on.router && app instanceof Thing && app.router) app.router.mount(on.router, '')
+        return undefined
+      }
+      case 'add_url_rule': {
+        const handler = argumentOf(given, 'view_func', 2)
+        const path = pathAt(0)
+        if (handler && path !== undefined)
+          this.#handlers.addRoute(run, run.routerOf(on), methodsIn(run, given), path, handler, call)
+        return undefined
+      }
+      case 'add_api_route':
+      case 'add_websocket_route':
+      case 'add_api_websocket_route': {
+        const handler = argumentOf(given, 'endpoint route', 1)
+        const path = pathAt(0)
+        const methods = name === 'add_api_route' ? methodsIn(run, given) : ['WS']
+        if (handler && path !== undefined) this.#handlers.addRoute(run, run.routerOf(on), methods, path, handler, call)
+        return undefined
+      }
+      case 'register':
+        return this.#viewSets.register(run, on, given, call)
+      case 'add_handlers':
+        this.#tables.add(run, run.routerOf(on), given[1]?.value ?? null)
+        return undefined
+      default:
+    }
+    if (/^(?:register|add)_(?:\w+_)?(?:endpoint|route|handler)$/.test(name) && !/^add_(?:\w*_)?route$/.test(name)) {
+      const path = pathAt(0)
+      const handler = given.slice(1).find(({ value }) => run.force(value) instanceof FunctionValue)
+      const methods = given
+        .slice(1)
+        .map(({ code }) => methodsNamed(code))
+        .find((found) => found.length > 0)
+      if (typeof path === 'string' && path.startsWith('/') && handler && methods)
+        this.#handlers.addRoute(run, run.routerOf(on), methods, path, handler, call)
+      return undefined
+    }
+    if (/^add_\w*resource$/.test(name)) {
+      const [handler, ...paths] = given.filter((each) => each.name === undefined)
+      for (const { value } of paths) {
+        const path = textFrom(run, value)
+        if (handler && path !== undefined)
+          this.#handlers.addRoute(run, run.routerOf(on), undefined, this.#handlers.path(path, call), handler, call)
+      }
+      return undefined
+    }
+    if (/^add_(?:get|post|put|patch|delete|head|options|view|\w*route)$/.test(name))
+      this.#added(run, on, name, given, call)
+    return undefined
+  }
+
+  /** Path and handler come in either order, and aiohttp's method before them. */
+  #added(run: Interpreter, on: Thing, name: string, given: readonly Given[], call: Call): void {
+    const all = given.filter(
+      (each) => each.name === undefined || /^(?:handler|path|uri|resource|endpoint)$/.test(each.name),
+    )
+    const values = all.map(({ value }) => run.force(value))
+    const texts = values.map((value) => (isText(value) ? value : undefined))
+    const isPath = (text: PathText | undefined) =>
+      text !== undefined && (typeof text !== 'string' || /^[/{<]|^$/.test(text))
+    const at = texts.findIndex(isPath)
+    const handler = all.find((_, index) => {
+      const value = values[index]!
+      return index !== at && !isText(value) && value !== null && typeof value !== 'boolean'
+    })
+    const view = argumentOf(given, 'view', 0)
+    if (name === 'add_view' && view && argumentOf(given, 'route_name')) {
+      this.#namedViews.add(run, given, view, call)
+      return
+    }
+    const pattern = argumentOf(given, 'pattern', 1)
+    if (name === 'add_route' && !handler && pattern) {
+      const route = textFrom(run, argumentOf(given, 'name', 0)?.value)
+      const path = textFrom(run, pattern.value)
+      if (typeof route === 'string' && path !== undefined)
+        addTo(run.addRoute(on, ['ALL'], this.#handlers.path(path, call), undefined, call), { name: route })
+      return
+    }
+    if (at === -1 || !handler) return
+    const [, verb = ''] = /^add_(\w+)$/.exec(name) ?? []
+    const before = at > 0 ? texts[at - 1] : undefined
+    const methods = VERB.test(verb)
+      ? [verb.toUpperCase()]
+      : typeof before === 'string'
+        ? [before === '*' ? 'ALL' : before.toUpperCase()]
+        : methodsIn(run, given)
+    this.#handlers.addRoute(run, run.routerOf(on), methods, this.#handlers.path(texts[at]!, call), handler, call)
+  }
+
+  #routeDecorator(run: Interpreter, on: Thing, name: string, given: readonly Given[], call: Call): Value | undefined {
+    const texts = given.flatMap((each) => {
+      const isNamed = each.name !== undefined && !/^(?:path|rule|uri|url|endpoint)$/.test(each.name)
+      const text = isNamed ? undefined : textFrom(run, each.value)
+      return text === undefined ? [] : [text]
+    })
+    const functions = given.filter((each) => each.name === undefined && each.value instanceof FunctionValue)
+    const [first] = texts
+    // Slack apps have an `options` method, too, but it gets an id.
+    if (first === undefined || (name === 'options' && typeof first === 'string' && !first.includes('/')))
+      return undefined
+    // An unknown object may be a dictionary of functions.
+    const isRouter = on.router || on.type instanceof Library
+    if (!isRouter && typeof first === 'string' && !/^[/<{]|^$/.test(first)) return undefined
+    const methods = /^(?:websocket|ws)/.test(name)
+      ? ['WS']
+      : VERB.test(name)
+        ? [name.toUpperCase()]
+        : (methodsIn(run, given) ?? (name === 'all' || name === 'any' ? ['ALL'] : undefined))
+    const add = (handler: Given, at: Call) => {
+      const { value } = handler
+      if (value instanceof ClassValue && !handlesRequests(value)) return
+      const paths = value instanceof ClassValue ? texts : [first]
+      for (const path of paths)
+        this.#handlers.addRoute(run, run.routerOf(on), methods, this.#handlers.path(path, call), handler, at)
+    }
+    if (functions.length > 0 && given.length > 1) {
+      add(functions.at(-1)!, call)
+      return undefined
+    }
+    return this.#functions.decorator((handler) => add(handler, call), name)
+  }
+}
+
+const METHOD = /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)$/
+
+/** Returns the HTTP methods in `Method.GET | Method.POST`. */
+function methodsNamed(code: Expression): string[] {
+  if (code.is === 'call' && code.callee.is === 'name' && code.callee.name === '|')
+    return code.given.flatMap(({ value }) => methodsNamed(value))
+  if (code.is === 'list') return code.items.flatMap(methodsNamed)
+  // `Method.all()`
+  if (code.is === 'call' && code.callee.is === 'member' && code.callee.name === 'all') return ['ALL']
+  const name = code.is === 'constant' ? code.value : code.is === 'member' ? code.name : undefined
+  return typeof name === 'string' && METHOD.test(name) ? [name] : []
+}
+
+const NOWHERE = { is: 'other', parts: [], from: 0, to: 0 } as const

@@ -1,0 +1,1160 @@
+import { expect, test } from 'vitest'
+import { keeping } from '../../../../common/once.ts'
+import { pythonProgram } from './routes.ts'
+
+// As git reads it.
+const ERE = new RegExp(pythonProgram.ere.replaceAll('[[:space:]]', '\\s'), 'm')
+
+function found(program: string) {
+  const texts = new Map(
+    program.split(/^=== /m).flatMap((each) => {
+      const [, path, text] = /^(\S+)\n([\s\S]*)$/.exec(each) ?? []
+      return path ? [[path, text ?? ''] as const] : []
+    }),
+  )
+  const textOf = (file: string) => texts.get(file) ?? ''
+  const all = [...texts.keys()]
+  const sources = {
+    files: all.filter((file) => ERE.test(textOf(file))),
+    textOf,
+    codeOf: keeping((file) => pythonProgram.translate(textOf(file), file)),
+    filesWith: (names: readonly string[]) => all.filter((file) => names.some((name) => textOf(file).includes(name))),
+  }
+  const routes = pythonProgram.routesOf(sources, new Set(all))
+  const lineOf = (file: string, at: number) => textOf(file).slice(0, at).split('\n').length
+  return routes.map((route) => ({ ...route, line: lineOf(route.file, route.code.from) }))
+}
+
+// Unknown settings are dropped later.
+const pathOf = (field: string) => field.replace(/^\/\|[^|]*\|\/?/, '/')
+
+const routesOf = (program: string): string[] =>
+  [...new Set(found(program).map(({ root, field }) => `${root} ${pathOf(field)}`))].sort()
+
+test.each([
+  ['@app.get("/orders/{id:int}", response_model=Order)\ndef show(id): ...', ['1 GET /orders/:id show']],
+  ['@bp.route(\n  "/<int:id>", methods=["GET", "POST"])\ndef show(id): ...', ['1 GET /:id show', '1 POST /:id show']],
+  ['app.route("/ping", methods=["POST"])(ping)\ndef ping(): ...', ['1 POST /ping ping']],
+  ['@orders.route("/<id>", "/one/<id>")\nclass Order(Resource): ...', ['1 ALL /:id', '1 ALL /one/:id']],
+  ['@orders.route("/<id>")\nclass Order(Page): ...', []],
+  ['@slack.options("order-menu")\ndef menu(): ...', []],
+  ['session.get("/orders", timeout=3)\nassert client.post("/orders", data).ok', []],
+  ['@router.websocket("/ws")\ndef feed(): ...', ['1 WS /ws feed']],
+  ['@app.route("/orders", methods=METHODS)\ndef place(): ...\nMETHODS = ["PUT"]', ['1 ALL /orders place']],
+  [
+    'def protected(method, path):\n  def add(fn):\n    return method(path)(check(fn))\n  return add\napp = FastAPI()\n@protected(app.post, "/x")\ndef place(): ...',
+    ['6 POST /x place'],
+  ],
+  [
+    'def add(url, view):\n  app.add_url_rule("%s/<id>" % url, view_func=view)\nadd("/orders", show)\ndef show(id): ...',
+    ['3 GET /orders/:id show'],
+  ],
+  [
+    'class Order(Resource): ...\nclass User(Resource): ...\nROUTES = [\n  (Order, "/orders"),\n  (User, "/users"),\n]\nfor row in ROUTES:\n  api.add_resource(*row)',
+    ['4 ALL /orders', '5 ALL /users'],
+  ],
+  [
+    'if __name__ == "__main__":\n  app = FastAPI()\n  if os.getenv("JOIN", "no") == "yes":\n    @app.post("/users")\n    def join(): ...',
+    ['4 POST /users join'],
+  ],
+  ['with (open(a) as x, open(b) as y,): pass\n@app.get("/after")\ndef after(): ...', ['2 GET /after after']],
+])('%s', (text, routes) => {
+  const all = found(`=== shop/app.py\n${text}`)
+  expect(
+    all.map(({ line, root, field, handledBy }) => [line, root, field, handledBy?.code.name].join(' ').trim()),
+  ).toEqual(routes)
+})
+
+test.each([
+  [
+    'FastAPI, with functions that each have a router of the same name',
+    `
+=== shop/__init__.py
+=== shop/main.py
+from shop.routes import carts, orders
+app = FastAPI()
+app.include_router(orders(), prefix="/orders")
+app.include_router(carts(), prefix="/carts")
+=== shop/routes.py
+def orders():
+    router = APIRouter()
+
+    @router.get("/open")
+    def list_open():
+        return []
+
+    return router
+
+
+def carts():
+    router = APIRouter(prefix="/all")
+
+    @router.post("/")
+    def add():
+        return 1
+
+    return router
+`,
+    ['GET /orders/open', 'POST /carts/all'],
+  ],
+  [
+    'FastAPI, with a prefix from the settings, a parameter in a prefix, and a mounted application',
+    `
+=== app/main.py
+from app.api import api_router
+from app.core.config import settings
+
+backoffice = FastAPI()
+
+@backoffice.get("/")
+def index():
+    return {}
+
+app = FastAPI()
+app.include_router(api_router, prefix=settings.API_V1_STR)
+app.mount("/backoffice", app=backoffice)
+=== app/core/config.py
+class Settings(BaseSettings):
+    API_V1_STR: str = "/api/v1"
+=== app/api/__init__.py
+from app.api import Stock, orders, users
+
+api_router = APIRouter()
+api_router.include_router(orders.router)
+api_router.include_router(Stock.router, prefix="/stock")
+api_router.include_router(
+    users.admin_router,
+    dependencies=[Depends(admin)],
+    prefix="/{shop}/admins",
+)
+=== app/api/orders.py
+router = APIRouter(prefix="/orders")
+items = APIRouter(prefix="/items")
+
+@items.get(
+    "/{id:int}",
+)
+def show(id: int):
+    return {}
+
+router.include_router(items)
+=== app/api/Stock.py
+router = APIRouter()
+
+@router.get("/left")
+def left():
+    return {}
+=== app/api/users.py
+router = APIRouter()
+admin_router = APIRouter()
+
+@admin_router.post("")
+def add():
+    return {}
+`,
+    ['GET /api/v1/orders/items/:id', 'GET /api/v1/stock/left', 'GET /backoffice', 'POST /api/v1/:shop/admins'],
+  ],
+  [
+    'Flask, with routes in another module than their blueprint',
+    `
+=== shop/__init__.py
+def create_app():
+    app = Flask(__name__)
+    from shop.orders import bp as orders_bp
+    app.register_blueprint(orders_bp, url_prefix='/v1')
+    return app
+=== shop/orders/__init__.py
+from flask import Blueprint
+
+bp = Blueprint('orders', __name__, url_prefix='/orders')
+
+from shop.orders import routes
+=== shop/orders/routes.py
+from shop.orders import bp
+
+@bp.route('/<int:id>', methods=['PUT'])
+def edit(id):
+    return {}
+
+def show(id):
+    return {}
+
+bp.add_url_rule('/<int:id>', view_func=show)
+
+class Items(Resource):
+    def get(self, id):
+        return {}
+
+    def post(self):
+        return {}
+
+api = Api(bp)
+api.add_resource(Items, '/items', '/items/<int:id>')
+`,
+    ['GET /v1/:id', 'GET /v1/items/:id', 'POST /v1/items', 'PUT /v1/:id'],
+  ],
+  [
+    'Django, with named and inline route tables, routers, and examples in a docstring',
+    `
+=== shop/urls.py
+"""Examples:
+    1. Add an import:  from my_app import views
+    2. Add a URL to urlpatterns:  path('', views.home, name='home')
+"""
+from django.urls import include, path, re_path
+from rest_framework.routers import DefaultRouter
+from shop import views
+
+router = DefaultRouter()
+router.register(r'orders', views.OrderViewSet)
+
+item_patterns = [
+    path('<int:pk>/', views.item),
+]
+
+urlpatterns = [
+    re_path(r'^api/', include([
+        path('health/', views.health),
+        path('auth/', include('allauth.headless.urls')),
+        *router.urls,
+        path('users/', include('users.urls', namespace='users')),
+    ])),
+    path('items/', include((item_patterns, 'items'))),
+    # path('old/', views.old),
+]
+=== users/urls.py
+from django.conf.urls import url
+from django.views.decorators.csrf import csrf_exempt
+from . import views
+
+urlpatterns = [
+    url(r'^feed/?$', csrf_exempt(views.feed)),
+    url(r'^(?P<name>[-\\w]+)/photos/$', views.photos),
+]
+=== users/views.py
+@require_POST
+def feed(request):
+    return None
+`,
+    ['ALL /api/health', 'ALL /api/orders', 'ALL /api/users/:name/photos', 'ALL /items/:pk', 'POST /api/users/feed'],
+  ],
+  [
+    'FastAPI, with prefixes that a loop computes or that come from settings, and imported modules and lists',
+    `
+=== shop/main.py
+import importlib
+import os
+from shop import users
+from shop.lists import ROUTERS
+from shop.settings import get_settings
+
+app = FastAPI()
+settings = get_settings()
+base = os.environ.get('BASE') or '/v1'
+for name in ['orders', 'carts']:
+    module = importlib.import_module(f'shop.{name}')
+    path = f'/{name}'
+    app.include_router(module.router, prefix=base + path)
+pages = {'/pages': users.pages}
+for path, router in pages.items():
+    app.include_router(router, prefix=path)
+for router, prefix in ROUTERS:
+    app.include_router(router, prefix=prefix)
+app.include_router(users.admins, prefix=get_settings().admin_path)
+app.include_router(users.guests, prefix=settings.guest_path)
+=== shop/settings.py
+class Settings(BaseSettings):
+    admin_path: str = '/admin'
+    guest_path: str = Field('/guest', env='GUEST_PATH')
+=== shop/lists.py
+from shop import stock
+ROUTERS = [(stock.router, '/stock')]
+=== shop/orders.py
+router = APIRouter()
+@router.get('/{id}')
+def show(id): ...
+=== shop/carts.py
+router = APIRouter()
+@router.post('/')
+def add(): ...
+=== shop/stock.py
+router = APIRouter()
+@router.get('/')
+def all(): ...
+=== shop/users.py
+pages = APIRouter()
+admins = APIRouter()
+guests = APIRouter()
+@pages.get('/a')
+def page(): ...
+@admins.get('/b')
+def admin(): ...
+@guests.get('/c')
+def guest(): ...
+`,
+    ['GET /admin/b', 'GET /guest/c', 'GET /pages/a', 'GET /stock', 'GET /v1/orders/:id', 'POST /v1/carts'],
+  ],
+  [
+    'Django, with classes in others, a package next to a module, and views that a function gets',
+    `
+=== shop/urls.py
+from shop.tables import order_urls
+from . import views
+urlpatterns = order_urls('shop', views)
+=== shop/tables.py
+def order_urls(name, order_views):
+    urls = [
+        path('orders/', order_views.order_list),
+        path('orders/<pk>/', order_views.OrderView.Row.as_view()),
+    ]
+    return urls
+=== cart/urls.py
+def order_urls(name, order_views):
+    return [path('carts/', order_views.cart_list)]
+urlpatterns = order_urls('cart', cart_views)
+=== shop/views.py
+=== shop/views/__init__.py
+from .orders import *
+=== shop/views/orders.py
+class OrderView(APIView):
+    def post(self, request): ...
+
+    class Row(APIView):
+        def put(self, request, pk): ...
+        def delete(self, request, pk): ...
+
+order_list = OrderView.as_view()
+`,
+    ['ALL /carts', 'DELETE /orders/:pk', 'POST /orders', 'PUT /orders/:pk'],
+  ],
+  [
+    'FastAPI, with routers on routers of the same file, and an application on another',
+    `
+=== shop/main.py
+from .api import api_router
+app = FastAPI()
+api = FastAPI()
+api.include_router(api_router)
+app.mount("/v1", app=api)
+=== shop/api.py
+from shop.orders import router as order_router
+api_router = APIRouter()
+shop_router = APIRouter(prefix="/{shop}")
+shop_router.include_router(order_router, prefix="/orders")
+api_router.include_router(shop_router, dependencies=[Depends(get_user)])
+=== shop/orders.py
+router = APIRouter()
+@router.get("/{id}")
+def show(id): ...
+`,
+    ['GET /v1/:shop/orders/:id'],
+  ],
+  [
+    'Flask, with lists from other files, and functions that mount a router or add routes to it',
+    `
+=== shop/__init__.py
+import shop.views as views
+from .tables import ROUTES, blueprints
+
+def add(app, blueprint, path='/v1'):
+    app.register_blueprint(blueprint, url_prefix=path + '/shops')
+    app.register_blueprint(blueprint, url_prefix=path)
+
+views.orders.register_blueprint(views.items, url_prefix='/<int:order>/items')
+add(app, views.orders)
+def add_all(blueprints):
+    for blueprint in blueprints:
+        app.register_blueprint(blueprint, url_prefix='/v2')
+
+add_all(blueprints)
+api = Api(app, prefix='/v3')
+for row in ROUTES:
+    api.add_resource(*row)
+
+def resource(*paths):
+    def add(view):
+        api.add_resource(view, *paths)
+    return add
+=== shop/views.py
+orders = Blueprint('orders', __name__)
+items = Blueprint('items', __name__)
+carts = Blueprint('carts', __name__, url_prefix='/carts')
+wishes = Blueprint('wishes', __name__, url_prefix='/wishes')
+
+@orders.route('/orders')
+def list_orders(): ...
+
+@items.route('/')
+def list_items(): ...
+
+def add_lines(blueprint):
+    blueprint.add_url_rule(u'/lines', view_func=list_lines, methods=[u'GET'])
+
+add_lines(carts)
+add_lines(wishes)
+=== shop/users.py
+users = Blueprint('users', __name__)
+
+@users.route('/users')
+def list_users(): ...
+=== shop/tables.py
+from .stock import Stock
+from . import users
+
+blueprints = [users.users]
+ROUTES = [
+    (Stock, '/stock/<sku>'),
+]
+=== shop/stock.py
+from shop import resource
+
+class Stock(Resource):
+    def get(self, sku): ...
+
+@resource('/offers')
+class Offers(Base):
+    def get(self): ...
+`,
+    [
+      'GET /carts/lines',
+      'GET /v1/:order/items',
+      'GET /v1/orders',
+      'GET /v1/shops/:order/items',
+      'GET /v1/shops/orders',
+      'GET /v2/users',
+      'GET /v3/offers',
+      'GET /v3/stock/:sku',
+      'GET /wishes/lines',
+    ],
+  ],
+  [
+    'Flask-RESTX, with namespaces at their names and at other paths',
+    `
+=== shop/__init__.py
+from .orders import orders
+from .users import ns as users
+
+bp = Blueprint('api', __name__, url_prefix='/v1')
+api = Api(bp, title='Shop')
+api.add_namespace(orders)
+api.add_namespace(users, '/people')
+stock = api.namespace('stock', description='Items')
+
+@stock.route('/<sku>')
+class Item(Resource):
+    def get(self, sku): ...
+=== shop/orders.py
+orders = Namespace('orders')
+
+@orders.route('/')
+class Orders(Resource):
+    def get(self): ...
+=== shop/users.py
+ns = Namespace('users', path='/users')
+
+@ns.route('/<id>')
+class User(Resource):
+    def get(self, id): ...
+`,
+    ['GET /v1/orders', 'GET /v1/people/:id', 'GET /v1/stock/:sku'],
+  ],
+  [
+    'Flask, with a path from the settings that a function gets, and classes with the same name',
+    `
+=== shop/__init__.py
+from shop import api
+from shop.admin import admin
+
+def create_app():
+    app = Flask(__name__)
+    app.register_blueprint(admin, url_prefix=app.config['ADMIN'])
+    app.register_blueprint(admin, url_prefix='/old')
+    api.register(app, path=app.config.get('API'))
+=== shop/settings.py
+DEFAULTS = {
+    'ADMIN': '/backoffice',
+    'API': '/api',
+}
+=== shop/admin.py
+admin = Blueprint('admin', __name__)
+
+@admin.route('/users')
+def users(): ...
+=== shop/api/__init__.py
+from shop.api import v1 as latest
+
+def register(app, path):
+    app.register_blueprint(latest.blueprint, url_prefix=f'{path}/v{int(latest.VERSION)}')
+=== shop/api/v1.py
+VERSION = 1.0
+blueprint = Blueprint('v1', __name__)
+api = Api(blueprint)
+
+@api.route('/orders')
+class Order(Resource):
+    def get(self): ...
+
+@api.route('/orders/<id>')
+class Order(Resource):
+    def delete(self, id): ...
+`,
+    ['DELETE /api/v1/orders/:id', 'GET /api/v1/orders', 'GET /backoffice/users', 'GET /old/users'],
+  ],
+  [
+    'FastAPI, with functions that create the routes of several routers',
+    `
+=== shop/main.py
+from .crud import create_router
+from .users import users
+
+app.include_router(create_router(Order, prefix='/orders'), prefix='/api')
+app.include_router(create_router(Item, '/items'))
+app.include_router(users)
+=== shop/users.py
+from .crud import add_routes
+users = APIRouter(prefix='/users')
+add_routes(users)
+=== shop/stock.py
+from .crud import add_routes
+stock = APIRouter(prefix='/stock')
+add_routes(stock)
+=== shop/crud.py
+def create_router(model, prefix):
+    router = APIRouter(prefix=prefix)
+
+    @router.get('/{id}')
+    def show(id): ...
+
+    return router
+
+def add(router, path, handler, **options):
+    router.add_api_route(path, handler, **options)
+
+def add_routes(router):
+    add(router, '/all', list_all, methods=['POST'])
+`,
+    ['GET /api/orders/:id', 'GET /items/:id', 'POST /stock/all', 'POST /users/all'],
+  ],
+  [
+    'Tornado, with a parameter from another file that contains its slash',
+    `
+=== shop/pages.py
+from tornado.web import RequestHandler
+from .paths import path_regex
+
+class Files(RequestHandler):
+    def get(self, path): ...
+
+handlers = [(r"/api/files%s/all" % path_regex, Files)]
+=== shop/paths.py
+path_regex = r"(?P<path>(?:(?:/[^/]+)+|/?))"
+`,
+    ['GET /api/files/:path/all'],
+  ],
+  [
+    'Flask, with a class that adds the routes to its own blueprint',
+    `
+=== shop/main.py
+from .app import api
+api.add_resource(Orders, '/orders')
+
+class Orders(Resource):
+    def get(self): ...
+=== shop/app.py
+from .service import Service
+app = Flask(__name__)
+api = Service(app)
+=== shop/service.py
+class Service:
+    def __init__(self, app):
+        self.blueprint = Blueprint('api', __name__, url_prefix='/api')
+        app.register_blueprint(self.blueprint)
+
+    def add_resource(self, view, path):
+        self.blueprint.add_url_rule(path, view_func=view.as_view('view'))
+`,
+    ['GET /api/orders'],
+  ],
+  [
+    'Flask-Classful, with methods that are named after their routes',
+    `
+=== shop/orders.py
+from .base import ShopView
+
+orders = Blueprint('orders', __name__)
+
+class OrderView(ShopView):
+    route_base = 'orders'
+
+    def index(self): ...
+
+    @route('/open', methods=['GET', 'POST'])
+    def find(self): ...
+
+    def _load(self): ...
+
+OrderView.register(orders)
+
+class Cache:
+    def get(self, key): ...
+
+Cache.register(app)
+=== shop/base.py
+from flask_classful import FlaskView
+
+class ShopView(FlaskView):
+    route_prefix = '/v1/<shop>/'
+
+    def get(self, id, shop=None, **options): ...
+=== shop/main.py
+from .orders import orders
+app.register_blueprint(orders, url_prefix='/api')
+`,
+    [
+      'GET /api/v1/:shop/orders',
+      'GET /api/v1/:shop/orders/:id',
+      'GET /api/v1/:shop/orders/open',
+      'POST /api/v1/:shop/orders/open',
+    ],
+  ],
+  [
+    'Pyramid, with views that name their routes',
+    `
+=== shop/routes.py
+def includeme(config):
+    config.add_route('order', '/orders/{id}')
+    config.add_route('orders', pattern='/orders')
+=== shop/views.py
+from pyramid.view import view_config, view_defaults
+
+@view_config(route_name='orders', request_method=('GET', 'POST'))
+def orders(request): ...
+
+@view_defaults(route_name='order')
+class Order:
+    @view_config(request_method='PUT')
+    def edit(self): ...
+
+    @view_config(route_name='orders')
+    def all(self): ...
+
+class Unknown:
+    @view_config(request_method='PUT')
+    def edit(self): ...
+
+@view_config(route_name='unknown')
+def unknown(request): ...
+
+config.add_view(remove, route_name='order', request_method='DELETE')
+`,
+    ['ALL /orders', 'DELETE /orders/:id', 'GET /orders', 'POST /orders', 'PUT /orders/:id'],
+  ],
+  [
+    'CherryPy, with pages below others',
+    `
+=== shop/main.py
+import cherrypy
+from .pages import Shop
+cherrypy.tree.mount(Shop(), '/shop', config=config)
+=== shop/pages.py
+import cherrypy
+from .orders import Orders
+
+class Shop:
+    orders = Orders()
+
+    @cherrypy.expose
+    def index(self): ...
+
+    def find(self): ...
+=== shop/orders.py
+import cherrypy
+
+class Orders(object):
+    @cherrypy.expose
+    @cherrypy.tools.allow(methods=['POST'])
+    @requires(
+        login,
+    )
+    def place(self): ...
+`,
+    ['ALL /shop', 'POST /shop/orders/place'],
+  ],
+  [
+    'aiohttp, with an application below another',
+    `
+=== shop/main.py
+from .admin import create_admin
+from .users import routes
+
+admin = create_admin(db)
+app.add_subapp('/admin/', admin)
+api = web.Application()
+api.add_routes(routes)
+app.add_subapp('/api', api)
+=== shop/users.py
+routes = web.RouteTableDef()
+
+@routes.get('/users')
+async def users(request): ...
+=== shop/admin.py
+from aiohttp import web
+
+def create_admin(db):
+    admin = web.Application()
+    admin.router.add_get('/orders', list_orders)
+    return admin
+`,
+    ['GET /admin/orders', 'GET /api/users'],
+  ],
+  [
+    'FastAPI, with classes that create their routers',
+    `
+=== shop/main.py
+from .orders import Orders
+from .stock import Stock
+from .users import Users
+
+orders = Orders(db)
+app.include_router(orders.router, prefix='/v1')
+app.include_router(Users(db).router, prefix='/v2')
+
+class Shop:
+    def __init__(self, stock: Stock, db: Database):
+        self.stock = stock
+        app.include_router(self.stock, prefix='/v3')
+=== shop/orders.py
+class Orders:
+    def __init__(self, db):
+        self.router = APIRouter(prefix='/orders')
+        self.router.add_api_route('/{id}', self.show, methods=['GET'])
+=== shop/users.py
+class Users:
+    def __init__(self, db):
+        self.router = ShopRouter(prefix='/users')
+        self.add_routes()
+
+    def add_routes(self):
+        @self.router.get('/')
+        def all(): ...
+=== shop/stock.py
+class Stock(ShopRouter):
+    def add_routes(self):
+        @self.router.get('/stock')
+        def all(): ...
+`,
+    ['GET /v1/orders/:id', 'GET /v2/users', 'GET /v3/stock'],
+  ],
+  [
+    'Flask-RESTX, with an API that another function creates',
+    `
+=== shop/__init__.py
+from .orders import orders
+from .users import users
+
+def start():
+    app, api = create()
+    for namespace in [orders]:
+        api.add_namespace(namespace)
+    api.add_namespace(users, '/people')
+
+def create():
+    app = Flask(__name__)
+    api = Api(app, url_prefix=':8000', prefix='/v1')
+    return app, api
+=== shop/orders.py
+orders = Namespace('orders')
+
+@orders.route('/')
+class Orders(Resource):
+    def get(self): ...
+=== shop/users.py
+users = Namespace('users')
+
+@users.route('/')
+class Users(Resource):
+    def get(self): ...
+`,
+    ['GET /v1/orders', 'GET /v1/people'],
+  ],
+  [
+    'Django, with classes that have several paths, but not every method for each',
+    `
+=== shop/urls.py
+from django.contrib.auth import views as auth_views
+from django.urls import path
+from django.views.generic import TemplateView
+from shop.views import ItemView, OrderList, OrderView
+
+urlpatterns = [
+    path('about/', TemplateView.as_view(template_name='about.html')),
+    path('login/', auth_views.LoginView.as_view(template_name='login.html')),
+    path('all/', OrderList.as_view()),
+    path('<slug:shop>/orders/', OrderView.as_view()),
+    path('<slug:shop>/orders/<int:pk>/', OrderView.as_view()),
+    path('items/', ItemView.as_view(http_method_names=['post'])),
+]
+=== shop/views.py
+class OrderList(ListView):
+    def post(self, request):
+        return self.get(request)
+
+class OrderView(APIView):
+    def get(self, request, shop, pk=None):
+        return Response()
+
+    def post(self, request, shop):
+        return Response()
+
+    def delete(self, request, shop: str, pk):
+        return Response()
+
+    @with_data
+    def put(self, request, data):
+        return Response()
+
+class ItemView(APIView):
+    def post(self, request):
+        return Response()
+
+    def patch(self, request):
+        return Response()
+`,
+    [
+      'DELETE /:shop/orders/:pk',
+      'GET /:shop/orders',
+      'GET /:shop/orders/:pk',
+      'GET /about',
+      'GET /all',
+      'GET/POST /login',
+      'POST /:shop/orders',
+      'POST /all',
+      'POST /items',
+      'PUT /:shop/orders',
+      'PUT /:shop/orders/:pk',
+    ],
+  ],
+  [
+    'Django, with tables in packages and tuples, below a path that is only an example',
+    `
+=== shop/settings.py
+# BASE_PATH = 'shop/'
+=== shop/urls.py
+import shop.stock.urls
+
+patterns = [path('api/', include('shop.api')), path('stock/', include(shop.stock.urls))]
+urlpatterns = [path(settings.BASE_PATH, include(patterns))]
+=== shop/stock/urls.py
+item_urls = ([path('items', views.items)], 'items')
+urlpatterns = [path('all/', include(item_urls))]
+=== shop/api/__init__.py
+from .urls import urlpatterns
+=== shop/api/urls.py
+from .tables.orders import urls as order_urls
+urlpatterns = [path('orders/', include(order_urls))]
+=== shop/api/tables/orders.py
+urls = [path('open', views.orders)]
+`,
+    ['ALL /api/orders/open', 'ALL /stock/all/items'],
+  ],
+  [
+    'Django, with applications in a folder of their own, and long lines',
+    `
+=== shop/urls.py
+urlpatterns = [path('orders/', include('orders.urls'))]
+=== apps/orders/urls.py
+from . import views
+urlpatterns = [re_path(r'^(?P<pk>[0-9]+)/' r'pay/$', views.pay)]
+=== apps/orders/views.py
+@api_view(['POST'])
+@permission_classes(
+    (IsAuthenticated, IsOwner)
+)
+def pay(request, pk):
+    pass
+`,
+    ['POST /orders/:pk/pay'],
+  ],
+  [
+    'Django, with a table that mounts its own module',
+    `
+=== shop/urls.py
+from orders.urls import api_urls
+urlpatterns = [path('help', views.help)] + api_urls
+=== orders/urls.py
+api_urls = [path('api/', include('orders.urls'))]
+urlpatterns = [path('orders', views.orders)]
+`,
+    ['ALL /api/orders', 'ALL /help'],
+  ],
+  [
+    'Django, with tables that a loop mounts, and functions that return them',
+    `
+=== shop/urls.py
+tables = [{'path': r'^api/', 'urls': 'shop.orders.urls'}]
+apps = [{'path': 'map/', 'app': 'shop.map', 'include': {'module': '{app}.urls', 'namespace': 'map'}}]
+urlpatterns = []
+for table in tables:
+    urlpatterns.append(re_path(table['path'], include(table['urls'])))
+for app in apps:
+    module = app['include'].pop('module')
+    module = module.format(**app)
+    urlpatterns.append(path(app['path'], include(module, **app['include'])))
+=== shop/orders/urls.py
+from . import views
+def order_urls(views):
+    """Returns the table."""
+    if settings.ORDERS:
+        return [path(('orders/'), views.order_list), path('orders/open/', views.open_orders)]
+    return []
+urlpatterns = order_urls(views)
+=== shop/orders/views.py
+class OrderList(ListCreateAPIView):
+    pass
+order_list = OrderList.as_view()
+def open_orders(request):
+    pass
+=== shop/map/urls.py
+from . import views
+from .tables import map_urls
+urlpatterns = map_urls(views)
+=== shop/map/tables.py
+def map_urls(views):
+    return [path('places/', views.places)]
+=== shop/admin.py
+class OrderAdmin(ModelAdmin):
+    def get_urls(self):
+        return [path('pay/', self.pay)] + super().get_urls()
+`,
+    ['ALL /api/orders/open', 'ALL /map/places', 'GET /api/orders', 'POST /api/orders'],
+  ],
+  [
+    'Django, with prefixes from the settings of one of several programs, and with a default',
+    `
+=== shop/urls.py
+API = settings.API_PREFIX.strip('/')
+FILES = getattr(settings, 'FILES_ROOT', 'files/')
+urlpatterns = [
+    path(f'{API}/orders', views.orders),
+    path(FILES, include([path('images', views.images)])),
+]
+=== shop/settings.py
+API_PREFIX = '/api/shop/'
+=== docker/settings.py
+API_PREFIX = '/api'
+`,
+    ['ALL /api/shop/orders', 'ALL /files/images'],
+  ],
+  [
+    'Django, with all views of a module, and paths from a function with a comprehension',
+    `
+=== shop/__init__.py
+from .help import help
+=== shop/help.py
+def help(request): ...
+=== shop/urls.py
+from shop import help
+from shop.views import *
+def item_urls(prefix):
+    return [re_path(rf'^{prefix}/{kind}/$', view) for kind, view in [('new', new_items), ('sold', sold_items)]]
+urlpatterns = [
+    path('orders/', OrderList.as_view()),
+    path('shop/', include([*item_urls('items')])),
+    path('help/', help),
+]
+=== shop/views.py
+class OrderList(APIView):
+    def post(self, request): ...
+`,
+    ['ALL /help', 'ALL /shop/items/new', 'ALL /shop/items/sold', 'POST /orders'],
+  ],
+  [
+    'Django, with views that a decorator registers for a model',
+    `
+=== shop/urls.py
+urlpatterns = [path('shop/', include('orders.urls'))]
+=== shop/registry.py
+from collections import defaultdict
+
+class Registry(dict):
+    pass
+
+registry = Registry({'views': defaultdict(dict)})
+
+def register_model_view(model, name='', path=None, detail=True):
+    def add(view):
+        app, model_name = model._meta.app_label, model._meta.model_name
+        if model_name not in registry['views'][app]:
+            registry['views'][app][model_name] = []
+        registry['views'][app][model_name].append({
+            'view': view, 'path': path if path is not None else name, 'detail': detail,
+        })
+        return view
+    return add
+
+def get_model_urls(app_label, model_name, detail=True):
+    paths = []
+    for row in [row for row in registry['views'][app_label][model_name] if row['detail'] == detail]:
+        paths.append(path(f"{row['path']}/" if row['path'] else '', row['view'].as_view()))
+    return paths
+=== orders/models.py
+class Order(Model):
+    pass
+=== orders/urls.py
+from shop.registry import get_model_urls
+from . import views
+urlpatterns = [
+    path('orders/', include(get_model_urls('orders', 'order', detail=False))),
+    path('orders/<int:pk>/', include(get_model_urls(app_label='orders', model_name='order'))),
+]
+=== orders/views.py
+from shop.registry import register_model_view
+from .models import Order
+
+@register_model_view(Order, 'list', path='', detail=False)
+class OrderList(View):
+    def get(self, request): ...
+
+@register_model_view(model=Order, name='pay')
+class OrderPayment(View):
+    def post(self, request, pk): ...
+`,
+    ['GET /shop/orders', 'POST /shop/orders/:pk/pay'],
+  ],
+  [
+    'Django, with nested routers, and functions that get a router',
+    `
+=== shop/urls.py
+from django.urls import include, path
+from rest_framework_nested import routers
+from orders.urls import add_order_routes
+from shop.views import ShopViewSet
+
+api = routers.DefaultRouter()
+api.register('shops', ShopViewSet)
+api.register('bills', BillViewSet, [routers.Nested('lines', LineViewSet)])
+api.register('users', UserViewSet) \\
+    .register('carts', CartViewSet, parents_query_lookups=['user'])
+items = routers.NestedSimpleRouter(api, r'shops', lookup='shop')
+items.register('items', ItemViewSet)
+add_order_routes(api)
+
+urlpatterns = [
+    path('{}api/'.format(settings.PREFIX), include(api.urls)),
+    path('api/', include(items.urls)),
+]
+=== shop/views.py
+class ShopViewSet(ReadOnlyModelViewSet):
+    lookup_field = 'slug'
+=== orders/urls.py
+def add_order_routes(router):
+    router.register('orders', OrderViewSet)
+`,
+    [
+      'ALL /api/bills',
+      'ALL /api/bills/:bill_pk/lines',
+      'ALL /api/orders',
+      'ALL /api/shops/:shop_slug/items',
+      'ALL /api/users',
+      'ALL /api/users/:parent_lookup_user/carts',
+      'GET /api/shops',
+      'GET /api/shops/:slug',
+    ],
+  ],
+])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
+
+test('runs code that loads the modules of a folder', () => {
+  const program = (load: string) => `
+=== shop/main.py
+import importlib, os, pkgutil
+from pathlib import Path
+from fastapi import FastAPI
+from shop import routes
+app = FastAPI()
+${load}
+=== shop/routes/__init__.py
+=== shop/routes/orders.py
+from fastapi import APIRouter
+router = APIRouter()
+@router.get('/all')
+def list_orders(): ...
+=== shop/routes/_old.py
+`
+  const loaders = [
+    `for _, name, _ in pkgutil.iter_modules(routes.__path__):
+    app.include_router(importlib.import_module(f'shop.routes.{name}').router, prefix=f'/{name}')`,
+    `for file in os.listdir(os.path.join(os.path.dirname(__file__), '..', 'shop', 'routes')):
+    if file.endswith('.py') and not file.startswith('_'):
+        module = importlib.import_module('.routes.' + file[:-3], package=__package__)
+        app.include_router(module.router, prefix='/' + file[:-3])`,
+    `for file in Path(__file__).parent.glob('routes/[!_]*.py'):
+    app.include_router(importlib.import_module(f'shop.routes.{file.stem}').router, prefix=f'/{file.stem}')`,
+  ]
+  for (const load of loaders) expect(routesOf(program(load))).toEqual(['GET /orders/all'])
+})
+
+test('finds the lines that affect each route of a class, also in other files', () => {
+  const routes = found(`
+=== shop/urls.py
+from rest_framework.routers import DefaultRouter
+from shop.views import OrderViewSet
+router = DefaultRouter()
+router.register('orders', OrderViewSet)
+=== shop/base.py
+class NotesMixin:
+    @action(detail=True, url_path=r'notes/(?P<note>\\d+)')
+    def notes(self, request, pk=None, note=None):
+        return Response()
+
+    @notes.mapping.delete
+    def delete_note(self, request, pk=None, note=None):
+        return Response()
+=== shop/views.py
+from rest_framework import mixins, viewsets
+from .base import NotesMixin
+
+class OrderViewSet(NotesMixin, mixins.ListModelMixin, viewsets.GenericViewSet):
+    queryset = Order.objects.all()
+
+    def get_queryset(self):
+        return Order.objects.filter(user=self.request.user)
+
+    def destroy(self, request, pk=None):
+        return Response()
+`)
+  const partsOf = (parts: readonly { file: string; start: number; end: number }[] = []) =>
+    parts.map(({ file, start, end }) => `${file.slice('shop/'.length)}:${start}-${end}`)
+  expect(routes.map(({ root, field, ofClass }) => [`${root} ${field}`, ...partsOf(ofClass?.parts)])).toEqual([
+    ['GET /orders', 'views.py:7-9', 'views.py:5-6', 'base.py:1-2'],
+    ['DELETE /orders/:pk', 'views.py:10-12', 'views.py:5-6', 'base.py:1-2'],
+    ['GET /orders/:pk/notes/:note', 'base.py:2-5', 'base.py:1-2'],
+    ['DELETE /orders/:pk/notes/:note', 'base.py:6-9', 'base.py:1-2'],
+  ])
+})
+
+// Such code would else take minutes, fill the memory or exceed the stack.
+test.each<readonly [string, string]>([
+  ...[
+    '(',
+    '[',
+    "f'{",
+    'not ',
+    'lambda: ',
+    'a.',
+    'a + ',
+    'a % ',
+    'a = ',
+    'if a:\n  ',
+    '@a\n',
+    '"""',
+    'a\\\n',
+    "path('/a', b),\n",
+  ].map((piece) => [piece, piece.repeat(300_000 / piece.length)] as const),
+  ['a list that is added to itself', `all = [1]\n${'all = all + all\n'.repeat(60)}app.get(all)(show)\n`],
+  ['lists of lists', `all = [1]\n${'all = [all, all]\n'.repeat(60)}app.get(all)(show)\n`],
+  ['a text that grows', `all = 'aa'\n${"all = all.replace('a', 'aaaa')\n".repeat(60)}app.get(all)(show)\n`],
+  ['functions that call themselves', 'def add(app):\n  add(app)\n  add(app)\n  app.get(add)(show)\nadd(app)\n'],
+])('quickly reads hostile code: %s', (_, code) => {
+  const program = `=== shop/app.py\napp = FastAPI()\n@app.get('/orders')\ndef show(): ...\n${code}`
+  expect(routesOf(program)).toContain('GET /orders')
+})

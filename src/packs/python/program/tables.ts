@@ -1,0 +1,269 @@
+import { groupBy } from '../../../../common/group-by.ts'
+import { handlingFunction } from '../../program/handler.ts'
+import type { Call, Given, Interpreter } from '../../program/language.ts'
+import { originOf } from '../../program/origins.ts'
+import {
+  ClassValue,
+  FunctionValue,
+  isText,
+  Library,
+  List,
+  ModuleValue,
+  type PathText,
+  Router,
+  Text,
+  Thing,
+  type Value,
+} from '../../program/values.ts'
+import { argumentOf, nameOf, textFrom, textsIn } from './arguments.ts'
+import type { ClassRouters } from './class-routers.ts'
+import type { Handlers } from './handlers.ts'
+import type { PythonModules } from './modules.ts'
+import { patternPath } from './paths.ts'
+import { type DefaultPaths, routerThing } from './routers.ts'
+import { usualMethods } from './usual-methods.ts'
+import { familyOf } from './views.ts'
+
+/** The functions for Django's tables. */
+export const TABLES = /^(?:(?:django|tornado)\.(?:\w+\.)*)?(?:path|re_path|url|URLSpec|include)$/
+
+/** An entry of a table, which is added to the router that gets the table. */
+interface Row {
+  add(router: Router): void
+}
+
+/** The tables of routes in lists, such as Django's `urlpatterns`. */
+export class Tables {
+  readonly #handlers: Handlers
+  readonly #modules: PythonModules
+  readonly #defaults: DefaultPaths
+  readonly #classRouters: ClassRouters
+  readonly #rows = new Map<Thing, Row>()
+  readonly #tables = new Map<ModuleValue, Router>()
+  readonly #lists = new WeakMap<List, Router>()
+  readonly #usedLists = new WeakSet<List>()
+  /** The routers to which each row belongs. */
+  readonly #owners = new Map<Thing, Set<Router>>()
+  /** The tables that contain all entries of their module. */
+  readonly #completed = new Set<Router>()
+  /** The routers for entries that no table contains. */
+  readonly #alone = new Map<Thing, Router>()
+
+  constructor(handlers: Handlers, modules: PythonModules, defaults: DefaultPaths, classRouters: ClassRouters) {
+    this.#handlers = handlers
+    this.#modules = modules
+    this.#defaults = defaults
+    this.#classRouters = classRouters
+  }
+
+  /** Returns an entry that adds its routes to the router of its table. */
+  row(add: Row['add'], name: string): Thing {
+    const made = madeBy(name)
+    this.#rows.set(made, { add })
+    return made
+  }
+
+  /** Adds the entries of a table to a router. */
+  add(run: Interpreter, router: Router, value: Value, levels = 6): void {
+    const found = run.force(value)
+    if (found instanceof Text) {
+      for (const part of found.parts) if (typeof part !== 'string') this.add(run, router, part, levels)
+      return
+    }
+    if (found instanceof Thing) {
+      const row = this.#rows.get(found)
+      if (row) {
+        const owners = this.#owners.get(found) ?? new Set()
+        this.#owners.set(found, owners.add(router))
+        row.add(router)
+        return
+      }
+      const inner = routerThing(run, found)
+      if (inner?.router && inner.router !== router) router.mount(inner.router, this.#defaults.of(inner.router))
+      return
+    }
+    if (found instanceof FunctionValue || found instanceof ClassValue) {
+      const own = this.#classRouters.get(found)
+      if (own) router.mount(own, '')
+      return
+    }
+    if (!(found instanceof List) || levels === 0) return
+    this.#usedLists.add(found)
+    const [path, handler] = found.items
+    const text = path === undefined || isText(run.force(path)) ? textFrom(run, path) : undefined
+    if (text !== undefined && handler !== undefined && found.items.length < 6) this.#addTuple(run, router, text, found)
+    else for (const item of found.items) this.add(run, router, item, levels - 1)
+  }
+
+  /** Tornado: `(r'/orders/(\d+)', OrderHandler)` */
+  #addTuple(run: Interpreter, router: Router, path: PathText, { items }: List): void {
+    const handler = run.force(items[1]!)
+    const start = typeof path === 'string' ? path : path.parts[0]
+    const isPath = typeof start !== 'string' || /^\^?\//.test(start) || start === ''
+    if (!isPath || !(handler instanceof ClassValue || handler instanceof Library)) return
+    const origin = originOf(items[1]!) ?? originOf(handler)
+    if (!origin) return
+    const code = origin.row ?? origin.code
+    this.#handlers.addRoute(
+      run,
+      router,
+      undefined,
+      this.#handlers.path(path, origin, handlerPath),
+      { value: handler, code },
+      { file: origin.file, code },
+    )
+  }
+
+  /** Returns the router with the table of a Django module. */
+  #tableOf(module: ModuleValue): Router {
+    const known = this.#tables.get(module)
+    if (known) return known
+    const router = new Router()
+    this.#tables.set(module, router)
+    return router
+  }
+
+  /** Returns the router with the routes of a module, a list or a router. */
+  include(run: Interpreter, value: Value, file: string): Router | undefined {
+    let found = run.force(value)
+    if (found instanceof List && found.items.length > 0 && found.items.length < 4) {
+      const first = run.force(found.items[0]!)
+      // `include((order_urls, 'orders'))`
+      if (isText(first) || first instanceof List || first instanceof ModuleValue) found = first
+    }
+    if (typeof found === 'string') {
+      const module = this.#modules.named(file, found)
+      return module && this.#tableOf(module)
+    }
+    if (found instanceof ModuleValue) return this.#tableOf(found)
+    if (found instanceof List) {
+      const known = this.#lists.get(found)
+      if (known) return known
+      const router = new Router()
+      this.#lists.set(found, router)
+      this.add(run, router, found)
+      return router
+    }
+    return found instanceof Thing ? routerThing(run, found)?.router : undefined
+  }
+
+  /** `path('orders/', views.list)`, `re_path(r'^orders/', include('shop.orders.urls'))` */
+  path(run: Interpreter, name: string, given: readonly Given[], call: Call): Thing {
+    const route = textFrom(run, argumentOf(given, 'route regex', 0)?.value) ?? ''
+    run.extendLimit(call)
+    const path = this.#handlers.path(route, call, patternPath)
+    const handler = argumentOf(given, 'view', 1) ?? { value: null, code: call.code }
+    const value = run.force(handler.value)
+    const site = run.siteOf(originOf(this.#handlers.namedIn(run, handler.value) ?? value), call)
+    return this.row((router) => {
+      const inner = this.#includedIn(run, handler.value, call.file)
+      if (inner || value instanceof List) {
+        const included = inner ?? this.include(run, value, call.file)
+        if (included) router.mount(included, path)
+        return
+      }
+      if (value instanceof ModuleValue || (value instanceof Library && value.name.endsWith('include'))) return
+      const methods =
+        value instanceof Thing && value.name.endsWith('.as_asgi') ? ['WS'] : this.#djangoMethods(run, value)
+      this.#handlers.addRoute(run, router, methods, path, { ...handler, value }, site)
+    }, name)
+  }
+
+  #isRow(run: Interpreter, value: Value): boolean {
+    const found = run.force(value)
+    return found instanceof Thing && this.#rows.has(found)
+  }
+
+  /** Returns the table that a value is, also if a function changes it: `decorator_include(login_required, 'orders.urls')` */
+  #includedIn(run: Interpreter, value: Value, file: string, levels = 4): Router | undefined {
+    const found = run.force(value)
+    if (found instanceof Thing && this.#handlers.isView(found)) return undefined
+    const own = found instanceof Thing ? routerThing(run, found)?.router : undefined
+    if (own) return own
+    for (const made of [value, found]) {
+      const given: readonly Pick<Given, 'name' | 'value'>[] =
+        (made instanceof Thing && levels > 0 && made.madeBy?.given) || []
+      for (const { name, value: each } of given) {
+        if (name !== undefined) continue
+        const inner = each instanceof Thing ? this.#includedIn(run, each, file, levels - 1) : undefined
+        const isTable =
+          (each instanceof List && each.items.some((item) => this.#isRow(run, item))) ||
+          (typeof each === 'string' && /^\w+(?:\.\w+)*\.urls$/.test(each))
+        const router = inner ?? (isTable ? this.include(run, each, file) : undefined)
+        if (router) return router
+      }
+    }
+    return undefined
+  }
+
+  #djangoMethods(run: Interpreter, value: Value): string[] | undefined {
+    if (this.#handlers.viewOf(run, value)) return undefined
+    const { code, scope } = handlingFunction(value) ?? {}
+    for (const decorator of code?.decorators ?? []) {
+      const name = nameOf(decorator)
+      if (/^require_(?:GET|safe|POST)$/.test(name)) return [name.endsWith('POST') ? 'POST' : 'GET']
+      if (!/^(?:api_view|require_http_methods)$/.test(name)) continue
+      const [given] = decorator.is === 'call' ? decorator.given : []
+      const methods = given ? textsIn(run, run.evaluate(given.value, scope!)) : []
+      return [methods.map((each) => each.toUpperCase()).join('/') || 'GET']
+    }
+    const library = value instanceof Thing ? (value.type ?? value) : value
+    const name = library instanceof Library || library instanceof Thing ? library.name : ''
+    const [, type] = /(\w+)\.as_view$/.exec(name) ?? []
+    const usual = type && usualMethods(type, name)
+    return usual && usual.length > 0 ? [usual.join('/')] : ['ALL']
+  }
+
+  /** Adds the tables of Django modules, and those entries that no other table contains. */
+  complete(run: Interpreter, files: readonly string[]): void {
+    for (const file of files)
+      if (this.#modules.load(file).names.has('urlpatterns')) this.#tableOf(this.#modules.moduleAt(file))
+    // Tables may include further ones.
+    for (const [module, router] of this.#tables) {
+      const patterns = this.#completed.has(router) ? undefined : module.member('urlpatterns')
+      this.#completed.add(router)
+      if (patterns !== undefined) run.limited(() => this.add(run, router, patterns))
+    }
+    for (const file of files)
+      for (const value of [...this.#modules.load(file).names.values()])
+        if (value instanceof List && !this.#usedLists.has(value) && value.items.some((item) => isHandlerRow(run, item)))
+          this.add(run, new Router(), value)
+    // Tables contain the entries before them.
+    for (const [thing, row] of [...this.#rows].toReversed())
+      if (!this.#owners.has(thing)) {
+        const router = new Router()
+        this.#alone.set(thing, router)
+        this.#owners.set(thing, new Set([router]))
+        run.limited(() => row.add(router))
+      }
+    for (const [thing, router] of this.#alone) router.isRepeated = this.#owners.get(thing)!.size > 1
+    this.#findRepeated()
+  }
+
+  /** Finds the tables of modules whose entries all belong to others, too: `urlpatterns += order_urls`. */
+  #findRepeated(): void {
+    const rows = groupBy(
+      [...this.#owners.values()].flatMap((owners) => Array.from(owners, (owner) => ({ owner, owners }))),
+      ({ owner }) => owner,
+    )
+    for (const router of this.#tables.values()) {
+      const own = router.mounts.length > 0 ? [] : (rows.get(router) ?? [])
+      const isElsewhere = ({ owners }: { owners: ReadonlySet<Router> }) =>
+        [...owners].some((each) => each !== router && !each.isRepeated)
+      router.isRepeated = own.length > 0 && own.every(isElsewhere)
+    }
+  }
+}
+
+/** Whether a value is an entry of a table for Tornado: `(r'/orders', OrderHandler)` */
+function isHandlerRow(run: Interpreter, row: Value): boolean {
+  const handler =
+    row instanceof List && row.items.length < 5 && row.items[1] !== undefined ? run.force(row.items[1]) : null
+  return handler instanceof ClassValue && /Handler/.test(familyOf(handler).bases)
+}
+
+// The parameter may contain its slash: `/files(?P<path>(?:/[^/]+)+)`
+const handlerPath = (path: string): string => patternPath(path.replace(/(?<=\w)(?=\((?:\?P<\w+>)?(?:\(|\?:)*\/)/g, '/'))
+
+/** Returns the known result of a function in a library. */
+export const madeBy = (name: string): Thing => new Thing(name, new Library(name))
