@@ -1,0 +1,105 @@
+import { posix } from 'node:path'
+import { once } from '../../../../common/once.ts'
+import type { Folders } from '../../program/folders.ts'
+import type { Given, Interpreter, Language } from '../../program/language.ts'
+import { ClassValue, FunctionValue, Library, List, Router, Thing, type Value } from '../../program/values.ts'
+import { createsRouter, isClient, isFramework, isSharedRouter } from './kinds.ts'
+import { ROOT, type ScriptModules } from './modules.ts'
+import { isRouterMethod, ScriptRouters } from './routers.ts'
+import { callMethod, callRuntime } from './runtime.ts'
+
+const BUILT_IN = new Set(
+  'require import process console Object Array String Number Boolean RegExp Map Set Promise JSON Math Date URL Bun Deno Reflect Symbol Error Buffer'.split(
+    ' ',
+  ),
+)
+const SETTING = /^(?:process|import\.meta)\.env\./
+
+/** Describes the functions of Node.js and of libraries. `modules` is first called when code runs. */
+export function scriptLibraries(
+  decisions: Pick<Language, 'mayAddRoutes' | 'mayConstruct'>,
+  modules: () => ScriptModules,
+  folders: Folders,
+): Language {
+  let routers: ScriptRouters | undefined
+  const shared = new Thing('router')
+  shared.router = new Router(undefined, '', shared)
+  const routersOf = (run: Interpreter) => {
+    routers ??= new ScriptRouters(run, modules, folders)
+    return routers
+  }
+  return {
+    ...decisions,
+    constructorName: 'constructor',
+    selfName: 'this',
+    isRouterMethod,
+    builtIn(name) {
+      if (name === 'undefined') return null
+      return BUILT_IN.has(name) || isFramework(name) ? new Library(name) : undefined
+    },
+    constant(name) {
+      if (isSharedRouter(name)) return shared
+      return SETTING.test(name) ? new Thing(name) : undefined
+    },
+    callLibrary(run, { name }, given, call) {
+      const [first, second] = given
+      if (name === 'require' || name === 'import') {
+        const path = first && run.textOf(first.value)
+        if (typeof path === 'string') return modules().required(call.file, path)
+        const [start] = path?.parts ?? []
+        return typeof start === 'string' ? loadable(start, call.file, folders, modules()) : undefined
+      }
+      const result = callRuntime(run, name, given, call, folders)
+      if (result !== undefined) return result
+      if (first && (name === 'Bun.serve' || name === 'Deno.serve')) return routersOf(run).serve(first.value, call)
+      if (isClient(name)) return undefined
+      if (name === 'koa-mount' && first && second) return routersOf(run).around(first.value, second.value)
+      const around = wrapped(run, given)
+      if (around instanceof Thing && around.router) {
+        const made = new Thing('', new Library(name))
+        made.router = around.router
+        return made
+      }
+      if (createsRouter(name)) return routersOf(run).create(name, first?.value)
+      return call.code.is === 'call' && call.code.isNew ? undefined : around
+    },
+    callMember(run, on, name, given, call) {
+      const result = callMethod(run, on, name, given, call)
+      if (result !== undefined || !(on instanceof Thing) || name === '') return result
+      const [first, second] = given
+      if (name === 'then' && first) return run.invoke(first.value, [{ value: on, code: first.code }], call)
+      const added = routersOf(run).call(on, name, given, call)
+      if (added !== undefined || !first) return added
+      // A map: `files.get('orders')`
+      const key = once(() => run.textOf(first.value))
+      if (name === 'set' && second && typeof key() === 'string') on.fields.set(key() as string, second.value)
+      return name === 'get' && !second && typeof key() === 'string' ? on.fields.get(key() as string) : undefined
+    },
+  }
+}
+
+const MOST_LOADED = 100
+
+/** Returns all modules of a folder, if a setting decides which of them code loads: `require('./plugins/' + name)`. */
+function loadable(start: string, from: string, folders: Folders, modules: ScriptModules): List | undefined {
+  const path = start.startsWith('.') ? posix.join(ROOT, posix.dirname(from), start) : start
+  if (!path.startsWith(`${ROOT}/`) || !path.endsWith('/')) return undefined
+  const folder = path.slice(ROOT.length + 1, -1)
+  const names = folders.names(folder).filter((name) => /^[^.]+$|\.[cm]?[jt]s$/.test(name))
+  return new List(names.slice(0, MOST_LOADED).map((name) => modules.required(from, `${path}${name}`)))
+}
+
+/**
+ * Returns the router, function or object that a library gets: `http.createServer(app)`, `asyncHandler(show)`,
+ * `defineConfig({ prefix: '/api' })`.
+ */
+function wrapped(run: Interpreter, given: readonly Given[]): Value | undefined {
+  const values = given.map(({ value }) => (value instanceof Thing && value.later ? value : run.force(value)))
+  const [only] = values
+  const isObject = only instanceof Thing && (only.fields.size > 0 || only.later || only.type instanceof ClassValue)
+  return (
+    values.find((value) => value instanceof Thing && value.router) ??
+    values.find((value) => value instanceof FunctionValue) ??
+    (values.length === 1 && isObject ? only : undefined)
+  )
+}

@@ -1,0 +1,452 @@
+import type { Folders } from '../../program/folders.ts'
+import type { Call, Given, Interpreter } from '../../program/language.ts'
+import type { Route } from '../../program/route.ts'
+import {
+  FunctionValue,
+  isText,
+  Library,
+  List,
+  ModuleValue,
+  type PathText,
+  Router,
+  Text,
+  Thing,
+  type Value,
+} from '../../program/values.ts'
+import { answersAll, isNamedRouter, isRequestHandler, isRouter, passesOn } from './kinds.ts'
+import { ROOT, type ScriptModules } from './modules.ts'
+
+const VERB = /^(get|post|put|patch|delete|del|head|options|all|any)(?:Async)?$/i
+const METHODS = /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|ALL|\*)$/i
+const OTHERS = /^(?:use|route|register|mount|group|guard|prefix|basePath|openapi|on|resource)$/
+
+/** The routes of `router.resource('orders', OrdersController)`. */
+const RESOURCE = ['GET', 'POST', 'GET :id', 'PUT :id', 'PATCH :id', 'DELETE :id']
+/** Its pages with a form. */
+const FORMS = ['GET create', 'GET :id/edit']
+
+export const isRouterMethod = (name: string) => VERB.test(name) || OTHERS.test(name)
+
+/** A router whose later calls depend on earlier ones. */
+interface Group {
+  /** The group of `app.route('/orders')`, whose methods have no path. */
+  isRoute?: true
+  /** The latest route of such a group, if it is for all methods. */
+  all?: Route
+  /** The pages with a form of `router.resource(…)`, which `apiOnly()` removes. */
+  forms?: readonly Route[]
+  /** The path that a group gets later: `router.group(() => …).prefix('/api')` */
+  mount?: { path: PathText }
+}
+
+const MOST_WILDCARDS = 20
+
+/** Adds the routes that code declares with the methods of routers. */
+export class ScriptRouters {
+  readonly #run: Interpreter
+  readonly #modules: () => ScriptModules
+  readonly #folders: Folders
+  readonly #groups = new WeakMap<Thing, Group>()
+  /** The routes like `app.all('/api/*', isUser)`, which may be middleware. `above` ends with a slash. */
+  readonly #wildcards = new Map<Router, { above: string; route: Route }[]>()
+
+  constructor(run: Interpreter, modules: () => ScriptModules, folders: Folders) {
+    this.#run = run
+    this.#modules = modules
+    this.#folders = folders
+  }
+
+  /** Returns the router that a library creates: `new Router({ prefix: '/api' })`. */
+  create(name: string, options: Value | undefined): Thing {
+    const made = new Thing(name.slice(name.lastIndexOf('.') + 1), new Library(name))
+    const router = this.#run.routerOf(made)
+    const path = this.#prefixIn(options)
+    if (path) router.inner = new Router(router, path, made)
+    return made
+  }
+
+  /** Returns a router that only contains another one: `mount('/api', orders)`. */
+  around(path: Value, value: Value): Thing | undefined {
+    const [at] = this.#pathsIn(path) ?? []
+    const inner = this.#run.force(value)
+    if (at === undefined || !(inner instanceof Thing)) return undefined
+    const made = new Thing()
+    made.router = new Router(undefined, '', made)
+    this.#mount(made, inner, at)
+    return made
+  }
+
+  /** `Bun.serve({ routes: { '/orders/:id': { GET: show, POST: place }, '/status': new Response('OK') } })` */
+  serve(options: Value, call: Call): Thing {
+    const run = this.#run
+    const server = new Thing('server')
+    const found = run.force(options)
+    const table = found instanceof Thing ? run.force(found.fields.get('routes') ?? null) : null
+    for (const [path, handler] of table instanceof Thing ? table.fields : []) {
+      const value = run.force(handler)
+      const methods = value instanceof Thing ? [...value.fields].filter(([name]) => METHODS.test(name)) : []
+      const { code } = (value instanceof Thing || value instanceof FunctionValue ? value.origin : undefined) ?? call
+      for (const [method, each] of methods) run.addRoute(server, [method], path, { value: each, code }, call)
+      if (methods.length === 0) run.addRoute(server, ['ALL'], path, { value: handler, code }, call)
+    }
+    return server
+  }
+
+  /** Calls a method; returns undefined if the object isn't a router. */
+  call(on: Thing, name: string, given: readonly Given[], call: Call): Value | undefined {
+    const isKnown = isRouter(on)
+    if (isKnown === false) return undefined
+    const [, verb] = VERB.exec(name) ?? []
+    if (verb) return this.#addHandler(on, methodOf(verb), given, call)
+    if (!isKnown && !isNamedRouter(on)) return undefined
+    const [first, second] = given
+    if (name === 'apiOnly') for (const form of this.#groups.get(on)?.forms ?? []) form.methods = []
+    if (!first) return isKnown ? on : undefined
+    switch (name) {
+      case 'use':
+      case 'mount':
+        return this.#use(on, given, call)
+      case 'register':
+        return this.#register(on, first, second, call)
+      case 'group':
+      case 'guard':
+        return this.#group(on, given, call)
+      case 'prefix':
+        return this.#prefix(on, this.#run.textOf(first.value))
+      case 'basePath':
+        return this.#run.group(on, this.#run.textOf(first.value))
+      case 'route':
+        return this.#route(on, given, call)
+      case 'resource':
+        return second && this.#resource(on, first.value, second, call)
+      case 'openapi':
+        this.#addDescribed(on, first.value, call, second)
+        return on
+      case 'on': {
+        const methods = this.#methodsIn(first.value)
+        const paths = methods.length > 0 && given.length > 2 ? this.#pathsIn(second!.value) : undefined
+        for (const path of paths ?? []) this.#run.addRoute(on, methods, path, given.at(-1), call)
+        return on
+      }
+      default:
+        // `orders.routes()`, `app.withTypeProvider()`
+        return isKnown ? on : undefined
+    }
+  }
+
+  #innerOf(on: Thing): Router {
+    const router = this.#run.routerOf(on)
+    return router.inner ?? router
+  }
+
+  /** Puts the routes of a router below a path of another one. */
+  #mount(on: Thing, value: Thing, path: PathText): void {
+    let router = this.#run.routerOf(value)
+    while (router.parent) router = router.parent
+    const outer = this.#innerOf(on)
+    this.#removeMiddleware(outer, path)
+    outer.mount(router, path)
+  }
+
+  /** Removes routes that must pass requests on, because the same router handles paths below theirs further down. */
+  #removeMiddleware(on: Router, path: PathText): void {
+    const start = typeof path === 'string' ? path : `${path.parts[0]}`
+    const whole = `/${start}/`.replace(/^\/\//, '/')
+    for (const { above, route } of this.#wildcards.get(on) ?? []) if (whole.startsWith(above)) route.methods = []
+  }
+
+  /** Returns the paths that an argument contains; undefined for a handler. */
+  #pathsIn(value: Value): PathText[] | undefined {
+    const found = this.#run.force(value)
+    if (isText(found)) return [found]
+    if (found instanceof List) {
+      const paths = found.items.map((item) => this.#pathsIn(item))
+      return paths.length > 0 && paths.every((path) => path !== undefined) ? paths.flat() : undefined
+    }
+    if (!(found instanceof Thing)) return undefined
+    if (found.type instanceof Library && found.type.name === 'RegExp')
+      return [pathOfPattern(found.fields.get('source'))]
+    const isObject = found.router || found.type || found.fields.size > 0 || found.origin?.code.is === 'record'
+    return isObject || found.madeBy ? undefined : [new Text([found])]
+  }
+
+  #methodsIn(value: Value): string[] {
+    const found = this.#run.force(value)
+    return (found instanceof List ? found.items : [found]).flatMap((each) => {
+      const text = this.#run.textOf(each)
+      return typeof text === 'string' && METHODS.test(text) ? methodOf(text) : []
+    })
+  }
+
+  #prefixIn(value: Value | undefined): PathText | undefined {
+    const options = value === undefined ? undefined : this.#run.force(value)
+    if (!(options instanceof Thing)) return undefined
+    const { fields } = options
+    const path = fields.get('prefix') ?? fields.get('basePath') ?? fields.get('base')
+    // hapi: `{ routes: { prefix: '/api' } }`
+    return path === undefined ? this.#prefixIn(fields.get('routes')) : this.#run.textOf(path)
+  }
+
+  /** `get('/orders', isUser, list)`, `get('name', '/orders', list)`, `route('/orders').get(list)` */
+  #addHandler(on: Thing, method: string, given: readonly Given[], call: Call): Value | undefined {
+    const run = this.#run
+    const [first, second] = given
+    if (!first) return undefined
+    const group = this.#groups.get(on)
+    if (group?.isRoute) {
+      // `app.route('/orders').all(isUser).get(list)` is a single route.
+      if (group.all) group.all.methods = []
+      const route = run.addRoute(on, [method], '', this.#handlerIn(given), call)
+      if (method === 'ALL') group.all = route
+      else delete group.all
+      return on
+    }
+    if (!second) return undefined
+    // `router.get('order', '/orders/:id', show)`
+    const named = given.length > 2 ? run.force(second.value) : undefined
+    const isNamed = typeof named === 'string' && named.startsWith('/') && !`${run.force(first.value)}`.startsWith('/')
+    // restify: `server.get({ name: 'list', path: '/orders' }, list)`
+    const description = run.force(first.value)
+    const described = description instanceof Thing && !description.router ? description.fields.get('path') : undefined
+    const paths = isNamed ? [named] : this.#pathsIn(described ?? first.value)
+    const handlers = given.slice(isNamed ? 2 : 1)
+    if (!paths || !this.#mayHandle(on, handlers, call)) return undefined
+    const handler = this.#handlerIn(handlers)
+    const isUnread = handler.value instanceof Thing && handler.value.later && method !== 'ALL'
+    const value = isUnread ? null : run.force(handler.value)
+    // A router that handles a path like this gets requests with the whole path: `app.all('/orders*', orders)`.
+    if (value instanceof Thing && value.router && value !== on) this.#mount(on, value, '')
+    else if (method !== 'ALL' || !passesOn(value))
+      for (const path of paths) this.#addRoute(on, method, path, handler, call)
+    return on
+  }
+
+  #addRoute(on: Thing, method: string, path: PathText, handler: Given, call: Call): void {
+    const router = this.#innerOf(on)
+    this.#removeMiddleware(router, path)
+    const route = this.#run.addRoute(on, [method], path, handler, call)
+    const [, above] = (method === 'ALL' && typeof path === 'string' && /^\/?(.*?)\/?\*$/.exec(path)) || []
+    const wildcards = this.#wildcards.get(router) ?? []
+    if (above !== undefined && wildcards.length < MOST_WILDCARDS)
+      this.#wildcards.set(router, [...wildcards, { above: above && `/${above}/`, route }])
+  }
+
+  /** Whether arguments handle requests. Clients of other servers have the same methods, but get data. */
+  #mayHandle(on: Thing, given: readonly Given[], { code }: Call): boolean {
+    const isKnown = !!isRouter(on)
+    const isAwaited = code.is === 'call' && !!code.isAwaited
+    if (!isKnown && !isNamedRouter(on) && !given.some(({ value }) => isRequestHandler(this.#run.force(value))))
+      return false
+    return given.some(({ value }) => {
+      if (isKnown || (value instanceof Thing && value.later && !isAwaited)) return true
+      const found = this.#run.force(value)
+      // `router.get('/orders', 'OrdersController.list')`
+      if (typeof found === 'string') return /^[\w/]+[.@]\w+$/.test(found)
+      // `await server.post('/orders', order)`
+      if (found instanceof Thing) return found.fields.has('handler') || (found.fields.size === 0 && !isAwaited)
+      return found instanceof FunctionValue || found instanceof Library || found instanceof List
+    })
+  }
+
+  /** Returns the argument that handles requests: options may follow it, and middleware precedes it. */
+  #handlerIn(given: readonly Given[]): Given {
+    const isOptions = (value: Value) =>
+      value instanceof Thing &&
+      !value.later &&
+      !value.router &&
+      !value.madeBy &&
+      value.fields.size > 0 &&
+      !value.fields.has('handler')
+    return given.findLast(({ value }) => !isOptions(value)) ?? given.at(-1)!
+  }
+
+  /** `{ method: 'GET', path: '/orders', handler: list }` */
+  #addDescribed(on: Thing, value: Value, call: Call, handler?: Given): void {
+    const found = this.#run.force(value)
+    if (found instanceof List) for (const item of found.items) this.#addDescribed(on, item, call)
+    if (!(found instanceof Thing)) return
+    const { fields, origin } = found
+    const paths = this.#pathsIn(fields.get('path') ?? fields.get('url') ?? null)
+    const method = fields.get('method') ?? fields.get('verb')
+    const methods = method === undefined ? ['ALL'] : this.#methodsIn(method)
+    if (!paths || methods.length === 0) return
+    const given = handler ?? { value: fields.get('handler') ?? found, code: origin?.code ?? call.code }
+    for (const path of paths) this.#run.addRoute(on, methods, path, given, call)
+  }
+
+  /** `app.route('/orders')`, `app.route('/orders', orders)`, `app.route({ method: 'GET', url: '/orders', handler: list })` */
+  #route(on: Thing, given: readonly Given[], call: Call): Value {
+    const [first] = given
+    const paths = this.#pathsIn(first!.value)
+    if (!paths) this.#addDescribed(on, first!.value, call)
+    if (!paths || given.length > 1) return paths ? this.#use(on, given, call) : on
+    const made = this.#run.group(on, paths[0])
+    this.#groups.set(made, { isRoute: true })
+    return made
+  }
+
+  #resource(on: Thing, name: Value, controller: Given, call: Call): Thing {
+    const made = this.#run.group(on, this.#run.textOf(name))
+    const add = (routes: readonly string[]) =>
+      routes.map((route) => {
+        const [method = '', path = ''] = route.split(' ')
+        return this.#run.addRoute(made, [method], path, controller, call)
+      })
+    add(RESOURCE)
+    this.#groups.set(made, { forms: add(FORMS) })
+    return made
+  }
+
+  /** `app.use('/orders', isUser, orders)`, `app.use(['/api', '/v1'], orders)`, `app.use(orders)` */
+  #use(on: Thing, given: readonly Given[], call: Call): Thing {
+    const paths = given.length > 1 ? this.#pathsIn(given[0]!.value) : undefined
+    const values = paths ? given.slice(1) : given
+    for (const path of paths ?? [''])
+      for (const each of values) {
+        const isLast = each === values.at(-1)
+        if (isLast || !isRequestHandler(this.#run.force(each.value)))
+          this.#useOne(on, path, each, call, !!paths && isLast)
+      }
+    return on
+  }
+
+  /** Adds the routes of a router, a plugin or a handler. `mayAnswer` is set for a handler with a path of its own. */
+  #useOne(on: Thing, path: PathText, given: Given, call: Call, mayAnswer: boolean): void {
+    const run = this.#run
+    const value = run.force(given.value)
+    const useInstead = (other: Value | undefined) =>
+      other === undefined ? undefined : this.#useOne(on, path, { ...given, value: other }, call, mayAnswer)
+    if (value instanceof List) for (const item of value.items) useInstead(item)
+    else if (value instanceof ModuleValue) useInstead(value.member('default'))
+    else if (value instanceof Thing) {
+      const { fields, givenTo } = value
+      if (value.router || isRouter(value)) this.#mount(on, value, path)
+      else if (givenTo) run.incomplete.add(givenTo)
+      else useInstead(fields.get('router') ?? fields.get('default'))
+    } else if (value instanceof FunctionValue) {
+      const router = this.#passedTo(value)
+      if (router) this.#mount(on, router, path)
+      else if (!isRequestHandler(value))
+        run.invoke(value, [{ value: run.group(on, path), code: given.code }, given], call)
+      else if (mayAnswer && !(typeof path === 'string' && /^\/?$|\*$/.test(path)))
+        this.#addAnswer(on, path, value, given, call)
+    }
+  }
+
+  /** `app.use('/health', (req, res) => …)`, `app.use('/orders', only('GET', (req, res) => …))` */
+  #addAnswer(on: Thing, path: PathText, handler: FunctionValue, given: Given, call: Call): void {
+    const made = (given.value instanceof Thing ? given.value.madeBy : undefined) ?? handler.madeBy
+    const wrapped = made?.given.map(({ value }) => this.#run.force(value)) ?? []
+    const [method = 'ALL'] = wrapped.flatMap((value) => (typeof value === 'string' ? this.#methodsIn(value) : []))
+    if ([handler, ...wrapped].some(answersAll)) this.#run.addRoute(on, [method], path, given, call)
+  }
+
+  /** Returns the router to which a handler passes its request: `(req, res, next) => orders(req, res, next)`. */
+  #passedTo({ code, scope }: FunctionValue): Thing | undefined {
+    const request = code.parameters[0]?.to
+    const [only, another] = code.body()
+    const value = only && (only.is === 'return' || only.is === 'run') ? only.value : undefined
+    if (another || value?.is !== 'call' || value.callee.is !== 'name' || request?.is !== 'name') return undefined
+    const first = value.given[0]?.value
+    if (first?.is !== 'name' || first.name !== request.name) return undefined
+    const found = this.#run.force(this.#run.evaluate(value.callee, scope))
+    return found instanceof Thing && found.router ? found : undefined
+  }
+
+  /** `app.group('/v1', (api) => …)`, `app.guard({ beforeHandle: isUser }, (api) => …)`, `router.group(() => …)` */
+  #group(on: Thing, given: readonly Given[], call: Call): Thing {
+    const run = this.#run
+    const last = given.at(-1)!
+    const fn = run.force(last.value)
+    if (!(fn instanceof FunctionValue)) return on
+    const [path = ''] = (given.length > 1 && this.#pathsIn(given[0]!.value)) || []
+    const made = new Thing(on.name, on.type)
+    const router = new Router(undefined, '', made)
+    made.router = router
+    const outer = this.#innerOf(on)
+    outer.mount(router, path)
+    if (fn.code.parameters.length > 0) run.invoke(fn, [{ value: made, code: last.code }], call)
+    else run.routerOf(on).within(router, () => run.apply(fn, [], call))
+    const [mount] = router.mounts
+    if (given.length > 1 || !mount) return on
+    this.#groups.set(made, { mount })
+    return made
+  }
+
+  #prefix(on: Thing, path: PathText | undefined): Thing {
+    const mount = this.#groups.get(on)?.mount
+    const router = this.#run.routerOf(on)
+    if (path !== undefined && mount) mount.path = path
+    else if (path !== undefined) router.inner = new Router(router, path, on)
+    return on
+  }
+
+  /** `register(orders, { prefix: '/orders' })`; in hapi, the plugin may be in an object with the prefix. */
+  #register(on: Thing, given: Given, options: Given | undefined, call: Call): Thing {
+    const run = this.#run
+    const value = run.force(given.value)
+    const others = options && run.force(options.value)
+    if (value instanceof List)
+      for (const item of value.items) this.#register(on, { ...given, value: item }, options, call)
+    else if (value instanceof Library && /autoload/i.test(value.name)) this.#registerFolder(on, others, call)
+    else {
+      const path = this.#prefixIn(others) ?? this.#prefixIn(value) ?? ''
+      const found = this.#pluginIn(value)
+      const code = given.code
+      for (const plugin of found instanceof List ? found.items.map((each) => this.#pluginIn(each)) : [found])
+        if (plugin instanceof FunctionValue)
+          run.apply(plugin, [{ value: run.group(on, path), code }, options ?? { value: new Thing(), code }], call)
+        else if (plugin instanceof Thing && plugin.router) this.#mount(on, plugin, path)
+    }
+    return on
+  }
+
+  /** Returns the function in `{ plugin: { name: 'orders', register(server) { … } } }`. */
+  #pluginIn(value: Value, levels = 3): Value {
+    const found = this.#run.force(value)
+    const inner =
+      found instanceof ModuleValue
+        ? (found.member('default') ?? found.member('plugin') ?? found.member('register'))
+        : found instanceof Thing && !found.router
+          ? (found.fields.get('plugin') ?? found.fields.get('register') ?? found.fields.get('default'))
+          : undefined
+    return inner === undefined || levels === 0 ? found : this.#pluginIn(inner, levels - 1)
+  }
+
+  /** Registers all files of a folder. Their folders are prefixes. */
+  #registerFolder(on: Thing, options: Value | undefined, call: Call): void {
+    const run = this.#run
+    const { code } = call
+    const fields = options instanceof Thing ? options.fields : undefined
+    const folder = run.textOf(fields?.get('dir'))
+    if (typeof folder !== 'string' || !folder.startsWith(`${ROOT}/`)) return
+    const root = folder.slice(ROOT.length + 1)
+    const prefix = this.#prefixIn(fields?.get('options')) ?? ''
+    for (const file of this.#folders.below(root)) {
+      if (!/\.[cm]?[jt]s$/.test(file)) continue
+      const module = run.force(this.#modules().at(file))
+      const own = module instanceof ModuleValue ? module.member('autoPrefix') : undefined
+      const parts =
+        own === undefined
+          ? file
+              .slice(root.length + 1)
+              .split('/')
+              .slice(0, -1)
+          : [own]
+      const at = new Thing()
+      at.fields.set('prefix', run.join([prefix, ...parts.flatMap((part) => ['/', part])]))
+      this.#register(on, { value: module, code }, { value: at, code }, call)
+    }
+  }
+}
+
+function methodOf(name: string): string {
+  const method = name.toUpperCase()
+  return method === '*' || method === 'ANY' ? 'ALL' : method === 'DEL' ? 'DELETE' : method
+}
+
+/** Returns the path that a regular expression matches: `/files/*` for `^\/files\/(.*)$`. */
+function pathOfPattern(source: Value | undefined): string {
+  const [, start = ''] = /^\^?((?:\\\/[\w-]+)*)/.exec(typeof source === 'string' ? source : '') ?? []
+  return `${start.replaceAll('\\', '')}/*`
+}

@@ -1,0 +1,976 @@
+import { expect, test } from 'vitest'
+import { createResolver } from '../resolve.ts'
+import { typescriptProgram, typescriptRoutesOf } from './routes.ts'
+import { translateScript } from './translate.ts'
+
+/** Returns the routes of these files. Each file starts with a line "=== path". */
+function routesOf(program: string): string[] {
+  const parts = program.split(/^=== /m).slice(1)
+  const texts = new Map(parts.map((file) => file.split(/\n(.*)/s, 2) as [string, string]))
+  const textOf = (file: string) => texts.get(file) ?? ''
+  const all = new Set(texts.keys())
+  const scripts = [...all].filter((file) => /\.[jt]sx?$/.test(file))
+  const found = typescriptRoutesOf({
+    all,
+    files: scripts.filter((file) => new RegExp(typescriptProgram.ere).test(textOf(file))),
+    textOf,
+    codeOf: (file) => translateScript(file, textOf(file)),
+    resolve: createResolver(all, textOf),
+    filesWith: (names) => scripts.filter((file) => names.some((name) => textOf(file).includes(name))),
+  })
+  // Unknown settings are dropped later.
+  const pathOf = (field: string) => field.replace(/^\/\|[^|]*\|\/?/, '/')
+  return [...new Set(found.map(({ root, field }) => `${root} ${pathOf(field)}`))].sort()
+}
+
+test.each([
+  [
+    'Express, with functions that take the router, and a prefix from the settings',
+    `
+=== src/app.ts
+import express from 'express'
+import config from './config'
+import routes from './api'
+import shops from './shops'
+const app = express()
+const others = { '/shops': shops }
+app.use(express.json())
+app.use(config.api.prefix, routes())
+for (const [path, router] of Object.entries(others)) app.use(path, router)
+=== src/shops.ts
+import { Router } from 'express'
+const shops = Router()
+shops.get('/:id', show)
+export default shops
+=== src/config.ts
+export default { api: { prefix: '/api' }, logs: { prefix: 'shop-' } }
+=== src/api/index.ts
+import { Router } from 'express'
+import orders from './orders'
+import { users, admins } from './users'
+export default () => {
+  const app = Router()
+  orders(app)
+  users(app)
+  admins(app)
+  return app
+}
+=== src/api/orders.ts
+import { Router } from 'express'
+const route = Router()
+export default (app: Router) => {
+  app.use('/orders', route)
+  route
+    .route('/:id')
+    .get(show)
+    .delete(remove)
+}
+=== src/api/users.ts
+import { Router } from 'express'
+export function users(app) {
+  app.get('/users', list)
+}
+export const admins = (app) => {
+  const own = Router()
+  app.use('/admins', own)
+  own.get('/', list)
+}
+`,
+    ['DELETE /api/orders/:id', 'GET /api/admins', 'GET /api/orders/:id', 'GET /api/users', 'GET /shops/:id'],
+  ],
+  [
+    'Express, with chained calls, a list of routers, and routers without a path of their own',
+    `
+=== src/app.js
+const express = require('express')
+const app = express()
+const routes = require('./routes')
+app.use('/v1', routes.api)
+=== src/routes/index.js
+module.exports = require('./api')
+=== src/routes/api.js
+const express = require('express')
+const orders = require('./orders')
+const router = express.Router()
+const all = [{ path: '/orders', route: orders }]
+all.forEach((each) => {
+  router.use(each.path, each.route)
+})
+const internal = express.Router().use('/stock', require('./stock'))
+router.use(internal)
+module.exports = { api: router }
+=== src/routes/orders.js
+const express = require('express')
+const PATH = '/open'
+module.exports = express.Router()
+  .get('/', list)
+  .get(
+    \`\${PATH}/:id\`,
+    list,
+  )
+=== src/routes/stock.js
+const { Router } = require('express')
+class Stock {
+  constructor() {
+    this.path = '/items'
+    this.router = Router()
+    this.router.get<Item[]>(this.path, list)
+  }
+}
+module.exports = new Stock().router
+`,
+    ['GET /v1/orders', 'GET /v1/orders/open/:id', 'GET /v1/stock/items'],
+  ],
+  [
+    'Express, with a function that mounts routers, and one that makes them',
+    `
+=== src/app.js
+const express = require('express')
+const orders = require('./orders')
+const users = require('./users')
+const { health, isUser } = require('./health')
+async function createApp() {
+  const app = express()
+  function use(path, router) {
+    app.use(path, router)
+    app.use(path, notFound)
+  }
+  use('/orders', orders)
+  app.use('/users', await users.getRouter())
+  app.use('/me', isUser)
+  app.use('/health', health)
+}
+=== src/health.js
+async function health(req, res) {
+  res.end()
+}
+const isUser = (req, res, next) => next()
+module.exports = { health, isUser }
+=== src/routers.js
+import express from 'express'
+exports.create = () => express.Router()
+=== src/orders.js
+const router = require('./routers').create()
+router.get('/:id', show)
+module.exports = router
+=== src/users.js
+const routers = require('./routers')
+async function getRouter() {
+  const router = routers.create()
+  router.get('/', list)
+  return router
+}
+module.exports.getRouter = getRouter
+`,
+    ['ALL /health', 'GET /orders/:id', 'GET /users'],
+  ],
+  [
+    'Express, with a function that adds routes, and one that makes a new router for each of several files',
+    `
+=== src/app.js
+const express = require('express')
+const api = require('./api')
+const auth = require('./auth')
+function start() {
+  const app = express()
+  auth.init(app)
+  app.use('/api', api.init())
+}
+=== src/api.js
+const express = require('express')
+const { isUser } = require('./auth')
+const orders = require('./orders')
+const shops = require('./shops')
+function init() {
+  const router = express.Router()
+  router.use(isUser)
+  router.use('/orders', orders.init())
+  router.use('/shops', shops.init())
+  return router
+}
+module.exports = { init }
+=== src/auth.js
+const express = require('express')
+const router = express.Router()
+function isUser(req, res, next) {
+  next()
+}
+function init(app) {
+  app.use('/auth', router)
+  router.get('/login', login)
+}
+module.exports = { init, isUser }
+=== src/table.js
+const express = require('express')
+function init(name) {
+  const router = express.Router()
+  router.get('/', list)
+  return router
+}
+module.exports = { init }
+=== src/orders.js
+const table = require('./table')
+function init() {
+  const router = table.init('orders')
+  router.post('/:id', pay)
+  return router
+}
+module.exports = { init }
+=== src/shops.js
+const table = require('./table')
+function init() {
+  return table.init('shops')
+}
+module.exports = { init }
+`,
+    ['GET /api/orders', 'GET /api/shops', 'GET /auth/login', 'POST /api/orders/:id'],
+  ],
+  [
+    'Express, with functions that each have a router of the same name',
+    `
+=== src/app.ts
+import express from 'express'
+import { carts, orders, shops } from './routes'
+const app = express()
+app.use('/orders', orders())
+app.use('/carts', carts())
+app.use(shops)
+=== src/routes.ts
+import { Router } from 'express'
+const router = Router()
+export function orders() {
+  const router = Router()
+  router.get('/open', list)
+  return router
+}
+export const carts = () => {
+  const router = Router()
+  const items = Router()
+  items.get('/:id', show)
+  router.use('/items', items)
+  router.post('/', add)
+  return router
+}
+router.get('/shops', list)
+export { router as shops }
+`,
+    ['GET /carts/items/:id', 'GET /orders/open', 'GET /shops', 'POST /carts'],
+  ],
+  [
+    'Hono, with route descriptions that functions add to a router',
+    `
+=== src/index.ts
+import { Hono } from 'hono'
+import { shops } from './shops'
+const app = new Hono().basePath('/api')
+const routes = app.get('/health', (c) => c.text('ok')).route('/shops', shops)
+=== src/shops/index.ts
+import { OpenAPIHono } from '@hono/zod-openapi'
+import { showShop } from './show'
+export const shops = new OpenAPIHono<{ Variables: Variables }>()
+showShop(shops)
+=== src/shops/show.ts
+import { createRoute } from '@hono/zod-openapi'
+const route = createRoute({ method: 'get', path: '/{id}', responses: {} })
+export const showShop = (api: typeof shops) => api.openapi(route, async (c) => c.json(await find(c)))
+`,
+    ['GET /api/health', 'GET /api/shops/:id'],
+  ],
+  [
+    'Fastify, with plugins inline, in other files and in a folder',
+    `
+=== src/app.ts
+import autoload from '@fastify/autoload'
+import Fastify from 'fastify'
+import { join } from 'node:path'
+import orders from './orders'
+const app = Fastify()
+app.register(autoload, { dir: join(__dirname, 'routes') })
+app.register(async (api) => {
+  api.register(orders)
+  app.get('/health', check)
+}, { prefix: '/v1' })
+=== src/orders.ts
+export default async function (instance) {
+  instance.withTypeProvider<Zod>().route({ method: 'GET', schema: { params: {} }, url: '/orders' })
+}
+=== src/routes/shops/index.ts
+export default async (api: FastifyInstance) => {
+  api.get('/:id(^\\\\d+$)', show)
+}
+`,
+    ['GET /health', 'GET /shops/:id', 'GET /v1/orders'],
+  ],
+  [
+    'Fastify, with plugins from a module of modules, and one that is written where it is used',
+    `
+=== src/app.ts
+import Fastify from 'fastify'
+import { routes } from './http'
+const app = Fastify()
+const start = config.start ? \`/\${config.start}\` : ''
+app.register(routes.orders, { prefix: \`\${start}/orders\` })
+=== src/http/index.ts
+export * as routes from './routes'
+=== src/http/routes/index.ts
+export { default as orders } from './orders'
+=== src/http/routes/orders.ts
+import show from './show'
+export default async function routes(fastify: FastifyInstance) {
+  fastify.register(async function authenticated(fastify) {
+    fastify.register(show)
+  })
+  fastify.register(async (users) => {
+    const typed = users.withTypeProvider<Zod>()
+    typed.post('/', add)
+  })
+  fastify.get('/', list)
+}
+=== src/http/routes/show.ts
+export default async function routes(fastify: FastifyInstance) {
+  fastify.get('/:id', show)
+}
+`,
+    ['GET /orders', 'GET /orders/:id', 'POST /orders'],
+  ],
+  [
+    'Hono, with a router that is mounted at two paths',
+    `
+=== tsconfig.json
+{ "compilerOptions": { "baseUrl": "." } }
+=== index.ts
+import { Hono } from 'hono'
+import files from './src/files'
+const v1 = new Hono().route('/files', files)
+export default new Hono().basePath('/api').route('/v1', v1).route('/files', files)
+=== src/files.ts
+import { Hono } from 'hono'
+import { show } from './app/show'
+const app = new Hono().get('/:id', show)
+export default app
+`,
+    ['GET /api/files/:id', 'GET /api/v1/files/:id'],
+  ],
+  [
+    'Hono, with an application that a function creates',
+    `
+=== src/create.ts
+import { Hono } from 'hono'
+export function createApp() {
+  const app = new Hono().basePath('/api')
+  app.get('/health', check)
+  return app
+}
+=== src/app.ts
+import { createApp } from './create'
+import orders from './orders'
+const app = createApp()
+orders(app)
+=== src/orders.ts
+import { Hono } from 'hono'
+export default (app: Hono) => app.get('/orders', list)
+`,
+    ['GET /api/health', 'GET /api/orders'],
+  ],
+  [
+    'Express, with a class for each router',
+    `
+=== src/app.ts
+import express from 'express'
+import { Api } from './api'
+express().use(config.base, new Api(config).router)
+=== src/controller.ts
+import { Router } from 'express'
+export class Controller {
+  readonly router = Router()
+  get(path: string, handler: Handler) {
+    this.route({ method: 'get', path, handler })
+  }
+  route(options: Options) {
+    this.router[options.method](options.path, isUser, options.handler)
+  }
+  use(path: string, router: Router) {
+    this.router.use(path, router)
+  }
+}
+=== src/api.ts
+import { Controller } from './controller'
+import { Orders } from './orders'
+const PATH = '/features'
+const PATH_ONE = \`\${PATH}/:id\`
+export class Api extends Controller {
+  constructor(config) {
+    super(config)
+    this.use('/orders', new Orders(config)
+      .router)
+    this.get(PATH_ONE, this.show)
+  }
+}
+=== src/orders.ts
+import { Controller } from './controller'
+export class Orders extends Controller {
+  constructor(config) {
+    super(config)
+    this.route({ method: 'get', path: '', handler: this.list })
+  }
+}
+`,
+    ['GET /features/:id', 'GET /orders'],
+  ],
+  [
+    'Express, with routers that loops mount, also those of a list from another file',
+    `
+=== shop/src/app.ts
+import express from 'express'
+import orders from './orders'
+import users from './users'
+const app = express()
+const routes = [{ path: '/orders', router: orders }, { path: '/users', router: users }]
+for (const { path, router } of routes) app.use(\`/api\${path}\`, router)
+=== shop/src/orders.ts
+import { Router } from 'express'
+const router = Router()
+router.get('/:id', show)
+export default router
+=== shop/src/users.ts
+import { Router } from 'express'
+const router = Router()
+for (const path of ['/:id', '/:id/name']) router.get(path, show)
+export default router
+=== stock/src/server.ts
+import { App } from './app'
+import { Items } from './items'
+new App([new Items()])
+=== stock/src/app.ts
+import express from 'express'
+export class App {
+  app: express.Application
+  constructor(routes: Routes[]) {
+    this.app = express()
+    routes.forEach((route) => {
+      this.app.use('/v1', route.router)
+    })
+  }
+}
+=== stock/src/items.ts
+import { Router } from 'express'
+export class Items implements Routes {
+  path = '/items'
+  router = Router()
+  constructor() {
+    this.router.get(\`\${this.path}/:id\`, this.show)
+  }
+}
+`,
+    ['GET /api/orders/:id', 'GET /api/users/:id', 'GET /api/users/:id/name', 'GET /v1/items/:id'],
+  ],
+  [
+    'Express, with several paths and routers in a call, and computed paths',
+    `
+=== src/app.ts
+import express, { Router } from 'express'
+import { Config } from './config'
+import { Login } from './login'
+import { ordersRouter } from './orders'
+const app = express()
+const users = Router()
+const orders = Router()
+app.use(['/api', '/v1'], isUser, users, ordersRouter)
+users.get('/users', list)
+app.get(Login.PATH + '/:name(' + Config.names.join('|') + ')/new', (req, res) => res.json(login(req)))
+=== src/orders.ts
+import { Router } from 'express'
+export const ordersRouter = Router()
+ordersRouter.get('/orders', list)
+=== src/config.ts
+export const Config = { server: { base: '/shop' } }
+=== src/login.ts
+import { Config } from './config'
+export class Login {
+  static readonly PATH = Config.server.base + '/login'
+}
+`,
+    ['GET /api/orders', 'GET /api/users', 'GET /shop/login/:name/new', 'GET /v1/orders', 'GET /v1/users'],
+  ],
+  [
+    'Express, with a list of routers in another file, and with paths that are named after files',
+    `
+=== shop/app.ts
+import express from 'express'
+import { routes } from './routes'
+const app = express()
+routes.forEach((route) => app.use(\`/api\${route.path}\`, route.router))
+=== shop/routes/index.ts
+import orders from './orders'
+export const routes = [{ path: '/orders', router: orders }]
+=== shop/routes/orders.ts
+import { Router } from 'express'
+const router = Router()
+router.get('/:id', show)
+export default router
+=== stock/app.js
+const fs = require('fs')
+const app = require('express')()
+fs.readdirSync('./items').forEach((file) => {
+  const name = file.replace('.js', '')
+  app.use(\`/v1/\${name}\`, require(\`./items/\${file}\`))
+})
+app.use('/v2', require(\`./plugins/\${config.plugin}\`))
+=== stock/plugins/search.js
+module.exports = require('express').Router().get('/search', search)
+=== stock/items/books.js
+const { Router } = require('express')
+const router = Router()
+router.get('/:id', show)
+module.exports = router
+`,
+    ['GET /api/orders/:id', 'GET /v1/books/:id', 'GET /v2/search'],
+  ],
+  [
+    'Express, with classes whose getters create the routers, and hapi with a prefix for several plugins',
+    `
+=== src/app.ts
+import { Router } from 'express'
+import { Orders } from './orders'
+class App {
+  static paths = { orders: '/api/orders' }
+  static get routes() {
+    const router = Router()
+    router.use(this.paths.orders, Orders.routes)
+    return router
+  }
+}
+=== src/orders.ts
+import { Router } from 'express'
+export class Orders {
+  static get routes(): Router {
+    const router = Router()
+    router.get('/:id', show)
+    return router
+  }
+}
+=== stock/server.ts
+import Hapi from '@hapi/hapi'
+import { items } from './items'
+const server = Hapi.server({ port: 3000 })
+await server.register([{ plugin: items, options: { db } }], { routes: { prefix: '/v1' } })
+await server.register({ plugin: require(\`./plugins/\${name}\`), routes: { prefix: '/v2' } })
+=== stock/plugins/books.ts
+export const plugin = { name: 'books', register: (server) => server.route({ method: 'GET', path: '/books', handler: list }) }
+=== stock/items.ts
+export const items = { name: 'items', register: (server) => server.route({ method: 'GET', path: '/items', handler: list }) }
+`,
+    ['GET /api/orders/:id', 'GET /v1/items', 'GET /v2/books'],
+  ],
+  [
+    'Express, with functions that get a prefix or put a name into it',
+    `
+=== src/app.ts
+import express from 'express'
+import orders from './orders'
+import items from './items'
+const app = express()
+orders(app, '/api')
+items(app, 'books')
+=== src/orders.ts
+export default (app, prefix) => {
+  app.get(\`\${prefix}/orders\`, list)
+}
+=== src/items.ts
+export default (app, kind) => {
+  const all = '/' + kind
+  const one = all + '/:id'
+  app.get(one, show)
+}
+`,
+    ['GET /api/orders', 'GET /books/:id'],
+  ],
+  [
+    'Express, without a router that is only mounted in a comment, unless another file imports it',
+    `
+=== src/server.js
+// const hooks = require('./routes/hooks')
+// const users = require('./routes/users')
+const express = require('express')
+const app = express()
+app.get('/health', check)
+// app.use('/hooks', isUser, hooks)
+// app.use('/users', users)
+start(app)
+=== src/start.js
+const all = { users: require('./routes/users') }
+=== src/routes/hooks.js
+const { Router } = require('express')
+module.exports = Router().get('/hooks', list)
+=== src/routes/users.js
+const { Router } = require('express')
+module.exports = Router().get('/users', list)
+=== src/routes/orders.js
+const { Router } = require('express')
+module.exports = Router().get('/orders', list)
+`,
+    ['GET /health', 'GET /orders', 'GET /users'],
+  ],
+  [
+    'AdonisJS, with groups that get their paths later, and resources',
+    `
+=== start/routes.ts
+import router from '@adonisjs/core/services/router'
+router.group(() => {
+  router.get('/orders', [OrdersController, 'index'])
+  router.group(() => {
+    router.get('/me', 'UsersController.me')
+  }).prefix('users')
+  router.resource('shops', ShopsController).apiOnly()
+}).prefix('/api').middleware('auth')
+`,
+    [
+      'DELETE /api/shops/:id',
+      'GET /api/orders',
+      'GET /api/shops',
+      'GET /api/shops/:id',
+      'GET /api/users/me',
+      'PATCH /api/shops/:id',
+      'POST /api/shops',
+      'PUT /api/shops/:id',
+    ],
+  ],
+  [
+    'Koa, with named routes and prefixes of routers',
+    `
+=== src/app.ts
+import Router from 'koa-router'
+import shops from './shops'
+const api = new Router({ prefix: '/api' })
+api.use('/shops', shops.routes(), shops.allowedMethods())
+api.get('status', '/health', check)
+app.use(api.routes())
+=== src/shops.ts
+import Router from 'koa-router'
+const router = new Router()
+router.del('/:id', remove)
+export default router
+`,
+    ['DELETE /api/shops/:id', 'GET /api/health'],
+  ],
+  [
+    'Elysia, with plugins, groups and options behind the handlers',
+    `
+=== src/app.ts
+import { Elysia } from 'elysia'
+import { orders } from './orders'
+import shops from './shops'
+import { items } from './items'
+const prefix = '/api'
+export const app = new Elysia({ serve: { idleTimeout: 30 }, prefix })
+  .use(orders)
+  .guard({ detail: {} }, (app) => app.use(shops))
+  .get('/health', 'up')
+  .group('/v1', (api) => api.use(items).get('/users', ({ db }) => db.users()))
+  .listen(3000)
+=== src/items.ts
+import { Elysia } from 'elysia'
+export const items = (app: Elysia) => app.get('/items', list)
+=== src/orders.ts
+import { Elysia } from 'elysia'
+export const orders = new Elysia({ name: 'orders', prefix: '/orders' })
+  .get('/:id', show, { params: t.Object({ id: t.String() }) })
+=== src/shops.ts
+import { Elysia } from 'elysia'
+export default new Elysia({ prefix: '/shops' }).guard({ beforeHandle: isUser }, (app) => app.post('/', add))
+`,
+    ['GET /api/health', 'GET /api/orders/:id', 'GET /api/v1/items', 'GET /api/v1/users', 'POST /api/shops'],
+  ],
+  [
+    'Express, with a loaded folder whose modules may have a default export, and a path in parentheses',
+    `
+=== src/server.ts
+import express from 'express'
+import { readdirSync } from 'fs'
+import path from 'path'
+const app = express()
+readdirSync(path.join(__dirname, 'api')).forEach((file) => {
+  const loaded = require(path.join(__dirname, 'api', file))
+  const router = loaded.default || loaded
+  app.use('/api', router)
+})
+=== src/api/orders.ts
+import { Router } from 'express'
+const router = Router()
+router.get(('/orders/:id'), show)
+export default router
+`,
+    ['GET /api/orders/:id'],
+  ],
+  [
+    'paths with constants from other files',
+    `
+=== api/paths.ts
+export const ADMIN = { orders: '/all-orders' }
+export const paths = { orders: '/orders', order: \`/orders/:id\` } as const
+=== api/app.ts
+import express from 'express'
+import { ADMIN, paths } from './paths'
+import { config } from './config'
+import plugin from './plugin.json'
+const app = express()
+app.get(plugin.path, plugins)
+app.get(\`/\${config.api.version}/jobs\`, jobs)
+app.get(paths.orders, list)
+app.get(paths.order + '/items', items)
+app.get(ADMIN.orders, all)
+const base = options.base ?? ''
+const own = \`\${base}/health\`
+app.get(\`\${process.env.PREFIX}/health\`, check)
+app.get(\`\${own}/database\`, check)
+=== api/plugin.json
+{ "path": "/plugins" }
+=== api/config.ts
+import { apiConfig } from './api-config'
+export const config = { web: 1, api: apiConfig }
+=== api/api-config.ts
+export const apiConfig = { limit: 5, version: 'v1' }
+`,
+    [
+      'GET /all-orders',
+      'GET /health',
+      'GET /health/database',
+      'GET /orders',
+      'GET /orders/:id/items',
+      'GET /plugins',
+      'GET /v1/jobs',
+    ],
+  ],
+  [
+    'middleware, requests of clients, and handlers that answer all requests',
+    `
+=== app.js
+import axios from 'axios'
+import express from 'express'
+import request from 'supertest'
+const app = express()
+const only = (method, handler) => (req, res, next) => (req.method === method ? handler(req, res) : next())
+app.all('/api/*', isUser)
+app.get('/api/orders', list)
+app.all('/auth/*', login)
+app.all('/carts', (req, res, next) => {
+  log(req)
+  next()
+})
+app.use('/health', (req, res) => res.end())
+app.use('/', (req, res) => res.end())
+app.use('/users', isUser, (req, res, next) => next())
+app.use('/status', isUser, only('GET', (req, res) => res.end()))
+app.use('/shops', (req, res, next) => shops(req, res, next))
+app.route('/orders/:id').all(isUser).get(show).delete(remove)
+if (app.get('env') === 'test') app.get(['/debug', /^\\/files\\/(.*)$/], show)
+load().forEach((route) => app.get(route.path, show))
+app.get('/later', async (req, res) => res.json(await axios.get('/elsewhere')))
+axios.put('/sent', order, (req, res) => {})
+request(app).get('/tested', check)
+cache.get('/cached', (value) => {})
+const shops = express.Router().get('/:id', show)
+export async function load(server) {
+  await server.post('/orders', { total })
+  await server.post('/orders', order)
+}
+`,
+    [
+      'ALL /auth/*',
+      'ALL /health',
+      'DELETE /orders/:id',
+      'GET /api/orders',
+      'GET /debug',
+      'GET /files/*',
+      'GET /later',
+      'GET /orders/:id',
+      'GET /shops/:id',
+      'GET /status',
+    ],
+  ],
+  [
+    'tables of routes, and own functions that add them',
+    `
+=== app.js
+const fastify = require('fastify')
+const { routes } = require('./routes')
+const app = fastify()
+for (const { method, path, handler } of routes) app[method.toLowerCase()](path, handler)
+const POST = 'post'
+function add(method, path, handler) {
+  app[method](path, isUser, handler)
+}
+const addAll = (path, ...handlers) => add('all', path, ...handlers)
+function start() {
+  add(POST, '/orders', orders.add)
+  addAll('/carts', carts)
+}
+app.route({ method: ['POST', 'PUT'], url: \`/shops/\${kind}\`, handler: list })
+app.register(require('./hooks'), { prefix: '/hooks' })
+=== routes.js
+const version = '/v1'
+exports.routes = [{ method: 'GET', path: version + '/users', handler: (request) => list(request) }]
+=== hooks.js
+const plugin = require('fastify-plugin')
+module.exports = plugin(async (instance) => {
+  instance.get('/:id', async () => 'up')
+})
+=== bun.ts
+Bun.serve({
+  routes: {
+    '/status': new Response('OK'),
+    '/items/:id': { GET: show, async POST(request) {} },
+  },
+})
+`,
+    [
+      'ALL /carts',
+      'ALL /status',
+      'GET /hooks/:id',
+      'GET /items/:id',
+      'GET /v1/users',
+      'POST /items/:id',
+      'POST /orders',
+      'POST /shops/:kind',
+      'PUT /shops/:kind',
+    ],
+  ],
+  [
+    'modules that import each other, settings that decide, and functions as classes',
+    `
+=== api.ts
+import express = require('express')
+import { orders } from './orders'
+import env from './env'
+export const prefix = '/api'
+const app = express()
+app.use(prefix, orders)
+if (env.isTest) app.get('/test', show)
+new Items(app).add()
+function Items(app) {
+  this.app = app
+}
+Items.prototype.add = function () {
+  this.app.get('/items', list)
+}
+=== orders.ts
+import { Router } from 'express'
+import { prefix } from './api'
+export const orders = Router()
+orders.get('/orders', (req, res) => res.redirect(prefix))
+=== env.ts
+class Env {
+  mode = process.env.MODE ?? 'production'
+  get isTest() {
+    return this.mode === 'test'
+  }
+}
+export default new Env()
+`,
+    ['GET /api/orders', 'GET /items', 'GET /test'],
+  ],
+  [
+    'unusual syntax around the routes',
+    `
+=== a.ts
+import express, { type Request } from 'express'
+import type { Order } from './order'
+const app = express()
+type Handler<T extends object = { id: string }> = (value: T) => Promise<void>
+type Name = Order extends { name: infer N } ? N : never
+app.get('/types', list)
+const ratio = total / count / 2, name = text.replace(/['"\`{(/]/g, '')
+app.get('/patterns', list)
+const first = items.find((item): item is Order => item.total < limit && item.total > 0)
+app.get('/comparisons', list)
+const find = async <T,>(id: number, { deep = true }: { deep?: boolean } = {}): Promise<T | undefined> => {
+  return undefined
+}
+app.get<Request<{ id: string }, unknown, { limit: number; }>>('/arguments/:id', list)
+const kind = isOpen ? (order) : isPaid ? (pay)(order) : null
+app.get('/conditions', list)
+const text = \`\${orders.map((order) => \`<li>\${order.name}</li>\`).join('')}}\`
+app.get('/templates', list)
+function show(id: number): void
+function show(id: string | number): void {}
+abstract class Orders<T> extends Base<T> implements Loads<T>, Saves {
+  static #all?: Map<string, () => void>
+  declare private readonly name: string
+  limit = 3
+  ;['computed'] = 4
+  get [Symbol.iterator]() { return this }
+  @cached() async *items<U>(this: Orders<U>, ...ids: U[]): AsyncGenerator<U> {}
+  abstract load(): Promise<T>
+  constructor(private readonly app: express.Application) {
+    super()
+    this.app.get('/classes', this.items)
+  }
+}
+new Orders(app)
+const old = <Order>value, other = value as unknown as Order satisfies Order
+label: for (const [key, value] of Object.entries(all)) if (value) continue label; else break
+let count = 0
+count++
+app.get('/statements', list)
+switch (kind) { case (order): case 'a': { break } default: app.get('/cases', list) }
+declare module 'express' { interface Request { user?: string } }
+enum Kind { Open = 'open', Paid }
+export const isOpen = (kind: Kind) => kind === Kind.Open
+export default app.get('/exports', list)
+=== a.jsx
+import { Hono } from 'hono'
+const app = new Hono()
+const Page = ({ orders }) => (
+  <Layout title="Orders {" onClick={() => a < b}>
+    Don't use {/* ' */} <b>{orders.length}</b> <br/> or <>it's</>
+  </Layout>
+)
+const isSmall = (order) => order.total < 3 && order.total > 1
+app.get('/orders', (c) => c.html(<Page orders={[]} />))
+export const Other = () => <p>Don't (</p>
+app.get('/other', (c) => c.text('it'))
+`,
+    [
+      'GET /arguments/:id',
+      'GET /cases',
+      'GET /classes',
+      'GET /comparisons',
+      'GET /conditions',
+      'GET /exports',
+      'GET /orders',
+      'GET /other',
+      'GET /patterns',
+      'GET /statements',
+      'GET /templates',
+      'GET /types',
+    ],
+  ],
+])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
+
+test('quickly reads hostile code', () => {
+  const calls = "app.get('/orders', ".repeat(3000)
+  const functions = Array.from(
+    { length: 20 },
+    (_, index) => `function f${index}(app) { f${(index + 1) % 20}(app); f${(index + 7) % 20}(app) }`,
+  )
+  const many = (name: string) => `\`${`\${${name}}`.repeat(3000)}\``
+  const program = `
+=== paths.js
+const app = require('express')()
+const all = ${many('part')}
+const part = ${many('all')}
+app.get(all, list)
+=== nested.js
+const app = require('express')()
+${calls}
+=== sum.js
+const app = require('express')()
+app.get(${"'/a' + ".repeat(20_000)}'/b', list)
+=== calls.js
+const app = require('express')()
+app.get('/orders', list)
+${functions.join('\n')}
+f0(app)
+`
+  expect(routesOf(program)).toContain('GET /orders')
+})

@@ -1,0 +1,191 @@
+import { keeping } from '../../../../common/once.ts'
+import { type FileList, quoted } from '../../contract.ts'
+import type { ClassCode, FunctionCode, Statement } from '../../program/code.ts'
+import { foldersOf } from '../../program/folders.ts'
+import { RunningProgram } from '../../program/interpreter.ts'
+import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type Sources } from '../../program/routes.ts'
+import { ClassValue, type FunctionValue, Scope } from '../../program/values.ts'
+import { typescriptReader } from '../reader.ts'
+import { ROUTING_LIBRARIES } from './kinds.ts'
+import { scriptLibraries } from './libraries.ts'
+import { fileName, importsIn, ScriptModules } from './modules.ts'
+import { translateScript } from './translate.ts'
+
+export interface ScriptProgram extends Sources {
+  /** All files of the repository, for code that loads the files of a folder. */
+  all: ReadonlySet<string>
+  /** Returns the file that an import in another file leads to. */
+  resolve(file: string, specifier: string): string | undefined
+}
+
+const ROUTERS = 'app|App|router|Router|server|fastify|routes'
+
+/** Matches the files that may add routes, as an extended regular expression. */
+const FILES = [
+  `(from|import|require)[ (]*['"](npm:)?(${ROUTING_LIBRARIES})(@[^'"]*)?['"]`,
+  `(${ROUTERS})[.](get|post|put|patch|delete|all|use|route|register|group)[(]`,
+  `[( ]api[.](use|route|register|openapi)[(]`,
+  // `addOrders(app)`, `export default (app) => …`, but no path with a folder "(app)"
+  '[A-Za-z0-9_ ][(](app|router|server|fastify)[,)]',
+  'Bun[.]serve[(]',
+].join('|')
+
+// Calls that may add routes or create routers.
+const SIGNS =
+  /\.\s*(?:get|post|put|patch|delete|del|all|head|options)(?:Async)?\s*(?:<[^()]{0,200}>)?\(\s*(?:['"`]|\[|\/|\{|[\w$.]*(?:[pP]ath|[pP]refix|[rR]oute|PATH|ROUTE|PREFIX|[uU]rl|URL|[bB]ase))|\.\s*(?:use|route|register|mount|group|guard|openapi|basePath)\s*(?:<[^()]{0,200}>)?\(|\b(?:Router|express|[fF]astify|\w*Hono|Elysia|Koa|polka|createServer|createRouter)\s*(?:<[^()]{0,200}>)?\(|\b(?:Bun|Deno)\.serve\(|\](?:\s*as \w+\))?\(\s*[\w$.]*(?:[pP]ath|[rR]oute|[uU]rl)|\(\s*(?:app|router|server|fastify)\s*[,)]/
+
+const MAKES_ROUTER = /\b(?:Router|[eE]xpress|[fF]astify|\w*Hono|Elysia|Koa|polka)\s*(?:<[^()]{0,200}>)?\(/
+
+/** Finds the routes of a program in TypeScript or JavaScript by running the code that adds them. */
+export function typescriptRoutesOf(program: ScriptProgram): FoundRoute[] {
+  const files = new Set(program.files)
+  const routeFunctions = new ScriptFunctions(program, SIGNS)
+  const run: RunningProgram = new RunningProgram(
+    scriptLibraries(
+      { mayAddRoutes: (fn) => routeFunctions.has(fn), mayConstruct: routeFunctions.mayConstruct },
+      () => modules,
+      foldersOf(program.all),
+    ),
+  )
+  const modules: ScriptModules = new ScriptModules(run, program, (file) => files.has(file))
+  const isDisabled = disabledModules(program)
+  return findRoutes(run, { ...program, files: inOrder(program) }, modules, routeFunctions).filter(
+    ({ file }) => !isDisabled.has(file),
+  )
+}
+
+const IMPORTED_IN_COMMENT = /^[ \t]*\/\/.*?\b(?:from\s|require\()\s*['"](\.[^'"\n]+)['"]/gm
+
+/** Returns the modules that are only imported in comments: `// const orders = require('./orders')`. */
+function disabledModules({ files, textOf, resolve, filesWith }: ScriptProgram): ReadonlySet<string> {
+  const found = files.flatMap((file) =>
+    Array.from(
+      textOf(file).matchAll(IMPORTED_IN_COMMENT),
+      ([, specifier = '']) => resolve(file, specifier) ?? [],
+    ).flat(),
+  )
+  const isImported = (module: string) =>
+    filesWith([fileName(module)]).some((file) =>
+      importsIn(textOf(file).replace(/^[ \t]*\/\/.*/gm, '')).some((specifier) => resolve(file, specifier) === module),
+    )
+  return new Set([...new Set(found)].filter((module) => !isImported(module)))
+}
+
+/** Returns files that others import after those, because most functions then run with their callers. */
+function inOrder({ files, codeOf, resolve }: ScriptProgram): string[] {
+  const isRelevant = new Set(files)
+  const imports = new Map(
+    files.map((file) => {
+      const found = specifiersIn(codeOf(file).statements).flatMap((specifier) => resolve(file, specifier) ?? [])
+      return [file, found.filter((each) => each !== file && isRelevant.has(each))] as const
+    }),
+  )
+  const imported = new Set([...imports.values()].flat())
+  const visited = new Set<string>()
+  const order: string[] = []
+  const visit = (file: string) => {
+    if (visited.has(file)) return
+    visited.add(file)
+    for (const each of imports.get(file) ?? []) visit(each)
+    order.push(file)
+  }
+  // Modules that import each other must start where the program does.
+  for (const file of files) if (!imported.has(file)) visit(file)
+  for (const file of files) visit(file)
+  return order.toReversed()
+}
+
+function specifiersIn(statements: readonly Statement[]): string[] {
+  return statements.flatMap((statement) => {
+    if (statement.is === 'import') return [statement.module]
+    const value = statement.is === 'assign' || statement.is === 'run' ? statement.value : undefined
+    const [first] =
+      value?.is === 'call' && value.callee.is === 'name' && value.callee.name === 'require' ? value.given : []
+    return first?.value.is === 'constant' && typeof first.value.value === 'string' ? [first.value.value] : []
+  })
+}
+
+/** Wrappers call each other. */
+const MOST_WRAPPERS = 5
+
+class ScriptFunctions extends RouteFunctions {
+  readonly #sources: Sources
+  readonly #wrappers = keeping((file) => this.#findWrappers(file))
+  readonly #callers = new Map<FunctionCode, boolean>()
+  readonly #classes = new Map<ClassCode, boolean>()
+
+  constructor(sources: Sources, signs: RegExp) {
+    super(sources, signs)
+    this.#sources = sources
+  }
+
+  /** Whether an instance of the class may add routes when it is created, or later by its methods. */
+  mayConstruct = (type: ClassValue): boolean => {
+    const known = this.#classes.get(type.code)
+    if (known !== undefined) return known
+    // A class may extend itself in code with errors.
+    this.#classes.set(type.code, false)
+    const { code, scope } = type
+    const found =
+      code.methods.some((method) => this.has({ code: method, scope })) ||
+      !!code.initial?.some(({ value: { from, to } }) =>
+        super.has({ code: { from, to, name: '', parameters: [], body: () => [] }, scope }),
+      ) ||
+      type.bases().some((base) => base instanceof ClassValue && this.mayConstruct(base))
+    this.#classes.set(code, found)
+    return found
+  }
+
+  override has(fn: Pick<FunctionValue, 'code' | 'scope' | 'owner'>): boolean {
+    if (fn.owner && fn.code.name === 'constructor') return this.mayConstruct(fn.owner)
+    if (isHandler(fn.code, this.#sources.textOf(fn.scope.file))) return false
+    return super.has(fn) || this.#isWrapperCalled(fn)
+  }
+
+  #isWrapperCalled({ code, scope: { file } }: Pick<FunctionValue, 'code' | 'scope'>): boolean {
+    const found =
+      this.#callers.get(code) ?? !!this.#wrappers(file)?.test(this.#sources.textOf(file).slice(code.from, code.to))
+    this.#callers.set(code, found)
+    return found
+  }
+
+  /** Returns a pattern for calls of functions that add routes to a router of their file. */
+  #findWrappers(file: string): RegExp | undefined {
+    const { statements, text } = this.#sources.codeOf(file)
+    const all = statements.flatMap((statement) => {
+      if (statement.is === 'function') return [statement.code]
+      if (statement.is !== 'assign' || statement.to.is !== 'name') return []
+      return statement.value?.is === 'function' ? [{ ...statement.value.code, name: statement.to.name }] : []
+    })
+    const scope = new Scope(file)
+    const found = new Set(all.filter((code) => !isHandler(code, text) && super.has({ code, scope })))
+    for (let [round, count] = [0, 0]; found.size > count && round < MOST_WRAPPERS; round++) {
+      count = found.size
+      const pattern = callOf(found)
+      for (const code of all)
+        if (!found.has(code) && !isHandler(code, text) && pattern.test(text.slice(code.from, code.to))) found.add(code)
+    }
+    return found.size > 0 ? callOf(found) : undefined
+  }
+}
+
+const callOf = (functions: Iterable<FunctionCode>) =>
+  new RegExp(`(?<![\\w$.]|function )(?:${Array.from(functions, ({ name }) => quoted(name)).join('|')})\\(`)
+
+/** Whether a function gets a request instead of a router. */
+function isHandler({ parameters: [first], from, to }: FunctionCode, text: string): boolean {
+  if (first?.to.is !== 'name') return false
+  if (/^_*(?:req|request)$/.test(first.to.name)) return true
+  // A context may also be that of the program.
+  return /^_*(?:ctx|context|c|event|e)$/.test(first.to.name) && !MAKES_ROUTER.test(text.slice(from, to))
+}
+
+export const typescriptProgram: ProgramReader = {
+  ere: FILES,
+  translate: (text, path) => translateScript(path, text),
+  routesOf: (sources, all) =>
+    typescriptRoutesOf({ ...sources, all, resolve: (file, specifier) => resolveIn(file, specifier, all) }),
+}
+
+const resolveIn = (file: string, specifier: string, files: FileList) =>
+  typescriptReader.resolve(file, specifier, files) ?? typescriptReader.resolveInherited?.(file, specifier, files)
