@@ -161,10 +161,6 @@ export type EntryDefinition = {
   handlerParameter?: number
   /** Specifier of the handler's module, if the file doesn't import it. */
   module?: string
-  /** Set if `handler` may be a router or middleware. The route only exists if it `answers`. */
-  mayPassOn?: true
-  /** Set if `handler` gets all requests below the path. If it has routes of its own, this isn't one. */
-  isSubtree?: true
   /** The line of the definition, if it isn't `line`. */
   defLine?: number
   wholeFile?: true
@@ -173,10 +169,6 @@ export type EntryDefinition = {
    * at the start, it is the same router in all files.
    */
   on?: string
-  /** A field that may contain the router. Another file of the package sets it: `s.api = router.Group("/api")`. */
-  onField?: string
-  /** Set if the program's prefix (`MountPrefix.everywhere`) doesn't apply. */
-  isOutsidePrefix?: true
   /** Set if the route doesn't exist unless the router `on` is mounted. */
   isOnlyMounted?: true
   /** The API version in the path; '' for none. Default: the program's `defaultVersion`. */
@@ -191,42 +183,19 @@ export type EntryDefinition = {
 }
 
 /**
- * A prefix for routes. With `module` or `name`, it applies to the routes of that router. With neither, it belongs to
- * the router `on` itself, and the routes of this file already contain it. Without `on`, the line only counts as wiring.
+ * A prefix for routes. With `name`, it applies to the routes of that router, which is mounted on the router `on`. Without,
+ * it belongs to the router `on` itself.
  */
 export type MountPrefix = {
   /** May contain names between bars, like `EntryDefinition.field`. */
   prefix: string
   name?: string
-  module?: string
-  /** The router's name in the module, if that isn't clear. */
+  /** The router's name in the module `name`. */
   member?: string
-  /**
-   * Set if a loop calls this method of several types: `for _, each := range handlers { each.Register(api) }`. With
-   * `|each.path|`, the prefix contains a field of the type.
-   */
-  ofSeveral?: true
-  /** Set if `name` may be a list, whose file says at which path it mounts each router. */
-  isList?: true
-  /**
-   * Set for the call of a variable or a field that contains a function: `add(api)`. With `name`, the function is only used
-   * as such a value: `serve(orders.Routes)`.
-   */
-  ofValue?: true
   /** Set if the mount has its own copy of the router, so that several files may mount one. */
   isCopy?: true
-  /** Set if both the mount and the import of `module` are commented out. */
-  isDisabled?: true
-  /** Instead of a module: all files in this folder. */
-  folder?: string
-  /** Set if each file in `folder` is mounted at the path of its own subfolder. */
-  bySubfolder?: true
   /** As in `EntryDefinition`. */
   on?: string
-  /** Set if the prefix of the router `on` only applies where it is mounted without one. Its routes don't contain it. */
-  byDefault?: true
-  /** The same for a prefix that the routes of this file contain. */
-  isReplaceable?: boolean
   /** Set if the prefix applies to the whole program that this file starts, except for some paths. */
   everywhere?: {
     except?: readonly string[]
@@ -330,8 +299,6 @@ export type Pack = {
   mounts?: MountRule
   /** Returns the HTTP methods that the decorators of a handler allow. */
   handlerMethods?(decorators: readonly string[]): string[]
-  /** Whether a function handles all requests that it gets. */
-  answers?(text: string, name: string): boolean
   /** `family` is a class, followed by those that it extends. */
   viewRoutes?(family: readonly ClassSource[], view: NonNullable<EntryDefinition['view']>): ViewRoute[]
   ops?: readonly OpRule[]

@@ -1,56 +1,16 @@
 import { expect, test } from 'vitest'
 import { exampleRepo, SHOP, STACKS, type Stack } from '../../test/support/example-apps.ts'
-import type { EntryDefinition, LanguageReader, Layer } from './contract.ts'
+import { entriesIn } from '../../test/support/routes.ts'
+import { entryDefsOf } from '../analysis/entries/definitions.ts'
+import type { LanguageReader, Layer } from './contract.ts'
 import type { ExampleFiles, ExampleService, ExampleSpec } from './example-contract.ts'
 import { named, pascal } from './example-text.ts'
 import { sdlFields } from './graphql.ts'
-import { appliesTo, ENTRIES, INSTANCES, languageOf, METHOD_HINTS, MOUNTS, OPS, ROLES, SCHEMAS } from './registry.ts'
-import { joinPath } from './shared/http.ts'
+import { appliesTo, INSTANCES, languageOf, OPS, ROLES, SCHEMAS } from './registry.ts'
 import { graphql } from './typescript/examples/graphql.ts'
 
 /** Returns the form that the names of tables, models, variables and functions have in common. */
 const plain = (name: string) => name.toLowerCase().replaceAll('_', '')
-
-/** Leaves out routers that may only be handlers. */
-const entriesOf = (path: string, text: string) =>
-  ENTRIES.filter((rule) => appliesTo(rule, languageOf(path).id))
-    .flatMap((rule) => rule.find(text, path))
-    .filter(({ mayPassOn }) => !mayPassOn)
-
-/** Includes the prefixes from all files. */
-function entryKeys(files: ExampleFiles): string[] {
-  const paths = new Set(files.keys())
-  const mounted = new Map<string, { by: string; prefix: string }>()
-  for (const [path, text] of files) {
-    const reader = languageOf(path)
-    const mounts = MOUNTS.filter((rule) => appliesTo(rule, reader.id)).flatMap((rule) => rule.find(text))
-    for (const { prefix, module, name = '' } of mounts) {
-      const file = module ? reader.resolve(path, module, paths) : reader.importedFrom(path, text, name, paths)
-      if (file && file !== path && !mounted.has(file)) mounted.set(file, { by: path, prefix })
-    }
-  }
-  const prefixOf = (path: string): string => {
-    const mount = mounted.get(path)
-    return mount ? joinPath(prefixOf(mount.by), mount.prefix) : ''
-  }
-  // If a route is declared without methods, the decorator of its view determines them.
-  const methodOf = ({ root, handler = '' }: EntryDefinition, path: string, text: string) => {
-    const reader = languageOf(path)
-    const [module = '', view] = handler.split('.')
-    const source = files.get(reader.moduleImports(path, text, paths).get(module) ?? '')
-    if (root !== 'ALL' || !source) return root
-    const line = reader.functions(source).find(({ name }) => name === view)?.line ?? 0
-    const decorators = source.split('\n').slice(line - 2, line - 1)
-    return METHOD_HINTS.flatMap((hint) => hint(decorators)).join('/')
-  }
-  return [...files].flatMap(([path, text]) =>
-    entriesOf(path, text).map((entry) => {
-      if (entry.api === 'graphql') return `${entry.root}.${entry.field}`
-      if (entry.api !== 'http') return `${entry.root} ${entry.field}`
-      return `${methodOf(entry, path, text)} ${joinPath(prefixOf(path), entry.field)}`
-    }),
-  )
-}
 
 /** Only considers declarations and imports. */
 function layerOf(path: string, text: string): Layer | undefined {
@@ -142,13 +102,14 @@ test.each(STACKS)('reads $language.name with $api.name, $data.name and $jobs.nam
     return api.key?.(route) ?? `${method} ${route.path}`
   })
   const keys = [...routes, ...SHOP.jobs.map((job) => jobs.key?.(job))]
-  expect.soft(entryKeys(files).sort()).toEqual(keys.sort())
+  const entries = entriesIn(Object.fromEntries(files))
+  expect.soft(entries.map(({ key }) => key).sort()).toEqual(keys.sort())
 
   const tables = SHOP.models.map(({ name, table }) => (data.name === 'Mongoose' ? name : table))
   expect.soft(tablesOf(files).map(({ name }) => name)).toEqual(tables)
 
-  const declaring = [...files].filter(([path, text]) => entriesOf(path, text).length)
-  expect.soft(declaring.filter(([path, text]) => layerOf(path, text) !== 'entry')).toEqual([])
+  const declaring = new Set(entries.flatMap(({ api, file }) => (api ? file : [])))
+  expect.soft([...declaring].filter((path) => layerOf(path, files.get(path)!) !== 'entry')).toEqual([])
   const client = [...data.files(SHOP.models)].map(([path, text]) => layerOf(path, text))
   expect.soft(client).toContain('data')
 
@@ -157,22 +118,16 @@ test.each(STACKS)('reads $language.name with $api.name, $data.name and $jobs.nam
 })
 
 test.each(STACKS.filter(({ language }) => language.definitionOf))(
-  'finds the handlers of routes and jobs in $language.name with $api.name',
+  'finds the handlers of jobs in $language.name with $api.name',
   (stack) => {
     const { root, files } = exampleRepo(stack)
     const { prepare, definitionOf } = stack.language
     prepare?.(root)
     const paths = new Set(files.keys())
     const handlers = [...files].flatMap(([path, text]) =>
-      entriesOf(path, text).map(({ handler = '' }) => definitionOf?.(path, text, handler, paths)),
+      entryDefsOf(text, path).map(({ handler = '' }) => definitionOf?.(path, text, handler, paths)),
     )
-    const expected = [
-      ...SHOP.routes.map(({ name, path }) => ({
-        file: `internal/api/${path.split('/')[1]}.go`,
-        fn: `${pascal(name)}Handler`,
-      })),
-      ...SHOP.jobs.map(({ name }) => ({ file: 'internal/jobs/jobs.go', fn: `Handle${pascal(name)}` })),
-    ]
+    const expected = SHOP.jobs.map(({ name }) => ({ file: 'internal/jobs/jobs.go', fn: `Handle${pascal(name)}` }))
     expect(handlers).toHaveLength(expected.length)
     expect(handlers).toEqual(expect.arrayContaining(expected))
   },

@@ -1,6 +1,6 @@
 import { test } from 'vitest'
 import type { LanguageId } from '../../common/records/profile.ts'
-import { appliesTo, CONCERNS, ENTRIES, languageOf, MOUNTS, OPS, ROLES, SCHEMAS } from './registry.ts'
+import { appliesTo, CONCERNS, ENTRIES, languageOf, MOUNTS, OPS, PROGRAMS, ROLES, SCHEMAS } from './registry.ts'
 
 // Packs skip texts without their framework.
 const STARTS: Record<LanguageId, string> = {
@@ -60,6 +60,12 @@ function readWithAll(path: string, text: string): void {
   shared?.(text, functions(text))
   for (const { find } of ofLanguage(ENTRIES)) find(text, path)
   for (const { find } of ofLanguage(MOUNTS)) find(text)
+  const program = PROGRAMS[id]
+  const code = program?.translate(text, path)
+  if (code) {
+    const sources = { files: [path], textOf: () => text, codeOf: () => code, filesWith: () => [path] }
+    program?.routesOf(sources, new Set([path]))
+  }
   for (const schema of SCHEMAS) if (schema.files(path)) schema.tables(text, path)
   const patterns = [
     ...ofLanguage(ROLES).flatMap(({ registers, handles, uses }) => [registers, handles, uses]),
@@ -83,6 +89,11 @@ test.each<[path: string, ...pieces: string[]]>([
     "import { A } from '.",
     'new A<',
     '`${',
+    '({a:',
+    'a<',
+    '=/[',
+    'x=>{app.use(',
+    'a=[...a,...a]\n',
     'exports.',
     "{ method: 'GET'",
     "method: 'get',",

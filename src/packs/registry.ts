@@ -11,19 +11,17 @@ import { sqlc } from './go/data/sqlc.ts'
 import { xorm } from './go/data/xorm.ts'
 import { goQueues } from './go/jobs/queues.ts'
 import { goReader } from './go/language.ts'
+import { goProgram } from './go/program/routes.ts'
 import { goStdlib } from './go/stdlib.ts'
 import { graphql } from './graphql.ts'
-import { cherrypy } from './python/api/cherrypy.ts'
-import { django } from './python/api/django.ts'
-import { litestar } from './python/api/litestar.ts'
-import { pyramid } from './python/api/pyramid.ts'
-import { pythonRouteTables } from './python/api/route-tables.ts'
-import { pythonRoutes } from './python/api/routes.ts'
+import type { ProgramReader } from './program/routes.ts'
+import { pythonFrameworks } from './python/api/frameworks.ts'
 import { pythonConventions } from './python/conventions.ts'
 import { alembic } from './python/data/alembic.ts'
 import { djangoOrm } from './python/data/django.ts'
 import { sqlalchemy } from './python/data/sqlalchemy.ts'
 import { celery } from './python/jobs/celery.ts'
+import { pythonProgram } from './python/program/routes.ts'
 import { pythonReader } from './python/reader.ts'
 import { pythonStdlib } from './python/stdlib.ts'
 import { effects } from './shared/effects.ts'
@@ -59,6 +57,7 @@ import { typescriptQueues } from './typescript/jobs/queues.ts'
 import { libraries } from './typescript/libraries.ts'
 import { node } from './typescript/node.ts'
 import { nodeEnv } from './typescript/node-env.ts'
+import { typescriptProgram } from './typescript/program/routes.ts'
 import { typescriptReader } from './typescript/reader.ts'
 import { react } from './typescript/ui/react.ts'
 
@@ -71,6 +70,13 @@ export const READERS: Readonly<Record<LanguageId, LanguageReader>> = {
   go: goReader,
 }
 export const LANGUAGES = Object.values(READERS)
+
+/** Readers for routes that programs add while they run. */
+export const PROGRAMS: Partial<Record<LanguageId, ProgramReader>> = {
+  typescript: typescriptProgram,
+  python: pythonProgram,
+  go: goProgram,
+}
 
 export const perLanguage = <T>(make: (id: LanguageId) => T): Readonly<Record<LanguageId, T>> =>
   Object.fromEntries(LANGUAGES.map(({ id }) => [id, make(id)])) as Record<LanguageId, T>
@@ -112,12 +118,7 @@ export const PACKS: readonly Pack[] = [
   adonis,
   bun,
   sails,
-  pythonRoutes,
-  pythonRouteTables,
-  litestar,
-  pyramid,
-  cherrypy,
-  django,
+  pythonFrameworks,
   sqlalchemy,
   alembic,
   djangoOrm,
@@ -187,7 +188,6 @@ export const MARKERS = PACKS.flatMap(({ markers = [] }) => markers)
 export const GENERATORS = PACKS.flatMap(({ generated }) => generated ?? [])
 export const SCHEMAS = PACKS.flatMap(({ schema }) => schema ?? [])
 export const VIEW_ROUTES = PACKS.flatMap(({ viewRoutes }) => viewRoutes ?? [])
-export const ANSWERS = PACKS.flatMap(({ answers }) => answers ?? [])
 export const METHOD_HINTS = PACKS.flatMap(({ handlerMethods }) => handlerMethods ?? [])
 export const ENTRIES = collect<{ find: NonNullable<Pack['entries']> }>(({ entries }) => entries && { find: entries })
 export const ENTRY_GREPS = collect(({ entriesEre }) => (entriesEre ? { ere: entriesEre } : undefined))

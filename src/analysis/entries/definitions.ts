@@ -7,7 +7,7 @@ import {
   type TypedName,
   type ViewRoute,
 } from '../../packs/contract.ts'
-import { ANSWERS, appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
+import { appliesTo, ENTRIES, languageOf, VIEW_ROUTES } from '../../packs/registry.ts'
 import { joinPath } from '../../packs/shared/http.ts'
 import { functionKey } from '../calls/links.ts'
 import { namesOf } from '../calls/names.ts'
@@ -38,6 +38,10 @@ export type WholeDefinition = EntryDefinition & {
   parts?: readonly Part[]
   /** The file in which `handler` has its meaning, if it is another one. */
   handlerFile?: string
+  /** The function that handles it, or null for code within the route. By default, it is the one that `handler` names. */
+  answers?: FunctionRef | null
+  /** Set if the program was run to find the route, so that its path is certain. */
+  isRun?: true
 }
 
 /** The code in the worktree, or at the base of the change. */
@@ -64,8 +68,6 @@ export function wholeDefinitions(
   return declared.flatMap((own): WholeDefinition[] => {
     const definition: WholeDefinition = { ...own, ...givenHandler(run, path, own) }
     if (definition.api !== 'http') return [definition]
-    if (definition.mayPassOn && !isAnswered(run, version, path, definition)) return []
-    if (definition.isSubtree && hasOwnRoutes(run, path, definition)) return []
     const whole = pathsOf(path, definition).map(({ root, field }) => ({
       root,
       field: withLookups(run, version, path, definition, field),
@@ -100,23 +102,6 @@ function givenHandler(
     if (file !== path && handlerOf(run, file, on)?.file !== path) return undefined
     const given = call.exec(run.textOf(file))?.[1]?.split(',')[handlerParameter]?.trim() ?? ''
     return /^[\w.]+$/.test(given) ? { handler: handler.replace(/^\w+/, given), handlerFile: file } : undefined
-  })
-}
-
-function isAnswered(run: Run, version: Version, path: string, { handler = '' }: EntryDefinition): boolean {
-  return run.findings.keep(`answers ${version.name} ${path} ${handler}`, () => {
-    namesOf(run).see(path)
-    const found = handlerOf(run, path, handler)
-    return !!found && ANSWERS.some((answers) => answers(version.textOf(found.file), found.fn))
-  })
-}
-
-/** Whether the handler of a path is another router: `mux.Handle("/v1/", api.NewHandler(db))`. */
-function hasOwnRoutes(run: Run, path: string, { handler = '', line }: EntryDefinition): boolean {
-  return run.findings.keep(`router for ${path} ${handler} ${line}`, () => {
-    namesOf(run).see(path)
-    const found = handlerOf(run, path, handler, line)
-    return !!found && run.known(found.file, entryDefsOf).some(({ on }) => on === found.fn)
   })
 }
 

@@ -8,6 +8,7 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import { entryDefsOf, entryKey, type Version, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { fixedParts } from './entry-uses.ts'
 import type { RoutePaths } from './mounts.ts'
+import { codeBefore, programRoutes } from './programs.ts'
 
 /** Whether an entry point existed at the base: in this file or, if it is a route, in any changed file. */
 export type WasThere = (file: string, definition: WholeDefinition) => boolean
@@ -31,6 +32,14 @@ export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
     const unknown = definitions.filter(({ view, parts }) => view && !parts).map(({ field }) => field)
     return { places: new Set(definitions.map((definition) => placeOf(path, definition))), unknown }
   })
+  const programs = once(
+    () =>
+      new Set(
+        programRoutes(run, codeBefore(run))
+          .all()
+          .map((route) => placeOf('', route)),
+      ),
+  )
   const changed = once(() => files.map(({ path }) => placesIn(path)))
   // An old route may have a longer path now: it was moved below a router, or the router's prefix was written out.
   const isMoved = (path: string, { api, root, field }: EntryDefinition, start = '') =>
@@ -51,6 +60,7 @@ export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
     gone.some((path) => isMoved(path, definition) || isMoved(path, definition, basename(path).replace(/\W.*/, '')))
   return (path, definition) => {
     const place = placeOf(path, definition)
+    if (definition.isRun) return programs().has(place)
     const isBelow = (field: string) => definition.field === field || definition.field.startsWith(`${field}/`)
     const isAmong = ({ places, unknown }: ReturnType<typeof placesIn>) =>
       places.has(place) || (!!definition.parts && unknown.some(isBelow))

@@ -82,9 +82,9 @@ test('finds handlers that are methods of the router, or that a function wraps', 
       "const controllers = require('./controllers')",
       "app.get('/carts', controllers.carts.list)",
       "export const first = procedure.route({ method: 'GET', path: '/first' }).handler(ordersController.list)",
-      'class Shops extends Controller {',
+      'class Shops {',
       '  constructor() {',
-      "    this.route({ method: 'get', path: '/shops', handler: this.list })",
+      "    app.route({ method: 'get', path: '/shops', handler: this.list })",
       '  }',
       '  async list() {',
       ...extra,
@@ -103,7 +103,7 @@ test('finds handlers that are methods of the router, or that a function wraps', 
     'GET /carts': 'behaviour changed via list()',
     'GET /first': 'handler changed',
     'GET /orders': 'behaviour changed via list()',
-    'GET /shops': 'handler changed',
+    'GET /shops': 'behaviour changed via list()',
   })
 })
 
@@ -158,7 +158,8 @@ test("doesn't relate a removed method to the one above it", () => {
 })
 
 test('recognizes a route whose own path now includes the prefix of its router', () => {
-  const [app, router] = ["import orders from './orders'\napp.use('/api', orders)\n", "router.get('/mine', list)\n"]
+  const app = "import orders from './orders'\napp.use('/api', orders)\n"
+  const router = "const router = Router()\nexport default router\nrouter.get('/mine', list)\n"
   const more = "router.get('/api/all', list)\n"
   const now = { 'src/app.ts': app.replace('/api', '/'), 'src/orders.ts': router.replace('/mine', '/api/mine') + more }
   expect(entriesOf({ 'src/app.ts': app, 'src/orders.ts': router }, now)).toEqual({
@@ -379,7 +380,10 @@ test('ignores routes that were only moved to another file', () => {
   const router = (path: string) => `router.get('${path}', (req, res) => {\n  res.json(find(req))\n})\n`
   expect(
     entriesOf(
-      { 'routes/index.js': "app.use('/api/orders', require('./orders'))\n", 'routes/orders.js': router('/:id') },
+      {
+        'routes/index.js': "app.use('/api/orders', require('./orders'))\n",
+        'routes/orders.js': `module.exports = router\n${router('/:id')}`,
+      },
       { 'routes/index.js': '', 'routes/orders.js': '', 'src/orders.ts': router('/api/orders/:order') },
     ),
   ).toEqual({ 'GET /api/orders/:order': 'handler changed' })

@@ -23,6 +23,7 @@ import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { definitionIn, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
 import { mountingFiles, type RoutePaths, readMounts } from './mounts.ts'
 import { passesOption } from './passed-options.ts'
+import { codeNow, type ProgramRoutes, programRoutes } from './programs.ts'
 import { handlerArgument, madeOf } from './registration.ts'
 
 /** The entry points of a change, with related files and calls. */
@@ -32,6 +33,8 @@ export interface Entries {
   implFiles: ReadonlyMap<string, string>
   /** By key: the functions that the entry point's own code calls. */
   calls: ReadonlyMap<string, readonly FunctionRef[]>
+  /** Returns the lines on which a file declares entry points. */
+  declaredIn(path: string): number[]
 }
 
 interface Found {
@@ -46,6 +49,7 @@ interface Change extends Touched {
   run: Run
   calls: FunctionCalls
   pathsOf: RoutePaths
+  programs: ProgramRoutes
   wasThere: WasThere
   linesAt(path: string): readonly string[]
   /** Whether the change edits a function itself, and not only others that it calls. */
@@ -66,11 +70,10 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const names = new Set(Array.from(touched.functions.values(), (ref) => namesFor(run, ref)).flat())
   const namesIn = wordsAmong(run, 'changed functions', names)
   const mounting = once(() => mountingFiles(run))
-  const mounts = once(() =>
-    readMounts(run, mounting(), (path) => run.known(path, entryDefsOf).filter(({ mayPassOn }) => !mayPassOn)),
-  )
+  const mounts = once(() => readMounts(run, mounting(), (path) => run.known(path, entryDefsOf)))
   const pathsOf: RoutePaths = (file, route) => mounts().pathsOf(file, route)
   const before = once(() => earlierEntries(run, pathsOf))
+  const programs = programRoutes(run, codeNow(run))
   const lines = keeping((path) => run.findings.once(() => run.textOf(path).split('\n')))
   const classes = keeping((path) =>
     run.findings.once(() => {
@@ -86,6 +89,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     calls,
     pathsOf,
     linesAt: (path) => lines(path)(),
+    programs,
     wasThere: (file, definition) => before()(file, definition),
     namesClass: (path, name) => classes(path)()(name),
     namesChanged: (path) => namesIn(path).length > 0,
@@ -93,13 +97,15 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const found: Found = { list: new Map(), implFiles: new Map(), handling: new Set(), calls: new Map() }
   for (const file of run.reviewed) if (file.layer === 'schema') readSchema(found, file)
   const leads = { functions: touched.functions.values(), names: [...names], mounting }
-  for (const path of entryFiles(run, { ...leads, mounted: () => mounts().mounted })) readFile(found, change, path)
+  for (const path of entryFiles(run, { ...leads, mounted: () => mounts().mounted, adding: programs.files }))
+    readFile(found, change, path)
   for (const path of found.handling) {
     const file = run.reviewedAt.get(path)
     if (file?.layer === 'other') file.layer = 'entry'
   }
   return {
     ...found,
+    declaredIn: (path) => [...run.known(path, entryDefsOf), ...programs.at(path)].map(({ line }) => line),
     list: [...found.list.values()],
     calls: new Map(Array.from(found.list.keys(), (key) => [key, found.calls.get(key)?.() ?? []])),
   }
@@ -165,11 +171,12 @@ function declarationAt(lines: readonly string[], start: number): string {
 }
 
 function readFile(found: Found, change: Change, path: string): void {
-  const { run, pathsOf } = change
+  const { run, pathsOf, programs } = change
   const declared = run.known(path, entryDefsOf)
+  const added = programs.at(path)
   // Some files declare an entry point by their path alone, even if they have been deleted.
-  if (declared.length === 0 || run.known(path, isEmpty)) return
-  const definitions = wholeDefinitions(run, versionNow(run), path, declared, pathsOf)
+  if (declared.length + added.length === 0 || run.known(path, isEmpty)) return
+  const definitions = [...wholeDefinitions(run, versionNow(run), path, declared, pathsOf), ...added]
   const lines = once(() => run.textOf(path).split('\n'))
   const file: DeclaringFile = {
     path,
@@ -188,7 +195,8 @@ function handlerOfEntry(
   { path, lines }: DeclaringFile,
   definition: WholeDefinition,
 ): FunctionRef | undefined {
-  const { handler = '', handlerFile, module } = definition
+  const { handler = '', handlerFile, module, answers } = definition
+  if (answers !== undefined) return answers ?? undefined
   if (handlerFile) return handlerOf(run, handlerFile, handler)
   if (module) {
     const found = languageOf(path).resolve(path, module, run.workingFiles)

@@ -1,17 +1,14 @@
 import { oncePer } from '../../../common/once.ts'
-import type { Layer } from '../../../common/records/profile.ts'
 import type { FileList, FunctionRef } from '../../packs/contract.ts'
 import { ENTRY_GREPS } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
-import { IGNORE, VENDORED } from '../../packs/shared/project.ts'
-import { roleOf } from '../reading/roles.ts'
+import { VENDORED } from '../../packs/shared/project.ts'
 import type { Run } from '../reading/run.ts'
 import { mayFit, mayHold } from '../reading/search.ts'
-import { isSource, READER_GLOBS, TEST_FILE } from '../text/source-files.ts'
+import { isSource, READER_GLOBS } from '../text/source-files.ts'
 import { entryDefsOf } from './definitions.ts'
+import { isTest, layerByPath } from './tests.ts'
 
-// They only show how to use a library or the application. Below the folder of a file router, it is part of the path.
-const EXAMPLES = /^(?:(?!(?:app|pages|routes)\/)[^/]+\/)*(?:examples|samples)\//
 const MOST_ENTRY_FILES = 400
 const MOST_MOUNTS = 4
 const MOST_FOUND = 400
@@ -29,20 +26,22 @@ interface Leads {
   mounting(): readonly string[]
   /** Returns the files whose routers others mount, with these others. */
   mounted(): ReadonlyMap<string, ReadonlySet<string>>
+  /** Returns the files with routes that a program adds. */
+  adding(): Iterable<string>
 }
 
 /** Returns the files whose entry points may be affected by a change of these functions. */
-export function entryFiles(run: Run, { functions, names, mounting, mounted }: Leads): Set<string> {
-  const isTest = (path: string) => layerByPath(path, run.config) === 'test'
+export function entryFiles(run: Run, { functions, names, mounting, mounted, adding }: Leads): Set<string> {
+  const isShown = (path: string) => isTest(path, run.config)
   // An application may have a module for samples or tests, and then mounts its routes.
   const isMounted = (path: string, levels = MOST_MOUNTS): boolean =>
-    levels > 0 && [...(mounted().get(path) ?? [])].some((other) => !isTest(other) || isMounted(other, levels - 1))
-  const mayDeclare = (path: string) => !isTest(path) || (isSource(path) && !VENDORED.test(path) && isMounted(path))
+    levels > 0 && [...(mounted().get(path) ?? [])].some((other) => !isShown(other) || isMounted(other, levels - 1))
+  const mayDeclare = (path: string) => !isShown(path) || (isSource(path) && !VENDORED.test(path) && isMounted(path))
   const changed = run.reviewed
     .filter(({ path, layer, status }) => layer !== 'schema' && status !== 'deleted' && mayDeclare(path))
     .map(({ path }) => path)
   const placed = entryPaths(run)
-  const hidden = [...mounted().keys()].filter(isTest)
+  const hidden = [...mounted().keys()].filter(isShown)
   const few = placed.size <= MOST_ENTRY_FILES
   const files = new Set(
     few
@@ -56,13 +55,8 @@ export function entryFiles(run: Run, { functions, names, mounting, mounted }: Le
   const rank = (path: string) =>
     foldersAbove(path).filter((folder) => near.has(folder)).length + (placed.has(path) ? MOST_FOLDERS + 1 : 0)
   const ranked = others.map((path) => ({ path, rank: rank(path) })).sort((a, b) => b.rank - a.rank)
-  return new Set([...files, ...firstDeclaring(run, ranked), ...changed])
+  return new Set([...files, ...firstDeclaring(run, ranked), ...changed, ...adding()])
 }
-
-const layerByPath = (path: string, config: Run['config']): Layer =>
-  isSource(path) && !TEST_FILE.test(path) && !EXAMPLES.test(path) && !IGNORE.test(path) && !VENDORED.test(path)
-    ? roleOf(path, config, '')
-    : 'test'
 
 /** By the user's own rules for layers. The list of files is the same object until a file is added or removed. */
 const knownEntryPaths = oncePer((_: FileList) => new Map<string, ReadonlySet<string>>())

@@ -5,7 +5,6 @@ import { detectOps } from '../effects/effects.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { bodiesAround, bodiesOf } from '../text/bodies.ts'
 import type { ClientMethod } from './client-requests.ts'
-import { entryDefsOf } from './definitions.ts'
 import type { Entries } from './entries.ts'
 import {
   askedParts,
@@ -37,7 +36,7 @@ const CALLS_PROCEDURE = /\.(?:use[A-Z]|query|mutate|subscribe)/
 // `PATHS.orders`
 const CONSTANTS = /(?<![\w$.])(?!JSON\b|URL\b)[A-Z][A-Z\d_]{2,}\.\w/
 
-export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: ProcedureNames): EntryUses {
+export function entryUses(run: Run, { list, implFiles, declaredIn }: Entries, namesOf: ProcedureNames): EntryUses {
   const { findings } = run
   const parts = new Map(list.map((entry) => [entry, entry.api === 'http' ? askedParts(entry.field) : []]))
   const constantOf = keeping(constantName)
@@ -49,6 +48,7 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
     JSON.stringify(list.map(({ api, root, field, file }) => [api, root, field, file])),
   )
   const seeOwn = findings.source('own entry points', (path) => [...(own.get(path) ?? [])].join())
+  const declaredAt = findings.source('declared entry points', (path) => declaredIn(path).join())
   const proceduresAt = findings.source('procedures', (nth) => JSON.stringify(namesOf(list[Number(nth)]!)))
   const callsTo = (entry: EntryPoint): ProcedureName[] => JSON.parse(proceduresAt(String(list.indexOf(entry))))
 
@@ -89,7 +89,7 @@ export function entryUses(run: Run, { list, implFiles }: Entries, namesOf: Proce
 
     const lines = text.split('\n')
     // `app.get('/orders', list)` declares a route of another server. The path may be on the next line.
-    const declared = new Set(run.known(path, entryDefsOf).map(({ line }) => line))
+    const declared = new Set(declaredAt(path).split(',').map(Number))
     const declares = (line: number) =>
       declared.has(line) || (declared.has(line - 1) && /\(\s*$/.test(lines[line - 2] ?? ''))
     const requested = Array.from(requests, ([entry, all]): EntryUse | [] => {

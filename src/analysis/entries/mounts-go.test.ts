@@ -54,6 +54,7 @@ func Register(r *gin.RouterGroup) {
 module shop
 === main.go
 package main
+import "github.com/go-chi/chi/v5"
 func main() {
 	r := chi.NewRouter()
 	r.Mount("/orders", CreateOrders())
@@ -75,6 +76,9 @@ func CreateShops() *shops.Router {
 }
 === orders/api.go
 package orders
+import "github.com/go-chi/chi/v5"
+import "net/http"
+type Router struct {}
 func New(db DB) *Router {
 	r := &Router{}
 	r.Handler = r.routes()
@@ -103,6 +107,8 @@ func New(db DB) *Router {
 module shop
 === main.go
 package main
+import "github.com/gin-gonic/gin"
+import "shop/routers"
 func main() {
 	r := gin.Default()
 	api := r.Group("/api")
@@ -112,11 +118,15 @@ func main() {
 }
 === routers/orders.go
 package routers
+import "github.com/gin-gonic/gin"
+type Orders struct {}
 func (o Orders) Register(r *gin.RouterGroup) {
 	r.GET("/orders", list)
 }
 === routers/shops.go
 package routers
+import "github.com/gin-gonic/gin"
+type Shops struct {}
 func (s *Shops) Register(r *gin.RouterGroup) {
 	r.Group("/shops").
 		GET("/", list).
@@ -132,6 +142,8 @@ func (s *Shops) Register(r *gin.RouterGroup) {
 module shop
 === main.go
 package main
+import "github.com/gin-gonic/gin"
+import "shop/routers"
 var admin = map[string]func(*gin.RouterGroup){
 	"users": users,
 }
@@ -149,11 +161,17 @@ func main() {
 }
 === users.go
 package main
+import "github.com/gin-gonic/gin"
 func users(r *gin.RouterGroup) {
 	r.GET("/users", list)
 }
 === carts.go
 package main
+import "github.com/gin-gonic/gin"
+type Carts struct {
+	config Config
+	r *gin.RouterGroup
+}
 func NewCarts(config Config, r *gin.RouterGroup) *Carts {
 	return &Carts{config, r}
 }
@@ -162,6 +180,7 @@ func (c *Carts) Setup() {
 }
 === routers/routers.go
 package routers
+import "github.com/gin-gonic/gin"
 var setups = make([]func(*gin.RouterGroup), 0)
 func Start(r *gin.Engine) {
 	v1 := r.Group("/v1")
@@ -171,6 +190,7 @@ func Start(r *gin.Engine) {
 }
 === routers/orders.go
 package routers
+import "github.com/gin-gonic/gin"
 func init() {
 	setups = append(setups, orders)
 }
@@ -188,6 +208,7 @@ module shop
 === main.go
 package main
 import "shop/routes"
+import "github.com/labstack/echo/v4"
 func main() {
 	e := echo.New()
 	serve(e, e.Group("/api/v2"))
@@ -198,6 +219,12 @@ func serve(e *echo.Echo, group *echo.Group) {
 }
 === routes/api.go
 package routes
+import "github.com/danielgtaylor/huma/v2/adapters/humaecho"
+import "github.com/labstack/echo/v4"
+import "github.com/danielgtaylor/huma/v2"
+func NewAPI(e *echo.Echo, group *echo.Group) huma.API {
+	return humaecho.NewWithGroup(e, group, config)
+}
 var all []func(huma.API)
 func Add(register func(huma.API)) {
 	all = append(all, register)
@@ -209,16 +236,21 @@ func Start(api huma.API) {
 }
 === routes/orders.go
 package routes
+import "net/http"
+import "github.com/danielgtaylor/huma/v2"
 func init() { Add(RegisterOrders) }
 func RegisterOrders(api huma.API) {
 	Register(api, huma.Operation{Method: http.MethodGet, Path: "/orders"}, list)
 	addExport[Order](api, "orders")
 }
+func Register(api huma.API, operation huma.Operation, handler any) {
+	huma.Register(api, operation, handler)
+}
 func addExport[T any](api huma.API, name string) {
 	Register(api, huma.Operation{Method: http.MethodPost, Path: "/export/" + name}, export)
 }
 `,
-    ['GET /api/v2/orders', 'POST /api/v2/export/*'],
+    ['GET /api/v2/orders', 'POST /api/v2/export/orders'],
   ],
   [
     'Go, with functions that get the router as values, as closures or through a struct',
@@ -228,6 +260,8 @@ module shop
 === main.go
 package main
 import "shop/orders"
+import "github.com/gin-gonic/gin"
+import "net/http"
 type Routers struct {
 	API *gin.RouterGroup
 }
@@ -257,12 +291,14 @@ func users(all Routers) {
 === carts.go
 package main
 import "github.com/gin-gonic/gin"
+type Server struct { all Routers }
 func (s *Server) carts() {
 	s.all.API.GET("/carts", list)
 }
 === orders/orders.go
 package orders
 import "net/http"
+import "github.com/gin-gonic/gin"
 func Routes(r *gin.RouterGroup) {
 	r.GET("/orders", list)
 }
@@ -281,6 +317,8 @@ func Old(db DB) http.Handler {
 module shop
 === main.go
 package main
+import "github.com/julienschmidt/httprouter"
+type builder struct { *httprouter.Router }
 func main() {
 	api := &builder{Router: httprouter.New()}
 	api.registerOrders("/v1/orders")
@@ -288,6 +326,7 @@ func main() {
 === builder.go
 package main
 import "net/http"
+func list(w http.ResponseWriter, r *http.Request) {}
 func (b *builder) registerOrders(path string) {
 	b.HandlerFunc(http.MethodGet, path, list)
 }
@@ -320,23 +359,29 @@ func main() {
 === orders.go
 package main
 import "github.com/go-chi/chi/v5"
+type orderHandler struct {}
+func newOrderHandler(db DB, log Log) orderHandler { return orderHandler{} }
 func (h orderHandler) Routes(r chi.Router) {
 	r.Get("/", h.list)
 }
 === paths.go
 package main
+import "path"
 func setPaths(base string) {
 	cartsPath = path.Join(base, "carts")
 }
 === shops/handler.go
 package shops
 import "github.com/go-chi/chi/v5"
+type Handler struct {}
+func NewHandler(db DB) Handler { return Handler{} }
 func (h Handler) Routes(r chi.Router) {
 	r.Get("/", h.list)
 }
 === users/handler.go
 package users
 import "github.com/go-chi/chi/v5"
+type Handler struct {}
 func (h *Handler) Routes(r chi.Router) {
 	r.Get("/users", h.list)
 }
@@ -365,6 +410,7 @@ func main() {
 package orders
 
 import "net/http"
+type Orders struct {}
 
 func New(db *DB) (*Orders, error) {
 	o := &Orders{ServeMux: http.NewServeMux()}
@@ -386,6 +432,8 @@ import (
 	"shop/orders"
 	"shop/shops"
 )
+import "github.com/gorilla/mux"
+type Server struct {}
 func main() {
 	r := chi.NewRouter()
 	r.Route("/api", func(r chi.Router) {
@@ -393,6 +441,7 @@ func main() {
 			DB: db,
 		}.Routes())
 	})
+	s := &Server{}
 	shops.Serve(s.Router())
 }
 func (s *Server) Router() *mux.Router {
@@ -407,6 +456,7 @@ func Serve(r *mux.Router) {
 === orders/orders.go
 package orders
 import "github.com/go-chi/chi/v5"
+type Service struct {}
 func (s Service) Routes() chi.Router {
 	r := chi.NewRouter()
 	r.Get("/", s.list)
@@ -418,10 +468,17 @@ func (s Service) Routes() chi.Router {
 === orders/items.go
 package orders
 import "github.com/go-chi/chi/v5"
+type ItemService struct {}
 func (s ItemService) Routes() chi.Router {
 	r := chi.NewRouter()
 	r.Get("/{id}", s.show)
 	return r
+}
+=== api/api.go
+package api
+import "net/http"
+func HandleFunc(path string, handler http.HandlerFunc) {
+	http.HandleFunc("/"+path, handler)
 }
 === users/users.go
 package users

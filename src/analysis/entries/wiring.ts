@@ -1,12 +1,19 @@
 import { keeping, oncePer } from '../../../common/once.ts'
 import type { DiffFile, DiffHunk } from '../../../common/records/diff.ts'
-import { appliesTo, languageOf, MOUNTS } from '../../packs/registry.ts'
+import type { LanguageId } from '../../../common/records/profile.ts'
+import { onlyConnects } from '../../packs/program/written-routes.ts'
+import { appliesTo, languageOf, MOUNTS, PROGRAMS } from '../../packs/registry.ts'
 import { WIRING_COMMENT_LINE } from '../text/comment-lines.ts'
 import { LONGEST_LINE } from '../text/lines.ts'
 import { entryDefsOf } from './definitions.ts'
 
 const PASSED_ON = /^\s*(?:export\s*(?:\*|\{)|__all__\s*=|from\s+\S+\s+import\b|import\s)/
+// Text without a call isn't worth parsing.
+const MAY_CALL = /\w\([^)]/
 const CLOSING = /^\s*[)}\]]+[;,)]*\s*$/
+
+// Go has no other statements outside of functions.
+const inFunction = (line: string, language: LanguageId) => (language === 'go' ? `func add() {\n${line}\n}` : line)
 
 /** Whether all changed lines of a file only connect code. */
 export const isWiring = ({ path, hunks }: Pick<DiffFile, 'path' | 'hunks'>): boolean => areWiring(hunks)(path)
@@ -25,6 +32,7 @@ function isWiringLine(path: string, line: string): boolean {
   return (
     language.imports(line).length > 0 ||
     MOUNTS.some((mount) => appliesTo(mount, language.id) && mount.find(line).length > 0) ||
-    entryDefsOf(line, path).some(({ handler }) => handler)
+    entryDefsOf(line, path).some(({ handler }) => handler) ||
+    (MAY_CALL.test(line) && onlyConnects(PROGRAMS[language.id]!.translate(inFunction(line.trim(), language.id), path)))
   )
 }

@@ -173,7 +173,7 @@ const merged = (a: readonly string[], b: readonly string[]): string[] =>
   [...a, ...b].sort((one, other) => (one < other ? -1 : one > other ? 1 : 0))
 
 /** Returns a function that checks whether a text contains a pattern, with the same result as git. */
-function holder({ patterns, as }: Search): (text: string) => boolean {
+export function holder({ patterns, as }: Pick<Search, 'patterns' | 'as'>): (text: string) => boolean {
   const pattern = new RegExp(as === 'extended' ? patterns.map(inOneLine).join('|') : namesIn(patterns, as), 'm')
   return (text) => pattern.test(text) && isText(text)
 }

@@ -94,7 +94,7 @@ describe('finds in a piece of code', () => {
     [
       'a rare method in any package',
       'x.Archive()',
-      ['internal/billing/service.go Service.Archive', 'internal/a/a.go A.Archive', 'internal/b/b.go B.Archive'],
+      ['internal/a/a.go A.Archive', 'internal/b/b.go B.Archive', 'internal/billing/service.go Service.Archive'],
     ],
     ['no rare method of what a foreign object returns', 'x, err := h.db.Open()\nx.Archive()', []],
     [

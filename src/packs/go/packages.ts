@@ -93,7 +93,8 @@ export function indexPackages(
   const modules: GoModule[] = []
   const pkgs = new Map<string, NewPackage>()
   const methods = new Map<string, Method[]>()
-  for (const file of files) {
+  // A name may have several declarations, for example one for each system. An edit must not change which one counts.
+  for (const file of Array.from(files).sort()) {
     if (GO_MOD.test(file)) {
       const text = readFile(file)
       const [, path] = /^module[ \t]+(\S+)/m.exec(text) ?? []

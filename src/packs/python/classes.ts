@@ -1,5 +1,4 @@
 import { lineCounter } from '../shared/line-counter.ts'
-import { endOfBlock } from './blocks.ts'
 
 export type PythonClass = { name: string; bases: string; line: number; body: string }
 
@@ -12,18 +11,6 @@ export function classesOf(text: string): PythonClass[] {
     const [, bases = ''] = /^\(([^)]*)\)/.exec(body.slice(start.length - 1)) ?? []
     return { name, bases, line: lineOf(index), body }
   })
-}
-
-/** Returns a class in another one, as if it were at the top level. */
-export function innerClass(outer: PythonClass, name: string): PythonClass | undefined {
-  const [start = '', indent = ''] = new RegExp(`^([ \\t]+)class[ \\t]+${name}[ \\t]*[(:]`, 'm').exec(outer.body) ?? []
-  if (!start) return undefined
-  const at = outer.body.indexOf(start)
-  const above = outer.body.slice(0, at).split('\n').length - 1
-  const end = endOfBlock(outer.body, indent, at + start.length)
-  const body = outer.body.slice(at, end).replace(new RegExp(`^${indent}`, 'gm'), '')
-  const [found] = classesOf(body)
-  return found && { ...found, line: outer.line + above }
 }
 
 /** Returns the names that are assigned a value of the given form. */

@@ -13,7 +13,7 @@ export interface Code {
 export const STRING = String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'`
 // The lookahead comes first, because looking back from every blank takes quadratic time.
 // At the start of a line, it follows a comment. `/>` ends a JSX element.
-export const REGEX = String.raw`(?=\/[^*/>])(?<=(?:^|[\n=(,:[!&|?{};])\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/`
+export const REGEX = String.raw`(?=\/[^*/>])(?<=(?:^|[\n=(,:[!&|?{};])\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n]){0,300}\]|[^/\\\n[])+\/`
 
 // The expressions of a template string may contain others: `/orders${id ? `/${id}` : ''}`.
 const template = (levels = 3): string =>

@@ -4,7 +4,9 @@ import { dirname, join as joinPath } from 'node:path/posix'
 import { setImmediate as turn } from 'node:timers/promises'
 import { groupBy } from '../../../../common/group-by.ts'
 import type { DiffHunk, DiffLine } from '../../../../common/records/diff.ts'
-import { appliesTo, ENTRIES, languageOf } from '../../../packs/registry.ts'
+import type { EntryDefinition } from '../../../packs/contract.ts'
+import { writtenRoutes } from '../../../packs/program/written-routes.ts'
+import { appliesTo, ENTRIES, languageOf, lineAt, PROGRAMS } from '../../../packs/registry.ts'
 import { notShipped } from '../../files/shipped.ts'
 import type { Lines, Span } from './code-search.ts'
 import { codeFiles, type Lead, type ReviewedChange } from './excerpts.ts'
@@ -128,6 +130,14 @@ export function siblingEntries(change: ReviewedChange): Lead[] {
   }))
 }
 
+function definitionsIn(text: string, path: string): Pick<EntryDefinition, 'line' | 'defLine' | 'end' | 'wholeFile'>[] {
+  const { id } = languageOf(path)
+  const declared = ENTRIES.filter((rule) => appliesTo(rule, id)).flatMap((rule) => rule.find(text, path))
+  const routes = PROGRAMS[id] ? writtenRoutes(PROGRAMS[id].translate(text, path)) : []
+  const added = routes.map(({ from, to }) => ({ line: lineAt(text, from), end: lineAt(text, to) + 1 }))
+  return [...declared, ...added].sort((a, b) => a.line - b.line)
+}
+
 /** Returns an entry point that the change doesn't edit, from the same file or else from its folder. */
 async function siblingEntry({ code, files }: ReviewedChange, file: string): Promise<Lines | undefined> {
   const folder = dirname(file)
@@ -144,9 +154,7 @@ async function siblingEntry({ code, files }: ReviewedChange, file: string): Prom
     await turn()
     const lines = code.linesOf(path)
     const text = lines.join('\n')
-    const definitions = text
-      ? ENTRIES.filter((rule) => appliesTo(rule, language.id)).flatMap((rule) => rule.find(text, path))
-      : []
+    const definitions = text ? definitionsIn(text, path) : []
     const starts = definitions.map(({ line }) => line)
     for (const { line, defLine = line, end = Number.POSITIVE_INFINITY, wholeFile } of definitions) {
       // In a router, an entry point ends where the next one begins.

@@ -1,8 +1,8 @@
 import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
-import { parenthesesAround } from '../../shared/brackets-around.ts'
 import { codeOf } from '../../shared/code.ts'
 import { joinPath } from '../../shared/http.ts'
 import { type MethodCall, methodCalls } from '../../shared/method-calls.ts'
+import { parenthesesAround } from '../../shared/parentheses-around.ts'
 import { pathIn } from '../../shared/path-values.ts'
 import { prefixIn } from './routers.ts'
 

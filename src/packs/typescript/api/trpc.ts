@@ -2,7 +2,7 @@ import type { EntryDefinition, MountPrefix, Pack } from '../../contract.ts'
 import { type MethodCall, methodCalls } from '../../shared/method-calls.ts'
 import { trpc as example } from '../examples/trpc.ts'
 import { matchingLines } from '../lines.ts'
-import { describedRoute } from './hono.ts'
+import { describedRoute } from './described-route.ts'
 import { apiRoute } from './nextjs.ts'
 import { prefixIn } from './routers.ts'
 
@@ -49,12 +49,20 @@ const SERVES_REST =
   /(?:\bconst\s+([\w$]+)\s*=\s*)?\b(createOpenApi[A-Z]\w+)\(\{(?:[^;]{0,300}?\bendpoint:\s*([^\n,}]+))?/
 
 function restMounts(text: string, path = ''): MountPrefix[] {
-  const [, held, maker, endpoint] = (text.includes('createOpenApi') && SERVES_REST.exec(text)) || []
-  if (!maker) return []
+  if (!/openApi/i.test(text)) return []
+  const [, held, maker, endpoint] = SERVES_REST.exec(text) ?? []
+  // `app.use('/api', createOpenApiExpressMiddleware({ router }))`, `app.use('/api', openApiMiddleware)`
+  const used = methodCalls(text).flatMap(({ method, args }): MountPrefix[] => {
+    const [name = ''] = /^[\w$]+/.exec(args.at(-1) ?? '') ?? []
+    const isRest = method === 'use' && args.length > 1 && (name === held || /openApi/i.test(name))
+    const prefix = isRest ? prefixIn(text, args[0]) : undefined
+    return prefix === undefined ? [] : [{ prefix, name }]
+  })
+  if (!maker) return used
   // `pages/api/v1/[...trpc].ts`
   const own = apiRoute(text, path)[0]?.field.replace(/\*$/, '') ?? ''
   const prefix = maker === 'createOpenApiFetchHandler' ? prefixIn(text, endpoint) : own
-  return prefix === undefined ? [] : [{ prefix, name: REST, on: held ?? maker }]
+  return prefix === undefined ? used : [...used, { prefix, name: REST, on: held ?? maker }]
 }
 
 export const trpc: Pack = {
@@ -63,6 +71,6 @@ export const trpc: Pack = {
   libraries: { '@trpc/server': ['tRPC', 'api'] },
   roles: [{ layer: 'entry', registers: REGISTERS, uses: /[pP]rocedure\b/ }],
   entries,
-  mounts: { ere: 'createOpenApi[A-Z]', find: restMounts },
+  mounts: { ere: 'createOpenApi[A-Z]|[oO]penApi[A-Za-z]*[)]', find: restMounts },
   example: { api: [example] },
 }

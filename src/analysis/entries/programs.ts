@@ -1,0 +1,187 @@
+import { attempt } from '../../../common/attempt.ts'
+import { groupBy } from '../../../common/group-by.ts'
+import { keeping, once } from '../../../common/once.ts'
+import type { FunctionRef } from '../../../common/records/map.ts'
+import type { LanguageId } from '../../../common/records/profile.ts'
+import { textsAt } from '../../git/files/texts-at.ts'
+import type { FileList } from '../../packs/contract.ts'
+import { handlerRef } from '../../packs/go/handler-ref.ts'
+import type { ModuleCode } from '../../packs/program/code.ts'
+import type { FoundRoute, ProgramReader } from '../../packs/program/routes.ts'
+import type { FunctionValue } from '../../packs/program/values.ts'
+import { PROGRAMS, READERS } from '../../packs/registry.ts'
+import { fileListOf } from '../../packs/shared/file-lists.ts'
+import { type Run, textIdentity } from '../reading/run.ts'
+import { holder, mayFit, mayHold } from '../reading/search.ts'
+import type { WholeDefinition } from './definitions.ts'
+import { handlerOf } from './handlers.ts'
+import { explainPaths } from './path-names.ts'
+import { isTest } from './tests.ts'
+
+/** The routes that the programs of a repository add while they run. */
+export interface ProgramRoutes {
+  all(): readonly WholeDefinition[]
+  at(file: string): readonly WholeDefinition[]
+  /** Returns the files that declare them. */
+  files(): Iterable<string>
+}
+
+/** The code of a program: that in the worktree, or that at the base of the change. */
+export interface Code {
+  name: 'now' | 'before'
+  files: FileList
+  textOf(file: string): string
+  /** The files that another version has with another text, or not at all. */
+  edited: ReadonlySet<string>
+}
+
+const MOST_FILES = 2000
+
+// By `textIdentity`, so that all worktrees share them.
+const codes = new WeakMap<object, ModuleCode>()
+
+/** By language: whether the functions of a text may add routes. */
+const addsRoutes = new Map(
+  Object.entries(PROGRAMS).map(([id, { ere }]) => [id, holder({ patterns: [ere], as: 'extended' })]),
+)
+
+/** Returns the code in the worktree. */
+export const codeNow = ({ workingFiles, textOf }: Run): Code => ({
+  name: 'now',
+  files: workingFiles,
+  textOf,
+  edited: new Set(),
+})
+
+/** Returns the code at the base of the change. */
+export function codeBefore(run: Run): Code {
+  const files = run.files.filter(({ status, untracked }) => status !== 'added' && !untracked)
+  const edited = new Set(files.map(({ path, oldPath }) => oldPath ?? path))
+  const texts = once(() => textsAt(run.repo, run.commit, [...edited]))
+  const textOf = (path: string) => {
+    if (!edited.has(path)) return run.textOf(path)
+    return texts().get(path) ?? ''
+  }
+  return { name: 'before', files: fileListOf(run.baseFiles, textOf), textOf, edited }
+}
+
+export function programRoutes(run: Run, version: Code): ProgramRoutes {
+  const all = once(() =>
+    Object.entries(PROGRAMS).flatMap(([id, reader]) =>
+      explained(run, routesOf(run, version, id as LanguageId, reader)),
+    ),
+  )
+  const byFile = once(() => groupBy(all(), ({ file }) => file))
+  return { all, at: (file) => byFile().get(file) ?? [], files: () => byFile().keys() }
+}
+
+type ProgramRoute = WholeDefinition & { file: string }
+
+const pathsIn = (joined: string) => (joined ? joined.split('\0') : [])
+
+function routesOf(run: Run, version: Code, language: LanguageId, reader: ProgramReader): ProgramRoute[] {
+  const { findings } = run
+  const { globs, files } = READERS[language]
+  const ownCode = (paths: readonly string[], isWanted: (path: string) => boolean) =>
+    paths
+      .filter((path) => files.test(path) && !isTest(path, run.config) && isWanted(path))
+      // Edited files are found last, but must not change the order in which a program runs.
+      .toSorted()
+      .join('\0')
+  /** The search only reads the worktree, so files with another text are always included. */
+  const inVersion = (paths: readonly string[], isWanted = (_path: string) => true) =>
+    ownCode([...new Set([...paths.filter((path) => version.files.has(path)), ...version.edited])], isWanted)
+  // The search returns all changed files, too.
+  const isChanged = new Set(run.files.map(({ path }) => path))
+  const mayAdd = (path: string) => {
+    const test = addsRoutes.get(language)!
+    if (version.edited.has(path)) return test(version.textOf(path))
+    return !isChanged.has(path) || run.known(path, test)
+  }
+  const adding = findings.source(`files that add routes in ${language} ${version.name}`, () =>
+    inVersion(mayFit(run, [{ ere: reader.ere, language }], MOST_FILES), mayAdd),
+  )
+  const naming = findings.source(`files with names in ${language} ${version.name}`, (names) =>
+    inVersion(mayHold(run, { patterns: names.split(' '), as: 'words', globs })),
+  )
+  const codeOf = keeping((file) => {
+    const id = version.edited.has(file) ? {} : run.known(file, textIdentity)
+    const code = codes.get(id) ?? reader.translate(version.textOf(file), file)
+    codes.set(id, code)
+    return code
+  })
+  return findings.keep(`${version.name} routes in ${language}`, () => {
+    const sources = {
+      files: pathsIn(adding('')),
+      textOf: version.textOf,
+      codeOf: (file: string) => {
+        run.see(file)
+        return codeOf(file)
+      },
+      filesWith: (names: readonly string[]) => pathsIn(naming(names.join(' '))),
+    }
+    const lineOf = keeping((file) => lineFinder(version.textOf(file)))
+    // An error in one language must not hide the routes of the others.
+    return (attempt(() => reader.routesOf(sources, version.files)) ?? []).map((route) =>
+      definitionOf(route, version.textOf(route.file), lineOf(route.file), language !== 'typescript'),
+    )
+  })
+}
+
+/** Returns the routes with the values of settings in their paths. */
+function explained(run: Run, routes: readonly ProgramRoute[]): ProgramRoute[] {
+  const explain = explainPaths(run, (file, name) => handlerOf(run, file, name)?.file ?? file)
+  return routes.map((route) => ({ ...route, field: explain(route.file, route.field, true) }))
+}
+
+function definitionOf(
+  { root, field, file, code, handledBy, handler, ofClass }: FoundRoute,
+  text: string,
+  lineAt: (offset: number) => number,
+  /** Whether the language's routes name their handlers, rather than calling them. */
+  isNamed: boolean,
+): ProgramRoute {
+  // The calls of a chain may each add a route.
+  const start = code.is === 'call' && code.callee.is === 'member' ? code.callee.to : code.from
+  const route = {
+    api: 'http',
+    isRun: true,
+    root,
+    field,
+    file,
+    line: lineAt(start),
+    end: lineAt(code.to) + 1,
+  } as const
+  if (ofClass) {
+    const { code, scope } = ofClass.type
+    return { ...route, parts: ofClass.parts, answers: { file: scope.file, fn: code.name }, handler: code.name }
+  }
+  const isWritten = (fn: FunctionValue) => fn.scope.file === file && code.from <= fn.code.from && fn.code.to <= code.to
+  if (handler?.is === 'function' || (handledBy && isWritten(handledBy))) return { ...route, answers: null }
+  if (handledBy) return { ...route, answers: refOf(handledBy), ...(isNamed && { handler: handledBy.code.name }) }
+  if (!handler) return { ...route, answers: null }
+  if (!isNamed) return route
+  const name = handlerRef(text.slice(handler.from, handler.to))
+  return { ...route, ...(name ? { handler: name } : { answers: null }) }
+}
+
+/** A Go method is named `Type.Method`. */
+const refOf = ({ code: { name, of }, scope: { file } }: FunctionValue): FunctionRef => ({
+  file,
+  fn: of === undefined ? name : `${of}.${name}`,
+})
+
+/** Returns a function for the line of an offset. */
+function lineFinder(text: string): (offset: number) => number {
+  const starts = [0]
+  for (let at = text.indexOf('\n'); at !== -1; at = text.indexOf('\n', at + 1)) starts.push(at + 1)
+  return (offset) => {
+    let [low, high] = [0, starts.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (starts[middle]! <= offset) low = middle + 1
+      else high = middle
+    }
+    return low
+  }
+}

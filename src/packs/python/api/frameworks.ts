@@ -1,0 +1,52 @@
+import type { Pack } from '../../contract.ts'
+import { anyPattern } from '../../shared/any-pattern.ts'
+import { django } from '../examples/django.ts'
+import { fastapi, flask } from '../examples/routers.ts'
+
+const DJANGO_PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
+
+export const pythonFrameworks: Pack = {
+  id: 'python/api/frameworks',
+  name: 'Python web frameworks',
+  libraries: {
+    fastapi: ['FastAPI', 'framework'],
+    flask: ['Flask', 'framework'],
+    starlette: ['Starlette', 'framework'],
+    quart: ['Quart', 'framework'],
+    litestar: ['Litestar', 'framework'],
+    tornado: ['Tornado', 'framework'],
+    pyramid: ['Pyramid', 'framework'],
+    cherrypy: ['CherryPy', 'framework'],
+    django: ['Django', 'framework'],
+    djangorestframework: ['Django REST framework', 'api'],
+    'django-ninja': ['Django Ninja', 'api'],
+  },
+  roles: [
+    {
+      layer: 'entry',
+      registers: anyPattern(
+        /^[ \t]*@\w+\.(?:get|post|put|patch|delete|api_route|route)\(\s*['"]/m,
+        /=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Quart|Starlette)\(/m,
+        /^class\s+\w+\((?:\w+\.)?(?:MethodView|Resource|RequestHandler)\)/m,
+        /\.add_routes\(|\.router\.add_\w+\(|\btornado\.web\.Application\(|(?<![\w.])Route\(\s*['"]\//,
+        /\(Controller\)|\broute_handlers\s*=/,
+        /^[ \t]*@(?:\w+\.)*view_config\(|\bconfig\.add_route\(/m,
+        /^[ \t]+@(?:cherrypy\.)?expose\b/m,
+      ),
+      imports: /^(?:aiohttp\.web|cherrypy|fastapi|flask|litestar|quart|sanic|starlette|tornado)(?:\.|$)/,
+      // Comments also mention requests, perhaps those that the code sends.
+      uses: /\bimport\s.{0,200}\b[rR]equest\b|[(,]\s*[rR]equest\s*[:,)]|\b(?:jsonify|render_template)\(|\bRouter\b|\bself\.(?:finish|get_argument|render|set_status|write)\(/,
+    },
+    {
+      layer: 'entry',
+      registers: new RegExp(
+        `${DJANGO_PATH}[\\w.]+(?:\\.as_view\\(\\))?\\s*[,)]|[rR]outer\\.register\\(|` +
+          '\\bclass\\s+\\w+\\(\\s*[\\w.]*(?:APIView|ViewSet|View)\\s*\\)',
+      ),
+      imports: /^(?:django\.(?:http|shortcuts|urls|views)|rest_framework)(?:\.|$)/,
+    },
+    // `manage.py` runs them, and cron jobs call it.
+    { layer: 'entry', registers: /^class\s+Command\(\s*(?:\w+\.)*\w*Command\b/m },
+  ],
+  example: { api: [fastapi, flask, django] },
+}
