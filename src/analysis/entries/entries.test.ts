@@ -462,5 +462,5 @@ test('finds the handlers of entry points that a schema or a route table only nam
       },
       { 'handlers.go': handlers.replace('func find() {\n', 'func find() {\n\tlog()\n') },
     ),
-  ).toEqual({ 'GET /orders': 'behaviour changed via App.List()' })
+  ).toEqual({ 'GET /orders': 'behaviour changed via find()' })
 })

@@ -353,5 +353,8 @@ function changedCall(
     return !added || (passes(path, code()) ?? files().some((file) => passes(file, run.textOf(file))))
   }
   const isMeant = (ref: MethodRef) => isChanged(ref) && !takesOthers(ref) && isAffected(ref)
-  return calls().find(isMeant) ?? functionCalls.behind(near(), isMeant)
+  // An unchanged handler only calls the changed function, which says more.
+  const isHandler = (ref: FunctionRef) => !!handler && functionKey(ref) === functionKey(handler)
+  const isCalled = (ref: MethodRef) => !isHandler(ref) && isMeant(ref)
+  return calls().find(isCalled) ?? functionCalls.behind(near(), isCalled) ?? calls().find(isMeant)
 }

@@ -142,7 +142,7 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
       const queue = new Map(refs.map((ref) => [functionKey(ref), ref]))
       for (const ref of queue.values()) {
         const { own, others } = callsOf(ref)
-        const wanted = others().find(isWanted)
+        const wanted = others().find(isWanted) ?? own().find(isWanted)
         if (wanted) return wanted
         for (const called of own()) if (!queue.has(functionKey(called))) queue.set(functionKey(called), called)
       }
