@@ -945,6 +945,29 @@ app.get('/other', (c) => c.text('it'))
       'GET /types',
     ],
   ],
+  [
+    'routes around code that is still being written',
+    `
+=== app.js
+const app = require('express')()
+const orders = require('./orders')
+app.get('/before', list)
+app.get('/open', async (request, response) => {
+  const order = await find({
+
+app.use('/orders', orders)
+=== orders.js
+const { Router } = require('express')
+const router = Router()
+router.get('/', list)
+function unfinished() {
+  if (ready) {
+}
+router.post('/', add(
+module.exports = router
+`,
+    ['GET /before', 'GET /open', 'GET /orders', 'POST /orders'],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('quickly reads hostile code', () => {

@@ -33,6 +33,9 @@ export class Scanner {
   #hasElements: boolean
   /** The positions after the ends of brackets, by that of the first one. */
   readonly #ends = new Map<number, number>()
+  /** Whether a bracket or a template that has been read has no end. */
+  isIncomplete = false
+
   constructor(text: string, hasElements: boolean) {
     this.text = text
     this.#hasElements = hasElements
@@ -78,6 +81,7 @@ export class Scanner {
       if (character === '\\') at++
       else if (character === '$' && text[at + 1] === '{') at = this.endOfBrackets(at + 1) - 1
     }
+    this.isIncomplete = true
     return text.length
   }
 
@@ -155,6 +159,7 @@ export class Scanner {
         if (opened.length === 0) return at
       }
     }
+    this.isIncomplete = true
     for (const each of opened) this.#ends.set(each, text.length)
     return text.length
   }

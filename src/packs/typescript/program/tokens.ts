@@ -92,6 +92,7 @@ export class Tokens extends Scanner {
     while (this.token && this.token !== end)
       if (/^[([{]$/.test(this.token)) this.continueAt(this.endOfBrackets(this.from))
       else this.next()
+    if (!this.token) this.isIncomplete = true
     this.next()
   }
 }

@@ -6,14 +6,27 @@ import { asTest, nothing, targetOf, unquoted } from './expressions.ts'
 
 // Longer texts are bundles.
 const LONGEST = 500_000
+// In formatted code, no other lines of a file start like this.
+const STATEMENT = /^[\w$@]/gm
 
 /** Translates a file in TypeScript or JavaScript. The bodies of functions are only read when they run. */
 export function translateScript(file: string, text: string): ModuleCode {
   if (file.endsWith('.json')) return translateJson(text)
-  const span = { from: 0, to: text.length > LONGEST ? 0 : text.length }
   // A type assertion like `<Order>value` would be an element in other files.
-  const statements = new ScriptParser(text, !/\.[cm]?ts$/.test(file)).statementsIn(span)
+  const statements = text.length > LONGEST ? [] : statementsOf(text, !/\.[cm]?ts$/.test(file))
   return { text, statements, imports: statements.filter((statement) => statement.is === 'import') }
+}
+
+function statementsOf(text: string, hasElements: boolean): Statement[] {
+  const parser = new ScriptParser(text, hasElements)
+  const statements = parser.statementsIn({ from: 0, to: text.length })
+  if (!parser.isIncomplete) return statements
+  // Code that is still being written would hide everything below it, so read each statement by itself.
+  const starts = Array.from(text.matchAll(STATEMENT), ({ index }) => index)
+  return starts.flatMap((from, at) => {
+    const to = starts[at + 1] ?? text.length
+    return new ScriptParser(text.slice(0, to), hasElements).statementsIn({ from, to })
+  })
 }
 
 function translateJson(text: string): ModuleCode {
