@@ -1,5 +1,5 @@
 import { groupBy } from '../../../common/group-by.ts'
-import { once } from '../../../common/once.ts'
+import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
@@ -41,7 +41,11 @@ export function renamedBy({ reviewed, findings, seeChange }: Pick<Run, 'reviewed
       )
       .join('\n'),
   )
-  const find = () => new Map(Array.from(all('').matchAll(/(\S+) (\S+)/g), ([, name = '', old = '']) => [name, old]))
+  // Always the same object, because comparisons of functions are cached for it.
+  const parse = keeping(
+    (names) => new Map(Array.from(names.matchAll(/(\S+) (\S+)/g), ([, name = '', old = '']) => [name, old])),
+  )
+  const find = () => parse(all(''))
   renames.set(findings, find)
   return find
 }
@@ -71,17 +75,34 @@ function renamedIn({ path, content, hunks }: ChangedFile): string[] {
 /** Whether a line declares a function or value that only got another name. */
 export const declaresRenamed = (line: string, renamed: Renamed): boolean => renamed.has(declaredOn(line) ?? '')
 
+// By both versions of a function, because several steps of an analysis compare the same ones.
+const comparisons = oncePer((_: Renamed) => new Map<string, boolean>())
+
+function doesTheSame(path: string, was: string, is: string, renamed: Renamed): boolean {
+  const { id } = languageOf(path)
+  const known = comparisons(renamed)
+  const key = [id, was, is].join('\0')
+  const isSame = known.get(key) ?? haveSameEffect(was, is, id, (old, name) => renamed.get(name) === old)
+  known.set(key, isSame)
+  return isSame
+}
+
 /** Whether the functions with a name do the same as those with its old name. */
 export const doTheSame = (path: string, was: readonly string[], is: readonly string[], renamed: Renamed): boolean =>
-  was.length === is.length &&
-  was.every((code, at) => haveSameEffect(code, is[at]!, languageOf(path).id, (old, name) => renamed.get(name) === old))
+  was.length === is.length && was.every((code, at) => doesTheSame(path, code, is[at]!, renamed))
 
 export const codeOfBody = (lines: readonly string[], { line, end }: Body): string =>
   lines.slice(line - 1, end - 1).join('\n')
 
+// The line on which a function's parameters end
+const HEAD = /\)[^()\n]*(?:[:{]|=>)[ \t]*$/m
+
 /** Returns the new options of a function, if it only changed for the callers that pass them. */
-export const optionsOf = (path: string, was: string, is: string, renamed: Renamed): readonly Option[] | undefined =>
-  newOptions(was, is, languageOf(path).id, (old, name) => renamed.get(name) === old)
+export function optionsOf(path: string, was: string, is: string, renamed: Renamed): readonly Option[] | undefined {
+  const { 0: found = '', index = 0 } = HEAD.exec(was) ?? {}
+  if (found && is.startsWith(was.slice(0, index + found.length))) return undefined
+  return newOptions(was, is, languageOf(path).id, (old, name) => renamed.get(name) === old)
+}
 
 interface Refactored {
   /** The diff, with functions that do the same as before as unchanged lines. */

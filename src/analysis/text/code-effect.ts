@@ -42,7 +42,7 @@ export function effectOf(code: string, language: LanguageId, isAnnotated = false
   if (isAnnotated) withoutAnnotations(tokens, drop, left)
 
   const around = enclosing(tokens)
-  const isIn = (at: number, bracket: string) => texts[around[at]!] === bracket
+  const isIn = (at: number, bracket: string) => around[at]! >= 0 && texts[around[at]!] === bracket
   const found: string[] = []
   const variables = new Set<string>()
   for (const [at, text] of texts.entries()) {

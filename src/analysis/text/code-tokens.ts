@@ -69,6 +69,7 @@ function pairsIn(texts: readonly string[]): Int32Array {
   const pairs = new Int32Array(texts.length).fill(-1)
   const open: number[] = []
   for (const [at, text] of texts.entries()) {
+    if (text.length > 1) continue
     if (CLOSING[text]) open.push(at)
     else if (')]}'.includes(text)) {
       const start = open.pop()
