@@ -1,15 +1,32 @@
+import { addTo } from '../../../common/group-by.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { LINE, type Tokens, tokensOf } from './code-tokens.ts'
-import { type Step, WORD, withoutEmptyConditions, withoutLogging, withoutPunctuation } from './idle-code.ts'
-import { withoutCounting, withoutEmptyInterfaces } from './idle-go.ts'
-import { withoutAnnotations, withoutIdleLines, withoutParentheses, withoutVariableTypes } from './idle-python.ts'
+import {
+  parametersAt,
+  type Step,
+  WORD,
+  withoutEmptyConditions,
+  withoutLogging,
+  withoutPunctuation,
+} from './idle-code.ts'
+import { withoutCounting } from './idle-go.ts'
+import {
+  BLOCK,
+  importsIn,
+  withoutAnnotations,
+  withoutIdleLines,
+  withoutParentheses,
+  withoutVariableTypes,
+} from './idle-python.ts'
 import { withoutArrowParentheses, withoutModifiers, withoutTypes } from './idle-script.ts'
 
 export interface Effect {
   /** The remaining tokens. Names of members, keys and arguments start with a dot, unlike those of variables. */
   texts: readonly string[]
-  /** The variables that the function declares. */
+  /** The variables that the function declares, unless it uses others with the same name. */
   variables: ReadonlySet<string>
+  /** The imports inside of the function. */
+  imports: readonly string[]
 }
 
 // Larger functions are rarely refactored without an effect.
@@ -25,7 +42,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutEmptyConditions,
   ],
   python: [withoutLogging, withoutIdleLines, withoutParentheses, withoutVariableTypes, withoutPunctuation],
-  go: [withoutEmptyInterfaces, withoutCounting, withoutLogging, withoutPunctuation, withoutEmptyConditions],
+  go: [withoutCounting, withoutLogging, withoutPunctuation, withoutEmptyConditions],
 }
 
 /**
@@ -33,9 +50,9 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
  * parameters in Python, so they only count as such a part with `isAnnotated`.
  */
 export function effectOf(code: string, language: LanguageId, isAnnotated = false): Effect {
-  const tokens = tokensOf(language === 'python' ? withModernTypes(code) : code, language)
+  const tokens = tokensOf(withModernTypes(code, language), language)
   const { texts } = tokens
-  if (texts.length > MOST_TOKENS) return { texts: [code], variables: new Set() }
+  if (texts.length > MOST_TOKENS) return { texts: [code], variables: new Set(), imports: [] }
   const left = new Uint8Array(texts.length).fill(1)
   const drop = (start: number, end = start + 1) => left.fill(0, start, end)
   for (const leaveOut of STEPS[language]) leaveOut(tokens, drop, left)
@@ -44,7 +61,8 @@ export function effectOf(code: string, language: LanguageId, isAnnotated = false
   const around = enclosing(tokens)
   const isIn = (at: number, bracket: string) => around[at]! >= 0 && texts[around[at]!] === bracket
   const found: string[] = []
-  const variables = new Set<string>()
+  const scopes = new Map<string, [start: number, end: number][]>()
+  const uses = new Map<string, number[]>()
   for (const [at, text] of texts.entries()) {
     if (!left[at]) continue
     let next = at + 1
@@ -59,18 +77,24 @@ export function effectOf(code: string, language: LanguageId, isAnnotated = false
     else {
       if (language === 'typescript' && isListed && /^[,}=]$/.test(after)) found.push(`.${text}`, ':')
       found.push(text)
-      if (declares(language, tokens, at, around[at]!)) variables.add(text)
+      addTo(uses, text, /^(?:global|nonlocal)$/.test(before) ? -1 : at)
+      if (declares(language, tokens, at, around[at]!)) addTo(scopes, text, scopeOf(language, tokens, at, around))
     }
   }
-  return { texts: found, variables }
+  const isOwn = (name: string, at: number) => scopes.get(name)!.some(([start, end]) => start <= at && at <= end)
+  const variables = [...scopes.keys()].filter((name) => uses.get(name)!.every((at) => isOwn(name, at)))
+  return { texts: found, variables: new Set(variables), imports: language === 'python' ? importsIn(texts) : [] }
 }
 
 const OPTIONAL = /\b(?:typing\.)?Optional\[((?:[^[\]]|\[[^[\]]{0,99}\]){0,300})\]/g
 const COLLECTION = /\b(?:typing\.)?(Dict|FrozenSet|List|Set|Tuple|Type)(?=\[)/g
 
-/** Writes `Optional[List[str]]` as `list[str] | None`. */
-const withModernTypes = (code: string): string =>
-  code.replace(OPTIONAL, '$1 | None').replace(COLLECTION, (_, name: string) => name.toLowerCase())
+/** Writes `Optional[List[str]]` as `list[str] | None`, and `interface{}` as `any`. */
+function withModernTypes(code: string, language: LanguageId): string {
+  if (language === 'go') return code.replace(/\binterface\{\}/g, 'any')
+  if (language !== 'python') return code
+  return code.replace(OPTIONAL, '$1 | None').replace(COLLECTION, (_, name: string) => name.toLowerCase())
+}
 
 /** Returns the position of the innermost open bracket at each token, or -1. */
 function enclosing({ texts, pairs }: Tokens): number[] {
@@ -83,6 +107,23 @@ function enclosing({ texts, pairs }: Tokens): number[] {
   })
 }
 
+/** Returns the first and the last position at which a declared variable may be used. */
+function scopeOf(
+  language: LanguageId,
+  { texts, pairs }: Tokens,
+  at: number,
+  around: readonly number[],
+): [start: number, end: number] {
+  let open = around[at]!
+  // Parameters are also used after their brackets.
+  const isHead = texts[pairs[open]! + 1] === '=>' || /^(?:catch|for|await)$/.test(texts[open - 1] ?? '')
+  if (texts[open] === '(' && isHead) open = around[open]!
+  const end = open < 0 ? texts.length : pairs[open]!
+  if (language !== 'python') return [at, end]
+  // Callers may pass parameters by name.
+  return [open < 0 ? pairs[parametersAt(texts)]! : open, end]
+}
+
 // In tokens
 const MOST_ASSIGNED = 20
 const DECLARED_AFTER = /^(?:const|let|var|for|as)$/
@@ -90,7 +131,7 @@ const DECLARED_AFTER = /^(?:const|let|var|for|as)$/
 function declares(language: LanguageId, { texts, pairs }: Tokens, at: number, around: number): boolean {
   const [before, after] = [texts[at - 1] ?? '', texts[at + 1] ?? '']
   if (DECLARED_AFTER.test(before)) return true
-  if (language === 'python') return before.startsWith(LINE) && /^[=:]$/.test(after)
+  if (language === 'python') return before.startsWith(LINE) && /^[=:]$/.test(after) && !BLOCK.test(texts[at]!)
   // `catch (error) {`, `order => order.id`, `(sum, order) => …`
   const isParameter = /^[(,]$/.test(before) && texts[around] === '('
   if (isParameter && (texts[around - 1] === 'catch' || texts[pairs[around]! + 1] === '=>')) return true

@@ -14,11 +14,15 @@ export interface Tokens {
 // The end of a statement in Python, with the indentation of the next one
 export const LINE = '\n'
 const SIGNS = String.raw`[\w$]+|=>|\.{3}|\?\.|\?\?|&&|\|\||:=|[=!]==?|[<>]=|[-+*/%|&^]=|\S`
+// The text before the end of an element: `>Save as draft</a>`
+const JSX_TEXT = String.raw`(?<=[>}])(?<written>[^<>{}]+)(?=<\/)`
 const TOKENS = {
-  script: new RegExp(`${NO_CODE.script.source}|${SIGNS}`, 'g'),
+  script: new RegExp(`${JSX_TEXT}|${NO_CODE.script.source}|${SIGNS}`, 'g'),
   python: new RegExp(`${NO_CODE.python.source}|${SIGNS}`, 'g'),
 }
 const COMMENT = { script: /^\/[/*]/, python: /^#/ }
+// A line break after them ends the statement.
+const ENDS_STATEMENT = /^(?:return|break|continue|yield)$/
 const STRING = /^["'`]/
 // `${order.id}` in template strings, `{order.id}` in Python
 const VALUES = { script: /\$\{((?:[^{}]|\{[^{}]*\})*)\}/, python: /\{([^{}]*)\}/ }
@@ -35,13 +39,19 @@ export function tokensOf(code: string, language: LanguageId): Tokens {
     let end = 0
     let depth = 0
     let isFirst = !isValue
-    for (const { 0: text, index } of code.matchAll(TOKENS[syntax])) {
+    for (const { 0: text, index, groups } of code.matchAll(TOKENS[syntax])) {
       isFirst ||= !isValue && code.slice(end, index).includes('\n')
       end = index + text.length
-      if (COMMENT[syntax].test(text)) {
+      if (groups?.written) {
+        if (text.trim()) add(`"${text.trim().replace(/\s+/g, ' ')}`, isFirst)
+        continue
+      }
+      // `<a>https://quillo.dev {name}</a>`
+      if (COMMENT[syntax].test(text) && (syntax === 'python' || code[index - 1] !== ':')) {
         isFirst ||= !isValue && text.includes('\n')
         continue
       }
+      if (syntax === 'script' && isFirst && text !== ';' && ENDS_STATEMENT.test(texts.at(-1) ?? '')) add(';', false)
       if (syntax === 'python' && isFirst && depth === 0 && texts.at(-1) !== '\\')
         add(`${LINE}${index - code.lastIndexOf('\n', index) - 1}`, false)
       if ('([{'.includes(text)) depth++
@@ -52,7 +62,7 @@ export function tokensOf(code: string, language: LanguageId): Tokens {
     }
   }
   const addString = (text: string, isFirst: boolean) => {
-    const content = text.replace(/^(?:"""|'''|["'`])|(?:"""|'''|["'`])$/g, '').replace(/\s+/g, ' ')
+    const content = text.replace(/^(?:"""|'''|["'`])|(?:"""|'''|["'`])$/g, '')
     const hasValues = syntax === 'python' ? HAS_VALUES.test(texts.at(-1) ?? '') : language !== 'go' && text[0] === '`'
     for (const [at, part] of (hasValues ? content.split(VALUES[syntax]) : [content]).entries()) {
       if (at % 2 === 0) add(`"${part}`, isFirst && at === 0)

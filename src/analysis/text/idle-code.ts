@@ -2,6 +2,9 @@ import { LINE, type Tokens } from './code-tokens.ts'
 
 export const WORD = /^[\w$]/
 
+/** Returns the position of a function's parameter list. Its decorators may have brackets, too. */
+export const parametersAt = (texts: readonly string[]): number => texts.indexOf('(', Math.max(0, texts.indexOf('def')))
+
 /** Leaves out the tokens from `start` to before `end`; a single one without `end`. */
 type Drop = (start: number, end?: number) => void
 /** `left` has a 1 for each token that hasn't been left out yet. */
@@ -11,15 +14,36 @@ const LOGGER = /^(?:[\w$]+\.)*(?:console|_*log|_*logger|logging|slog|zap|logrus|
 const LEVEL =
   /^(?:trace|debug|info|log|warn|warning|error|exception|critical|notice|verbose|print|ctx|with\w*)(?:f|ln|w|context|s)?$|^logattrs$/i
 
+// `log.WithError(err).Fatal("…")`
+const EXITS = /^(?:fatal|panic)/i
+const CHANGES = /^(?:await|yield|delete|:=|[-+*/%|&^]=)$/
+const CONVERTS =
+  /^(?:_|any|basename|bool|dumps|entries|err(?:or)?f?|float\d*|format_exc|id|u?int\d*|itoa|join|keys|len|list|map|name|now|path|repr|round|since|sprintf?|str|string|stringify|type|unix|values)$/i
+const READS = /^(?:[aA]s|[fF]ormat|[gG]et|[hH]as|[iI]s|[tT]o|[tT]rim)(?![a-z])(?!\w*[cC]reate)/
+
+/** Whether code may do more than compute a value. */
+export const hasEffect = (texts: readonly string[], start: number, end: number): boolean =>
+  texts.slice(start, end).some((text, index, all) => {
+    const before = all[index - 1] ?? ''
+    return (
+      CHANGES.test(text) ||
+      (/^[-+]$/.test(text) && text === before) ||
+      (text === '(' && /[\w$\])]$/.test(before) && !READS.test(before) && !CONVERTS.test(before))
+    )
+  })
+
 /** Returns the end of a call like `this.logger.error(…)` or `log.Error().Err(err).Msg(…)`; undefined for other code. */
 function endOfLogging({ texts, pairs }: Tokens, start: number): number | undefined {
   let end = start
   while (WORD.test(texts[end] ?? '') && texts[end + 1] === '.') end += 2
   const [, method] = LOGGER.exec(texts.slice(start, end + 1).join('')) ?? []
   if (!method || !LEVEL.test(method) || texts[end + 1] !== '(') return undefined
-  end = pairs[end + 1]! + 1
-  while (texts[end] === '.' && texts[end + 2] === '(') end = pairs[end + 2]! + 1
-  return end > start ? end : undefined
+  for (let open = end + 1; texts[open] === '('; open = end + 2) {
+    if (pairs[open]! < 0 || EXITS.test(texts[open - 1]!) || hasEffect(texts, open + 1, pairs[open]!)) return undefined
+    end = pairs[open]! + 1
+    if (texts[end] !== '.') break
+  }
+  return end
 }
 
 export const withoutLogging: Step = (tokens, drop) => {
@@ -41,7 +65,6 @@ export const withoutLogging: Step = (tokens, drop) => {
 
 // In tokens
 const MOST_IN_CONDITION = 200
-const PURE = /^(?:Is|As|AsType)$/
 
 /** Leaves out conditions of which only log messages depended: `if err := send(); err != nil {` becomes `send()`. */
 export const withoutEmptyConditions: Step = ({ texts, pairs }, drop, left) => {
@@ -55,12 +78,7 @@ export const withoutEmptyConditions: Step = ({ texts, pairs }, drop, left) => {
     if (close <= open + 1 || texts[close + 1] === 'else' || left.subarray(open + 1, close).includes(1)) continue
     const first = texts.indexOf(';', at)
     const separator = first > at && first < open ? first : at
-    const condition = texts.slice(separator, open)
-    const hasCalls = condition.some((each, index) => {
-      const before = condition[index - 1] ?? ''
-      return each === '(' && index > 2 && WORD.test(before) && !PURE.test(before)
-    })
-    if (hasCalls || condition.includes('await')) continue
+    if (hasEffect(texts, separator + 1, open) || texts.slice(separator, open).includes('=')) continue
     const assigned = texts.indexOf(':=', at)
     if (separator > at && (assigned === -1 || assigned > separator)) continue
     if (separator > at) {
@@ -70,7 +88,30 @@ export const withoutEmptyConditions: Step = ({ texts, pairs }, drop, left) => {
   }
 }
 
-export const withoutPunctuation: Step = ({ texts }, drop) => {
-  for (const [at, text] of texts.entries())
-    if (text === ';' || (text === ',' && /^[)\]}]$/.test(texts[at + 1] ?? ''))) drop(at)
+const LEAVES = /^(?:return|break|continue|yield)$/
+const CLOSES = /^[)\]}]$/
+
+/** Whether there is such a token outside of inner brackets. */
+export function includes({ texts, pairs }: Tokens, start: number, end: number, text: RegExp): boolean {
+  for (let at = start; at < end; at = Math.max(at, pairs[at]!) + 1) if (text.test(texts[at]!)) return true
+  return false
+}
+
+const BEFORE_TUPLE = /^(?:and|else|if|in|not|or|return|yield)$|[^\w$)\]]$/
+
+/** Whether a comma makes a tuple: `(order,)` */
+function makesTuple(tokens: Tokens, comma: number): boolean {
+  const { texts, pairs } = tokens
+  const open = pairs[comma + 1]!
+  return texts[open] === '(' && BEFORE_TUPLE.test(texts[open - 1] ?? '') && !includes(tokens, open + 1, comma, /^,$/)
+}
+
+export const withoutPunctuation: Step = (tokens, drop) => {
+  const { texts } = tokens
+  for (const [at, text] of texts.entries()) {
+    const [before, after] = [texts[at - 1] ?? '', texts[at + 1] ?? '']
+    // `return; send()` and `return send()` differ, and so do `a; (b)` and `a(b)`.
+    const isIdle = text === ';' && !/^[([]$/.test(after) && (!LEAVES.test(before) || after === '}')
+    if (isIdle || (text === ',' && CLOSES.test(after) && !makesTuple(tokens, at))) drop(at)
+  }
 }

@@ -1,16 +1,26 @@
 import { LINE } from './code-tokens.ts'
-import { type Step, WORD } from './idle-code.ts'
+import { includes, parametersAt, type Step, WORD } from './idle-code.ts'
 
 const IMPORTS = /^(?:import|from)$/
+/** Statements that look like a variable with a type. */
+export const BLOCK = /^(?:else|except|finally|lambda|try)$/
+
+export const importsIn = (texts: readonly string[]): string[] =>
+  texts.flatMap((text, at) => {
+    if (!text.startsWith(LINE) || !IMPORTS.test(texts[at + 1] ?? '')) return []
+    const end = texts.findIndex((each, index) => index > at && each.startsWith(LINE))
+    return texts.slice(at + 1, end < 0 ? undefined : end).join(' ')
+  })
 
 /** Leaves out documentation, imports and a `return` at the end. */
 export const withoutIdleLines: Step = ({ texts }, drop) => {
   const lines = texts.flatMap((text, at) => (text.startsWith(LINE) ? at : []))
+  const indented = texts.find((text) => text.startsWith(LINE) && text !== texts[0])
   for (const [index, start] of lines.entries()) {
     const end = lines[index + 1] ?? texts.length
     const first = texts[start + 1] ?? ''
     const isText = end === start + 2 && first.startsWith('"')
-    const isLast = index === lines.length - 1 && texts[start] === texts[lines[1] ?? 0]
+    const isLast = index === lines.length - 1 && texts[start] === indented
     const returnsNothing =
       first === 'return' && (end === start + 2 || (end === start + 3 && texts[start + 2] === 'None'))
     if (isText || IMPORTS.test(first) || (isLast && returnsNothing)) drop(start, end)
@@ -20,18 +30,14 @@ export const withoutIdleLines: Step = ({ texts }, drop) => {
 const BEFORE_VALUE = /^(?:if|elif|while|return|assert|=)$/
 
 /** Leaves out parentheses that formatters add around long values, but not those of tuples. */
-export const withoutParentheses: Step = ({ texts, pairs }, drop) => {
+export const withoutParentheses: Step = (tokens, drop) => {
+  const { texts, pairs } = tokens
   for (const [at, text] of texts.entries()) {
     if (text !== '(' || !BEFORE_VALUE.test(texts[at - 1] ?? '')) continue
     const end = pairs[at]!
     const after = texts[end + 1] ?? LINE
     if (end < 0 || !(after === ':' || after.startsWith(LINE))) continue
-    let isTuple = end === at + 1
-    for (let inner = at + 1; inner < end; inner++) {
-      if (/^(?:,|for|yield)$/.test(texts[inner]!)) isTuple = true
-      inner = Math.max(inner, pairs[inner]!)
-    }
-    if (isTuple) continue
+    if (end === at + 1 || includes(tokens, at + 1, end, /^(?:,|for|yield)$/)) continue
     drop(at)
     drop(end)
   }
@@ -44,13 +50,13 @@ export const withoutVariableTypes: Step = ({ texts, pairs }, drop) => {
     let end = at + 3
     while (end < texts.length && texts[end] !== '=' && !texts[end]!.startsWith(LINE))
       end = Math.max(end, pairs[end]!) + 1
-    if (texts[end] === '=' && !/^(?:else|try|finally|lambda)$/.test(texts[at + 1]!)) drop(at + 2, end)
+    if (texts[end] === '=' && !BLOCK.test(texts[at + 1]!)) drop(at + 2, end)
   }
 }
 
 /** Leaves out the types of a Python function's parameters and of its result. */
 export const withoutAnnotations: Step = ({ texts, pairs }, drop) => {
-  const open = texts.indexOf('(')
+  const open = parametersAt(texts)
   const close = pairs[open] ?? -1
   if (texts[open - 2] !== 'def' || close < 0) return
   const next = (at: number) => Math.max(at, pairs[at]!) + 1

@@ -4,7 +4,8 @@ import { type Step, WORD } from './idle-code.ts'
 const BEFORE_TYPE = /^(?:typeof|keyof|readonly|unique|infer|new|asserts|is|extends|[|&.])$/
 
 /** Returns the position after a TypeScript type. */
-function endOfType({ texts, pairs, firsts }: Tokens, start: number): number {
+function endOfType(tokens: Tokens, start: number): number {
+  const { texts, pairs, firsts } = tokens
   let at = start
   let isOpen = true
   while (at < texts.length) {
@@ -12,10 +13,10 @@ function endOfType({ texts, pairs, firsts }: Tokens, start: number): number {
     if (BEFORE_TYPE.test(text) || (text === '=>' && texts[at - 1] === ')')) isOpen = true
     else if (isOpen || (text === '[' && !firsts[at])) {
       if (!WORD.test(text) && !/^["([{<]/.test(text)) return at
-      if (text === '<') at = endOfArguments(texts, at) ?? at
+      if (text === '<') at = endOfArguments(tokens, at) ?? at
       else if (pairs[at]! > at) at = pairs[at]!
       isOpen = false
-    } else if (text === '<') at = endOfArguments(texts, at) ?? at
+    } else if (text === '<') at = endOfArguments(tokens, at) ?? at
     else return at
     at++
   }
@@ -25,17 +26,20 @@ function endOfType({ texts, pairs, firsts }: Tokens, start: number): number {
 const MOST_IN_ARGUMENTS = 200
 
 /** Returns the position of the bracket that closes type arguments. */
-function endOfArguments(texts: readonly string[], start: number): number | undefined {
+function endOfArguments({ texts, pairs }: Tokens, start: number): number | undefined {
   let depth = 0
   for (let at = start; at < Math.min(texts.length, start + MOST_IN_ARGUMENTS); at++) {
     if (texts[at] === '<') depth++
     else if (texts[at] === '>' && --depth === 0) return at
-    else if (/^(?:;|&&|\|\||[=!]==?)$/.test(texts[at]!)) return undefined
+    else if (/^(?:[;?=)\]}/]|&&|\|\||[=!]==?)$/.test(texts[at]!)) return undefined
+    at = Math.max(at, pairs[at]!)
   }
   return undefined
 }
 
 const NO_FUNCTION = /^(?:if|for|while|switch|with|catch|constructor)$/
+// Unlike names, they don't end a value.
+const KEYWORD = /^(?:async|await|case|default|delete|in|of|return|throw|typeof|void|yield)$/
 const ENDS_VALUE = /^(?:["\w$]|[)\]}]$)/
 
 export const withoutTypes: Step = (tokens, drop) => {
@@ -47,14 +51,19 @@ export const withoutTypes: Step = (tokens, drop) => {
       const end = Math.max(at + 1, pairs[at + 1] ?? 0) + 1
       if (texts[end] === ':') dropType(end)
     } else if (/^(?:as|satisfies)$/.test(text) && ENDS_VALUE.test(before) && /^[\w$"{[(]/.test(after)) dropType(at)
-    else if (text === '!' && /^[\w$)\]]+$/.test(before) && /^(?:\.|[)\]},;[]|)$/.test(after)) drop(at)
+    else if (text === '!' && /^[\w$)\]]+$/.test(before) && !KEYWORD.test(before) && /^(?:\.|[)\]},;[]|)$/.test(after))
+      drop(at)
     else if (text === '<' && WORD.test(before)) {
-      const end = endOfArguments(texts, at)
+      const end = endOfArguments(tokens, at)
       if (end && texts[end + 1] === '(') drop(at, end + 1)
     } else if (text === '(' && pairs[at]! > at) {
       const end = pairs[at]! + 1
       const body = texts[end] === ':' ? endOfType(tokens, end + 1) : end
-      const isFunction = texts[body] === '=>' || (texts[body] === '{' && WORD.test(before) && !NO_FUNCTION.test(before))
+      // `isOpen ? find(id) : order => order.id`
+      const isCall = before === '?' || (WORD.test(before) && !KEYWORD.test(before))
+      const isFunction =
+        (texts[body] === '=>' && (body === end || !isCall)) ||
+        (texts[body] === '{' && WORD.test(before) && !NO_FUNCTION.test(before))
       // Decorators may use the type of their parameter.
       if (!isFunction || texts.slice(at, end).includes('@')) continue
       drop(end, body)

@@ -22,7 +22,7 @@ test.each<[LanguageId, was: string, is: string, options: string[]]>([
   [
     'python',
     'def pay(a):\n    run(a)\n    return a',
-    'def pay(a, b: B = None, *, c=None):\n    if a == 1 and b:\n        send(b)\n\n    run(a, c=c)\n    return a',
+    'def pay(a, b: B = None, *, c=None):\n    if a == 1 and b:\n        send(b)\n\n    run(c or a)\n    return a',
     ['b 1', 'c 3'],
   ],
 ])('finds options in %s that only matter if they are passed: %j, %j', (language, was, is, options) => {
@@ -35,6 +35,13 @@ test.each<[LanguageId, was: string, is: string]>([
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b = now()) { run(a, b) }'],
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (b) { send(b) } run(a, 1) }'],
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { run(b === undefined ? 1 : a) }'],
+  ['typescript', 'pay(a) { run(a) }', "pay(a, b = '') { if (b !== undefined) { send(b) } run(a) }"],
+  ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (b.length > 0) { send(b) } run(a) }'],
+  ['typescript', 'pay(a) { run(a) }', 'pay(a, b = false) { run(b ?? a) }'],
+  ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (save(a) && b) { send(b) } run(a) }'],
+  ['typescript', 'pay(a) { run({ ...a }) }', 'pay(a, b) { run({ ...a, b }) }'],
+  ['typescript', 'pay(a) { return a || c }', 'pay(a, b) { return a || b ? d : c }'],
+  ['python', 'def pay(a):\n    run(a)', 'def pay(a, verify=False):\n    run(a, verify=verify)'],
   ['python', 'def pay(a):\n    run(a)', 'def pay(a, b=None):\n    if b is None:\n        send(a)\n    run(a)'],
 ])('finds an effect on all callers in %s: %j, %j', (language, was, is) => {
   expect(optionsOf(language, was, is)).toBeUndefined()

@@ -1,7 +1,7 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { effectOf } from './code-effect.ts'
 import { LINE } from './code-tokens.ts'
-import { WORD } from './idle-code.ts'
+import { hasEffect, parametersAt, WORD } from './idle-code.ts'
 import { areSame, type IsRenamed } from './same-effect.ts'
 
 /** A parameter that callers may leave out. */
@@ -39,7 +39,7 @@ export function newOptions(
   const rest = [...after.texts]
   // Later parameters first, so that the positions of the others remain valid.
   for (const { start, end } of added.toReversed()) removeItem(rest, start, end)
-  const listIn = (texts: readonly string[]) => itemsIn(texts, texts.indexOf('('))
+  const listIn = (texts: readonly string[]) => itemsIn(texts, parametersAt(texts))
   // A new object with options, or the star before options that are passed by name
   const isEmpty = ([start]: readonly [number, number]) =>
     rest[start] === '*' || (rest[start] === '{' && rest[start + 1] === '}')
@@ -81,7 +81,7 @@ function itemsIn(texts: readonly string[], open: number): [start: number, end: n
 
 /** Returns undefined if the code doesn't begin with a function. */
 function parametersOf(texts: readonly string[]): Parameter[] | undefined {
-  const open = texts.indexOf('(')
+  const open = parametersAt(texts)
   // A call like `cache(async (id) => …)` has other parameters.
   if (open === -1 || !/^(?:\{|=>|:|->)$/.test(texts[closing(texts, open) + 1] ?? '')) return undefined
   // `order.pay(total)` doesn't pass the first parameter of `pay(self, total)`.
@@ -107,41 +107,22 @@ function removeItem(texts: string[], start: number, end: number): boolean {
 
 const LITERAL = /^(?:"|[\d_]+$|(?:true|false|True|False)$)/
 const NOTHING = /^(?:undefined|null|None|false|False|0|")$/
+const MISSING = /^(?:undefined|null|None)$/
 const OR = /^(?:\|\||\?\?|or)$/
 // Tokens around a condition
 const EDGE = /^(?:[,:;?=!]|=>|\.{3}|\|\||\?\?|or|not|return|if|elif|else|while|yield|await)$/
-// `note !== undefined`, `note?.text`, `kind === 'open'`
-const FALSE = [
-  /^(?:!==?) (?:undefined|null)$/,
-  /^is not None$/,
-  /^\?\. [^=<>!]*$/,
-  /^===? "[^ ]*$/,
-  // Also of an empty list
-  /^\. \.(?:includes|some) \(.*\)$/,
-  /^\. \.length(?: > 0)?$/,
-]
 
 /** Returns the code for callers that leave out an option; undefined if its role is unclear. */
 function withoutOption(all: readonly string[], name: string, value: readonly string[]): string[] | undefined {
   const [fixed = 'undefined'] = value
+  if (value.length > 1 && value.join('') !== '[]') return undefined
   const texts = [...all]
-  if (value.length === 1 && LITERAL.test(fixed) && !NOTHING.test(fixed)) {
-    // `size === 'large'` is false if the option is "small" by default.
-    const isOther = (at: number) =>
-      texts[at] === name &&
-      /^===?$/.test(texts[at + 1] ?? '') &&
-      LITERAL.test(texts[at + 2] ?? '') &&
-      texts[at + 2] !== fixed
-    const next = () => texts.findIndex((_, at) => isOther(at))
-    for (let at = next(); at !== -1; at = next())
-      if (!removeCondition(texts, ...conditionAround(texts, at))) return undefined
-    return texts.map((text) => (text === name ? fixed : text))
-  }
-  const isEmptyList = value.join('') === '[]'
   for (let at = texts.indexOf(name); at !== -1; at = texts.indexOf(name)) {
     const [start, end] = conditionAround(texts, at)
-    if ((value.length > 1 && !isEmptyList) || !isFalse(texts, start, end, at) || !removeCondition(texts, start, end))
-      return undefined
+    if (isFalse(texts, start, end, at, fixed)) {
+      if (!removeCondition(texts, start, end, fixed)) return undefined
+    } else if (LITERAL.test(fixed) && !NOTHING.test(fixed)) texts[at] = fixed
+    else return undefined
   }
   return texts
 }
@@ -167,22 +148,45 @@ function opening(texts: readonly string[], end: number): number {
 }
 
 const AND = /^(?:&&|and)$/
+// Conditions that are false for an empty list
+const EMPTY = /^\. \.(?:(?:includes|some) \([^()]*\)|length(?: > 0)?)$/
 
-/** Whether a condition like `isOpen && note` is false if the option at `at` is left out. */
-function isFalse(texts: readonly string[], start: number, end: number, at: number): boolean {
+/** Whether a condition like `isOpen && note` is false if the option at `at` has its default value. */
+function isFalse(texts: readonly string[], start: number, end: number, at: number, fixed: string): boolean {
   if (at > start && !AND.test(texts[at - 1]!)) return false
+  if (/^(?:!|not)$/.test(texts[start - 1] ?? '') || hasEffect(texts, start, at)) return false
   let last = at + 1
   while (last < end && !AND.test(texts[last]!)) last++
-  const rest = texts.slice(at + 1, last).join(' ')
-  return !rest || FALSE.some((form) => form.test(rest))
+  const rest = texts.slice(at + 1, last)
+  const [sign = '', other = ''] = rest
+  if (rest.length === 0) return NOTHING.test(fixed)
+  // `kind === 'open'`, `note !== undefined`
+  if (rest.length === 2 && /^===?$/.test(sign))
+    return LITERAL.test(other) && other !== fixed && !(NOTHING.test(other) && NOTHING.test(fixed))
+  if (rest.length === 2 && /^!==?$/.test(sign))
+    return MISSING.test(other) && (sign === '!==' ? other === fixed : MISSING.test(fixed))
+  const form = rest.join(' ')
+  if (form === 'is not None') return fixed === 'None'
+  return fixed === '[' ? EMPTY.test(form) : MISSING.test(fixed) && /^\?\. [\w$.?() ]*$/.test(form)
 }
 
 /** Removes a condition that is false, with the code that depends on it. Returns whether it could. */
-function removeCondition(texts: string[], start: number, end: number): boolean {
+function removeCondition(texts: string[], start: number, end: number, fixed: string): boolean {
   const [before = '', after = ''] = [texts[start - 1], texts[end]]
   const remove = (from: number, to: number) => texts.splice(from, to - from).length > 0
   const isKey = (at: number) => /^\.[\w$]/.test(texts[at] ?? '')
+  const around = (at: number) => {
+    let open = at - 1
+    while (open >= 0 && !OPENS.test(texts[open]!))
+      open = CLOSES.test(texts[open]!) ? opening(texts, open) - 1 : open - 1
+    return open
+  }
+  // An empty value in an array or a call would fail.
+  const canSpread = (at: number) => fixed === '[' || texts[around(at)] === '{'
+  // Passing undefined is like passing nothing, but other values aren't, and it replaces a value of `...order`.
+  const isUnset = (from: number) => fixed === 'undefined' && !texts.slice(from, start).includes('...')
   if (after === '?') {
+    if (OR.test(before)) return false
     let [colon, open] = [end + 1, 1]
     for (; colon < texts.length; colon++) {
       if (OPENS.test(texts[colon]!)) colon = closing(texts, colon)
@@ -191,29 +195,33 @@ function removeCondition(texts: string[], start: number, end: number): boolean {
     }
     return remove(start, colon + 1)
   }
-  if (OR.test(after)) return remove(start, end + 1)
+  if (OR.test(after)) return (after !== '??' || MISSING.test(fixed)) && remove(start, end + 1)
   if (/^(?:if|elif)$/.test(before) && after === ':') return removeBlock(texts, start - 2, end)
   if (before === 'if' && after === 'else') return remove(conditionAround(texts, start - 2)[0], end + 1)
   if (before === '(' && after === ')') {
-    if (texts[start - 2] === '...') return removeItem(texts, start - 2, end + 1)
+    if (texts[start - 2] === '...') return canSpread(start - 2) && removeItem(texts, start - 2, end + 1)
     const close = closing(texts, end + 1)
     const first = texts[start - 3] === 'else' ? start - 3 : start - 2
     return (
       texts[start - 2] === 'if' && texts[end + 1] === '{' && texts[close + 1] !== 'else' && remove(first, close + 1)
     )
   }
+  const isLast = /^[,)}]$/.test(after)
+  if (isLast && before === '...') return canSpread(start - 1) && removeItem(texts, start - 1, end)
   // Like in an object, `{note}` stands for `{note: note}` here.
   const open = before === ':' && after === '}' ? start - 3 : start - 1
+  const isAttribute = texts[open - 1] === '='
   if (texts[open] === '{' && after === '}' && (before === '{' || /^[=>]$/.test(texts[open - 1]!))) {
-    // `<Order note={note} />`, `{note && <Note />}`
-    let first = texts[open - 1] === '=' ? open - 2 : open
+    // `{note && <Note />}`
+    if (!isAttribute) return fixed !== '0' && remove(open, end + 1)
+    // `<Order note={note} />`
+    let first = open - 2
     while (texts[first - 1] === '-') first -= 2
-    return remove(first, end + 1)
+    return isUnset(texts.lastIndexOf('<', first)) && remove(first, end + 1)
   }
-  const isLast = /^[,)}]$/.test(after)
-  if (isLast && (before === ':' || before === '=') && isKey(start - 2)) return removeItem(texts, start - 2, end)
-  if (isLast && before === '...') return removeItem(texts, start - 1, end)
-  return before === ',' && after === ')' && remove(start - 1, end)
+  if (isLast && (before === ':' || before === '=') && isKey(start - 2))
+    return isUnset(around(start)) && removeItem(texts, start - 2, end)
+  return before === ',' && after === ')' && isUnset(start) && remove(start - 1, end)
 }
 
 /** Removes a block of Python code that starts at the line before `condition`. */

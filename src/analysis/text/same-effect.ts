@@ -14,10 +14,14 @@ export function haveSameEffect(was: string, is: string, language: LanguageId, is
   return areSame(effectOf(was, language, isAnnotated), effectOf(is, language, isAnnotated), isRenamed)
 }
 
-const HAS_TYPES = /^\s*(?:async\s+)?def\s+\w+\([^():]*:/
+// Other decorators, like those of routes, may use the types.
+const HAS_TYPES = /^\s*(?:@(?:abstractmethod|classmethod|property|staticmethod)\s+)*(?:async\s+)?def\s+\w+\([^():]*:/
 
 export function areSame(before: Effect, after: Effect, isRenamed: IsRenamed): boolean {
   if (before.texts.length !== after.texts.length) return false
+  // Imports may move into a function or out of it, but not change.
+  const [fewer, more] = [before.imports, after.imports].sort((a, b) => a.length - b.length) as [string[], string[]]
+  if (!fewer.every((each) => more.includes(each))) return false
   const names = new Map<string, string>()
   const oldNames = new Map<string, string>()
   return before.texts.every((old, at) => {
