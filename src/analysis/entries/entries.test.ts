@@ -315,8 +315,13 @@ test('ignores refactored functions, and new options that a route leaves out', ()
     "import { cancel, list, track } from './service'",
     "router.get('/orders', (req, res) => res.json(list(1)))",
     "router.get('/open', (req, res) => res.json(list(1, { isOpen: true })))",
+    "router.get('/both', (req, res) => res.json([list(1), list(1, { isOpen: true })]))",
     "router.put('/orders', (req, res) => res.json(cancel(1)))",
     "router.post('/orders', (req, res) => res.json(track(1)))",
+  ]
+  const renaming = [
+    "import { list as find } from './service'",
+    "router.get('/found', (req, res) => res.json(find(1, { isOpen: true })))",
   ]
   const serviceOf = (options: string, filter: string, type: string, saves: string, total: number) =>
     [
@@ -326,7 +331,11 @@ test('ignores refactored functions, and new options that a route leaves out', ()
       `export function track(id: number) {\n  return id + ${total}\n}`,
     ].join('\n')
   const found = entriesOf(
-    { 'src/routes.ts': routes.join('\n'), 'src/service.ts': serviceOf('', '', 'number', 'save', 1) },
+    {
+      'src/routes.ts': routes.join('\n'),
+      'src/search.ts': renaming.join('\n'),
+      'src/service.ts': serviceOf('', '', 'number', 'save', 1),
+    },
     {
       'src/service.ts': serviceOf(
         ', { isOpen }: Filter = {}',
@@ -339,6 +348,8 @@ test('ignores refactored functions, and new options that a route leaves out', ()
   )
   expect(found).toEqual({
     'GET /open': 'behaviour changed via list()',
+    'GET /both': 'behaviour changed via list()',
+    'GET /found': 'behaviour changed via list()',
     'POST /orders': 'behaviour changed via track()',
   })
 })

@@ -349,8 +349,12 @@ function changedCall(
   const isAffected = ({ file, fn }: MethodRef) => {
     const added = options.get(functionKey({ file, fn }))
     const passes = (path: string, text: string) => added && passesOption(path, text, fn, added)
-    const files = () => [...own, ...(handler ? [handler.file] : [])]
-    return !added || (passes(path, code()) ?? files().some((file) => passes(file, run.textOf(file))))
+    const inFiles = () => {
+      const found = [...own, ...(handler ? [handler.file] : [])].map((file) => passes(file, run.textOf(file)))
+      // It may be imported under another name.
+      return found.includes(true) || !found.includes(false)
+    }
+    return !added || (passes(path, code()) ?? inFiles())
   }
   const isMeant = (ref: MethodRef) => isChanged(ref) && !takesOthers(ref) && isAffected(ref)
   // An unchanged handler only calls the changed function, which says more.

@@ -2,7 +2,7 @@ import { quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { withoutImports } from '../calls/import-lines.ts'
-import { callArguments, mayPass } from '../impact/call-arguments.ts'
+import { mayPass } from '../impact/call-arguments.ts'
 import type { Option } from '../text/new-options.ts'
 
 /** Whether a piece of code may pass one of these options to a function; undefined if it doesn't mention the function. */
@@ -15,8 +15,5 @@ export function passesOption(path: string, code: string, fn: string, options: re
   const isNamed = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`)
   const uses = lines.flatMap((text, at) => (isNamed.test(text) && !declared.includes(at + 1) ? at + 1 : []))
   if (uses.length === 0) return undefined
-  return uses.some((line) => {
-    const call = callArguments(lines, line, name, languageOf(path).id)
-    return !call || mayPass(call, options)
-  })
+  return uses.some((line) => mayPass(options, lines, line, name, languageOf(path).id))
 }

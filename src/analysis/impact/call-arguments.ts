@@ -23,27 +23,34 @@ const MOST_LINES = 60
  * Returns the arguments of the first call of a name on a line, or the attributes of the first element with that name;
  * undefined if the line only mentions it.
  */
-export function callArguments(
+export const callArguments = (...at: Parameters<typeof callsOn>): CallArguments | undefined =>
+  callsOn(...at).find((call) => call)
+
+/** Returns the arguments for each mention of a name on a line; undefined for those that aren't a call. */
+function callsOn(
   lines: readonly string[],
   line: number,
   name: string,
   language: LanguageId,
-): CallArguments | undefined {
+): (CallArguments | undefined)[] {
   const { syntax, passing } = READERS[language]
   const code = codeOf(lines.slice(line - 1, line - 1 + MOST_LINES).join('\n'), syntax)
   const [first = ''] = code.bare.split('\n', 1)
-  for (const { 0: word, index } of first.matchAll(/[\w$]+/g)) {
-    if (word !== name) continue
+  return Array.from(first.matchAll(/[\w$]+/g)).flatMap(({ 0: word, index }) => {
+    // The end of an element
+    if (word !== name || /<\/(?:[\w$]+\.)*$/.test(first.slice(0, index))) return []
     const after = index + name.length
     const [toBracket] = TO_BRACKET.exec(code.bare.slice(after)) ?? []
     if (toBracket) return argumentsAt(code, after + toBracket.length - 1, passing)
-    if (/<(?:[\w$]+\.)*$/.test(first.slice(0, index))) return attributesAt(code, after)
-  }
-  return undefined
+    return /<(?:[\w$]+\.)*$/.test(first.slice(0, index)) ? attributesAt(code, after) : [undefined]
+  })
 }
 
-/** Whether a call may pass one of these options. */
-export const mayPass = ({ order, named, isAll }: CallArguments, options: readonly Option[]): boolean =>
+/** Whether a line may pass one of these options to a function. */
+export const mayPass = (options: readonly Option[], ...at: Parameters<typeof callsOn>): boolean =>
+  callsOn(...at).some((call) => !call || isPassed(call, options))
+
+const isPassed = ({ order, named, isAll }: CallArguments, options: readonly Option[]): boolean =>
   options.some(({ name, at, isField }) => {
     if (at >= order.length) return !isAll || named.includes(name)
     return !isField || (order[at]?.includes(name) ?? true)

@@ -5,7 +5,6 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { withoutImports } from '../calls/import-lines.ts'
 import type { Run } from '../reading/run.ts'
 import { quoteLine } from '../text/lines.ts'
-import type { Option } from '../text/new-options.ts'
 import { callArguments, mayPass } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
 import { type ChangedSymbol, UNNAMED } from './changed-symbols.ts'
@@ -36,7 +35,8 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     if (!symbol || (use.owner && symbol.owners && !symbol.owners.includes(use.owner))) return []
     if (symbol.members && use.members?.every((member) => !symbol.members?.includes(member))) return []
     if (symbol.members && isGo && !symbol.members.some(names)) return []
-    if (symbol.options && !passesOption(run, path, use, symbol.options)) return []
+    const place = [run.textOf(path).split('\n'), use.line, use.as, languageOf(path).id] as const
+    if (symbol.options && !mayPass(symbol.options, ...place)) return []
     const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
     return [{ name: name === UNNAMED ? use.as : name, why, line: use.line, code: use.code }]
   })
@@ -47,12 +47,6 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
 function isBroken(run: Run, path: string, { line, as }: Use, { misfits = [] }: ChangedSymbol): boolean {
   const call = callArguments(run.textOf(path).split('\n'), line, as, languageOf(path).id)
   return !!call && misfits.every((list) => list.some((misfit) => isIncompatible(misfit, call)))
-}
-
-/** Whether a use may pass one of these options. The closing tag of an element doesn't. */
-function passesOption(run: Run, path: string, { line, as, code }: Use, options: readonly Option[]): boolean {
-  const call = callArguments(run.textOf(path).split('\n'), line, as, languageOf(path).id)
-  return call ? mayPass(call, options) : !code.includes(`</${as}`)
 }
 
 /** Limits the uses in total and for each name, with one use of a name per line. */
