@@ -1,8 +1,9 @@
 import { once } from '../../../common/once.ts'
+import type { DiffLine } from '../../../common/records/diff.ts'
 import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
-import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
+import { type Body, bodiesAround, bodiesOf, startWithDecorators } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
@@ -86,6 +87,13 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
     for (const name of touched) names.add(name)
   }
   const refactored = withoutRefactored(file, withoutForm(path, content, hunks), renamed)
+  /** Returns the name of a function that loses a decorator, unless it is removed, too. */
+  const undecorated = (lines: readonly DiffLine[], line: DiffLine, next: number): string[] => {
+    const after = lines.slice(lines.indexOf(line)).find((each) => !isDecorator(each.text))
+    const fn = isDecorator(line.text) && after?.t !== '-' ? decorated(bodies(), next - 1) : undefined
+    const isMoved = !!fn && text.slice(startWithDecorators(text, fn.line) - 1, fn.line).includes(line.text)
+    return fn && !isMoved ? [fn.name] : []
+  }
   for (const hunk of refactored.hunks) {
     let next = hunk.newStart
     let level = Infinity
@@ -100,6 +108,7 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
         const at = placeOfCut(text, bodies(), next, level)
         cut.add(at)
         touch(bodiesAround(bodies())(at).flatMap((fn) => (fn.line < at ? fn.name : [])))
+        touch(undecorated(hunk.lines, line, next))
       }
     }
   }

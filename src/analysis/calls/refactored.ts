@@ -4,9 +4,8 @@ import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
-import { type Body, bodiesOf } from '../text/bodies.ts'
+import { type Body, bodiesOf, endOfBody, startWithDecorators } from '../text/bodies.ts'
 import { textBefore } from '../text/docstrings.ts'
-import { linesOn } from '../text/edits.ts'
 import { newOptions, type Option } from '../text/new-options.ts'
 import { haveSameEffect } from '../text/same-effect.ts'
 import { bareCode } from './bare-code.ts'
@@ -14,16 +13,22 @@ import { bareCode } from './bare-code.ts'
 /** The old name of each declaration that the change renames, by its new name. */
 export type Renamed = ReadonlyMap<string, string>
 
-const MODIFIERS = '(?:(?:export|default|async|public|private|protected|static|readonly|abstract)\\s+)'
-const KEYWORDS = '(?:def|class|function\\*?|func(?:\\s*\\([^()]*\\))?|const|let|var|type|interface|enum)\\s+'
-// `def place(`, `func (s *Store) Place(`, `export const place =`, `private orders: Order[]`, `place(order: Order) {`
-const DECLARES = new RegExp(
-  `^\\s*(?:${MODIFIERS}*${KEYWORDS}|${MODIFIERS}+|(?=[\\w$]+\\([^()]*\\)[^()]*\\{$))([\\w$]+)(?![\\w$])`,
-)
-// `orders []Order`
-const GO_FIELD = /^\t+(?!(?:return|defer|go|goto|case|package|import)\s)(\w+)\s+[\w.*[\]]+(?:\s*`[^`]*`)?$/
+const DECLARES = [
+  // Not inside of functions, because other code can't use these variables.
+  /^(?:export\s+)?(?:const|let|var)\s+([\w$]+)/,
+  // `def place(`, `func (s *Store) Place(`
+  /^\s*(?:(?:export|default|async|abstract)\s+)*(?:def|class|function\*?|func(?:\s*\([^()]*\))?|type|interface|enum)\s+([\w$]+)/,
+  // `private orders: Order[]`, `place(order: Order) {`
+  /^\s*(?:(?:async|public|private|protected|static|readonly|abstract)\s+)+([\w$]+)/,
+  /^\s*([\w$]+)\([^()]*\)[^()]*\{$/,
+  // `orders []Order`
+  /^\t+(?!(?:return|defer|go|goto|case|package|import)\s)(\w+)\s+[\w.*[\]]+(?:\s*`[^`]*`)?$/,
+]
+// Their methods are declarations of their own.
+const HAS_MEMBERS = /\b(?:class|interface|type|enum)\s/
 
-const declaredOn = (line: string): string | undefined => (DECLARES.exec(line) ?? GO_FIELD.exec(line))?.[1]
+const declaredOn = (line: string): string | undefined =>
+  DECLARES.reduce<string | undefined>((name, form) => name ?? form.exec(line)?.[1], undefined)
 
 const renames = new WeakMap<Run['findings'], () => Renamed>()
 
@@ -54,22 +59,33 @@ export function renamedBy({ reviewed, findings, seeChange }: Pick<Run, 'reviewed
 function renamedIn({ path, content, hunks }: ChangedFile): string[] {
   const declared = (side: DiffLine['t']) =>
     hunks
-      .flatMap(({ lines }) => linesOn(lines, side))
-      .flatMap((line) => {
-        const name = declaredOn(line)
-        return name ? [{ name, form: line.replace(new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`), '') }] : []
+      .flatMap(({ lines }) => lines.filter(({ t }) => t === side))
+      .flatMap(({ text, oldNo, newNo }) => {
+        const name = declaredOn(text)
+        const form = name && text.replace(new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`), '')
+        return name && form ? [{ name, form, line: (side === '-' ? oldNo : newNo) ?? 1 }] : []
       })
   const [was, is] = [groupBy(declared('-'), ({ form }) => form), groupBy(declared('+'), ({ form }) => form)]
   const words = once(() => new Set(bareCode(path, content).match(/[\w$]+/g)))
-  return [...is].flatMap(([form, now]) => {
+  const texts = once(() => [textBefore(content, hunks).split('\n'), content.split('\n')] as const)
+  const found = [...is].flatMap(([form, now]) => {
     const before = was.get(form) ?? []
-    // The value on the next line may be another one.
-    if (before.length !== now.length || /=\s*$/.test(form)) return []
-    return now.flatMap(({ name }, at) => {
-      const old = before[at]!.name
-      return old !== name && !words().has(old) ? `${name} ${old}` : []
+    if (before.length !== now.length) return []
+    return now.flatMap(({ name, line }, at) => {
+      const old = before[at]!
+      return old.name !== name && !words().has(old.name)
+        ? { name, old: old.name, form, lines: [old.line, line] as const }
+        : []
     })
   })
+  const names = new Map(found.map(({ name, old }) => [name, old]))
+  const isSame = ({ form, lines }: (typeof found)[number]) => {
+    const [earlier = '', later = ''] = texts().map((text, side) =>
+      codeOfBody(text, { name: '', line: lines[side]!, end: endOfBody(text, lines[side]!) }),
+    )
+    return HAS_MEMBERS.test(form) || doTheSame(path, [earlier], [later], names)
+  }
+  return found.filter(isSame).map(({ name, old }) => `${name} ${old}`)
 }
 
 /** Whether a line declares a function or value that only got another name. */
@@ -92,7 +108,7 @@ export const doTheSame = (path: string, was: readonly string[], is: readonly str
   was.length === is.length && was.every((code, at) => doesTheSame(path, code, is[at]!, renamed))
 
 export const codeOfBody = (lines: readonly string[], { line, end }: Body): string =>
-  lines.slice(line - 1, end - 1).join('\n')
+  lines.slice(startWithDecorators(lines, line) - 1, end - 1).join('\n')
 
 // The line on which a function's parameters end
 const HEAD = /\)[^()\n]*(?:[:{]|=>)[ \t]*$/m

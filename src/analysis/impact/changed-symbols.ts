@@ -8,7 +8,7 @@ import { BRACKETS, ownersOf } from '../calls/changed-functions.ts'
 import { classAround, classesOf } from '../calls/classes.ts'
 import { codeOfBody, doTheSame, optionsOf, type Renamed } from '../calls/refactored.ts'
 import type { ChangedFile } from '../reading/run.ts'
-import { bodiesOf } from '../text/bodies.ts'
+import { bodiesOf, startWithDecorators } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, settingIn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
@@ -176,7 +176,9 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
     codeOf: (name) =>
       [...bodies, ...others]
         .filter((each) => each.name === name)
-        .map(({ line, end }) => codeWithoutForm(inAnyOrder(lines.slice(line - 1, end - 1))).replace(GROUPED, ''))
+        .map(({ line, end }) =>
+          codeWithoutForm(inAnyOrder(lines.slice(startWithDecorators(lines, line) - 1, end - 1))).replace(GROUPED, ''),
+        )
         .join('\n'),
     functionsCalled: (name) => bodies.flatMap((each) => (each.name === name ? codeOfBody(lines, each) : [])),
     shared,

@@ -43,6 +43,19 @@ const STRINGS = stringsWith(String.raw`(?:\\.|[^${'`'}\\])`)
 const GO_FUNCTION = /^func\b/
 const GO_STRINGS = stringsWith('[^`]')
 
+/** Returns the line of the first decorator of a function, or else its own. */
+export function startWithDecorators(lines: readonly string[], line: number): number {
+  const indent = indentOf(lines[line - 1] ?? '')
+  let start = line
+  for (let at = line - 1; at > 0; at--) {
+    const text = lines[at - 1]!
+    const level = indentOf(text)
+    if (level === indent && text[indent] === '@') start = at
+    else if (level < indent || (level === indent && !CLOSES.test(text))) break
+  }
+  return start
+}
+
 /** Returns the line after the body of a function, based on the indentation. */
 export function endOfBody(lines: readonly string[], line: number): number {
   const indent = indentOf(lines[line - 1] ?? '')
