@@ -354,6 +354,40 @@ test('ignores refactored functions, and new options that a route leaves out', ()
   })
 })
 
+test('finds functions that lose a decorator, or that use something else under a new name', () => {
+  const routes = [
+    "import { owner, price } from './orders'",
+    "router.get('/price', (req, res) => res.json(price(1)))",
+    "router.get('/owner', (req, res) => res.json(owner(1)))",
+  ]
+  const ordersOf = (rates: string, user: string) =>
+    [
+      `export function price(order) {\n  return ${rates}.full * order.total\n}`,
+      `export function owner(order) {\n  return order.${user}\n}`,
+    ].join('\n')
+  const usersOf = (user: string) => `export function find(id) {\n  const ${user} = all.get(id)\n  return ${user}\n}\n`
+  const payOf = (decorator: string) => `${decorator}def pay(order):\n    order.save()\n`
+  const before = {
+    'src/routes.ts': routes.join('\n'),
+    'src/orders.ts': ordersOf('rates', 'user'),
+    'src/rates.ts': 'export const rates = {\n  full: 1,\n}\n',
+    'src/users.ts': usersOf('user'),
+    'shop/app.py': 'from shop.orders import pay\n\n@app.post("/pay")\ndef post():\n    pay(1)\n',
+    'shop/orders.py': payOf('@atomic\n'),
+  }
+  const after = {
+    'src/orders.ts': ordersOf('prices', 'seller'),
+    'src/rates.ts': 'export const prices = {\n  full: 2,\n}\n',
+    'src/users.ts': usersOf('seller'),
+    'shop/orders.py': payOf(''),
+  }
+  expect(entriesOf(before, after)).toEqual({
+    'GET /price': 'behaviour changed via price()',
+    'GET /owner': 'behaviour changed via owner()',
+    'POST /pay': 'behaviour changed via pay()',
+  })
+})
+
 test('finds the route among hundreds of files that name a changed function', () => {
   const use = (text: string) => `import { audit } from '../service'\n${text}`
   const callers = Array.from({ length: 350 }, (_, n) => [`src/a${n}/use.ts`, use('export const use = () => audit()\n')])
