@@ -112,7 +112,12 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
       }
     }
   }
-  const isWhole = ({ line, end }: Body) => added.has(line) && added.has(end - 1)
+  const isWhole = ({ line, end }: Body) => {
+    let last = end - 1
+    // In Python, blank lines follow.
+    while (last > line && !text[last - 1]?.trim()) last--
+    return added.has(line) && added.has(last)
+  }
   const gone = hunks.flatMap(editsIn).filter(({ before, after }) => before.length > after.length)
   const removed = gone.flatMap(({ lines }) => linesOn(lines, '-'))
   // The rest of a file that has moved away may have been copied to its old folder.

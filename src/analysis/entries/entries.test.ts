@@ -432,6 +432,17 @@ test('ignores routes that were only moved to another file', () => {
       { 'routes/index.js': '', 'routes/orders.js': '', 'src/orders.ts': router('/api/orders/:order') },
     ),
   ).toEqual({ 'GET /api/orders/:order': 'handler changed' })
+  const app = (module: string) =>
+    `from fastapi import FastAPI\nimport ${module}\napp = FastAPI()\napp.include_router(${module}.router)\n`
+  const view = (name: string) => `@router.get("/${name}")\ndef ${name}(id):\n    return find("${name}", id)\n\n\n`
+  const views = (...names: string[]) =>
+    `from fastapi import APIRouter\nrouter = APIRouter()\n\n\n${names.map(view).join('')}`
+  expect(
+    entriesOf(
+      { 'app.py': app('shop'), 'shop.py': views('orders', 'carts') },
+      { 'app.py': app('store'), 'shop.py': '', 'store.py': views('orders', 'carts', 'users') },
+    ),
+  ).toEqual({ 'GET /users': 'added' })
 })
 
 test('ignores functions that were copied to the old folder of a renamed file', () => {

@@ -1,7 +1,7 @@
 import type { FunctionRef } from '../../../common/records/map.ts'
 import { quoted } from '../../packs/contract.ts'
 import { languageOf, METHOD_HINTS } from '../../packs/registry.ts'
-import { isDecorator, isTouched, type Touched } from '../calls/changed-functions.ts'
+import { isDecorator, isTouched, type Touched, wasMoved } from '../calls/changed-functions.ts'
 import { namesOf } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { endOfBody } from '../text/bodies.ts'
@@ -63,9 +63,12 @@ export function handlerMethods(run: Run, handler: FunctionRef): string[] {
   return []
 }
 
+/** Whether the change edits a handler, and doesn't only move it. */
 export function handlerTouched(run: Run, handler: FunctionRef, touched: Touched): boolean {
   const definition = touched.lines.has(handler.file) ? definitionIn(run, handler) : undefined
-  return !!definition && isTouched(touched, handler.file, definition.line, definition.end)
+  if (!definition) return false
+  const { line, end, lines } = definition
+  return isTouched(touched, handler.file, line, end) && !wasMoved(touched, lines.slice(line - 1, end - 1))
 }
 
 export function definitionIn(run: Run, { file, fn }: FunctionRef): Definition | undefined {
