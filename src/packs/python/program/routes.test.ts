@@ -295,6 +295,28 @@ def guest(): ...
     ['GET /admin/b', 'GET /guest/c', 'GET /pages/a', 'GET /stock', 'GET /v1/orders/:id', 'POST /v1/carts'],
   ],
   [
+    'Django, with the path of an address from the settings',
+    `
+=== shop/urls.py
+from urllib.parse import urlparse
+from django.conf import settings
+from django.urls import path
+from shop import views
+
+prefix = ''
+if part := urlparse(settings.SITE).path.lstrip('/'):
+    prefix = f'{part}/'
+urlpatterns = [
+    path(f'{prefix}orders/', views.orders),
+    path(urlparse('https://example.com/shop?all').path + '/items/', views.items),
+]
+=== shop/views.py
+def orders(request): ...
+def items(request): ...
+`,
+    ['ALL /orders', 'ALL /shop/items'],
+  ],
+  [
     'Django, with classes in others, a package next to a module, and views that a function gets',
     `
 === shop/urls.py

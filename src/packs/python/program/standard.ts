@@ -13,6 +13,8 @@ export const BUILT_IN = new Set(
   ).split(' '),
 )
 
+const URL_PATH = /^(?:[a-z][\w+.-]*:)?(?:\/\/[^/?#]*)?([^?#]*)/i
+
 const pair = (...items: Value[]) => new List(items)
 const isDictionary = (value: Value): value is Thing => value instanceof Thing && !value.router && !value.type
 
@@ -109,6 +111,14 @@ export function callStandard(
     }
     case 'urllib.parse.urljoin':
       return run.join([first, '/', second])
+    case 'urllib.parse.urlparse':
+    case 'urllib.parse.urlsplit': {
+      const url = known(run, first)
+      const parts = new Thing()
+      // Without a name, an unknown path isn't taken for a setting called "path".
+      parts.fields.set('path', url === undefined ? new Thing() : (URL_PATH.exec(url)?.[1] ?? ''))
+      return parts
+    }
     case 'os.path.abspath':
     case 'os.path.realpath':
     case 'os.path.normpath':
