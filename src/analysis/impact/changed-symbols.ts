@@ -74,7 +74,8 @@ export function changedSymbols(
     }
   }
   for (const name of found.keys()) {
-    const code = now.codeOf(name)
+    // In Python, the indentation matters.
+    const code = path.endsWith('.py') && now.functionsCalled(name).length > 0 ? '' : now.codeOf(name)
     // It was only moved.
     if (code && code === old.codeOf(name)) found.delete(name)
   }

@@ -72,7 +72,9 @@ export function effectOf(code: string, language: LanguageId, isAnnotated = false
     const isKey = (isListed && after === ':') || (language === 'python' && isIn(at, '(') && after === '=')
     // `<Order note={note} />`
     const isAttribute = after === '=' && /^["{]/.test(texts[next + 1] ?? '') && !DECLARED_AFTER.test(before)
-    if (!WORD.test(text)) found.push(text)
+    // `{'total': 1}` and `{total: 1}` are the same in JavaScript.
+    if (language === 'typescript' && isKey && /^"[A-Za-z_$][\w$]*$/.test(text)) found.push(`.${text.slice(1)}`)
+    else if (!WORD.test(text)) found.push(text)
     else if (/^\??\.$/.test(before) || isKey || (language === 'typescript' && isAttribute)) found.push(`.${text}`)
     else {
       if (language === 'typescript' && isListed && /^[,}=]$/.test(after)) found.push(`.${text}`, ':')
@@ -91,7 +93,7 @@ const COLLECTION = /\b(?:typing\.)?(Dict|FrozenSet|List|Set|Tuple|Type)(?=\[)/g
 
 /** Writes `Optional[List[str]]` as `list[str] | None`, and `interface{}` as `any`. */
 function withModernTypes(code: string, language: LanguageId): string {
-  if (language === 'go') return code.replace(/\binterface\{\}/g, 'any')
+  if (language === 'go') return code.replace(/\binterface ?\{\}/g, 'any')
   if (language !== 'python') return code
   return code.replace(OPTIONAL, '$1 | None').replace(COLLECTION, (_, name: string) => name.toLowerCase())
 }

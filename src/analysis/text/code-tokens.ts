@@ -11,7 +11,7 @@ export interface Tokens {
   pairs: Int32Array
 }
 
-// The end of a statement in Python, with the indentation of the next one
+// The end of a statement in Python, with the level of the next one
 export const LINE = '\n'
 const SIGNS = String.raw`[\w$]+|=>|\.{3}|\?\.|\?\?|&&|\|\||:=|[=!]==?|[<>]=|[-+*/%|&^]=|\S`
 // The text before the end of an element: `>Save as draft</a>`
@@ -35,6 +35,7 @@ export function tokensOf(code: string, language: LanguageId): Tokens {
     texts.push(text)
     firsts.push(isFirst)
   }
+  const indents: number[] = []
   const addAll = (code: string, isValue = false) => {
     let end = 0
     let depth = 0
@@ -52,8 +53,11 @@ export function tokensOf(code: string, language: LanguageId): Tokens {
         continue
       }
       if (syntax === 'script' && isFirst && text !== ';' && ENDS_STATEMENT.test(texts.at(-1) ?? '')) add(';', false)
-      if (syntax === 'python' && isFirst && depth === 0 && texts.at(-1) !== '\\')
-        add(`${LINE}${index - code.lastIndexOf('\n', index) - 1}`, false)
+      if (syntax === 'python' && isFirst && depth === 0 && texts.at(-1) !== '\\') {
+        const indent = index - code.lastIndexOf('\n', index) - 1
+        while (indents.length > 0 && indents.at(-1)! >= indent) indents.pop()
+        add(`${LINE}${indents.push(indent)}`, false)
+      }
       if ('([{'.includes(text)) depth++
       else if (')]}'.includes(text)) depth--
       if (STRING.test(text)) addString(text, isFirst)

@@ -22,6 +22,17 @@ function docstringLines(text: string): ReadonlySet<number> {
   return lines
 }
 
+/** Returns the lines of Python code that continue a statement within brackets. */
+export function linesInBrackets(text: string): ReadonlySet<number> {
+  const lineOf = lineCounter(text)
+  return new Set(
+    outerBrackets(codeOf(text, 'python')).flatMap(({ start, end }) => {
+      const first = lineOf(start)
+      return Array.from({ length: lineOf(end) - first }, (_, at) => first + at + 1)
+    }),
+  )
+}
+
 function outerBrackets({ bare, pair }: Code): { start: number; end: number }[] {
   const found: { start: number; end: number }[] = []
   const opening = /[([{]/g

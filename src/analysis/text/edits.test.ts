@@ -35,6 +35,15 @@ test.each([
   ],
   ['a.ts', ['-  get: id => save(id),', '-  a: 1,', '+  get: (id) => save(id),', '+  a: 2,'], ['-  a: 1,', '+  a: 2,']],
   ['a.ts', ["-  | 'a'", "-  | 'b'", "+  'a' | 'b'"], []],
+  ['a.ts', ["-send('Bearer' + id)", "+send('Bearer ' + id)"], ["-send('Bearer' + id)", "+send('Bearer ' + id)"]],
+  [
+    'a.ts',
+    ['-if (a) return', '-send()', '+if (a) return send()'],
+    ['-if (a) return', '-send()', '+if (a) return send()'],
+  ],
+  ['a.py', ['-send(None)', '+send("None")'], ['-send(None)', '+send("None")']],
+  ['a.py', [' if a:', '     save(a)', '-    send(a)', '+send(a)'], ['-    send(a)', '+send(a)']],
+  ['a.py', ['-save(a,', '-     b)', '+save(', '+  a,', '+  b)'], []],
   ['a.ts', ['-  https://a.test/b', '+  https://a.test/c'], ['-  https://a.test/b', '+  https://a.test/c']],
 ])('ignores changes in %s that have no effect: %j', (path, lines, left) => {
   const text = lines.flatMap((line) => (line.startsWith('-') ? [] : line.slice(1))).join('\n')

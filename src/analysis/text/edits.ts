@@ -1,16 +1,22 @@
 import { basename } from 'node:path/posix'
+import { once } from '../../../common/once.ts'
 import { pairLines } from '../../../common/pair-lines.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { Syntax } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
-import { NO_CODE } from '../../packs/shared/code.ts'
+import { NO_CODE, STRING } from '../../packs/shared/code.ts'
 import { COMMENT_ONLY_LINE } from './comment-lines.ts'
-import { withoutDocstrings } from './docstrings.ts'
+import { linesInBrackets, textBefore, withoutDocstrings } from './docstrings.ts'
 
 // `export const`, `const` or `exports.` before the name of a module's value, comments after a statement or an entry,
-// whitespace, semicolons, quotes, and trailing commas. In Python, "//" divides.
-const FORM =
-  /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|\/\/(?<=[;,{}][ \t]*\/\/)[^'"`\n]{0,500}$|[\s;'"`]+|,(?=\s*[)\]}])/gm
+// whitespace, semicolons, single quotes, and trailing commas. In Python, "//" divides.
+const IDLE =
+  /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|\/\/(?<=[;,{}][ \t]*\/\/)[^'"`\n]{0,500}$|[\s;]+|['"`]|,(?=\s*[)\]}])/
+// `return; send()` and `return send()` differ.
+const FORM = new RegExp(
+  String.raw`(${STRING}|\x60[^\x60\n]*\x60)|(?<=\breturn)([ \t]*(?:;|\r?\n|$))|${IDLE.source}`,
+  'gm',
+)
 
 // Formatters differ in `(order) => …` and `order => …`.
 const withoutArrowParentheses = (code: string): string =>
@@ -18,7 +24,13 @@ const withoutArrowParentheses = (code: string): string =>
 
 /** Returns code without its comments and formatting. */
 export const codeWithoutForm = (lines: readonly string[]): string =>
-  withoutArrowParentheses(lines.filter((line) => !COMMENT_ONLY_LINE.test(line)).join('\n')).replace(FORM, '')
+  withoutArrowParentheses(lines.filter((line) => !COMMENT_ONLY_LINE.test(line)).join('\n')).replace(
+    FORM,
+    (_, string?: string, end?: string) => {
+      if (string) return string.includes('${') ? string : `"${string.slice(1, -1)}"`
+      return end === undefined ? '' : ';'
+    },
+  )
 
 export const linesOn = (lines: readonly DiffLine[], side: DiffLine['t']): string[] =>
   lines.flatMap(({ t, text }) => (t === side ? text : []))
@@ -136,16 +148,36 @@ function similarLines(
 // Django adds this member for a foreign key itself: `customer_id: int | None`
 const KEY_TYPE = /^\s+\w+_id:\s*[\w.]+(?:\s*\|\s*None)?\s*$/
 
+/** Whether an edit of Python code moves statements into a block or out of it. */
+function movesBlock({ lines }: Edit, before: () => ReadonlySet<number>, after: () => ReadonlySet<number>): boolean {
+  const indents = (side: DiffLine['t'], inner: () => ReadonlySet<number>) =>
+    lines.flatMap(({ t, text, oldNo, newNo }) =>
+      (t === side || t === ' ') &&
+      text.trim() &&
+      !COMMENT_ONLY_LINE.test(text) &&
+      !inner().has((side === '-' ? oldNo : newNo) ?? 0)
+        ? text.search(/\S/)
+        : [],
+    )
+  return indents('-', before).join() !== indents('+', after).join()
+}
+
 /** Returns the diff of a file with the given text, with reformatted code and edited docstrings as unchanged lines. */
 export function withoutForm(path: string, text: string, hunks: readonly DiffHunk[]): DiffHunk[] {
   const hasTypes = /\.(?:py|[cm]?tsx?|vue|svelte)$/.test(path) && !CONVERTS.test(text)
   const hasModels = path.endsWith('.py') && text.includes('models.ForeignKey')
+  const [before, after] = [once(() => linesInBrackets(textBefore(text, hunks))), once(() => linesInBrackets(text))]
+  const isSame = (edit: Edit, same: readonly DiffLine[]) =>
+    !path.endsWith('.py') ||
+    edit.lines.some((line) => line.t !== ' ' && line.text.trim() && !same.includes(line)) ||
+    !movesBlock(edit, before, after)
   const renameImports = path.endsWith('.go') ? importRenamer(hunks) : (code: string) => code
   return withoutDocstrings(path, text, hunks).map((hunk) => {
     const same = new Set([
-      ...editsIn(hunk).flatMap((edit) =>
-        doesTheSame(edit) ? edit.lines : similarLines(edit, path, hasTypes, renameImports),
-      ),
+      ...editsIn(hunk).flatMap((edit) => {
+        const same = doesTheSame(edit) ? edit.lines : similarLines(edit, path, hasTypes, renameImports)
+        return isSame(edit, same) ? same : []
+      }),
       ...(hasModels ? hunk.lines.filter(({ t, text }) => t !== ' ' && KEY_TYPE.test(text)) : []),
     ])
     if (same.size === 0) return hunk
