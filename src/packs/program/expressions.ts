@@ -5,7 +5,17 @@ import type { Interpreter } from './language.ts'
 import type { Members } from './members.ts'
 import { asDefault, bestOf, operate, truth } from './operations.ts'
 import { withOrigin } from './origins.ts'
-import { ClassValue, FunctionValue, isText, List, type Origin, Scope, Thing, type Value } from './values.ts'
+import {
+  ClassValue,
+  FunctionValue,
+  isText,
+  List,
+  ModuleValue,
+  type Origin,
+  Scope,
+  Thing,
+  type Value,
+} from './values.ts'
 
 /** Evaluates expressions. */
 export class Expressions {
@@ -156,7 +166,8 @@ export class Expressions {
       const field = this.#run.evaluate(value, scope)
       if (value.is === 'spread') {
         const spread = this.#run.force(field)
-        if (spread instanceof Thing) for (const [name, each] of spread.fields) thing.fields.set(name, each)
+        if (spread instanceof Thing || spread instanceof ModuleValue)
+          for (const [name, each] of spread.fields) thing.fields.set(name, each)
         continue
       }
       const name = key ? this.#run.force(this.#run.evaluate(key, scope)) : names[index]

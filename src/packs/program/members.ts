@@ -85,7 +85,10 @@ export class Members {
       const inherited = value.type instanceof ClassValue ? this.inherited(value.type, name, value) : undefined
       return inherited ?? this.#run.language.memberOf?.(value, name)
     }
-    if (value instanceof ModuleValue) return value.member(name) ?? new Thing(`${value.name}.${name}`)
+    if (value instanceof ModuleValue) {
+      const own = value.member(name)
+      return own === undefined ? new Thing(`${value.name}.${name}`) : own
+    }
     if (value instanceof Library)
       return this.#run.language.constant(`${value.name}.${name}`) ?? new Library(`${value.name}.${name}`)
     if (value instanceof FunctionValue) return this.#objects.get(value.scope)?.get(value.code)?.fields.get(name)

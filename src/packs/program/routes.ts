@@ -247,7 +247,8 @@ function pathOf(run: RunningProgram, parts: readonly PathText[]): string | undef
       else if (part === parts.at(-1) && (piece.givenTo || isOfItem(piece)) && isOnly(piece, part)) return undefined
       else if (piece.givenTo) {
         if (!isFirst) path += `:${lastName(piece)}`
-      } else path += pathGivenTo(run, piece) ?? (isFirst ? piece.name && `|${piece.name}|` : nameInPath(piece))
+      } else if (path.endsWith(':')) path += lastName(piece)
+      else path += pathGivenTo(run, piece) ?? (isFirst ? piece.name && `|${piece.name}|` : nameInPath(piece))
     }
   }
   return path.replace(/\/(?:\.?\/)+/g, '/')

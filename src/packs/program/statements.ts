@@ -5,7 +5,7 @@ import type { Frames } from './frames.ts'
 import type { Interpreter } from './language.ts'
 import type { Members } from './members.ts'
 import { truth } from './operations.ts'
-import { ClassValue, FunctionValue, List, Scope, Thing, type Value } from './values.ts'
+import { ClassValue, FunctionValue, List, ModuleValue, Scope, Thing, type Value } from './values.ts'
 
 const MOST_ITEMS = 500
 
@@ -102,7 +102,7 @@ export class Statements {
     }
     if (all instanceof List && all.items.length > 0) {
       for (const [index, value] of all.items.slice(0, MOST_ITEMS).entries()) run(index, value)
-    } else if (all instanceof Thing && all.fields.size > 0 && !all.type) {
+    } else if (hasFields(all)) {
       for (const [name, value] of [...all.fields].slice(0, MOST_ITEMS)) run(name, value)
     } else {
       const item = new Thing('', all instanceof List ? all.type : undefined)
@@ -193,3 +193,6 @@ export class Statements {
     return item
   }
 }
+
+const hasFields = (value: Value | undefined): value is Thing | ModuleValue =>
+  (value instanceof ModuleValue || (value instanceof Thing && !value.type)) && value.fields.size > 0

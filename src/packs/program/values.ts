@@ -191,9 +191,16 @@ export class Base {
 export class ModuleValue {
   readonly name: string
   readonly member: (name: string) => Value | undefined
-  constructor(name: string, member: (name: string) => Value | undefined) {
+  readonly #names: () => readonly string[]
+  constructor(name: string, member: (name: string) => Value | undefined, names: () => readonly string[] = () => []) {
     this.name = name
     this.member = member
+    this.#names = names
+  }
+
+  /** The exported values, for code that goes through all of them. */
+  get fields(): ReadonlyMap<string, Value> {
+    return new Map(this.#names().map((name) => [name, this.member(name) ?? null]))
   }
 }
 

@@ -10,7 +10,8 @@ const NITRO_FILE = /(?:^|\/)server\/(api|routes)\/(.+?)(?:\.(get|post|put|patch|
 // `defineCachedHandler(…)`, or a function of the program like `defineUserEventHandler(…)`
 const NITRO_HANDLER = /\b(?:define\w*|event)Handler\(/
 
-const FUNCTION_FILE = /^(api|netlify\/functions)\/(.+)\.[jt]s$/
+// Vercel ignores names with an underscore.
+const FUNCTION_FILE = /^(api(?!.*\/_)|netlify\/functions)\/(.+)\.[jt]s$/
 
 function entries(text: string, path: string): EntryDefinition[] {
   const svelte = SVELTE_FILE.exec(path)

@@ -127,8 +127,23 @@ export class ScriptModules implements Modules {
   #whole(module: Module): Value {
     this.run(module.file)
     if (module.exported.size > 0 || module.starred.length > 0)
-      return new ModuleValue(module.file, (name) => this.#member(module, name))
+      return new ModuleValue(
+        module.file,
+        // Code may look for another export: `if (orders.router) …`
+        (name) => this.#member(module, name) ?? (module.starred.length > 0 ? undefined : null),
+        () => this.#namesOf(module),
+      )
     return module.common.fields.get('exports') ?? null
+  }
+
+  #namesOf({ file, exported, starred }: Module, seen = new Set<string>()): string[] {
+    if (seen.has(file)) return []
+    seen.add(file)
+    const others = starred.flatMap((specifier) => {
+      const other = this.#sources.resolve(file, specifier)
+      return other === undefined ? [] : this.#namesOf(this.#module(other), seen).filter((name) => name !== 'default')
+    })
+    return [...exported.keys(), ...others]
   }
 
   #member(module: Module, name: string, seen = new Set<string>()): Value | undefined {

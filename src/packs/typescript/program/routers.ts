@@ -18,7 +18,7 @@ import { ROOT, type ScriptModules } from './modules.ts'
 
 const VERB = /^(get|post|put|patch|delete|del|head|options|all|any)(?:Async)?$/i
 const METHODS = /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|ALL|\*)$/i
-const OTHERS = /^(?:use|route|register|mount|group|guard|prefix|basePath|openapi|on|resource)$/
+const OTHERS = /^(?:use|route|register|mount|group|guard|prefix|basePath|namespace|openapi|on|resource)$/
 
 /** The routes of `router.resource('orders', OrdersController)`. */
 const RESOURCE = ['GET', 'POST', 'GET :id', 'PUT :id', 'PATCH :id', 'DELETE :id']
@@ -114,6 +114,7 @@ export class ScriptRouters {
       case 'prefix':
         return this.#prefix(on, this.#run.textOf(first.value))
       case 'basePath':
+      case 'namespace':
         return this.#run.group(on, this.#run.textOf(first.value))
       case 'route':
         return this.#route(on, given, call)
@@ -320,8 +321,10 @@ export class ScriptRouters {
     else if (value instanceof ModuleValue) useInstead(value.member('default'))
     else if (value instanceof Thing) {
       const { fields, givenTo } = value
-      if (value.router || isRouter(value)) this.#mount(on, value, path)
-      else if (givenTo) run.incomplete.add(givenTo)
+      if (value.router || isRouter(value)) {
+        this.#mount(on, value, path)
+        run.extendLimit(call)
+      } else if (givenTo) run.incomplete.add(givenTo)
       else useInstead(fields.get('router') ?? fields.get('default'))
     } else if (value instanceof FunctionValue) {
       const router = this.#passedTo(value)
@@ -427,7 +430,7 @@ export class ScriptRouters {
       const module = run.force(this.#modules().at(file))
       const own = module instanceof ModuleValue ? module.member('autoPrefix') : undefined
       const parts =
-        own === undefined
+        own === undefined || own === null
           ? file
               .slice(root.length + 1)
               .split('/')
@@ -447,6 +450,7 @@ function methodOf(name: string): string {
 
 /** Returns the path that a regular expression matches: `/files/*` for `^\/files\/(.*)$`. */
 function pathOfPattern(source: Value | undefined): string {
-  const [, start = ''] = /^\^?((?:\\\/[\w-]+)*)/.exec(typeof source === 'string' ? source : '') ?? []
-  return `${start.replaceAll('\\', '')}/*`
+  const [, start = '', rest = ''] = /^\^?((?:[\w-]|\\[/.])*)(.*)/s.exec(typeof source === 'string' ? source : '') ?? []
+  const path = start.replaceAll('\\', '').replace(/\/$/, '')
+  return /^\??\$$/.test(rest) ? path : `${path}/*`
 }

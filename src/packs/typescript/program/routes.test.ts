@@ -703,6 +703,50 @@ export default router
     ['GET /api/orders/:id'],
   ],
   [
+    'Express, with all exports of a folder, and modules that may export their router in several ways',
+    `
+=== src/server.ts
+import express from 'express'
+import * as routes from './api'
+import * as shops from './shops'
+const app = express()
+const tables = { ...routes }
+for (const { path, router } of Object.values(tables)) app.use('/api' + path, router)
+let shop: any = shops
+if (shop.router) shop = shop.router
+if (shop.default) shop = shop.default
+app.use('/shops', shop)
+=== src/api/index.ts
+export * from './orders'
+export { users } from './users'
+=== src/api/orders.ts
+import { Router } from 'express'
+const router = Router()
+router.get('/:id', show)
+export const orders = { path: '/orders', router }
+=== src/api/users.ts
+import { Router } from 'express'
+export const users = { path: '/users', router: Router().get('/', list) }
+=== src/shops.ts
+import { Router } from 'express'
+export default Router().get(/^\\/open\\/?$/, list).get(/^\\/files\\/(.*)$/, show)
+`,
+    ['GET /api/orders/:id', 'GET /api/users', 'GET /shops/files/*', 'GET /shops/open'],
+  ],
+  [
+    'Egg, with a namespace',
+    `
+=== app/router.js
+module.exports = (app) => {
+  const { controller, router } = app
+  const api = router.namespace('/api/v1')
+  router.get('/', controller.home.show)
+  api.get('/orders/:id', controller.orders.show)
+}
+`,
+    ['GET /', 'GET /api/v1/orders/:id'],
+  ],
+  [
     'paths with constants from other files',
     `
 === api/paths.ts
@@ -969,6 +1013,27 @@ module.exports = router
     ['GET /before', 'GET /open', 'GET /orders', 'POST /orders'],
   ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
+
+test('adds the routes of a large folder', () => {
+  const modules = Array.from(
+    { length: 500 },
+    (_, index) => `=== api/${index}.js
+const router = require('express').Router()
+module.exports = router.get('/:id', show)
+`,
+  )
+  const program = `
+=== app.js
+const app = require('express')()
+function start() {
+  for (const file of require('fs').readdirSync(__dirname + '/api')) {
+    const path = '/' + file.split('').map((letter) => letter.replace('.', '-').trim()).join('')
+    app.use(path, require('./api/' + file))
+  }
+}
+${modules.join('')}`
+  expect(routesOf(program)).toHaveLength(500)
+})
 
 test('quickly reads hostile code', () => {
   const calls = "app.get('/orders', ".repeat(3000)

@@ -1,7 +1,16 @@
 import { posix } from 'node:path'
 import { type Folders, filesLike } from '../../program/folders.ts'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
-import { ClassValue, FunctionValue, isText, Library, List, Thing, type Value } from '../../program/values.ts'
+import {
+  ClassValue,
+  FunctionValue,
+  isText,
+  Library,
+  List,
+  ModuleValue,
+  Thing,
+  type Value,
+} from '../../program/values.ts'
 import { ROOT } from './modules.ts'
 
 const MOST_FILES = 500
@@ -142,8 +151,8 @@ export function callRuntime(
           : new List(
               value.items.map((item, index) => (own === 'Object.keys' ? `${index}` : new List([`${index}`, item]))),
             )
-      if (!(value instanceof Thing) || value.fields.size === 0) return undefined
-      const entries = [...value.fields]
+      const entries = value instanceof Thing || value instanceof ModuleValue ? [...value.fields] : []
+      if (entries.length === 0) return undefined
       if (own === 'Object.keys') return new List(entries.map(([key]) => key))
       return new List(entries.map(([key, each]) => (own === 'Object.values' ? each : new List([key, each]))))
     }
@@ -152,7 +161,8 @@ export function callRuntime(
       if (!(target instanceof Thing)) return first
       for (const value of values.slice(1)) {
         const from = run.force(value)
-        if (from instanceof Thing) for (const [key, each] of from.fields) target.fields.set(key, each)
+        if (from instanceof Thing || from instanceof ModuleValue)
+          for (const [key, each] of from.fields) target.fields.set(key, each)
       }
       return target
     }
@@ -391,9 +401,13 @@ function callOnList(run: Interpreter, on: List, name: string, given: readonly Gi
       return on.items.at(name === 'pop' ? -1 : Number(first?.value ?? 0))
     case 'shift':
       return on.items[0]
+    case 'slice': {
+      const [start, end] = given.map(({ value }) => run.force(value))
+      if (typeof start !== 'number' || isUnknown) return on
+      return new List(on.items.slice(start, typeof end === 'number' ? end : undefined), on.type)
+    }
     case 'sort':
     case 'reverse':
-    case 'slice':
     case 'values':
     case 'toSorted':
     case 'then':
