@@ -3,7 +3,7 @@ import { once } from '../../../../common/once.ts'
 import type { Folders } from '../../program/folders.ts'
 import type { Given, Interpreter, Language } from '../../program/language.ts'
 import { ClassValue, FunctionValue, Library, List, Router, Thing, type Value } from '../../program/values.ts'
-import { createsRouter, isClient, isFramework, isSharedRouter } from './kinds.ts'
+import { createsRouter, isClient, isFramework, isRequestHandler, isSharedRouter } from './kinds.ts'
 import { ROOT, type ScriptModules } from './modules.ts'
 import { isRouterMethod, ScriptRouters } from './routers.ts'
 import { callMethod, callRuntime } from './runtime.ts'
@@ -13,6 +13,7 @@ const BUILT_IN = new Set(
     ' ',
   ),
 )
+const ROW = /^(get|post|put|patch|delete) (\/\S*)$/i
 const SETTING = /^(?:process|import\.meta)\.env\./
 
 /** Describes the functions of Node.js and of libraries. `modules` is first called when code runs. */
@@ -30,6 +31,12 @@ export function scriptLibraries(
   }
   return {
     ...decisions,
+    // `{ 'get /orders': { authenticated: true, controller: list } }`
+    assumeRoute(run, [key, row, ...others], call) {
+      const [, method, path] = (typeof key?.value === 'string' && others.length === 0 && ROW.exec(key.value)) || []
+      const value = method && row && handlerIn(row.value)
+      if (value) run.assumeRoute([method.toUpperCase()], path!, { ...row, value }, call)
+    },
     constructorName: 'constructor',
     selfName: 'this',
     isRouterMethod,
@@ -76,6 +83,12 @@ export function scriptLibraries(
       return name === 'get' && !second && typeof key() === 'string' ? on.fields.get(key() as string) : undefined
     },
   }
+}
+
+/** Returns the handler in the row of a table. The tables of fake servers contain data. */
+function handlerIn(row: Value): Value | undefined {
+  if (row instanceof Thing) return row.fields.get('controller') ?? row.fields.get('handler')
+  return isRequestHandler(row) ? row : undefined
 }
 
 const MOST_LOADED = 100

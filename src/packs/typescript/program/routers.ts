@@ -450,7 +450,9 @@ function methodOf(name: string): string {
 
 /** Returns the path that a regular expression matches: `/files/*` for `^\/files\/(.*)$`. */
 function pathOfPattern(source: Value | undefined): string {
-  const [, start = '', rest = ''] = /^\^?((?:[\w-]|\\[/.])*)(.*)/s.exec(typeof source === 'string' ? source : '') ?? []
-  const path = start.replaceAll('\\', '').replace(/\/$/, '')
-  return /^\??\$$/.test(rest) ? path : `${path}/*`
+  const [, start = '', rest = ''] =
+    /^\^?((?:[\w-]|\\\/|(?<=\w)\\\.)*)(.*)/s.exec(typeof source === 'string' ? source : '') ?? []
+  const path = start.replaceAll('\\', '')
+  // `/orders\/?$`
+  return /^\??\$$/.test(rest) ? path.replace(/\/$/, '') : `${path}*`
 }

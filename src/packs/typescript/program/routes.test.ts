@@ -734,6 +734,29 @@ export default Router().get(/^\\/open\\/?$/, list).get(/^\\/files\\/(.*)$/, show
     ['GET /api/orders/:id', 'GET /api/users', 'GET /shops/files/*', 'GET /shops/open'],
   ],
   [
+    'Express, with tables whose keys have the method, some of which are only known at run time',
+    `
+=== src/app.js
+const app = require('express')()
+module.exports = (plugins) => {
+  const all = { 'get /orders': { controller: (req, res) => res.send() } }
+  for (const plugin of plugins.started()) Object.assign(all, plugin.routes)
+  for (const key of Object.keys(all)) {
+    const [method, path] = key.split(' ')
+    app[method](path, all[key].controller)
+  }
+}
+=== plugins/shops.js
+module.exports = () => {
+  function list(req, res) {}
+  return { 'get /shops': { controller: list } }
+}
+=== client/demo.js
+export const answers = { 'get /shops/7': { name: 'Corner shop' } }
+`,
+    ['GET /orders', 'GET /shops'],
+  ],
+  [
     'Egg, with a namespace',
     `
 === app/router.js

@@ -25,6 +25,8 @@ const FILES = [
   `(from|import|require)[ (]*['"](npm:)?(${ROUTING_LIBRARIES})(@[^'"]*)?['"]`,
   `(${ROUTERS})[.](get|post|put|patch|delete|all|use|route|register|group)[(]`,
   `[( ]api[.](use|route|register|openapi)[(]`,
+  // `{ 'get /orders': list }`
+  `['"](get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) /[^ ]*['"]:`,
   // `addOrders(app)`, `export default (app) => …`, but no path with a folder "(app)"
   '[A-Za-z0-9_ ][(](app|router|server|fastify)[,)]',
   'Bun[.]serve[(]',
@@ -32,7 +34,9 @@ const FILES = [
 
 // Calls that may add routes or create routers.
 const SIGNS =
-  /\.\s*(?:get|post|put|patch|delete|del|all|head|options)(?:Async)?\s*(?:<[^()]{0,200}>)?\(\s*(?:['"`]|\[|\/|\{|[\w$.]*(?:[pP]ath|[pP]refix|[rR]oute|PATH|ROUTE|PREFIX|[uU]rl|URL|[bB]ase))|\.\s*(?:use|route|register|mount|group|guard|openapi|basePath)\s*(?:<[^()]{0,200}>)?\(|\b(?:Router|express|[fF]astify|\w*Hono|Elysia|Koa|polka|createServer|createRouter)\s*(?:<[^()]{0,200}>)?\(|\b(?:Bun|Deno)\.serve\(|\](?:\s*as \w+\))?\(\s*[\w$.]*(?:[pP]ath|[rR]oute|[uU]rl)|\(\s*(?:app|router|server|fastify)\s*[,)]/
+  /['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^\s'"]*['"]:|\.\s*(?:get|post|put|patch|delete|del|all|head|options)(?:Async)?\s*(?:<[^()]{0,200}>)?\(\s*(?:['"`]|\[|\/|\{|[\w$.]*(?:[pP]ath|[pP]refix|[rR]oute|PATH|ROUTE|PREFIX|[uU]rl|URL|[bB]ase))|\.\s*(?:use|route|register|mount|group|guard|openapi|basePath)\s*(?:<[^()]{0,200}>)?\(|\b(?:Router|express|[fF]astify|\w*Hono|Elysia|Koa|polka|createServer|createRouter)\s*(?:<[^()]{0,200}>)?\(|\b(?:Bun|Deno)\.serve\(|\](?:\s*as \w+\))?\(\s*[\w$.]*(?:[pP]ath|[rR]oute|[uU]rl)|\(\s*(?:app|router|server|fastify)\s*[,)]/
+
+const ROW = /['"](?:get|post|put|patch|delete) \//iy
 
 const MAKES_ROUTER = /\b(?:Router|[eE]xpress|[fF]astify|\w*Hono|Elysia|Koa|polka)\s*(?:<[^()]{0,200}>)?\(/
 
@@ -49,9 +53,15 @@ export function typescriptRoutesOf(program: ScriptProgram): FoundRoute[] {
   )
   const modules: ScriptModules = new ScriptModules(run, program, (file) => files.has(file))
   const isDisabled = disabledModules(program)
-  return findRoutes(run, { ...program, files: inOrder(program) }, modules, routeFunctions).filter(
-    ({ file }) => !isDisabled.has(file),
-  )
+  const routes = findRoutes(run, { ...program, files: inOrder(program) }, modules, routeFunctions)
+  // Other tables with such keys may describe the routes of another program.
+  const hasTable = routes.some(({ isAssumed, file, code }) => !isAssumed && isRow(program.textOf(file), code.from))
+  return routes.filter(({ file, isAssumed }) => !isDisabled.has(file) && (!isAssumed || hasTable))
+}
+
+function isRow(text: string, from: number): boolean {
+  ROW.lastIndex = from
+  return ROW.test(text)
 }
 
 const IMPORTED_IN_COMMENT = /^[ \t]*\/\/.*?\b(?:from\s|require\()\s*['"](\.[^'"\n]+)['"]/gm
