@@ -24,6 +24,7 @@ test.each<[before: string, after: string, call: string, isSo: boolean]>([
   ['(status: string)', '(status: OrderStatus)', 'pay(status)', false],
   ['(id: string)', '(id: string, note?: string, silent = false, ...more: Row[])', 'pay(id)', false],
   ['(total: number)', '(total: number, digits = 2, unit = "EUR")', 'pay(total)', false],
+  ['(total: number)', '(total: number, rates = {} as Record<string, number>)', 'pay(total)', false],
   // A computed default may change the result for callers that don't pass it.
   ['(total: number)', '(total: number, credit = creditOf(user))', 'pay(total)', true],
   ['(total: number)', '(total: number, credit = creditOf(user))', 'pay(total, 5)', false],

@@ -131,7 +131,7 @@ const KIND = /^\s*(\?)?\s*(?::\s*((?:[^=]|=>)*?))?\s*(=(?![=>])[\s\S]*)?$/
 
 // Fixed values as defaults usually keep the behavior for existing callers: `digits = 2`, but not `at = new Date()`.
 const AS_BEFORE =
-  /^=\s*(?:null|undefined|None|false|true|-?[\d._]+|'[^']*'|"[^"]*"|\[\]|\{\}|\(\)|new (?:Set|Map)(?:<[^()]*>)?\(\))\s*$/i
+  /^=\s*(?:null|undefined|None|false|true|-?[\d._]+|'[^']*'|"[^"]*"|\[\]|\{\}|\(\)|new (?:Set|Map)(?:<[^()]*>)?\(\))(?:\s+as\s[^=]*)?\s*$/i
 
 /** Returns the positional parameters, and those that can only be passed by name. */
 function parametersIn(
