@@ -79,25 +79,32 @@ const typesWith = oncePer(({ methods }: GoIndex) => keeping((name) => new Set(me
 /** Returns the methods of an interface, with "*" if it contains interfaces of other packages. */
 const requiredBy = oncePer(({ interfaces }: GoPackage) => {
   const required = (type: string, levels = MOST_EMBEDDED): string[] =>
-    (interfaces.get(type) ?? ['*']).flatMap((each) =>
+    (interfaces.get(type) ?? IN_LIBRARIES[type] ?? ['*']).flatMap((each) =>
       each.startsWith('*') && each !== '*' && levels > 0 ? required(each.slice(1), levels - 1) : each,
     )
   return keeping((type) => (interfaces.has(type) ? required(type) : []))
 })
 const MOST_EMBEDDED = 4
+const IN_LIBRARIES: Readonly<Record<string, readonly string[]>> = { 'http.Handler': ['ServeHTTP'] }
 
-/**
- * Returns a method of the types that have all methods of an interface, or of those in its package if some are unknown.
- * Types like `repository` next to the interface `Repository`, or else like `PgRepository`, are preferred.
- */
-function implementing(index: GoIndex, name: string, home: GoPackage | undefined, type: string): readonly Method[] {
-  const required = home ? requiredBy(home)(type) : []
-  if (!home || !required.includes(name)) return []
+/** Returns a method of the types that have all methods of an interface, or of those in its package if some are unknown. */
+export function implementationsOf(index: GoIndex, home: GoPackage, type: string, name: string): readonly Method[] {
+  const required = requiredBy(home)(type)
+  if (!required.includes(name)) return []
   const isPartial = required.includes('*')
   const types = required.filter((each) => each !== '*').map(typesWith(index))
-  const found = ((isPartial ? home : index).methods.get(name) ?? []).filter(
+  return ((isPartial ? home : index).methods.get(name) ?? []).filter(
     (method) => !method.gone && types.every((having) => having.has(typeKey(method))),
   )
+}
+
+/**
+ * Returns the methods that a call of an interface may mean. Types like `repository` next to the interface `Repository`,
+ * or else like `PgRepository`, are preferred.
+ */
+function implementing(index: GoIndex, name: string, home: GoPackage | undefined, type: string): readonly Method[] {
+  if (!home) return []
+  const found = implementationsOf(index, home, type, name)
   const own = found.filter((each) => each.type.toLowerCase() === type.toLowerCase() && home.files.includes(each.file))
   const named = found.filter((each) => each.type.toLowerCase().endsWith(type.toLowerCase()))
   return [own, named].find((methods) => methods.length > 0) ?? found

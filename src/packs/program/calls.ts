@@ -144,7 +144,10 @@ export class Calls {
       return call.code.is === 'call' && call.code.isNew
         ? this.#constructBy(fn, given, call)
         : this.#applyIfNeeded(fn, given, call)
-    if (fn instanceof ClassValue) return this.#run.construct(fn, given, call)
+    if (fn instanceof ClassValue) {
+      const converted = given.length === 1 ? this.#run.language.convert?.(fn, given[0]!.value) : undefined
+      return converted ?? this.#run.construct(fn, given, call)
+    }
     if (fn instanceof Base) {
       const create = this.#members.ofBases(fn, this.#run.language.constructorName)
       if (create instanceof FunctionValue) this.#run.apply(create, given, call)

@@ -150,20 +150,26 @@ export class Expressions {
     return list
   }
 
-  #record(code: Expression & { is: 'record' }, scope: Scope): Thing {
+  /** `itemType` is that of the list around the record. */
+  #record(code: Expression & { is: 'record' }, scope: Scope, itemType?: Value): Thing {
     const { entries, type } = code
-    const found = type && this.#run.force(this.#run.evaluate(type, scope))
+    const found = type ? this.#run.force(this.#run.evaluate(type, scope)) : itemType
     const thing = new Thing(found instanceof ClassValue ? found.code.name : '', found)
     thing.isRecord = true
     thing.origin = this.#origin(code, scope)
     if (found instanceof ClassValue) found.latest = thing
     const names = found instanceof ClassValue ? [...found.code.fields.keys()] : []
+    // `type Orders []Order`
+    const [list] = found instanceof ClassValue && names.length === 0 ? found.bases() : []
     const frame = this.#frames.current
     const { row } = frame
     for (const [index, entry] of entries.entries()) {
       const { key, value } = entry
       frame.row = row ?? { is: 'other', parts: [], from: entry.from, to: entry.to }
-      const field = this.#run.evaluate(value, scope)
+      const field =
+        list instanceof List && value.is === 'record'
+          ? this.#record(value, scope, list.type)
+          : this.#run.evaluate(value, scope)
       if (value.is === 'spread') {
         const spread = this.#run.force(field)
         if (spread instanceof Thing || spread instanceof ModuleValue)

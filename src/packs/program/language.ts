@@ -57,6 +57,8 @@ export interface Language {
   itemsOf?(value: Value): List | undefined
   /** Returns the methods with this name of all classes that may be behind an interface. */
   implementations?(type: ClassValue | Library | undefined, name: string): readonly FunctionValue[]
+  /** Converts a value to a type, in languages in which a call of the type does that. */
+  convert?(type: ClassValue, value: Value): Value | undefined
   /** Whether to create an instance at once, because that may add routes. Without this, all are. */
   mayConstruct?(type: ClassValue): boolean
   /** Adds a route if the values of a call, a row or an assignment are only together in routes. */

@@ -213,8 +213,12 @@ function withPaths(run: RunningProgram, starts: Starts, modules: Modules) {
       return route.methods.map((root) => ({ ...route, root, field }))
     })
   })
+  // Generated code has several functions for the same routes, and uses one of them.
+  const nameOf = ({ root, field, file }: FoundRoute) => `${root} ${field} ${file}`
+  const usedNames = new Set(routes.filter((route) => used.has(siteOf(route))).map(nameOf))
+  const needed = routes.filter((route) => used.has(siteOf(route)) || !usedNames.has(nameOf(route)))
   // A function may have been called several times.
-  const different = new Map(routes.map((route) => [`${route.root} ${route.field} ${siteOf(route)}`, route]))
+  const different = new Map(needed.map((route) => [`${route.root} ${route.field} ${siteOf(route)}`, route]))
   return { routes: [...different.values()], givenTo }
 }
 

@@ -7,11 +7,12 @@ import {
   callRouterMethod,
   isRouter,
   isRouterMethod,
+  namedRoutes,
   pathOf,
   stripPrefix,
   wrapped,
 } from './router-methods.ts'
-import { changed, formatted } from './texts.ts'
+import { changed, formatted, gatewayPath } from './texts.ts'
 
 const BUILT_IN = new Set(
   'append make new len panic print println copy delete close string error any int bool byte'.split(' '),
@@ -47,9 +48,14 @@ const FUNCTIONS: Readonly<Record<string, LibraryFunction>> = {
     const items = list instanceof List ? list.items : []
     return new List([...items, ...others].slice(0, MOST_ITEMS), list instanceof List ? list.type : undefined)
   },
+  string: (_, [value]) => value,
   make: created,
   new: created,
   'fmt.Sprintf': (run, values) => run.whenNeeded(values, () => formatted(run, values)),
+  'github.com/grpc-ecosystem/grpc-gateway/runtime.NewPattern': (run, values) => gatewayPath(run, values),
+  'github.com/grpc-ecosystem/grpc-gateway/runtime.MustPattern': (_, [pattern]) => pattern,
+  'github.com/tedsuo/rata.Routes': (_, [routes]) => routes,
+  'github.com/tedsuo/rata.NewRouter': (run, values, _, call) => namedRoutes(run, values, call),
   'path.Join': joined,
   'net/url.JoinPath': joined,
   'net/http.Handle': onDefaultMux('Handle'),
@@ -109,8 +115,19 @@ export const goLibraries: Omit<Language, 'mayAddRoutes'> = {
   isRouterMethod,
   builtIn: (name) => (BUILT_IN.has(name) ? new Library(name) : undefined),
   constant(name) {
+    if (name === 'net/http.DefaultServeMux') return new Thing('http', defaultMux)
     const [, method, ofEcho] = METHOD_CONSTANT.exec(name) ?? []
     return method?.toUpperCase() ?? ofEcho
+  },
+  // `Orders{{Id: 1}, {Id: 2}}`
+  itemsOf: (value) =>
+    value instanceof Thing && value.isRecord && value.fields.has('0')
+      ? new List([...value.fields.values()])
+      : undefined,
+  // `Path("/orders")`, `Orders(list)`
+  convert({ code }, value) {
+    const isObject = value instanceof Thing && !value.later
+    return isObject || code.fields.size > 0 || code.embedded ? undefined : value
   },
   callLibrary,
   callMember: (run, on, name, given, call) =>

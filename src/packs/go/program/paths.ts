@@ -1,5 +1,5 @@
 /**
- * Converts `{id:[0-9]{2}}`, `:id([0-9]+)`, `:id<int>` and `{rest...}` to `:id` and `:rest`, also if the name is from
+ * Converts `{id:[0-9]{2}}`, `:id([0-9]+)`, `:id<int>`, `<id>` and `{rest...}` to `:id` and `:rest`, also if the name is from
  * another file. `{$}` only marks the end of a path.
  */
 export const withParameters = (path: string) =>
@@ -7,5 +7,6 @@ export const withParameters = (path: string) =>
     .replace(/(?<=.)\/\{\$\}$|\{\$\}$/, '')
     .replace(/\{\*\*\}/g, '*')
     .replace(/(:\w+)<[^<>]*>/g, '$1')
+    .replace(/<(\w+)(?::[^<>]*)?>/g, ':$1')
     .replace(/\^?(:\w+)\((?:[^()]|\([^()]*\))*\)\$?/g, '$1')
     .replace(/\{([\w-]+|\|[\w.]+\|)(\??)(?:[:.](?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1$2')

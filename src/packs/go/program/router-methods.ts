@@ -43,6 +43,8 @@ mean('Handle HandleFunc Handler HandlerFunc Add Method MethodFunc HandleMethod R
 mean('Group PathPrefix Path Party PartyFunc Namespace', group)
 mean('Route', ({ given, ...call }) => (given.length > 2 ? withMethods({ given, ...call }) : group({ given, ...call })))
 mean('Mount MountRouter', mount)
+// `ws.Route(ws.GET("/orders").To(list))`
+mean('To', (call) => (described.get(call.on)?.isIncomplete ? addRoute(call, [], '', call.given[0]!) : undefined))
 // `m.Combo("/orders").Get(list).Post(create)`
 mean('Combo', (call) => {
   const made = group(call)
@@ -55,10 +57,7 @@ mean('AddRoute AddRoutes', table)
 mean('Static StaticFS', (call) => files(call, '/*'))
 mean('StaticFile StaticFileFS ServeFiles', (call) => files(call, ''))
 // `m.SetURLPrefix("/api")`
-mean('SetURLPrefix', ({ run, on, given }) => {
-  run.routerOf(on).inner = run.routerOf(run.group(on, pathOf(run, given[0]?.value ?? null)))
-  return undefined
-})
+mean('SetURLPrefix', setPrefix)
 // `http.StripPrefix("/orders", s.orders).ServeHTTP(w, r)`
 mean('ServeHTTP', ({ run, on }) => {
   const prefix = stripped.get(on)
@@ -106,6 +105,8 @@ interface Description {
   methods?: string[]
   route?: Route
   isCombined?: true
+  /** Set for a route that still needs a handler. */
+  isIncomplete?: true
 }
 
 const described = new WeakMap<Thing, Description>()
@@ -145,7 +146,11 @@ function routerBehind(
   if (levels === 0 || seen.has(value)) return undefined
   seen.add(value)
   if (value instanceof FunctionValue) {
-    if (!isRequestHandler(value) || !run.language.mayAddRoutes(value)) return undefined
+    if (!isRequestHandler(value)) return undefined
+    // `logged(orders.ServeHTTP)`
+    const given = value.madeBy?.given.find((each) => methodOfRouter(each.value))
+    if (given) return routerBehind(run, given.value, levels - 1, seen)
+    if (!run.language.mayAddRoutes(value)) return undefined
     const outer = forwardedTo
     forwardedTo = undefined
     try {
@@ -156,6 +161,8 @@ function routerBehind(
     }
   }
   if (!(value instanceof Thing)) return undefined
+  const behind = methodOfRouter(value)
+  if (behind) return routerBehind(run, run.force(behind), levels - 1, seen)
   if (isRouter(value)) return run.routerOf(value)
   const inner = value.type instanceof ClassValue ? [...value.fields.values()] : []
   const given = value.madeBy?.given.flatMap((each) => (each.value === value ? [] : each.value)) ?? []
@@ -165,6 +172,10 @@ function routerBehind(
   }
   return undefined
 }
+
+/** Returns the value whose method handles requests: `orders.ServeHTTP`. */
+const methodOfRouter = (value: Value): Value | undefined =>
+  value instanceof Thing && value.memberOf?.name === 'ServeHTTP' ? value.memberOf.value : undefined
 
 /** Whether a value can handle requests: a function, or an object that isn't plain data. */
 export const isHandler = (value: Value): boolean =>
@@ -193,7 +204,9 @@ function addRoute(
   if (inner) topOf(router).mount(inner, stripped.get(value as Thing) ?? '')
   const known = described.get(on)
   const all = methods.length > 0 ? methods : (known?.methods ?? ['ALL'])
-  const route = run.addRoute(on, all, path, handler, call, inner)
+  // `r.Get("/events", rewritten(mux))` is a route, because only groups contain others.
+  const isGroup = all[0] === 'ALL' || typeof path !== 'string' || /[/*}]$/.test(path)
+  const route = run.addRoute(on, all, path, handler, call, isGroup ? inner : undefined)
   const result = new Thing(on.name, on.type)
   result.router = router
   described.set(result, { route })
@@ -215,6 +228,12 @@ function verb(method: MethodCall): Value | undefined {
   const methods = /^(?:Any|ANY|All)$/.test(name) ? ['ALL'] : [name.toUpperCase()]
   const handler = given.at(-1)
   if (!handler) return undefined
+  if (isService(on)) {
+    const route = run.group(new Thing('', on.type), '')
+    route.router = run.routerOf(run.group(on, pathOf(run, handler.value)))
+    described.set(route, { methods, isIncomplete: true })
+    return route
+  }
   const isCombined = described.get(on)?.isCombined
   const path = isCombined ? '' : given.length > 1 ? pathOf(run, given[0]!.value) : undefined
   return path !== undefined && addRoute(method, methods, path, handler) ? on : undefined
@@ -249,7 +268,17 @@ function patternOf(pattern: PathText): { methods: string[]; path: PathText } {
   return { methods: [method], path: others.length > 0 ? new Text([rest, ...others]) : rest }
 }
 
-function group({ run, on, given, call }: MethodCall): Thing {
+function setPrefix({ run, on, given }: MethodCall): Thing {
+  run.routerOf(on).inner = run.routerOf(run.group(on, pathOf(run, given[0]?.value ?? null)))
+  return on
+}
+
+/** Whether a router is one of go-restful, whose methods describe it instead of returning a group. */
+const isService = ({ type }: Thing) => type instanceof Library && type.name.endsWith('/go-restful.WebService')
+
+function group(method: MethodCall): Thing {
+  const { run, on, given, call } = method
+  if (isService(on)) return method.name === 'Path' ? setPrefix(method) : on
   const [first, ...others] = given
   const path = first && pathOf(run, first.value)
   const made = run.group(on, path ?? '')
@@ -280,10 +309,15 @@ function mount(method: MethodCall): Value | undefined {
   const value = run.force(handler.value)
   if (given.length < 2 || isText(value)) return made
   const inner = routerBehind(run, value)
-  if (inner) run.routerOf(made).mount(inner, '')
+  if (inner && matchesWholePath(inner)) topOf(run.routerOf(on)).mount(inner, stripped.get(value as Thing) ?? '')
+  else if (inner) run.routerOf(made).mount(inner, '')
   run.addRoute(made, ['ALL'], '', handler, method.call, inner)
   return made
 }
+
+/** Whether a router ignores where it is mounted, because it isn't one of the same library. */
+const matchesWholePath = ({ thing }: Router): boolean =>
+  thing?.type instanceof Library && /ServeMux$|\bgorilla\/mux\./.test(thing.type.name)
 
 /** `m.Route("/orders", "GET,POST", list)` */
 function withMethods(method: MethodCall): Value | undefined {
@@ -333,6 +367,23 @@ function table(method: MethodCall): undefined {
         code: call.code,
       })
   }
+}
+
+/** `rata.NewRouter(rata.Routes{{Path: "/orders", Method: "GET", Name: List}}, rata.Handlers{List: list})` */
+export function namedRoutes(run: Interpreter, [routes = null, handlers = null]: readonly Value[], call: Call): Thing {
+  const router = new Thing('', new Library('rata.Router'))
+  const [rows, byName] = [run.force(routes), run.force(handlers)]
+  for (const each of (run.language.itemsOf?.(rows) ?? (rows instanceof List ? rows : undefined))?.items ?? []) {
+    const row = run.force(each)
+    if (!(row instanceof Thing)) continue
+    const [method, path, name] = ['Method', 'Path', 'Name'].map((field) => run.textOf(row.fields.get(field)))
+    const value = byName instanceof Thing && typeof name === 'string' ? byName.fields.get(name) : undefined
+    const { file, code } = row.origin ?? call
+    const handler = value === undefined ? undefined : { value, code }
+    if (path !== undefined)
+      run.addRoute(router, [typeof method === 'string' ? method : 'ALL'], path, handler, { file, code })
+  }
+  return router
 }
 
 function files({ run, on, given, call }: MethodCall, rest: string): Value {

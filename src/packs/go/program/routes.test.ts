@@ -241,6 +241,126 @@ func init() {
     ['ALL /v3/tags/:id', 'DELETE /login', 'GET /login', 'GET /v2/orders/:id', 'POST /login', 'POST /v1/carts'],
   ],
   [
+    'go-restful, rata, and tables with a named type',
+    `
+=== restful.go
+package shop
+import "github.com/emicklei/go-restful/v3"
+func services() {
+	ws := new(restful.WebService)
+	ws.Path("/api").Consumes(restful.MIME_JSON)
+	ws.Route(ws.GET("/orders/{id}").To(show).Doc("Shows an order."))
+}
+=== rata.go
+package shop
+import "github.com/tedsuo/rata"
+const Pay = "Pay"
+var paths = rata.Routes([]rata.Route{
+	{Path: "/orders/:id/pay", Method: "POST", Name: Pay},
+})
+func handler(auth Auth) (http.Handler, error) {
+	return rata.NewRouter(paths, auth.Wrap(rata.Handlers{Pay: http.HandlerFunc(pay)}))
+}
+=== table.go
+package shop
+import "github.com/gorilla/mux"
+type Path string
+type Route struct {
+	Name, Method string
+	Path         Path
+	Handler      http.HandlerFunc
+}
+type Routes []Route
+const shops = Path("/shops")
+var routes = Routes{
+	Route{"Shops", "GET", shops, list},
+	{"Shop", "GET", "/shops/{shop}", shop},
+}
+func NewRouter() *mux.Router {
+	r := mux.NewRouter()
+	for _, route := range routes {
+		r.Methods(route.Method).Path(string(route.Path)).Handler(route.Handler)
+	}
+	return r
+}
+`,
+    ['GET /api/orders/:id', 'GET /shops', 'GET /shops/:shop', 'POST /orders/:id/pay'],
+  ],
+  [
+    'gRPC gateways, which match the whole path wherever they are mounted',
+    `
+=== main.go
+package main
+import (
+	"github.com/go-chi/chi/v5"
+	"github.com/grpc-ecosystem/grpc-gateway/v2/runtime"
+	"shop/api"
+)
+func main() {
+	r := chi.NewRouter()
+	gateway := runtime.NewServeMux()
+	api.RegisterOrdersHandlerClient(ctx, gateway, client)
+	r.Mount("/api/v1", gateway)
+	r.Get("/events", rewritten(gateway))
+}
+func rewritten(next http.Handler) http.HandlerFunc {
+	return func(w http.ResponseWriter, r *http.Request) { next.ServeHTTP(w, r) }
+}
+=== api/orders.pb.gw.go
+package api
+import "github.com/grpc-ecosystem/grpc-gateway/v2/runtime"
+func RegisterOrdersHandlerServer(ctx context.Context, mux *runtime.ServeMux, server OrdersServer) error {
+	mux.Handle("POST", pattern_Orders_Pay_0, func(w http.ResponseWriter, req *http.Request, params map[string]string) {})
+	return nil
+}
+func RegisterOrdersHandlerClient(ctx context.Context, mux *runtime.ServeMux, client OrdersClient) error {
+	mux.Handle("POST", pattern_Orders_Pay_0, func(w http.ResponseWriter, req *http.Request, params map[string]string) {})
+	return nil
+}
+var (
+	pattern_Orders_Pay_0 = runtime.MustPattern(runtime.NewPattern(1, []int{2, 0, 2, 1, 2, 2, 1, 0, 4, 2, 5, 3}, []string{"api", "v1", "orders", "name"}, "pay"))
+)
+`,
+    ['GET /events', 'POST /api/v1/orders/:name:pay'],
+  ],
+  [
+    'an own router behind an interface',
+    `
+=== main.go
+package main
+import "shop/core"
+type server struct { mux core.Mux }
+func start() {
+	s := new(server)
+	s.mux = core.New()
+	routes(s)
+}
+func routes(s *server) {
+	s.mux.Group("/shops").GET("/:id", shop)
+	s.mux.Group("/tags").GET("/:id", tag)
+}
+=== core/core.go
+package core
+import "github.com/gin-gonic/gin"
+type Group interface {
+	Group(path string) Group
+	GET(path string, handler Handler)
+}
+type Mux interface {
+	http.Handler
+	Group(path string) Group
+}
+type group struct { inner *gin.RouterGroup }
+func (g *group) Group(path string) Group { return &group{inner: g.inner.Group(path)} }
+func (g *group) GET(path string, handler Handler) { g.inner.GET(path, wrap(handler)) }
+type mux struct { engine *gin.Engine }
+func New() Mux { return &mux{engine: gin.New()} }
+func (m *mux) ServeHTTP(w http.ResponseWriter, r *http.Request) { m.engine.ServeHTTP(w, r) }
+func (m *mux) Group(path string) Group { return &group{inner: m.engine.Group(path)} }
+`,
+    ['GET /shops/:id', 'GET /tags/:id'],
+  ],
+  [
     'generated servers, which get their address from the application or a specification',
     `
 === main.go

@@ -1,9 +1,11 @@
 import { keeping } from '../../../../common/once.ts'
 import { RunningProgram } from '../../program/interpreter.ts'
 import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type Sources } from '../../program/routes.ts'
+import { ClassValue, type Value } from '../../program/values.ts'
 import { joinPath } from '../../shared/http.ts'
 import { goReader } from '../language.ts'
-import { folderOf, type GoIndex } from '../packages.ts'
+import { implementationsOf } from '../methods-meant.ts'
+import { folderOf, type GoIndex, type Method } from '../packages.ts'
 import { translateGo } from './declarations.ts'
 import { goLibraries } from './libraries.ts'
 import { GoPackages } from './packages.ts'
@@ -27,7 +29,7 @@ const ERE = [
   String.raw`\.Method[A-Z][a-z]+,[[:space:]]*"/[^"]*",[[:space:]]*[A-Za-z.]+[,(]?|"/[^"]*",[[:space:]]*[a-z]+\.Method[A-Z][a-z]+,[[:space:]]*[A-Za-z]+\.[A-Za-z]+[,)]|Match\(\[\]string`,
   // `web.Router("/orders", …)`, `s.subGroup("/orders")`
   String.raw`(Router|Namespace|WithPrefix|[a-z]Group)\([[:space:]]*"`,
-  String.raw`huma\.(Register|Get|Post|Put|Patch|Delete)\(`,
+  String.raw`huma\.(Register|Get|Post|Put|Patch|Delete)\(|rata\.NewRouter\(`,
   String.raw`\.(ServeMux|Router|RouterGroup|Routes|IRoutes?r?)[,)]|(gin|echo|fiber|huma|chi|iris|server|rest|flamego|web)\.(Engine|Echo|Group|App|Mux|API|Party|Application|Hertz|Server)[,)]`,
 ].join('|')
 const SIGNS = new RegExp(ERE.replaceAll('[[:space:]]', String.raw`\s`), 'm')
@@ -50,8 +52,8 @@ export function goRoutesOf(program: GoProgram): FoundRoute[] {
   const run: RunningProgram = new RunningProgram({
     ...goLibraries,
     mayAddRoutes: (fn) => functions.has(fn),
-    implementations: (_, name) =>
-      (program.index.methods.get(name) ?? [])
+    implementations: (type, name) =>
+      methodsBehind(program.index, type, name)
         .filter(({ file }) => files.has(file))
         .slice(0, MOST_IMPLEMENTATIONS)
         .flatMap(({ file, type }) => packages.method(file, type, name) ?? []),
@@ -62,6 +64,14 @@ export function goRoutesOf(program: GoProgram): FoundRoute[] {
     const prefix = route.isAssumed ? basePath(folderOf(route.file)) : ''
     return prefix ? { ...route, field: joinPath(prefix, route.field) } : route
   })
+}
+
+/** Returns the methods that a call may mean. */
+function methodsBehind(index: GoIndex, type: Value | undefined, name: string): readonly Method[] {
+  const home = type instanceof ClassValue ? index.pkgs.get(folderOf(type.scope.file)) : undefined
+  const found = home && type instanceof ClassValue ? implementationsOf(index, home, type.code.name, name) : []
+  // An embedded struct may have some of the methods.
+  return found.length > 0 ? found : (index.methods.get(name) ?? [])
 }
 
 /** Returns the path of a server that go-swagger generated: `restapi/operations` has the routes, `restapi` the specification. */

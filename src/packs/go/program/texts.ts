@@ -1,5 +1,5 @@
 import type { Interpreter } from '../../program/language.ts'
-import { type PathText, Thing, type Value } from '../../program/values.ts'
+import { List, type PathText, Thing, type Value } from '../../program/values.ts'
 
 const VERBS = /%[sdvq]/
 
@@ -36,4 +36,28 @@ export function changed(run: Interpreter, name: string, [text, other]: readonly 
   if (!change) return undefined
   const [known, second] = [run.textOf(text), run.textOf(other)]
   return typeof known === 'string' ? change(known, typeof second === 'string' ? second : '') : (known ?? '')
+}
+
+/**
+ * Returns the path of a route that grpc-gateway generates. It is written as the operations of a small stack machine, each
+ * with an argument: `runtime.NewPattern(1, []int{2, 0, 1, 0, 4, 1, 5, 1}, []string{"orders", "id"}, "")`.
+ */
+export function gatewayPath(run: Interpreter, [, operations = null, names = null, verb]: readonly Value[]): PathText {
+  const [codes, pool] = [operations, names].map((value) => {
+    const list = run.force(value)
+    return list instanceof List ? list.items.map((item) => run.force(item)) : []
+  })
+  const stack: string[] = []
+  for (let at = 0; at < codes!.length; at += 2) {
+    const argument = Number(codes![at + 1])
+    const name = `${pool![argument]}`
+    if (codes![at] === 1) stack.push('*')
+    else if (codes![at] === 2) stack.push(name)
+    else if (codes![at] === 3) stack.push('**')
+    else if (codes![at] === 4) stack.push(stack.splice(-argument).join('/'))
+    // `{name=orders/*}` contains the rest of its path.
+    else if (codes![at] === 5) stack.push(`${stack.pop()}`.replace(/\*+/g, `{${name}}`))
+  }
+  const last = run.textOf(verb)
+  return `/${stack.join('/')}${last ? `:${last}` : ''}`
 }
