@@ -8,6 +8,8 @@ const NO_CALL: Call = { file: '', code: { is: 'other', parts: [], from: -1, to: 
 class Frame {
   /** The entry of the table that is being evaluated. */
   row: Expression | undefined
+  /** Set while code runs whose condition isn't known. */
+  isUncertain = false
   readonly returned: Value[] = []
   yielded: Value[] = []
 }

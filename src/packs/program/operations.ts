@@ -41,7 +41,7 @@ export function operate(operator: Operator, left: Value, right: Value): boolean 
       return value === undefined ? undefined : !value
     }
     case '&&':
-      return truth(left) === false || truth(right) === false ? false : (truth(left) ?? true) && truth(right)
+      return truth(left) === false || truth(right) === false ? false : truth(left) && truth(right)
     case '||':
       return truth(left) || truth(right) ? true : (truth(left) ?? undefined) === false ? truth(right) : undefined
     case 'in':

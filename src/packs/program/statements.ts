@@ -5,7 +5,7 @@ import type { Frames } from './frames.ts'
 import type { Interpreter } from './language.ts'
 import type { Members } from './members.ts'
 import { truth } from './operations.ts'
-import { ClassValue, FunctionValue, List, ModuleValue, Scope, Thing, type Value } from './values.ts'
+import { ClassValue, FunctionValue, List, ModuleValue, Scope, Text, Thing, type Value } from './values.ts'
 
 const MOST_ITEMS = 500
 
@@ -44,7 +44,7 @@ export class Statements {
         const { to, value, declares, type } = statement
         const declared = () => type && this.#run.force(this.#run.evaluate(type, scope))
         const found = value ? this.#run.evaluate(value, scope) : new Thing(to.is === 'name' ? to.name : '', declared())
-        this.#run.bind(to, found, scope, declares)
+        this.#assign(to, found, scope, declares)
         return false
       }
       case 'return':
@@ -60,7 +60,11 @@ export class Statements {
         const { test, blocks } = statement
         const isTrue = test && truth(this.#run.evaluate(test, scope))
         if (isTrue !== undefined) return this.#run.runAll(blocks[isTrue ? 0 : 1] ?? [], this.#blockScope(scope))
+        const frame = this.#frames.current
+        const { isUncertain } = frame
+        frame.isUncertain = true
         for (const block of blocks) this.#run.runAll(block, this.#blockScope(scope))
+        frame.isUncertain = isUncertain
         return false
       }
       case 'loop':
@@ -85,6 +89,14 @@ export class Statements {
       case 'export':
         return false
     }
+  }
+
+  #assign(to: Target, value: Value, scope: Scope, declares: boolean | undefined): void {
+    const { isUncertain } = this.#frames.current
+    // `if not path: path = "/"`
+    if (isUncertain && typeof value === 'string' && to.is === 'name' && scope.get(to.name) instanceof Text) return
+    // Another branch may set the opposite.
+    this.#run.bind(to, isUncertain && typeof value === 'boolean' ? new Thing() : value, scope, declares)
   }
 
   #blockScope(scope: Scope): Scope {
