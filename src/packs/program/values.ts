@@ -255,9 +255,12 @@ export class Scope {
 
 export type PathText = string | Text
 
+const isPartlyKnown = (path: PathText) =>
+  typeof path === 'string' || path.parts.some((part) => typeof part === 'string' && /\w/.test(part))
+
 /** A router, or a group of routes in one. */
 export class Router {
-  readonly mounts: { on: Router; path: PathText }[] = []
+  readonly mounts: { readonly on: Router; path: PathText }[] = []
   /** Set if other routers contain the same routes. */
   isRepeated?: boolean
   /** The group to which the router adds its routes. */
@@ -285,8 +288,15 @@ export class Router {
   }
 
   mount(router: Router, path: PathText): void {
-    if (router !== this && !router.mounts.some((mount) => mount.on === this && mount.path === path))
-      router.mounts.push({ on: this, path })
+    if (router === this) return
+    const same = router.mounts.filter(({ on }) => on === this)
+    if (same.some((mount) => mount.path === path)) return
+    // A setting may replace the path: `if (BASE) app.use(BASE, orders) else app.use("/api", orders)`
+    const isKnown = isPartlyKnown(path)
+    if (!isKnown && same.length > 0) return
+    const replaced = isKnown ? same.find((mount) => !isPartlyKnown(mount.path)) : undefined
+    if (replaced) replaced.path = path
+    else router.mounts.push({ on: this, path })
   }
 }
 

@@ -9,6 +9,7 @@ import {
   ModuleValue,
   type PathText,
   Router,
+  Text,
   Thing,
   type Value,
 } from '../../program/values.ts'
@@ -127,6 +128,11 @@ export class RouterMethods {
       const text = found && textFrom(run, found.value)
       return text === undefined ? undefined : this.#handlers.path(text, call)
     }
+    const prefixAt = (position: number, names: string) => {
+      const found = argumentOf(given, names, position)
+      const isGiven = found !== undefined && run.force(found.value) !== null
+      return pathAt(position, names) ?? (isGiven ? new Text([new Thing()]) : undefined)
+    }
     if (DECORATES.test(name)) return this.#routeDecorator(run, on, name, given, call)
     switch (name) {
       case 'include_router':
@@ -136,14 +142,14 @@ export class RouterMethods {
       case 'add_routes': {
         const value = argumentOf(given, 'router blueprint ns', 0)?.value
         if (value !== undefined)
-          this.mount(run, on, value, pathAt(name === 'add_namespace' ? 1 : -1, 'prefix url_prefix path'), call.file)
+          this.mount(run, on, value, prefixAt(name === 'add_namespace' ? 1 : -1, 'prefix url_prefix path'), call.file)
         return undefined
       }
       case 'mount':
       case 'add_router':
       case 'add_subapp': {
         const value = argumentOf(given, 'app router', 1)?.value
-        if (value !== undefined) this.mount(run, on, value, pathAt(0, 'path prefix'), call.file)
+        if (value !== undefined) this.mount(run, on, value, prefixAt(0, 'path prefix'), call.file)
         return undefined
       }
       case 'namespace': {
@@ -273,7 +279,8 @@ export class RouterMethods {
       return undefined
     // An unknown object may be a dictionary of functions.
     const isRouter = on.router || on.type instanceof Library
-    if (!isRouter && typeof first === 'string' && !/^[/<{]|^$/.test(first)) return undefined
+    const start = typeof first === 'string' ? first : first.parts[0]
+    if (!isRouter && typeof start === 'string' && !/^[/<{]|^$/.test(start)) return undefined
     const methods = /^(?:websocket|ws)/.test(name)
       ? ['WS']
       : VERB.test(name)
