@@ -144,6 +144,21 @@ const moduleNames = oncePer((files: FileList) => {
   return names
 })
 
+/** Returns the folders that contain a package which isn't part of another one, by its name. */
+const packageFolders = oncePer((files: FileList) => {
+  const found = new Map<string, string[][]>()
+  for (const path of files) {
+    if (!path.endsWith('/__init__.py')) continue
+    const folders = path.split('/').slice(0, -1)
+    const name = folders.pop()!
+    if (files.has([...folders, '__init__.py'].join('/'))) continue
+    const known = found.get(name)
+    if (known) known.push(folders)
+    else found.set(name, [folders])
+  }
+  return found
+})
+
 function moduleAt(path: string, spec: string, files: FileList): string | undefined {
   const dots = /^\.*/.exec(spec)?.[0].length ?? 0
   const module = spec.slice(dots).split('.').filter(Boolean)
@@ -159,7 +174,9 @@ function moduleAt(path: string, spec: string, files: FileList): string | undefin
     const file = fileIn(start, module, files)
     if (file) return file
   }
-  return undefined
+  // Another project of the repository may provide the package.
+  const [elsewhere, ...others] = packageFolders(files).get(module[0]!) ?? []
+  return elsewhere && others.length === 0 && module.length > 1 ? fileIn(elsewhere, module, files) : undefined
 }
 
 function namedImports(path: string, text: string, files: FileList): Map<string, FunctionRef> {
