@@ -93,6 +93,7 @@ export class Functions {
       if (isRest) value = new List(byPosition.slice(position).map((each) => each.value))
       else if (isNamedRest) {
         const rest = new Thing(name)
+        rest.isRecord = true
         for (const [key, each] of named) rest.fields.set(key, each)
         value = rest
       } else value = named.has(name) ? named.get(name) : byPosition[position++]?.value

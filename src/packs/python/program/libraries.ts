@@ -218,6 +218,15 @@ export class PythonLibraries implements Language {
         const found = typeof module === 'string' ? this.#modules.named(call.file, module) : undefined
         return found ?? new Thing(typeof module === 'string' ? module : '')
       }
+      // Pyramid calls the function when it scans the module.
+      case 'attach': {
+        const [wrapped, callback] = given
+        const fn = name === 'venusian.attach' && callback ? run.force(callback.value) : undefined
+        if (!wrapped || !(fn instanceof FunctionValue)) break
+        const context = { value: new Thing('context'), code: call.code }
+        run.apply(fn, [context, { value: '', code: call.code }, wrapped], call)
+        return new Thing('info')
+      }
       case 'partial': {
         return this.#functions.create(kind, (more, at) =>
           first ? run.invoke(first.value, [...given.slice(1), ...more], at) : null,

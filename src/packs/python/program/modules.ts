@@ -2,7 +2,8 @@ import { posix } from 'node:path'
 import type { FileList } from '../../contract.ts'
 import type { Import, Statement } from '../../program/code.ts'
 import { namesDeclaredBy } from '../../program/declared-names.ts'
-import type { Interpreter } from '../../program/language.ts'
+import { foldersOf } from '../../program/folders.ts'
+import type { Call, Interpreter } from '../../program/language.ts'
 import type { Modules, Sources } from '../../program/routes.ts'
 import {
   ClassValue,
@@ -158,14 +159,30 @@ export class PythonModules implements Modules {
     return this.load(file).own(name)
   }
 
+  /** Returns a folder of a package, which may have no module of its own. */
+  #folderBelow(file: string, name: string): ModuleValue | undefined {
+    const isFolder =
+      file.endsWith('/__init__.py') && foldersOf(this.#sources.all).below(`${posix.dirname(file)}/${name}`).length > 0
+    return isFolder ? new ModuleValue(name, (member) => this.#folder(file, `.${name}.${member}`, true)) : undefined
+  }
+
+  /** Calls the function that a module declares for its other names. */
+  #computed(file: string, name: string): Value | undefined {
+    const find = name.startsWith('__') ? undefined : this.#own(file, '__getattr__')
+    if (!(find instanceof FunctionValue)) return undefined
+    const { code } = find
+    const call: Call = { file, code: { is: 'function', code, from: code.from, to: code.to } }
+    return this.#run.limited(() => this.#run.force(this.#run.apply(find, [{ value: name, code: call.code }], call)))
+  }
+
   moduleAt(file: string): ModuleValue {
     const known = this.#values.get(file)
     if (known) return known
     const made = new ModuleValue(moduleName(file), (name) => {
       const own = this.#own(file, name)
       if (own !== undefined) return own
-      const inner = this.#resolve(file, `.${name}`)
-      return inner && file.endsWith('/__init__.py') ? this.moduleAt(inner) : undefined
+      const inner = file.endsWith('/__init__.py') ? this.#resolve(file, `.${name}`) : undefined
+      return inner ? this.moduleAt(inner) : (this.#computed(file, name) ?? this.#folderBelow(file, name))
     })
     this.#values.set(file, made)
     this.#files.set(made, file)
@@ -198,7 +215,7 @@ export class PythonModules implements Modules {
     } else for (const { name, as } of names) scope.names.set(as, this.#imported(file, module, found, name))
   }
 
-  /** Returns the value for the first part of `import shop.orders.views`. */
+  /** Returns the value for the first part of `import shop.orders.views`. Folders may have no module of their own. */
   #folder(from: string, name: string, isOwn: boolean): Value {
     const file = this.#resolve(from, name)
     if (file) return this.moduleAt(file)
@@ -220,7 +237,7 @@ export class PythonModules implements Modules {
     }
     const find = () => {
       const own = file === from ? this.#open(file).scope.names.get(name) : this.#own(file, name)
-      if (own !== undefined || !inner) return own
+      if (own !== undefined || !inner) return own ?? this.#computed(file, name)
       this.load(inner)
       return this.moduleAt(inner)
     }

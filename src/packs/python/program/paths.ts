@@ -6,8 +6,8 @@ export const templatePath = (path: string): string =>
 const INNER = [1, 2, 3].reduce((inner) => `(?:[^()]|\\(${inner}\\))*`, '[^()]*')
 const GROUPS = new RegExp(`\\(\\?P<(\\w+)>${INNER}\\)\\??|\\(${INNER}\\)(\\?)?[*+?]?|\\[[^\\]]*\\][*+?]?`, 'g')
 const LOOKAROUNDS = new RegExp(`\\(\\?<?[!=]${INNER}\\)`, 'g')
-// `(?P<version>(v2))`
-const FIXED = /\(\?P<\w+>\(?([\w-]+)\)?\)/g
+// `(?P<version>(v2))`, `(github)`
+const FIXED = /\((?:\?P<\w+>)?\(?([\w-]+)\)?\)(?![?*+])/g
 
 /** Converts a regular expression or the path of a Django table to the form `orders/:id`, without optional parts. */
 export const patternPath = (path: string): string =>

@@ -574,6 +574,184 @@ path_regex = r"(?P<path>(?:(?:/[^/]+)+|/?))"
     ['GET /api/files/:path/all'],
   ],
   [
+    'Tornado, with a prefix that a function adds to each row',
+    `
+=== hub/app.py
+from jupyterhub.utils import url_path_join
+from tornado import web
+from traitlets import Dict, Unicode
+
+class Orders(web.RequestHandler):
+    def get(self): ...
+
+class Hub(Application):
+    base_url = Unicode('/', config=True)
+    shops = Dict({'de': 1, 'fr': 2})
+
+    @staticmethod
+    def with_prefix(prefix, handlers):
+        for i, row in enumerate(handlers):
+            cells = list(row)
+            cells[0] = url_path_join(prefix, row[0])
+            handlers[i] = tuple(cells)
+        return handlers
+
+    def initialize(self):
+        handlers = [(r'/orders', Orders)]
+        for shop in self.shops:
+            handlers += [(rf'/({shop})/(.+)', Orders)]
+        web.Application(self.with_prefix(self.base_url, handlers))
+`,
+    ['GET /de/*', 'GET /fr/*', 'GET /orders'],
+  ],
+  [
+    'Pyramid, with an own decorator for views',
+    `
+=== shop/config.py
+import venusian
+
+def api_view(versions, **settings):
+    def callback(context, name, view):
+        add_api_view(context.config, view, versions, **settings)
+
+    def wrapper(wrapped):
+        venusian.attach(wrapped, callback, category='pyramid')
+        return wrapped
+    return wrapper
+
+def add_api_view(config, view, versions, **settings):
+    settings.setdefault('renderer', 'json')
+    for version in versions:
+        config.add_view(view=view, **settings)
+=== shop/orders.py
+from .config import api_view
+
+@api_view(versions=['v1', 'v2'], route_name='orders', request_method='POST')
+def place(request): ...
+=== shop/routes.py
+def includeme(config):
+    config.add_route('orders', '/api/orders')
+`,
+    ['POST /api/orders'],
+  ],
+  [
+    'FastAPI, with routers that a package imports when they are needed',
+    `
+=== shop/main.py
+from .api import orders_router
+app = FastAPI()
+app.include_router(orders_router, prefix='/api')
+=== shop/api/__init__.py
+EXPORTS = {'orders_router': ('shop.api.orders', 'router')}
+
+def __getattr__(name):
+    target = EXPORTS.get(name)
+    if target is None:
+        raise AttributeError(name)
+    module, member = target
+    return getattr(__import__(module, fromlist=[member]), member)
+=== shop/api/orders.py
+router = APIRouter()
+
+@router.get('/orders')
+def show(): ...
+`,
+    ['GET /api/orders'],
+  ],
+  [
+    'FastAPI, with a setting that replaces a path, and a cached application',
+    `
+=== shop/main.py
+from .settings import BASE_PATH
+CACHE = {}
+
+def create_api(key, ignore_cache=False):
+    if key in CACHE and not ignore_cache:
+        return CACHE[key]
+    api = FastAPI()
+    @api.get('/orders')
+    def show(): ...
+    return api
+
+def create_app(key):
+    app = FastAPI()
+    api = create_api(key)
+    if BASE_PATH:
+        app.mount(BASE_PATH.value(), app=api)
+    else:
+        app.mount('/api', app=api)
+    return app
+`,
+    ['GET /api/orders'],
+  ],
+  [
+    'Flask, with a flag that depends on a setting',
+    `
+=== shop/main.py
+def create_app(config):
+    app = Flask(__name__)
+    if config.is_full():
+        app.config['READ_ONLY'] = False
+    else:
+        app.config['READ_ONLY'] = True
+    if not app.config['READ_ONLY']:
+        from .admin import admin
+        app.register_blueprint(admin, url_prefix='/admin')
+=== shop/admin.py
+admin = Blueprint('admin', __name__)
+
+@admin.route('/orders')
+def show(): ...
+`,
+    ['GET /admin/orders'],
+  ],
+  [
+    'Django, with tables that applications register when they start, also in another project',
+    `
+=== core/src/shop/__init__.py
+=== core/src/shop/registry.py
+class Registry:
+    def __init__(self):
+        self.items = {}
+
+    def register(self, item):
+        self.items[item.type] = item
+
+    @property
+    def urls(self):
+        found = []
+        for item in self.items.values():
+            found += item.get_urls()
+        return found
+
+registry = Registry()
+=== core/src/shop/urls.py
+from django.urls import include, path
+from shop.registry import registry
+urlpatterns = [path('api/', include('shop.api_urls'))]
+=== core/src/shop/api_urls.py
+from django.urls import path
+from shop.registry import registry
+urlpatterns = [path('health/', health)] + registry.urls
+=== plugins/src/orders/__init__.py
+=== plugins/src/orders/apps.py
+class OrdersConfig(AppConfig):
+    def ready(self):
+        from shop.registry import registry
+        from .plugin import OrdersPlugin
+        registry.register(OrdersPlugin())
+=== plugins/src/orders/plugin.py
+from django.urls import path
+
+class OrdersPlugin:
+    type = 'orders'
+
+    def get_urls(self):
+        return [path('orders/', show)]
+`,
+    ['ALL /api/health', 'ALL /api/orders'],
+  ],
+  [
     'Flask, with a class that adds the routes to its own blueprint',
     `
 === shop/main.py

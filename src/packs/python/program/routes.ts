@@ -5,6 +5,7 @@ import { foldersOf } from '../../program/folders.ts'
 import { RunningProgram } from '../../program/interpreter.ts'
 import type { Interpreter } from '../../program/language.ts'
 import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type Sources } from '../../program/routes.ts'
+import { ClassValue, FunctionValue, Thing } from '../../program/values.ts'
 import { joinPath } from '../../shared/http.ts'
 import type { PythonRoute } from './handlers.ts'
 import { PythonLibraries } from './libraries.ts'
@@ -41,6 +42,8 @@ const CALLS = [
   // `(r"/orders", OrderHandler)`
   String.raw`\((?=\s*[rf]{0,2}['"]\^?\/[^'"\n]{0,200}['"][^,()\n]{0,40},\s*(?:\w{1,30}\.){0,3}[A-Z]\w{0,60}\s*[,)])`,
   'urlpatterns',
+  // `@api_config(route_name="orders")`
+  String.raw`\broute_name=['"]`,
   // `@app.get(…)`, `@route("/orders")`, `@expose`
   String.raw`@(?:\w{1,30}\.){0,4}(?:\w{0,30}route|view_config|resource|expose|${VERBS})\b`,
   String.raw`@(?:\w{1,30}\.){0,4}\w{1,40}\(\s*[rfu]?['"][/^]`,
@@ -68,7 +71,7 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
     return known
   }
   const libraries = new PythonLibraries(
-    (fn) => routeFunctions.has(fn),
+    (fn) => routeFunctions.has(fn) || (fn.self !== undefined && fn.code.name === 'register'),
     ({ code, scope: { file } }) => declaresRoutes(code, file),
     foldersOf(program.all),
     (name, file) => settings.find(name, file),
@@ -77,6 +80,7 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
   const modules = new PythonModules(run, program, isRelevant, () => libraries.complete(run, program.files))
   const settings = new Settings(run, modules, program)
   libraries.use(modules)
+  startApplications(run, program, modules)
   const routes: (FoundRoute & PythonRoute)[] = findRoutes(run, program, modules, routeFunctions)
   const found = withViews(
     run,
@@ -87,6 +91,22 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
   const keyOf = ({ root, field, file, code }: FoundRoute) => `${root} ${field} ${file} ${code.from}`
   return [...new Map(found.map((route) => [keyOf(route), route])).values()]
 }
+
+/** Runs the code with which Django's applications start, because tables may read what it registers. */
+function startApplications(run: Interpreter, { all, textOf }: PythonProgram, modules: PythonModules): void {
+  for (const file of all) {
+    if (!/(?:^|\/)apps(?:\/__init__)?\.py$/.test(file) || !REGISTERS.test(textOf(file))) continue
+    for (const value of modules.load(file, true).names.values()) {
+      const ready = value instanceof ClassValue ? value.method('ready') : undefined
+      if (ready && value instanceof ClassValue)
+        run.limited(() =>
+          run.apply(new FunctionValue(ready.code, value.scope, new Thing('self'), undefined, value), [], undefined),
+        )
+    }
+  }
+}
+
+const REGISTERS = /def ready\([\s\S]*\.register\(/
 
 /** Returns the routes of classes for each of their methods. */
 function withViews(
@@ -144,6 +164,7 @@ const ERE = [
   String.raw`(^|[^A-Za-z0-9_.])(re_path|path|url|include)\(`,
   String.raw`\([[:space:]]*[rf]*['"]\^?/[^'"]*['"][^,()]*,[[:space:]]*(${NAME}\.)*[A-Z]`,
   'urlpatterns',
+  `route_name=['"]`,
   String.raw`@(${NAME}\.)*(${NAME}_)?(route|view_config|resource|expose|${VERBS})`,
   String.raw`^@(${NAME}\.)*${NAME}\(`,
   String.raw`^[[:space:]]+@(${NAME}\.)*${NAME}\([[:space:]]*[rfu]?['"][/^]`,

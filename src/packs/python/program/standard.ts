@@ -9,7 +9,7 @@ export const BUILT_IN = new Set(
   (
     '% | / str int float len list dict tuple set frozenset sorted reversed enumerate zip range map filter getattr setattr ' +
     'hasattr isinstance issubclass type print vars dir any all bool iter next min max sum open repr id callable object ' +
-    'Exception ValueError property staticmethod classmethod'
+    'Exception ValueError property staticmethod classmethod __import__'
   ).split(' '),
 )
 
@@ -119,10 +119,15 @@ export function callStandard(
       parts.fields.set('path', url === undefined ? new Thing() : (URL_PATH.exec(url)?.[1] ?? ''))
       return parts
     }
+    case 'jupyterhub.utils.url_path_join':
+    case 'jupyter_server.utils.url_path_join':
+    case 'notebook.utils.url_path_join':
+      return run.join(values.flatMap((value) => ['/', value]))
     case 'os.path.abspath':
     case 'os.path.realpath':
     case 'os.path.normpath':
     case 'pathlib.Path':
+    case 're.escape':
     case 'copy.copy':
     case 'copy.deepcopy':
       return first
@@ -174,12 +179,14 @@ function matching(run: Interpreter, folders: Folders, pattern: Value): Value | u
 }
 
 // `os.environ.get('API_PREFIX', '/api')`, `config('API_PREFIX', default='/api')`, `Field('/api', env='API_PREFIX')`
-const SETTING = /(?:^|\.)(?:getenv|environ\.get|env|config|[cC]onfig\.get|Field|Env\.\w+|environ\.setdefault)$/
+const SETTING =
+  /(?:^|\.)(?:getenv|environ\.get|env|config|[cC]onfig\.get|Field|Env\.\w+|environ\.setdefault)$|^traitlets\.[A-Z]\w*$/
+const STARTS_WITH_DEFAULT = /Field$|^traitlets\./
 
 /** Returns the default value of a setting. */
 function defaultOf(run: Interpreter, name: string, given: readonly Given[]): Value | undefined {
   if (!SETTING.test(name)) return undefined
-  const found = valueGiven(run, given, 'default', name.endsWith('Field') ? 0 : 1)
+  const found = valueGiven(run, given, 'default default_value', STARTS_WITH_DEFAULT.test(name) ? 0 : 1)
   if (found !== undefined && found !== null) return asDefault(found)
   const key = valueGiven(run, given, 'name', 0)
   return new Thing(typeof key === 'string' ? key : '')

@@ -1,4 +1,5 @@
 import { groupBy } from '../../../../common/group-by.ts'
+import type { Expression } from '../../program/code.ts'
 import { handlingFunction } from '../../program/handler.ts'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
 import { originOf } from '../../program/origins.ts'
@@ -30,6 +31,8 @@ export const TABLES = /^(?:(?:django|tornado)\.(?:\w+\.)*)?(?:path|re_path|url|U
 /** An entry of a table, which is added to the router that gets the table. */
 interface Row {
   add(router: Router): void
+  /** The call that creates the entry. It may run repeatedly. */
+  code?: Expression | undefined
 }
 
 /** The tables of routes in lists, such as Django's `urlpatterns`. */
@@ -57,9 +60,9 @@ export class Tables {
   }
 
   /** Returns an entry that adds its routes to the router of its table. */
-  row(add: Row['add'], name: string): Thing {
+  row(add: Row['add'], name: string, code?: Expression): Thing {
     const made = madeBy(name)
-    this.#rows.set(made, { add })
+    this.#rows.set(made, { add, code })
     return made
   }
 
@@ -155,7 +158,7 @@ export class Tables {
     const handler = argumentOf(given, 'view', 1) ?? { value: null, code: call.code }
     const value = run.force(handler.value)
     const site = run.siteOf(originOf(this.#handlers.namedIn(run, handler.value) ?? value), call)
-    return this.row((router) => {
+    const add = (router: Router) => {
       const inner = this.#includedIn(run, handler.value, call.file)
       if (inner || value instanceof List) {
         const included = inner ?? this.include(run, value, call.file)
@@ -166,7 +169,8 @@ export class Tables {
       const methods =
         value instanceof Thing && value.name.endsWith('.as_asgi') ? ['WS'] : this.#djangoMethods(run, value)
       this.#handlers.addRoute(run, router, methods, path, { ...handler, value }, site)
-    }, name)
+    }
+    return this.row(add, name, call.code)
   }
 
   #isRow(run: Interpreter, value: Value): boolean {
@@ -177,7 +181,9 @@ export class Tables {
   /** Returns the table that a value is, also if a function changes it: `decorator_include(login_required, 'orders.urls')` */
   #includedIn(run: Interpreter, value: Value, file: string, levels = 4): Router | undefined {
     const found = run.force(value)
-    if (found instanceof Thing && this.#handlers.isView(found)) return undefined
+    // `router.get_api_root_view()`
+    const isView = found instanceof Thing && (this.#handlers.isView(found) || /_view$/.test(calleeOf(found)))
+    if (isView) return undefined
     const own = found instanceof Thing ? routerThing(run, found)?.router : undefined
     if (own) return own
     for (const made of [value, found]) {
@@ -236,7 +242,13 @@ export class Tables {
         this.#owners.set(thing, new Set([router]))
         run.limited(() => row.add(router))
       }
-    for (const [thing, router] of this.#alone) router.isRepeated = this.#owners.get(thing)!.size > 1
+    const isPlaced = ([thing]: [Thing, Row]) =>
+      [...(this.#owners.get(thing) ?? [])].some((owner) => owner !== this.#alone.get(thing))
+    const placed = new Set([...this.#rows].filter(isPlaced).flatMap(([, { code }]) => code ?? []))
+    for (const [thing, router] of this.#alone) {
+      const { code } = this.#rows.get(thing)!
+      router.isRepeated = this.#owners.get(thing)!.size > 1 || (!!code && placed.has(code))
+    }
     this.#findRepeated()
   }
 
@@ -254,6 +266,8 @@ export class Tables {
     }
   }
 }
+
+const calleeOf = ({ madeBy }: Thing): string => (madeBy?.callee instanceof Thing ? madeBy.callee.name : '')
 
 /** Whether a value is an entry of a table for Tornado: `(r'/orders', OrderHandler)` */
 function isHandlerRow(run: Interpreter, row: Value): boolean {
