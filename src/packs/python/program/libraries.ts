@@ -329,6 +329,8 @@ export class PythonLibraries implements Language {
       return otherwise ?? new Thing(typeof key === 'string' ? `${on.name}.${key}` : '')
     }
     if (CHANGES.test(name)) return undefined
+    // A router's class adds entries to those of the library.
+    if (name === 'get_urls' && on.router) return new List([on])
     if (!this.isRouterMethod(name))
       return /^(?:get_?env|str|config)$/.test(name) ? callStandard(run, this.#folders, 'env', given) : undefined
     const router = routerThing(run, on) ?? (belongsToRouter(name) && !isOther(on) ? on : undefined)

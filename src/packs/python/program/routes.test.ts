@@ -752,6 +752,45 @@ class OrdersPlugin:
     ['ALL /api/health', 'ALL /api/orders'],
   ],
   [
+    'Django, with a router whose class adds routes, and the root view of another one',
+    `
+=== shop/routers.py
+from django.urls import path
+from rest_framework.routers import DefaultRouter, SimpleRouter
+
+class Orders(ReadOnlyModelViewSet): ...
+class Users(ListModelMixin, GenericViewSet): ...
+
+class Router(SimpleRouter):
+    def __init__(self):
+        super().__init__()
+        self.views = []
+
+    def get_urls(self):
+        urls = super().get_urls()
+        urls.extend(self.views)
+        return urls
+
+    def register_view(self, prefix, view):
+        self.views.append(path(f'{prefix}/', view))
+
+router = Router()
+router.register('orders', Orders)
+router.register_view('filters', show_filters)
+listed = DefaultRouter()
+listed.register('users', Users)
+=== shop/urls.py
+from django.urls import include, path
+from .routers import listed, router
+urlpatterns = [
+    path('api/', include(router.urls)),
+    path('v1/', include(listed.urls)),
+    path('root/', listed.get_api_root_view()),
+]
+`,
+    ['ALL /api/filters', 'ALL /root', 'GET /api/orders', 'GET /api/orders/:pk', 'GET /v1/users'],
+  ],
+  [
     'Flask, with a class that adds the routes to its own blueprint',
     `
 === shop/main.py

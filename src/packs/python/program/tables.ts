@@ -45,6 +45,8 @@ export class Tables {
   readonly #tables = new Map<ModuleValue, Router>()
   readonly #lists = new WeakMap<List, Router>()
   readonly #usedLists = new WeakSet<List>()
+  /** The tables of routers whose own classes add entries. */
+  readonly #ownTables = new WeakMap<Thing, Router>()
   /** The routers to which each row belongs. */
   readonly #owners = new Map<Thing, Set<Router>>()
   /** The tables that contain all entries of their module. */
@@ -81,8 +83,8 @@ export class Tables {
         row.add(router)
         return
       }
-      const inner = routerThing(run, found)
-      if (inner?.router && inner.router !== router) router.mount(inner.router, this.#defaults.of(inner.router))
+      const inner = this.#routerOf(run, found)
+      if (inner && inner !== router) router.mount(inner, this.#defaults.of(inner))
       return
     }
     if (found instanceof FunctionValue || found instanceof ClassValue) {
@@ -147,7 +149,7 @@ export class Tables {
       this.add(run, router, found)
       return router
     }
-    return found instanceof Thing ? routerThing(run, found)?.router : undefined
+    return found instanceof Thing ? this.#routerOf(run, found) : undefined
   }
 
   /** `path('orders/', views.list)`, `re_path(r'^orders/', include('shop.orders.urls'))` */
@@ -184,7 +186,7 @@ export class Tables {
     // `router.get_api_root_view()`
     const isView = found instanceof Thing && (this.#handlers.isView(found) || /_view$/.test(calleeOf(found)))
     if (isView) return undefined
-    const own = found instanceof Thing ? routerThing(run, found)?.router : undefined
+    const own = found instanceof Thing ? this.#routerOf(run, found) : undefined
     if (own) return own
     for (const made of [value, found]) {
       const given: readonly Pick<Given, 'name' | 'value'>[] =
@@ -200,6 +202,21 @@ export class Tables {
       }
     }
     return undefined
+  }
+
+  /** Returns the router that an object is, or the table of one whose class adds entries: `router.urls` */
+  #routerOf(run: Interpreter, value: Thing): Router | undefined {
+    const { memberOf } = value
+    const on = memberOf?.name === 'urls' ? run.force(memberOf.value) : undefined
+    const isOwn = on instanceof Thing && on.router && on.type instanceof ClassValue
+    const create = isOwn ? run.member(on, 'get_urls') : undefined
+    if (!isOwn || !(create instanceof FunctionValue)) return routerThing(run, value)?.router
+    const known = this.#ownTables.get(on)
+    if (known) return known
+    const table = new Router()
+    this.#ownTables.set(on, table)
+    this.add(run, table, run.apply(create, [], undefined))
+    return table
   }
 
   #djangoMethods(run: Interpreter, value: Value): string[] | undefined {
