@@ -55,7 +55,11 @@ export class Calls {
     if (method === undefined) {
       const made = this.#callMember(on, name, values, call)
       const given = [...values, { value: on }]
-      if (made instanceof Thing && made !== on && !made.router) made.madeBy ??= { callee: new Thing(name), given }
+      if (made instanceof Thing && made !== on && !made.router) {
+        made.madeBy ??= { callee: new Thing(name), given }
+        // `route.Path()` depends on the callers, too.
+        if (on instanceof Thing && on.givenTo) made.givenTo ??= on.givenTo
+      }
       return made
     }
     const before = this.#routes.added

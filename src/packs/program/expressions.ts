@@ -139,7 +139,7 @@ export class Expressions {
     const frame = this.#frames.current
     const { row } = frame
     const values = items.flatMap((item) => {
-      frame.row = item
+      if (!isTuple) frame.row = item
       const value = this.#run.evaluate(item, scope)
       const spread = item.is === 'spread' ? this.#run.force(value) : undefined
       return spread instanceof List ? spread.items : [value]

@@ -48,7 +48,7 @@ mean('To', (call) => (described.get(call.on)?.isIncomplete ? addRoute(call, [], 
 // `m.Combo("/orders").Get(list).Post(create)`
 mean('Combo', (call) => {
   const made = group(call)
-  described.set(made, { isCombined: true })
+  if (made) described.set(made, { isCombined: true })
   return made
 })
 // `r.Match([]string{"GET", "HEAD"}, "/orders", list)`, `r.HandleFunc("/orders", list).Methods("GET")`
@@ -86,7 +86,7 @@ const ROUTERS =
   /(?:\/(?:chi|gin|echo|fiber|mux|httprouter|iris|beego|macaron|martini|flamego|routegroup|bunrouter|hertz|web|router|fastglue)\.(?!(?:\w*Context|Ctx|Config|\w*Error|Map|H)$)\w+|huma\w*\.\w+|(?:Router|Routes|Engine|Group|Mux|Party|Bundle|API|Server))$/
 // Their methods have the same names.
 const OTHERS =
-  /(?:asynq|resty|\/req|http\.(?:Client|Header|Request)|httpmock|redis|viper|sync|url|sql|gorm|Context|Ctx)\b/
+  /(?:asynq|resty|\/req|\w+Client|\.Client|http\.(?:Header|Request)|httpmock|redis|viper|sync|url|sql|gorm|Context|Ctx)\b/
 
 const isOther = ({ type, router }: Thing) => !router && type instanceof Library && OTHERS.test(type.name)
 
@@ -198,6 +198,8 @@ function addRoute(
   const value = isFunctionResult(handler.value) ? handler.value : run.force(handler.value)
   if (!isHandler(value) && (!isRouter(on) || !(value instanceof Thing))) return undefined
   if (!isRouter(on) && path !== '' && !startsPath(path)) return undefined
+  // An own type may have such a method, too: `cache.Get(name, id)`.
+  if (!isRouter(on) && on.type instanceof ClassValue && typeof path !== 'string') return undefined
   const router = run.routerOf(on)
   const inner = value instanceof Thing && value.later ? undefined : routerBehind(run, value)
   // A handler gets the whole path, unless a prefix is removed.
@@ -240,7 +242,13 @@ function verb(method: MethodCall): Value | undefined {
 }
 
 function handle(method: MethodCall): Value | undefined {
-  const { run, on, name, given } = method
+  const { run, on, name } = method
+  // `mux.Handle(orders.NewHandler(service))`, for a function that returns a path and a handler
+  const only = method.given.length === 1 ? run.force(method.given[0]!.value) : undefined
+  const given =
+    only instanceof List && only.isTuple
+      ? only.items.map((value) => ({ value, code: method.given[0]!.code }))
+      : method.given
   const handler = given.at(-1)
   if (!handler) return undefined
   const [first, second] = given.slice(0, -1).map(({ value }) => pathOf(run, value))
@@ -276,8 +284,10 @@ function setPrefix({ run, on, given }: MethodCall): Thing {
 /** Whether a router is one of go-restful, whose methods describe it instead of returning a group. */
 const isService = ({ type }: Thing) => type instanceof Library && type.name.endsWith('/go-restful.WebService')
 
-function group(method: MethodCall): Thing {
+function group(method: MethodCall): Thing | undefined {
   const { run, on, given, call } = method
+  // `endpoint.Path()` returns a path.
+  if (given.length === 0 && method.name === 'Path') return undefined
   if (isService(on)) return method.name === 'Path' ? setPrefix(method) : on
   const [first, ...others] = given
   const path = first && pathOf(run, first.value)

@@ -544,6 +544,44 @@ func main() {
   expect([...new Set(found)].sort()).toEqual(routes)
 })
 
+test('finds routes that objects and generated functions describe', () => {
+  const routes = routesOf(`
+=== main.go
+package main
+import (
+	"net/http"
+	"shop/endpoints"
+	"shop/server"
+)
+func main() {
+	http.Handle(endpoints.NewGreeter(service))
+	server.Add(&endpoints.Status{})
+}
+=== endpoints/endpoints.go
+package endpoints
+type Status struct {}
+func (s *Status) Method() string { return "GET" }
+func (s *Status) Path() string { return "/status" }
+func NewGreeter(service Service) (string, http.Handler) {
+	return "/greet.v1.Greeter/", http.HandlerFunc(func(w http.ResponseWriter, r *http.Request) {})
+}
+=== server/server.go
+package server
+import "net/http"
+type Endpoint interface {
+	Method() string
+	Path() string
+}
+func Add(endpoint Endpoint) {
+	http.HandleFunc(endpoint.Method()+" "+endpoint.Path(), func(w http.ResponseWriter, r *http.Request) {})
+}
+`)
+  expect(routes.map(({ root, field, file }) => [root, field, file]).sort()).toEqual([
+    ['ALL', '/greet.v1.Greeter', 'main.go'],
+    ['GET', '/status', 'server/server.go'],
+  ])
+})
+
 test('connects a route with the call that names its handler', () => {
   const routes = routesOf(`
 === api.go
