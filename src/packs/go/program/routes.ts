@@ -22,7 +22,7 @@ const METHOD = '"(GET|POST|PUT|PATCH|DELETE)"'
 const ERE = [
   String.raw`\.(GET|POST|PUT|PATCH|DELETE|ANY)\(`,
   String.raw`(^|[^A-Za-z_])(Get|Post|Put|Patch|Delete|Any|All|Add|Path|Route|Register|Method|Static[A-Za-z]*)\([[:space:]]*${PATH}`,
-  String.raw`\.(Group|PathPrefix|Combo|Party|Mount[A-Za-z]*|Methods|AddRoutes?|Handle|HandleFunc|Handler|ServeFiles)\(|[hH]andleFunc\(|[^p]\.HandlerFunc\(|ServeHTTP\(`,
+  String.raw`\.(Group|PathPrefix|Combo|Party|Mount[A-Za-z]*|Methods|(Add|Register)(Route|Endpoint)s?|Handle|HandleFunc|Handler|ServeFiles)\(|[hH]andleFunc\(|[^p]\.HandlerFunc\(|ServeHTTP\(`,
   // `{"GET", "/orders", list}`, `{Method: http.MethodGet, Path: "/orders"}`, `routes["/orders"] = list`
   String.raw`${METHOD},[[:space:]]*"/|[mM]ethod:[[:space:]]*(${METHOD}|http\.Method)|[rR]oute[A-Za-z]*\["/|\["[A-Z]+"\]\["/`,
   // `attach(http.MethodGet, "/orders", list)`, `attach("/orders", http.MethodGet, s.list)`, `r.Match([]string{"GET"}, …)`
