@@ -14,7 +14,7 @@ import {
   Thing,
   type Value,
 } from '../../program/values.ts'
-import { argumentOf, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
+import { argumentOf, converted, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { ClassRouters } from './class-routers.ts'
 import { addTo, Handlers, methodsIn, type PythonRoute } from './handlers.ts'
 import type { PythonModules } from './modules.ts'
@@ -110,6 +110,8 @@ export class PythonLibraries implements Language {
       value.fields.set(name, made)
       return made
     }
+    // `urlparse(settings.BASE_URL).path`
+    if (name === 'path' && isText(value)) return converted(value, (text) => text.replace(/^\w+:\/\/[^/]*/, ''))
     return typeof value === 'string' ? textMember(value, name) : undefined
   }
 

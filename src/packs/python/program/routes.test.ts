@@ -579,6 +579,7 @@ path_regex = r"(?P<path>(?:(?:/[^/]+)+|/?))"
 === hub/app.py
 from jupyterhub.utils import url_path_join
 from tornado import web
+from urllib.parse import urlparse
 from traitlets import Dict, Unicode
 
 class Orders(web.RequestHandler):
@@ -597,12 +598,13 @@ class Hub(Application):
         return handlers
 
     def initialize(self):
-        handlers = [(r'/orders', Orders)]
+        callback = os.getenv('CALLBACK') or url_path_join('https://shop.example', self.base_url, 'callback')
+        handlers = [(r'/orders', Orders), (urlparse(callback).path, Orders)]
         for shop in self.shops:
             handlers += [(rf'/({shop})/(.+)', Orders)]
         web.Application(self.with_prefix(self.base_url, handlers))
 `,
-    ['GET /de/*', 'GET /fr/*', 'GET /orders'],
+    ['GET /callback', 'GET /de/*', 'GET /fr/*', 'GET /orders'],
   ],
   [
     'Pyramid, with an own decorator for views',

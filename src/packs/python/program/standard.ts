@@ -122,7 +122,12 @@ export function callStandard(
     case 'jupyterhub.utils.url_path_join':
     case 'jupyter_server.utils.url_path_join':
     case 'notebook.utils.url_path_join':
-      return run.join(values.flatMap((value) => ['/', value]))
+      return run.join(values.flatMap((value, index) => (index === 0 ? [value] : ['/', value])))
+    case 'urllib.parse.urlparse':
+    case 'urllib.parse.urlsplit': {
+      const url = run.force(first)
+      return isText(url) ? url : undefined
+    }
     case 'os.path.abspath':
     case 'os.path.realpath':
     case 'os.path.normpath':
