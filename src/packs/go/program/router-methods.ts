@@ -146,11 +146,7 @@ function routerBehind(
   if (levels === 0 || seen.has(value)) return undefined
   seen.add(value)
   if (value instanceof FunctionValue) {
-    if (!isRequestHandler(value)) return undefined
-    // `logged(orders.ServeHTTP)`
-    const given = value.madeBy?.given.find((each) => methodOfRouter(each.value))
-    if (given) return routerBehind(run, given.value, levels - 1, seen)
-    if (!run.language.mayAddRoutes(value)) return undefined
+    if (!isRequestHandler(value) || !run.language.mayAddRoutes(value)) return undefined
     const outer = forwardedTo
     forwardedTo = undefined
     try {
@@ -161,8 +157,9 @@ function routerBehind(
     }
   }
   if (!(value instanceof Thing)) return undefined
-  const behind = methodOfRouter(value)
-  if (behind) return routerBehind(run, run.force(behind), levels - 1, seen)
+  // `http.HandlerFunc(orders.ServeHTTP)`
+  const { memberOf } = value
+  if (memberOf?.name === 'ServeHTTP') return routerBehind(run, run.force(memberOf.value), levels - 1, seen)
   if (isRouter(value)) return run.routerOf(value)
   const inner = value.type instanceof ClassValue ? [...value.fields.values()] : []
   const given = value.madeBy?.given.flatMap((each) => (each.value === value ? [] : each.value)) ?? []
@@ -172,10 +169,6 @@ function routerBehind(
   }
   return undefined
 }
-
-/** Returns the value whose method handles requests: `orders.ServeHTTP`. */
-const methodOfRouter = (value: Value): Value | undefined =>
-  value instanceof Thing && value.memberOf?.name === 'ServeHTTP' ? value.memberOf.value : undefined
 
 /** Whether a value can handle requests: a function, or an object that isn't plain data. */
 export const isHandler = (value: Value): boolean =>
