@@ -13,8 +13,6 @@ export const BUILT_IN = new Set(
   ).split(' '),
 )
 
-const URL_PATH = /^(?:[a-z][\w+.-]*:)?(?:\/\/[^/?#]*)?([^?#]*)/i
-
 const pair = (...items: Value[]) => new List(items)
 const isDictionary = (value: Value): value is Thing => value instanceof Thing && !value.router && !value.type
 
@@ -113,21 +111,13 @@ export function callStandard(
       return run.join([first, '/', second])
     case 'urllib.parse.urlparse':
     case 'urllib.parse.urlsplit': {
-      const url = known(run, first)
-      const parts = new Thing()
-      // Without a name, an unknown path isn't taken for a setting called "path".
-      parts.fields.set('path', url === undefined ? new Thing() : (URL_PATH.exec(url)?.[1] ?? ''))
-      return parts
+      const url = run.force(first)
+      return isText(url) ? url : undefined
     }
     case 'jupyterhub.utils.url_path_join':
     case 'jupyter_server.utils.url_path_join':
     case 'notebook.utils.url_path_join':
       return run.join(values.flatMap((value, index) => (index === 0 ? [value] : ['/', value])))
-    case 'urllib.parse.urlparse':
-    case 'urllib.parse.urlsplit': {
-      const url = run.force(first)
-      return isText(url) ? url : undefined
-    }
     case 'os.path.abspath':
     case 'os.path.realpath':
     case 'os.path.normpath':
