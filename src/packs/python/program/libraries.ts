@@ -111,7 +111,8 @@ export class PythonLibraries implements Language {
       return made
     }
     // `urlparse(settings.BASE_URL).path`
-    if (name === 'path' && isText(value)) return converted(value, (text) => text.replace(/^\w+:\/\/[^/?#]*|[?#].*/g, ''))
+    if (name === 'path' && isText(value))
+      return converted(value, (text) => text.replace(/^\w+:\/\/[^/?#]*|[?#].*/g, ''))
     return typeof value === 'string' ? textMember(value, name) : undefined
   }
 
