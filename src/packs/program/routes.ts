@@ -247,12 +247,13 @@ function pathOf(run: RunningProgram, parts: readonly PathText[]): string | undef
       const isFirst = /^\/*$/.test(path)
       // Part of a pattern: `:name(${names})`
       if (typeof piece !== 'string' && path.endsWith('(')) continue
-      if (typeof piece === 'string') path += piece
+      const known = typeof piece === 'string' ? piece : pathGivenTo(run, piece)
+      if (known !== undefined || typeof piece === 'string') path += known
       else if (part === parts.at(-1) && (piece.givenTo || isOfItem(piece)) && isOnly(piece, part)) return undefined
       else if (piece.givenTo) {
         if (!isFirst) path += `:${lastName(piece)}`
       } else if (path.endsWith(':')) path += lastName(piece)
-      else path += pathGivenTo(run, piece) ?? (isFirst ? piece.name && `|${piece.name}|` : nameInPath(piece))
+      else path += isFirst ? piece.name && `|${piece.name}|` : nameInPath(piece)
     }
   }
   return path.replace(/\/(?:\.?\/)+/g, '/')
