@@ -4,7 +4,8 @@ export const templatePath = (path: string): string =>
 
 // A group, with up to three levels of groups in it.
 const INNER = [1, 2, 3].reduce((inner) => `(?:[^()]|\\(${inner}\\))*`, '[^()]*')
-const GROUPS = new RegExp(`\\(\\?P<(\\w+)>${INNER}\\)\\??|\\(${INNER}\\)(\\?)?[*+?]?|\\[[^\\]]*\\][*+?]?`, 'g')
+const COUNT = '(?:[*+?]|\\{[\\d,]+\\})?'
+const GROUPS = new RegExp(`\\(\\?P<(\\w+)>${INNER}\\)\\??|\\(${INNER}\\)(\\?)?${COUNT}|\\[[^\\]]*\\]${COUNT}`, 'g')
 const LOOKAROUNDS = new RegExp(`\\(\\?<?[!=]${INNER}\\)`, 'g')
 // `(?P<version>(v2))`, `(github)`
 const FIXED = /\((?:\?P<\w+>)?\(?([\w-]+)\)?\)(?![?*+])/g
@@ -14,10 +15,10 @@ export const patternPath = (path: string): string =>
   path
     .replace(LOOKAROUNDS, '')
     .replaceAll('[/]', '/')
+    .replace(/\.\*/g, '*')
     .replace(FIXED, '$1')
     .replace(GROUPS, (_, name?: string, isOptional?: string) => (name ? `:${name}` : isOptional ? '' : '*'))
     .replace(/<(?:[^<>:]+:)?(\w+)>/g, ':$1')
     .replace(/^\^+|(?:\\?\/?\?)?\$?$/g, '')
     .replace(/\/\?/g, '/')
-    .replace(/\.\*/g, '*')
     .replace(/\\(?=\W)/g, '')

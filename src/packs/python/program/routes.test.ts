@@ -230,13 +230,21 @@ from . import views
 urlpatterns = [
     url(r'^feed/?$', csrf_exempt(views.feed)),
     url(r'^(?P<name>[-\\w]+)/photos/$', views.photos),
+    url(r'^badges/v2\\.[a-z]{2}\\.js$', views.badge),
 ]
 === users/views.py
 @require_POST
 def feed(request):
     return None
 `,
-    ['ALL /api/health', 'ALL /api/orders', 'ALL /api/users/:name/photos', 'ALL /items/:pk', 'POST /api/users/feed'],
+    [
+      'ALL /api/health',
+      'ALL /api/orders',
+      'ALL /api/users/:name/photos',
+      'ALL /api/users/badges/v2.*.js',
+      'ALL /items/:pk',
+      'POST /api/users/feed',
+    ],
   ],
   [
     'FastAPI, with prefixes that a loop computes or that come from settings, and imported modules and lists',
