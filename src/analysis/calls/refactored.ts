@@ -18,14 +18,10 @@ const DECLARES = [
   /^(?:export\s+)?(?:const|let|var)\s+([\w$]+)/,
   // `def place(`, `func (s *Store) Place(`
   /^\s*(?:(?:export|default|async|abstract)\s+)*(?:def|class|function\*?|func(?:\s*\([^()]*\))?|type|interface|enum)\s+([\w$]+)/,
-  // `private orders: Order[]`, `place(order: Order) {`
-  /^\s*(?:(?:async|public|private|protected|static|readonly|abstract)\s+)+([\w$]+)/,
+  // `private place(`, `place(order: Order) {`
+  /^\s*(?:(?:async|public|private|protected|static|abstract)\s+)+([\w$]+)[<(]/,
   /^\s*([\w$]+)\([^()]*\)[^()]*\{$/,
-  // `orders []Order`
-  /^\t+(?!(?:return|defer|go|goto|case|package|import)\s)(\w+)\s+[\w.*[\]]+(?:\s*`[^`]*`)?$/,
 ]
-// Their methods are declarations of their own.
-const HAS_MEMBERS = /\b(?:class|interface|type|enum)\s/
 
 const declaredOn = (line: string): string | undefined =>
   DECLARES.reduce<string | undefined>((name, form) => name ?? form.exec(line)?.[1], undefined)
@@ -74,16 +70,16 @@ function renamedIn({ path, content, hunks }: ChangedFile): string[] {
     return now.flatMap(({ name, line }, at) => {
       const old = before[at]!
       return old.name !== name && !words().has(old.name)
-        ? { name, old: old.name, form, lines: [old.line, line] as const }
+        ? { name, old: old.name, lines: [old.line, line] as const }
         : []
     })
   })
   const names = new Map(found.map(({ name, old }) => [name, old]))
-  const isSame = ({ form, lines }: (typeof found)[number]) => {
+  const isSame = ({ lines }: (typeof found)[number]) => {
     const [earlier = '', later = ''] = texts().map((text, side) =>
       codeOfBody(text, { name: '', line: lines[side]!, end: endOfBody(text, lines[side]!) }),
     )
-    return HAS_MEMBERS.test(form) || doTheSame(path, [earlier], [later], names)
+    return doTheSame(path, [earlier], [later], names)
   }
   return found.filter(isSame).map(({ name, old }) => `${name} ${old}`)
 }
