@@ -35,6 +35,8 @@ test.each([
   ],
   ['a.ts', ['-  get: id => save(id),', '-  a: 1,', '+  get: (id) => save(id),', '+  a: 2,'], ['-  a: 1,', '+  a: 2,']],
   ['a.ts', ["-  | 'a'", "-  | 'b'", "+  'a' | 'b'"], []],
+  ['a.ts', ['-a ? b ?? c : d ?? e', '+a ? (b ?? c) : (d ?? e)'], []],
+  ['a.ts', ['-a ? b ?? c + 1 : d', '+a ? (b ?? c) + 1 : d'], ['-a ? b ?? c + 1 : d', '+a ? (b ?? c) + 1 : d']],
   ['a.ts', ["-send('Bearer' + id)", "+send('Bearer ' + id)"], ["-send('Bearer' + id)", "+send('Bearer ' + id)"]],
   [
     'a.ts',

@@ -18,13 +18,19 @@ const FORM = new RegExp(
   'gm',
 )
 
-// Formatters differ in `(order) => …` and `order => …`.
-const withoutArrowParentheses = (code: string): string =>
-  code.includes('=>') ? code.replace(/\(([\w$]+)\)(?=\s*=>)/g, '$1') : code
+// `isOpen ? (order.name ?? shop.name) : ''`
+const CHOICE =
+  /(?<=\?\s*)\(([^()]{0,200}\?\?[^()]{0,200})\)(?=\s*:)|(?<=:\s*)\(([^()]{0,200}\?\?[^()]{0,200})\)(?=\s*(?:[;,)\]}]|$))/gm
+
+/** Removes the parentheses in which formatters differ, such as those of `(order) => …`. */
+function withoutOptionalParentheses(code: string): string {
+  const plain = code.includes('=>') ? code.replace(/\(([\w$]+)\)(?=\s*=>)/g, '$1') : code
+  return plain.includes('??') ? plain.replace(CHOICE, '$1$2') : plain
+}
 
 /** Returns code without its comments and formatting. */
 export const codeWithoutForm = (lines: readonly string[]): string =>
-  withoutArrowParentheses(lines.filter((line) => !COMMENT_ONLY_LINE.test(line)).join('\n')).replace(
+  withoutOptionalParentheses(lines.filter((line) => !COMMENT_ONLY_LINE.test(line)).join('\n')).replace(
     FORM,
     (_, string?: string, end?: string) => {
       if (string) return string.includes('${') ? string : `"${string.slice(1, -1)}"`
@@ -138,7 +144,7 @@ function similarLines(
   const textOf = ({ t, text: written }: DiffLine) => {
     const text = t === '-' ? renameImports(written) : written
     const code = CODE.test(path) ? withoutNote(text, languageOf(path).syntax).trim() : text.trim()
-    if (!path.endsWith('.go')) return withoutArrowParentheses(hasTypes ? code.replace(RETURN_TYPE, ')') : code)
+    if (!path.endsWith('.go')) return withoutOptionalParentheses(hasTypes ? code.replace(RETURN_TYPE, ')') : code)
     // Gofmt aligns the lines around an edited one.
     return code.replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' ')).replace(FORMATTED_ERROR, 'fmt.Errorf($1)')
   }
