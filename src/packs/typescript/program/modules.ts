@@ -1,4 +1,6 @@
 import { posix } from 'node:path'
+import { keeping } from '../../../../common/once.ts'
+import { quoted } from '../../contract.ts'
 import type { FunctionCode, ModuleCode, Statement } from '../../program/code.ts'
 import { namesIn } from '../../program/declared-names.ts'
 import type { Interpreter } from '../../program/language.ts'
@@ -9,6 +11,8 @@ import { ClassValue, FunctionValue, Library, ModuleValue, Scope, Thing, type Val
 export const ROOT = '/@repository'
 
 const IMPORTED = /(?:\bfrom\s*|\b(?:import|require)\s*\(?\s*)['"]([^'"\n]+)['"]/g
+
+const EXPORTED = /^export\s+(?:\*|\{[^{}]*\})\s*from\s*['"]([^'"\n]+)['"]/gm
 
 /** Returns the modules that a text imports anywhere. */
 export const importsIn = (text: string): string[] => Array.from(text.matchAll(IMPORTED), ([, module = '']) => module)
@@ -50,6 +54,12 @@ export class ScriptModules implements Modules {
   readonly #sources: ScriptSources
   readonly #isRelevant: (file: string) => boolean
   readonly #modules = new Map<string, Module>()
+  /** Returns the modules that a file exports and that may add routes. */
+  readonly #exportedModules = keeping((file) => {
+    const specifiers = Array.from(this.#sources.textOf(file).matchAll(EXPORTED), ([, module = '']) => module)
+    const found = specifiers.map((specifier) => this.#sources.resolve(file, specifier))
+    return found.filter((other) => other !== undefined && this.#isRelevant(other)) as string[]
+  })
 
   constructor(run: Interpreter, sources: ScriptSources, isRelevant: (file: string) => boolean) {
     this.#run = run
@@ -174,7 +184,15 @@ export class ScriptModules implements Modules {
       return this.#run.language.constant(library) ?? new Library(library)
     }
     const find = () => this.#member(this.#module(file), name) ?? new Thing(name)
-    return this.#whenNeeded(file, name, find)
+    return this.#exportsClass(file, name) ? find() : this.#whenNeeded(file, name, find)
+  }
+
+  /** Whether a file like an index exports a class whose methods may add routes. They need its instance. */
+  #exportsClass(file: string, name: string): boolean {
+    const modules = this.#exportedModules(file)
+    if (modules.length === 0) return false
+    const declaration = new RegExp(`\\bclass\\s+${quoted(name)}(?![\\w$])`)
+    return modules.some((other) => declaration.test(this.#sources.textOf(other)))
   }
 
   #module(file: string): Module {

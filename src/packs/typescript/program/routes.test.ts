@@ -745,6 +745,8 @@ module.exports = (plugins) => {
     const [method, path] = key.split(' ')
     app[method](path, all[key].controller)
   }
+  const open = [{ action: 'get', path: '/status', handler: show }]
+  for (const { action, path, handler } of open) app[action].apply(app, [path].concat(log, handler))
 }
 === plugins/shops.js
 module.exports = () => {
@@ -754,7 +756,46 @@ module.exports = () => {
 === client/demo.js
 export const answers = { 'get /shops/7': { name: 'Corner shop' } }
 `,
-    ['GET /orders', 'GET /shops'],
+    ['GET /orders', 'GET /shops', 'GET /status'],
+  ],
+  [
+    'Express, with a class from an index file, whose constructor creates the router',
+    `
+=== src/server.ts
+import express from 'express'
+import { OrderRoutes } from './orders'
+class Server {
+  private orders: OrderRoutes
+  constructor() {
+    this.orders = new OrderRoutes()
+  }
+  start(app: express.Express) {
+    this.orders.setup()
+    app.use('/orders', this.orders.router)
+  }
+}
+=== src/orders/index.ts
+export * from './service'
+export * from './routes'
+=== src/orders/service.ts
+export class OrderService {}
+=== src/orders/routes.ts
+import { Routes } from '../base'
+export class OrderRoutes extends Routes {
+  setup() {
+    this.router.get('/:id', show)
+  }
+}
+=== src/base.ts
+import { Router } from 'express'
+export abstract class Routes {
+  readonly router: Router
+  constructor() {
+    this.router = Router()
+  }
+}
+`,
+    ['GET /orders/:id'],
   ],
   [
     'Egg, with a namespace',

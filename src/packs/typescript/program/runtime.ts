@@ -249,7 +249,9 @@ export function callMethod(
   given: readonly Given[],
   call: Call,
 ): Value | undefined {
-  if (on instanceof FunctionValue || on instanceof ClassValue) {
+  // `router[method].apply(router, ['/orders', list])`
+  const isOfRouter = on instanceof Thing && !!on.memberOf && run.language.isRouterMethod(on.memberOf.name)
+  if (on instanceof FunctionValue || on instanceof ClassValue || isOfRouter) {
     if (name === 'bind') return on
     if (name === 'call') return run.invoke(on, given.slice(1), call)
     if (name === 'apply') {
