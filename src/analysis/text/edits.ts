@@ -33,7 +33,8 @@ export const codeWithoutForm = (lines: readonly string[]): string =>
   withoutOptionalParentheses(lines.filter((line) => !COMMENT_ONLY_LINE.test(line)).join('\n')).replace(
     FORM,
     (_, string?: string, end?: string) => {
-      if (string) return string.includes('${') ? string : `"${string.slice(1, -1)}"`
+      // In other strings, `${id}` is text. In Go, a backslash is only text between backticks.
+      if (string) return /^`.*(?:\$\{|\\)/.test(string) ? string : `"${string.slice(1, -1)}"`
       return end === undefined ? '' : ';'
     },
   )

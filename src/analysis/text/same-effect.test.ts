@@ -81,6 +81,7 @@ test.each<[LanguageId, before: string, after: string]>([
   ['python', 'def pay():\n    global a\n    a = 1', 'def pay():\n    global b\n    b = 1'],
   ['python', '@app.get("/")\ndef pay(a):\n    run(a)', '@app.get("/")\ndef pay(a: int):\n    run(a)'],
   ['go', 'func pay() {\n\tif send(a) {\n\t\tslog.Info("x")\n\t}\n}', 'func pay() {\n}'],
+  ['go', 'func pay() {\n\trun(`\\n`)\n}', 'func pay() {\n\trun("\\n")\n}'],
   ['go', 'func pay() {\n\tlog.WithError(err).Fatal("x")\n}', 'func pay() {\n}'],
   ['go', 'for i := 0; i < len(a); i++ {\n\ta = cut(a, i)\n}', 'for i := range len(a) {\n\ta = cut(a, i)\n}'],
 ])('finds another effect in %s: %j, %j', (language, before, after) => {
