@@ -116,6 +116,16 @@ export function optionsOf(path: string, was: string, is: string, renamed: Rename
   return newOptions(was, is, languageOf(path).id, (old, name) => renamed.get(name) === old)
 }
 
+/** Returns whether a function contains one of these lines. */
+function bodiesWith(numbers: readonly (number | undefined)[]): (body: Body) => boolean {
+  const marks = new Uint8Array(1 + numbers.reduce<number>((most, line = 0) => Math.max(most, line), 0))
+  for (const line of numbers) if (line) marks[line] = 1
+  return ({ line, end }) => {
+    const next = marks.indexOf(1, line)
+    return next !== -1 && next < end
+  }
+}
+
 interface Refactored {
   /** The diff, with functions that do the same as before as unchanged lines. */
   hunks: readonly DiffHunk[]
@@ -139,14 +149,15 @@ export function withoutRefactored(
   const [old, now] = [bodiesOf(before, functionsOf(before.join('\n'), path)), bodiesOf(after, fns)]
   const isIn = ({ line, end }: Body, at = 0) => line <= at && at < end
   const isWithin = (body: Body, other: Body, at = 0) => isIn(body, at) && (at > body.line || body.name === other.name)
-  const named = (bodies: readonly Body[], name: string) => bodies.filter((each) => each.name === name)
+  const [byOldName, byName] = [groupBy(old, ({ name }) => name), groupBy(now, ({ name }) => name)]
+  const wasEdited = bodiesWith(edited.map(({ oldNo }) => oldNo))
+  const isEdited = bodiesWith(edited.map(({ newNo }) => newNo))
   const same: [Body, Body][] = []
   for (const body of now) {
-    const oldName = named(old, body.name).length > 0 ? body.name : (renamed.get(body.name) ?? body.name)
-    const [namesakes, were] = [named(now, body.name), named(old, oldName)]
+    const were = byOldName.get(body.name) ?? byOldName.get(renamed.get(body.name) ?? '') ?? []
+    const namesakes = byName.get(body.name)!
     const was = were[namesakes.indexOf(body)]
-    if (!was || namesakes.length !== were.length) continue
-    if (!edited.some(({ oldNo, newNo }) => isIn(body, newNo) || isIn(was, oldNo))) continue
+    if (!was || namesakes.length !== were.length || !(isEdited(body) || wasEdited(was))) continue
     const [earlier, later] = [codeOfBody(before, was), codeOfBody(after, body)]
     if (doTheSame(path, [earlier], [later], renamed)) same.push([was, body])
     const found = namesakes.length === 1 ? optionsOf(path, earlier, later, renamed) : undefined

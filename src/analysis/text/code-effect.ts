@@ -1,14 +1,7 @@
 import { addTo } from '../../../common/group-by.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { LINE, type Tokens, tokensOf } from './code-tokens.ts'
-import {
-  parametersAt,
-  type Step,
-  WORD,
-  withoutEmptyConditions,
-  withoutLogging,
-  withoutPunctuation,
-} from './idle-code.ts'
+import { isWord, LINE, type Tokens, tokensOf } from './code-tokens.ts'
+import { parametersAt, type Step, withoutEmptyConditions, withoutLogging, withoutPunctuation } from './idle-code.ts'
 import { withoutCounting } from './idle-go.ts'
 import {
   BLOCK,
@@ -45,37 +38,63 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
   go: [withoutCounting, withoutLogging, withoutPunctuation, withoutEmptyConditions],
 }
 
+/** The code of a function without the parts that don't change what it does for its callers. */
+export interface Essence {
+  language: LanguageId
+  tokens: Tokens
+  /** Has a 1 for each token that isn't left out. */
+  left: Uint8Array
+}
+
 /**
- * Leaves out the parts of a function that don't change what it does for its callers. Frameworks may use the types of
- * parameters in Python, so they only count as such a part with `isAnnotated`.
+ * Returns undefined for very long functions. Frameworks may use the types of parameters in Python, so they are only left
+ * out with `isAnnotated`.
  */
-export function effectOf(code: string, language: LanguageId, isAnnotated = false): Effect {
+export function essenceOf(code: string, language: LanguageId, isAnnotated = false): Essence | undefined {
   const tokens = tokensOf(withModernTypes(code, language), language)
   const { texts } = tokens
-  if (texts.length > MOST_TOKENS) return { texts: [code], variables: new Set(), imports: [] }
+  if (texts.length > MOST_TOKENS) return undefined
   const left = new Uint8Array(texts.length).fill(1)
   const drop = (start: number, end = start + 1) => left.fill(0, start, end)
   for (const leaveOut of STEPS[language]) leaveOut(tokens, drop, left)
   if (isAnnotated) withoutAnnotations(tokens, drop, left)
+  return { language, tokens, left }
+}
 
+/** Whether a string could also be written as the name of a key. */
+const isStringKey = (text: string): boolean => text[0] === '"' && /^"[A-Za-z_$][\w$]*$/.test(text)
+
+/** Returns the strings, brackets and operators that are the same in functions with the same effect. */
+export const signsOf = ({ tokens: { texts }, left }: Essence): string[] =>
+  // `{ note }` and `{ note: note }` are the same.
+  texts.filter((text, at) => left[at] && text !== ':' && !isWord(text) && !isStringKey(text))
+
+export function effectOf({ language, tokens, left }: Essence): Effect {
+  const { texts } = tokens
   const around = enclosing(tokens)
-  const isIn = (at: number, bracket: string) => around[at]! >= 0 && texts[around[at]!] === bracket
   const found: string[] = []
   const scopes = new Map<string, [start: number, end: number][]>()
   const uses = new Map<string, number[]>()
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
     if (!left[at]) continue
+    const text = texts[at]!
+    const isName = isWord(text)
+    if (!isName && !isStringKey(text)) {
+      found.push(text)
+      continue
+    }
     let next = at + 1
     while (next < texts.length && !left[next]) next++
-    const [before, after] = [texts[at - 1] ?? '', texts[next] ?? '']
-    const isListed = isIn(at, '{') && /^[{,]$/.test(before)
-    const isKey = (isListed && after === ':') || (language === 'python' && isIn(at, '(') && after === '=')
+    const [before, after] = [at > 0 ? texts[at - 1]! : '', texts[next] ?? '']
+    const bracket = around[at]! < 0 ? '' : texts[around[at]!]
+    const isListed = bracket === '{' && /^[{,]$/.test(before)
+    const isKey = (isListed && after === ':') || (language === 'python' && bracket === '(' && after === '=')
     // `<Order note={note} />`
     const isAttribute = after === '=' && /^["{]/.test(texts[next + 1] ?? '') && !DECLARED_AFTER.test(before)
     // `{'total': 1}` and `{total: 1}` are the same in JavaScript.
-    if (language === 'typescript' && isKey && /^"[A-Za-z_$][\w$]*$/.test(text)) found.push(`.${text.slice(1)}`)
-    else if (!WORD.test(text)) found.push(text)
-    else if (/^\??\.$/.test(before) || isKey || (language === 'typescript' && isAttribute)) found.push(`.${text}`)
+    if (!isName) found.push(language === 'typescript' && isKey ? `.${text.slice(1)}` : text)
+    else if (before === '.' || before === '?.' || isKey || (language === 'typescript' && isAttribute))
+      found.push(`.${text}`)
     else {
       if (language === 'typescript' && isListed && /^[,}=]$/.test(after)) found.push(`.${text}`, ':')
       found.push(text)
@@ -131,16 +150,16 @@ const MOST_ASSIGNED = 20
 const DECLARED_AFTER = /^(?:const|let|var|for|as)$/
 
 function declares(language: LanguageId, { texts, pairs }: Tokens, at: number, around: number): boolean {
-  const [before, after] = [texts[at - 1] ?? '', texts[at + 1] ?? '']
+  const [before, after] = [at > 0 ? texts[at - 1]! : '', texts[at + 1] ?? '']
   if (DECLARED_AFTER.test(before)) return true
   if (language === 'python') return before.startsWith(LINE) && /^[=:]$/.test(after) && !BLOCK.test(texts[at]!)
   // `catch (error) {`, `order => order.id`, `(sum, order) => …`
-  const isParameter = /^[(,]$/.test(before) && texts[around] === '('
+  const isParameter = /^[(,]$/.test(before) && around > 0 && texts[around] === '('
   if (isParameter && (texts[around - 1] === 'catch' || texts[pairs[around]! + 1] === '=>')) return true
   if (after === '=>') return true
   if (language !== 'go') return false
   // `order, err := find(id)`
   let end = at + 1
-  while (end < at + MOST_ASSIGNED && texts[end] === ',' && WORD.test(texts[end + 1] ?? '')) end += 2
+  while (end < at + MOST_ASSIGNED && texts[end] === ',' && isWord(texts[end + 1])) end += 2
   return texts[end] === ':='
 }

@@ -1,6 +1,4 @@
-import { LINE, type Tokens } from './code-tokens.ts'
-
-export const WORD = /^[\w$]/
+import { isWord, LINE, type Tokens } from './code-tokens.ts'
 
 /** Returns the position of a function's parameter list. Its decorators may have brackets, too. */
 export const parametersAt = (texts: readonly string[]): number => texts.indexOf('(', Math.max(0, texts.indexOf('def')))
@@ -35,7 +33,7 @@ export const hasEffect = (texts: readonly string[], start: number, end: number):
 /** Returns the end of a call like `this.logger.error(…)` or `log.Error().Err(err).Msg(…)`; undefined for other code. */
 function endOfLogging({ texts, pairs }: Tokens, start: number): number | undefined {
   let end = start
-  while (WORD.test(texts[end] ?? '') && texts[end + 1] === '.') end += 2
+  while (isWord(texts[end]) && texts[end + 1] === '.') end += 2
   const [, method] = LOGGER.exec(texts.slice(start, end + 1).join('')) ?? []
   if (!method || !LEVEL.test(method) || texts[end + 1] !== '(') return undefined
   for (let open = end + 1; texts[open] === '('; open = end + 2) {
@@ -49,7 +47,8 @@ function endOfLogging({ texts, pairs }: Tokens, start: number): number | undefin
 export const withoutLogging: Step = (tokens, drop) => {
   const { texts, firsts, pairs } = tokens
   for (let at = 0; at < texts.length; at++) {
-    const before = texts[at - 1] ?? ''
+    if (texts[at + 1] !== '.') continue
+    const before = at > 0 ? texts[at - 1]! : ''
     const isLine = before.startsWith(LINE)
     // Without braces, the log message is the body of `if (…)`.
     const isBody = before === 'else' || (before === ')' && /^(?:if|for|while)$/.test(texts[pairs[at - 1]! - 1] ?? ''))
@@ -68,14 +67,15 @@ const MOST_IN_CONDITION = 200
 
 /** Leaves out conditions of which only log messages depended: `if err := send(); err != nil {` becomes `send()`. */
 export const withoutEmptyConditions: Step = ({ texts, pairs }, drop, left) => {
-  for (const [at, text] of texts.entries()) {
-    if (text !== 'if' || texts[at - 1] === 'else') continue
+  for (let at = 0; at < texts.length; at++) {
+    if (texts[at] !== 'if' || (at > 0 && texts[at - 1] === 'else')) continue
     let open = texts[at + 1] === '(' ? pairs[at + 1]! + 1 : at + 1
     if (open > at + 1 && texts[open] !== '{') continue
     while (open < Math.min(texts.length, at + MOST_IN_CONDITION) && !/^[{)}]$/.test(texts[open]!))
       open = Math.max(open, pairs[open]!) + 1
     const close = texts[open] === '{' ? pairs[open]! : -1
-    if (close <= open + 1 || texts[close + 1] === 'else' || left.subarray(open + 1, close).includes(1)) continue
+    const remaining = left.indexOf(1, open + 1)
+    if (close <= open + 1 || texts[close + 1] === 'else' || (remaining !== -1 && remaining < close)) continue
     const first = texts.indexOf(';', at)
     const separator = first > at && first < open ? first : at
     if (hasEffect(texts, separator + 1, open) || texts.slice(separator, open).includes('=')) continue
@@ -108,8 +108,10 @@ function makesTuple(tokens: Tokens, comma: number): boolean {
 
 export const withoutPunctuation: Step = (tokens, drop) => {
   const { texts } = tokens
-  for (const [at, text] of texts.entries()) {
-    const [before, after] = [texts[at - 1] ?? '', texts[at + 1] ?? '']
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
+    if (text !== ';' && text !== ',') continue
+    const [before, after] = [at > 0 ? texts[at - 1]! : '', texts[at + 1] ?? '']
     // `return; send()` and `return send()` differ, and so do `a; (b)` and `a(b)`.
     const isIdle = text === ';' && !/^[([]$/.test(after) && (!LEAVES.test(before) || after === '}')
     if (isIdle || (text === ',' && CLOSES.test(after) && !makesTuple(tokens, at))) drop(at)

@@ -1,5 +1,5 @@
-import { LINE } from './code-tokens.ts'
-import { includes, parametersAt, type Step, WORD } from './idle-code.ts'
+import { isWord, LINE } from './code-tokens.ts'
+import { includes, parametersAt, type Step } from './idle-code.ts'
 
 const IMPORTS = /^(?:import|from)$/
 /** Statements that look like a variable with a type. */
@@ -46,7 +46,7 @@ export const withoutParentheses: Step = (tokens, drop) => {
 /** Leaves out the types of variables: `total: int = 0`. */
 export const withoutVariableTypes: Step = ({ texts, pairs }, drop) => {
   for (const [at, text] of texts.entries()) {
-    if (!text.startsWith(LINE) || texts[at + 2] !== ':' || !WORD.test(texts[at + 1]!)) continue
+    if (!text.startsWith(LINE) || texts[at + 2] !== ':' || !isWord(texts[at + 1])) continue
     let end = at + 3
     while (end < texts.length && texts[end] !== '=' && !texts[end]!.startsWith(LINE))
       end = Math.max(end, pairs[end]!) + 1

@@ -1,5 +1,5 @@
-import type { Tokens } from './code-tokens.ts'
-import { type Step, WORD } from './idle-code.ts'
+import { isWord, type Tokens } from './code-tokens.ts'
+import type { Step } from './idle-code.ts'
 
 const BEFORE_TYPE = /^(?:typeof|keyof|readonly|unique|infer|new|asserts|is|extends|[|&.])$/
 
@@ -12,7 +12,7 @@ function endOfType(tokens: Tokens, start: number): number {
     const text = texts[at]!
     if (BEFORE_TYPE.test(text) || (text === '=>' && texts[at - 1] === ')')) isOpen = true
     else if (isOpen || (text === '[' && !firsts[at])) {
-      if (!WORD.test(text) && !/^["([{<]/.test(text)) return at
+      if (!isWord(text) && !/^["([{<]/.test(text)) return at
       if (text === '<') at = endOfArguments(tokens, at) ?? at
       else if (pairs[at]! > at) at = pairs[at]!
       isOpen = false
@@ -40,32 +40,36 @@ function endOfArguments({ texts, pairs }: Tokens, start: number): number | undef
 const NO_FUNCTION = /^(?:if|for|while|switch|with|catch|constructor)$/
 // Unlike names, they don't end a value.
 const KEYWORD = /^(?:async|await|case|default|delete|in|of|return|throw|typeof|void|yield)$/
+const MAY_HAVE_TYPE: ReadonlySet<string> = new Set(['const', 'let', 'var', 'as', 'satisfies', '!', '<', '('])
 const ENDS_VALUE = /^(?:["\w$]|[)\]}]$)/
 
 export const withoutTypes: Step = (tokens, drop) => {
   const { texts, pairs } = tokens
   const dropType = (colon: number) => drop(colon, endOfType(tokens, colon + 1))
-  for (const [at, text] of texts.entries()) {
-    const [before, after] = [texts[at - 1] ?? '', texts[at + 1] ?? '']
+  const hasDecorators = texts.includes('@')
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
+    if (!MAY_HAVE_TYPE.has(text)) continue
+    const [before, after] = [at > 0 ? texts[at - 1]! : '', texts[at + 1] ?? '']
     if (/^(?:const|let|var)$/.test(text)) {
       const end = Math.max(at + 1, pairs[at + 1] ?? 0) + 1
       if (texts[end] === ':') dropType(end)
     } else if (/^(?:as|satisfies)$/.test(text) && ENDS_VALUE.test(before) && /^[\w$"{[(]/.test(after)) dropType(at)
     else if (text === '!' && /^[\w$)\]]+$/.test(before) && !KEYWORD.test(before) && /^(?:\.|[)\]},;[]|)$/.test(after))
       drop(at)
-    else if (text === '<' && WORD.test(before)) {
+    else if (text === '<' && isWord(before)) {
       const end = endOfArguments(tokens, at)
       if (end && texts[end + 1] === '(') drop(at, end + 1)
     } else if (text === '(' && pairs[at]! > at) {
       const end = pairs[at]! + 1
       const body = texts[end] === ':' ? endOfType(tokens, end + 1) : end
       // `isOpen ? find(id) : order => order.id`
-      const isCall = before === '?' || (WORD.test(before) && !KEYWORD.test(before))
+      const isCall = before === '?' || (isWord(before) && !KEYWORD.test(before))
       const isFunction =
         (texts[body] === '=>' && (body === end || !isCall)) ||
-        (texts[body] === '{' && WORD.test(before) && !NO_FUNCTION.test(before))
+        (texts[body] === '{' && isWord(before) && !NO_FUNCTION.test(before))
       // Decorators may use the type of their parameter.
-      if (!isFunction || texts.slice(at, end).includes('@')) continue
+      if (!isFunction || (hasDecorators && texts.slice(at, end).includes('@'))) continue
       drop(end, body)
       for (let part = at + 1; part < end - 1; part++) {
         while (texts[part] === '...') part++
@@ -86,9 +90,9 @@ export const withoutModifiers: Step = ({ texts }, drop) => {
 
 /** `(order) => …` and `order => …` are the same. */
 export const withoutArrowParentheses: Step = ({ texts, pairs }, drop, left) => {
-  for (const [at, text] of texts.entries()) {
-    const end = text === '(' ? pairs[at]! : -1
-    if (texts[end + 1] !== '=>' || !WORD.test(texts[at + 1]!) || left.subarray(at + 2, end).includes(1)) continue
+  for (let at = 0; at < texts.length; at++) {
+    const end = texts[at] === '(' ? pairs[at]! : -1
+    if (end < 0 || texts[end + 1] !== '=>' || !isWord(texts[at + 1]) || left.subarray(at + 2, end).includes(1)) continue
     drop(at)
     drop(end)
   }

@@ -1,7 +1,7 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { effectOf } from './code-effect.ts'
-import { LINE } from './code-tokens.ts'
-import { hasEffect, parametersAt, WORD } from './idle-code.ts'
+import { effectOf, essenceOf } from './code-effect.ts'
+import { isWord, LINE } from './code-tokens.ts'
+import { hasEffect, parametersAt } from './idle-code.ts'
 import { areSame, type IsRenamed } from './same-effect.ts'
 
 /** A parameter that callers may leave out. */
@@ -32,7 +32,9 @@ export function newOptions(
   isRenamed: IsRenamed,
 ): readonly Option[] | undefined {
   if (language === 'go') return undefined
-  const [before, after] = [effectOf(was, language), effectOf(is, language)]
+  const [earlier, later] = [essenceOf(was, language), essenceOf(is, language)]
+  if (!earlier || !later) return undefined
+  const [before, after] = [effectOf(earlier), effectOf(later)]
   const [old, now] = [parametersOf(before.texts), parametersOf(after.texts)]
   const added = now?.filter(({ name }) => !old?.some((each) => each.name === name)) ?? []
   if (!old || added.length === 0) return undefined
@@ -94,7 +96,7 @@ function parametersOf(texts: readonly string[]): Parameter[] | undefined {
       const name = (texts[start] ?? '').replace(/^\./, '')
       const assigned = texts.indexOf('=', start)
       const value = assigned > 0 && assigned < end ? texts.slice(assigned + 1, end) : []
-      return WORD.test(name) ? { name, at, isField: isObject, start, end, value } : []
+      return isWord(name) ? { name, at, isField: isObject, start, end, value } : []
     })
   })
 }

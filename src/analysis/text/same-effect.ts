@@ -1,6 +1,6 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { type Effect, effectOf } from './code-effect.ts'
-import { WORD } from './idle-code.ts'
+import { type Effect, effectOf, essenceOf, signsOf } from './code-effect.ts'
+import { isWord } from './code-tokens.ts'
 
 export type IsRenamed = (old: string, name: string) => boolean
 
@@ -11,7 +11,12 @@ export type IsRenamed = (old: string, name: string) => boolean
 export function haveSameEffect(was: string, is: string, language: LanguageId, isRenamed: IsRenamed): boolean {
   // The change only adds types to the parameters.
   const isAnnotated = language === 'python' && HAS_TYPES.test(was) !== HAS_TYPES.test(is)
-  return areSame(effectOf(was, language, isAnnotated), effectOf(is, language, isAnnotated), isRenamed)
+  const [before, after] = [essenceOf(was, language, isAnnotated), essenceOf(is, language, isAnnotated)]
+  if (!before || !after) return was === is
+  // Most functions already differ in these, which are found much faster.
+  const [signs, others] = [signsOf(before), signsOf(after)]
+  if (signs.length !== others.length || signs.some((sign, at) => sign !== others[at])) return false
+  return areSame(effectOf(before), effectOf(after), isRenamed)
 }
 
 // Other decorators, like those of routes, may use the types.
@@ -26,7 +31,7 @@ export function areSame(before: Effect, after: Effect, isRenamed: IsRenamed): bo
   const oldNames = new Map<string, string>()
   return before.texts.every((old, at) => {
     const name = after.texts[at]!
-    if (!WORD.test(old) || !WORD.test(name))
+    if (!isWord(old) || !isWord(name))
       return old === name || (old[0] === '.' && name[0] === '.' && isRenamed(old.slice(1), name.slice(1)))
     if ((names.get(old) ?? name) !== name || (oldNames.get(name) ?? old) !== old) return false
     names.set(old, name)
