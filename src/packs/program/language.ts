@@ -36,7 +36,7 @@ export interface Language {
   selfName: string
   builtIn(name: string): Value | undefined
   /** Returns the value of a library's constant, such as "GET" for `http.MethodGet`. */
-  constant(name: string): Value | undefined
+  constant(name: string, run: Interpreter): Value | undefined
   /** Calls a function or a class of a library, or a built-in function. */
   callLibrary(run: Interpreter, callee: Library, given: readonly Given[], call: Call): Value | undefined
   /** Calls a method that isn't declared in the repository. */

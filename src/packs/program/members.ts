@@ -90,7 +90,7 @@ export class Members {
       return own === undefined ? new Thing(`${value.name}.${name}`) : own
     }
     if (value instanceof Library)
-      return this.#run.language.constant(`${value.name}.${name}`) ?? new Library(`${value.name}.${name}`)
+      return this.#run.language.constant(`${value.name}.${name}`, this.#run) ?? new Library(`${value.name}.${name}`)
     if (value instanceof FunctionValue) return this.#objects.get(value.scope)?.get(value.code)?.fields.get(name)
     if (value instanceof Base) return this.ofBases(value, name)
     if (name === 'length' && (value instanceof List || typeof value === 'string'))

@@ -1,9 +1,44 @@
+import { posix } from 'node:path'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
-import { List, Thing, type Value } from '../../program/values.ts'
+import { ClassValue, List, Thing, type Value } from '../../program/values.ts'
+import { folderOf } from '../packages.ts'
 import { pathOf } from './router-methods.ts'
+
+const generated = new WeakMap<Interpreter, Thing>()
+
+/** Returns the table that generated code fills with the routes of each controller: `GlobalControllerRouter`. */
+export function controllerRoutes(run: Interpreter): Thing {
+  const known = generated.get(run) ?? new Thing('GlobalControllerRouter')
+  generated.set(run, known)
+  return known
+}
+
+/** Adds the generated routes of controllers: `web.NSInclude(&orders.Controller{})`. */
+function include(run: Interpreter, given: readonly Given[], call: Call): Thing {
+  const result = new Thing()
+  for (const { value, code } of given) {
+    const controller = run.force(value)
+    const type = controller instanceof Thing ? controller.type : undefined
+    if (!(type instanceof ClassValue)) continue
+    const folder = posix.basename(folderOf(type.scope.file))
+    for (const [key, routes] of controllerRoutes(run).fields) {
+      if (!key.endsWith(`${folder}:${type.code.name}`) || !(routes instanceof List)) continue
+      for (const route of routes.items) {
+        const [path, method, methods] = ['Router', 'Method', 'AllowHTTPMethods'].map((name) =>
+          run.force(run.member(route, name)),
+        )
+        const allowed = methods instanceof List ? methods.items.map((each) => `${each}`.toUpperCase()) : ['ALL']
+        const handler = { value: run.member(value, `${method}`), code }
+        run.addRoute(result, allowed, run.textOf(path) ?? '', handler, call)
+      }
+    }
+  }
+  return result
+}
 
 /** Calls a function of Beego that adds routes or returns a group of them; returns undefined for others. */
 export function callBeego(run: Interpreter, name: string, given: readonly Given[], call: Call): Value | undefined {
+  if (/^(?:NS)?Include$/.test(name)) return include(run, given, call)
   const path = pathOf(run, given[0]?.value ?? null)
   if (path === undefined) return undefined
   // `web.Router("/orders", &controllers.Orders{}, "get:List;post:Create")`

@@ -1,7 +1,7 @@
 import type { Call, Given, Interpreter, Language } from '../../program/language.ts'
 import { isText, Library, List, Thing, type Value } from '../../program/values.ts'
 import { memberName } from '../../shared/member-name.ts'
-import { callBeego } from './beego.ts'
+import { callBeego, controllerRoutes } from './beego.ts'
 import {
   assumeRoute,
   callRouterMethod,
@@ -114,7 +114,8 @@ export const goLibraries: Omit<Language, 'mayAddRoutes'> = {
   selfName: '',
   isRouterMethod,
   builtIn: (name) => (BUILT_IN.has(name) ? new Library(name) : undefined),
-  constant(name) {
+  constant(name, run) {
+    if (/\/beego\b.*\.GlobalControllerRouter$/.test(name)) return controllerRoutes(run)
     if (name === 'net/http.DefaultServeMux') return new Thing('http', defaultMux)
     const [, method, ofEcho] = METHOD_CONSTANT.exec(name) ?? []
     return method?.toUpperCase() ?? ofEcho

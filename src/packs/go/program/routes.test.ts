@@ -230,15 +230,32 @@ import "github.com/zeromicro/go-zero/rest"
 func zero(server *rest.Server) {
 	server.AddRoutes([]rest.Route{{Method: "POST", Path: "/carts", Handler: cart(ctx)}}, rest.WithPrefix("/v1"))
 }
+=== annotations.go
+package shop
+import "github.com/beego/beego/v2/server/web"
+func init() {
+	web.GlobalControllerRouter["shop:Shops"] = append(web.GlobalControllerRouter["shop:Shops"],
+		web.ControllerComments{Method: "Close", Router: "/:id", AllowHTTPMethods: []string{"delete"}})
+}
 === beego.go
 package shop
 import "github.com/beego/beego/v2/server/web"
 func init() {
 	web.Router("/login", &Auth{}, "get,post:Login;delete:Logout")
 	web.AddNamespace(web.NewNamespace("/v3", web.NSNamespace("/tags", web.NSRouter("/:id", &Tags{}))))
+	web.AddNamespace(web.NewNamespace("/v4", web.NSInclude(&Shops{})))
 }
+type Shops struct{ web.Controller }
 `,
-    ['ALL /v3/tags/:id', 'DELETE /login', 'GET /login', 'GET /v2/orders/:id', 'POST /login', 'POST /v1/carts'],
+    [
+      'ALL /v3/tags/:id',
+      'DELETE /login',
+      'DELETE /v4/:id',
+      'GET /login',
+      'GET /v2/orders/:id',
+      'POST /login',
+      'POST /v1/carts',
+    ],
   ],
   [
     'go-restful, rata, and tables with a named type',

@@ -29,7 +29,7 @@ const ERE = [
   String.raw`\.Method[A-Z][a-z]+,[[:space:]]*"/[^"]*",[[:space:]]*[A-Za-z.]+[,(]?|"/[^"]*",[[:space:]]*[a-z]+\.Method[A-Z][a-z]+,[[:space:]]*[A-Za-z]+\.[A-Za-z]+[,)]|Match\(\[\]string`,
   // `web.Router("/orders", …)`, `s.subGroup("/orders")`
   String.raw`(Router|Namespace|WithPrefix|[a-z]Group)\([[:space:]]*"`,
-  String.raw`huma\.(Register|Get|Post|Put|Patch|Delete)\(|rata\.NewRouter\(`,
+  String.raw`huma\.(Register|Get|Post|Put|Patch|Delete)\(|rata\.NewRouter\(|\.ControllerComments\{`,
   String.raw`\.(ServeMux|Router|RouterGroup|Routes|IRoutes?r?)[,)]|(gin|echo|fiber|huma|chi|iris|server|rest|flamego|web)\.(Engine|Echo|Group|App|Mux|API|Party|Application|Hertz|Server)[,)]`,
 ].join('|')
 const SIGNS = new RegExp(ERE.replaceAll('[[:space:]]', String.raw`\s`), 'm')

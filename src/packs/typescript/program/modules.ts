@@ -181,7 +181,7 @@ export class ScriptModules implements Modules {
     if (file === undefined) {
       const library = libraryName(specifier)
       if (name !== 'default') return this.#run.member(new Library(library), name)
-      return this.#run.language.constant(library) ?? new Library(library)
+      return this.#run.language.constant(library, this.#run) ?? new Library(library)
     }
     const find = () => this.#member(this.#module(file), name) ?? new Thing(name)
     return this.#exportsClass(file, name) ? find() : this.#whenNeeded(file, name, find)
