@@ -92,7 +92,10 @@ export function changedSymbols(
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
     const [was, is] = [old, now].map((side) => side.functionsCalled(name)) as [string[], string[]]
     if (change === 'changed' && misfits.length === 0 && is.length > 0 && doTheSame(path, was, is, renamed)) continue
-    const options = was.length === 1 && is.length === 1 ? optionsOf(path, was[0]!, is[0]!, renamed) : undefined
+    const options =
+      misfits.length === 0 && was.length === 1 && is.length === 1
+        ? optionsOf(path, was[0]!, is[0]!, renamed)
+        : undefined
     const allOf = (known: typeof owners) => {
       const all = [...(change === 'changed' ? (known.get(name) ?? []) : [])]
       return all.length > 0 && !all.includes(undefined) ? all.flatMap((each) => each ?? []) : undefined

@@ -225,6 +225,16 @@ test('finds the users of default exports without a name', () => {
   ])
 })
 
+test('finds the calls that lack a new parameter without a default value', () => {
+  const repo = scratchRepo({
+    'src/pay.ts': 'export function pay(id: string) {\n  send(id)\n}\n',
+    'src/a.ts': "import { pay } from './pay'\npay(1)\n",
+  })
+  writeFiles(repo, { 'src/pay.ts': 'export function pay(id: string, shop: string) {\n  send(id, shop)\n}\n' })
+  const { impacted } = analyze(repo, { atlas: null })
+  expect(impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([['src/a.ts', 'breaks']])
+})
+
 test('finds the callers of cached functions and of modules with very short names', () => {
   const repo = scratchRepo({
     'src/db.ts': "import { cache } from 'react'\nexport const find = cache(async (id: string) => {\n  return id\n})\n",

@@ -41,6 +41,7 @@ test.each<[LanguageId, was: string, is: string]>([
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (save(a) && b) { send(b) } run(a) }'],
   ['typescript', 'pay(a) { run({ ...a }) }', 'pay(a, b) { run({ ...a, b }) }'],
   ['typescript', 'pay(a) { return a || c }', 'pay(a, b) { return a || b ? d : c }'],
+  ['python', 'def pay(a):\n    run(a)', 'def pay(a, user):\n    run(a)'],
   ['python', 'def pay(a):\n    run(a)', 'def pay(a, verify=False):\n    run(a, verify=verify)'],
   ['python', 'def pay(a):\n    run(a)', 'def pay(a, b=None):\n    if b is None:\n        send(a)\n    run(a)'],
 ])('finds an effect on all callers in %s: %j, %j', (language, was, is) => {

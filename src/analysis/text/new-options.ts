@@ -38,6 +38,8 @@ export function newOptions(
   const [old, now] = [parametersOf(before.texts), parametersOf(after.texts)]
   const added = now?.filter(({ name }) => !old?.some((each) => each.name === name)) ?? []
   if (!old || added.length === 0) return undefined
+  // Without a default value, all callers have to pass it, and a framework does.
+  if (language === 'python' && added.some(({ value }) => value.length === 0)) return undefined
   const rest = [...after.texts]
   // Later parameters first, so that the positions of the others remain valid.
   for (const { start, end } of added.toReversed()) removeItem(rest, start, end)
