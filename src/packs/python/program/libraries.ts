@@ -17,6 +17,7 @@ import {
 import { argumentOf, converted, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { ClassRouters } from './class-routers.ts'
 import { addTo, Handlers, methodsIn, type PythonRoute } from './handlers.ts'
+import { callInspection } from './inspection.ts'
 import type { PythonModules } from './modules.ts'
 import { NamedViews } from './named-views.ts'
 import { ReturnedFunctions } from './returned-functions.ts'
@@ -176,7 +177,7 @@ export class PythonLibraries implements Language {
   callLibrary = (run: Interpreter, callee: Library, given: readonly Given[], call: Call): Value | undefined => {
     const { name } = callee
     const kind = name.slice(name.lastIndexOf('.') + 1)
-    const standard = callStandard(run, this.#folders, name, given)
+    const standard = callStandard(run, this.#folders, name, given) ?? callInspection(run, name, given, call)
     if (standard !== undefined) return standard
     const [first] = given
     switch (kind) {
@@ -220,6 +221,12 @@ export class PythonLibraries implements Language {
         const module = textFrom(run, first?.value)
         const found = typeof module === 'string' ? this.#modules.named(call.file, module) : undefined
         return found ?? new Thing(typeof module === 'string' ? module : '')
+      }
+      case 'insert':
+      case 'append': {
+        const folder = name.startsWith('sys.path.') ? textFrom(run, given.at(-1)?.value) : undefined
+        if (typeof folder === 'string') this.#modules.addFolder(folder)
+        break
       }
       // Pyramid calls the function when it scans the module.
       case 'attach': {

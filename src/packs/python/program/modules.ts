@@ -48,6 +48,8 @@ export class PythonModules implements Modules {
   readonly #modules = new Map<string, Module>()
   readonly #values = new Map<string, ModuleValue>()
   readonly #files = new Map<ModuleValue, string>()
+  /** The folders in `sys.path`. The program looks for modules in the last one first. */
+  readonly #folders = new Set<string>()
 
   readonly withParameters = templatePath
   readonly complete: () => void
@@ -178,20 +180,36 @@ export class PythonModules implements Modules {
   moduleAt(file: string): ModuleValue {
     const known = this.#values.get(file)
     if (known) return known
-    const made = new ModuleValue(moduleName(file), (name) => {
+    const member = (name: string) => {
       const own = this.#own(file, name)
       if (own !== undefined) return own
       const inner = file.endsWith('/__init__.py') ? this.#resolve(file, `.${name}`) : undefined
       return inner ? this.moduleAt(inner) : (this.#computed(file, name) ?? this.#folderBelow(file, name))
-    })
+    }
+    const names = () => [...declarationsIn(this.#sources.codeOf(file).statements).keys()].filter((name) => name !== '*')
+    const made = new ModuleValue(moduleName(file), member, names)
     this.#values.set(file, made)
     this.#files.set(made, file)
     return made
   }
 
+  /** Adds a folder in which the program looks for modules. */
+  addFolder(folder: string): void {
+    this.#folders.delete(folder)
+    this.#folders.add(folder)
+  }
+
+  #inFolders(name: string): string | undefined {
+    const path = name.replaceAll('.', '/')
+    const found = [...this.#folders].flatMap((folder) =>
+      [`${path}.py`, `${path}/__init__.py`].map((file) => posix.join(folder, file)),
+    )
+    return found.findLast((file) => this.#sources.all.has(file))
+  }
+
   /** Finds a module by its name: `shop.orders`. */
   named(from: string, name: string): ModuleValue | undefined {
-    const file = this.#resolve(from, name)
+    const file = this.#inFolders(name) ?? this.#resolve(from, name)
     if (!file) return undefined
     this.load(file)
     return this.moduleAt(file)

@@ -218,7 +218,8 @@ export class RouterMethods {
       const [handler, ...paths] = given.filter((each) => each.name === undefined)
       for (const { value } of paths) {
         const path = textFrom(run, value)
-        if (handler && path !== undefined)
+        // Other objects have resources, too: `permissions.add_resource(order.id, 'order')`
+        if (handler && path !== undefined && mayBePath(on, path))
           this.#handlers.addRoute(run, run.routerOf(on), undefined, this.#handlers.path(path, call), handler, call)
       }
       return undefined
@@ -278,9 +279,7 @@ export class RouterMethods {
     if (first === undefined || (name === 'options' && typeof first === 'string' && !first.includes('/')))
       return undefined
     // An unknown object may be a dictionary of functions.
-    const isRouter = on.router || on.type instanceof Library
-    const start = typeof first === 'string' ? first : first.parts[0]
-    if (!isRouter && typeof start === 'string' && !/^[/<{]|^$/.test(start)) return undefined
+    if (!mayBePath(on, first)) return undefined
     const methods = /^(?:websocket|ws)/.test(name)
       ? ['WS']
       : VERB.test(name)
@@ -299,6 +298,12 @@ export class RouterMethods {
     }
     return this.#functions.decorator((handler) => add(handler, call), name)
   }
+}
+
+/** Whether a text that an object gets may be the path of a route. Only routers accept paths without a slash. */
+function mayBePath(on: Thing, text: PathText): boolean {
+  const start = typeof text === 'string' ? text : text.parts[0]
+  return !!on.router || on.type instanceof Library || typeof start !== 'string' || /^[/<{]|^$/.test(start)
 }
 
 const METHOD = /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)$/

@@ -57,6 +57,7 @@ test.each([
     'if __name__ == "__main__":\n  app = FastAPI()\n  if os.getenv("JOIN", "no") == "yes":\n    @app.post("/users")\n    def join(): ...',
     ['4 POST /users join'],
   ],
+  ['class Access:\n  def add_resource(self, name, kind): ...\nAccess().add_resource(order.name, "order")', []],
   ['with (open(a) as x, open(b) as y,): pass\n@app.get("/after")\ndef after(): ...', ['2 GET /after after']],
 ])('%s', (text, routes) => {
   const all = found(`=== shop/app.py\n${text}`)
@@ -1309,6 +1310,48 @@ def add_order_routes(router):
       'GET /api/shops',
       'GET /api/shops/:slug',
     ],
+  ],
+  [
+    'Flask-RESTful, with a function that imports all modules of a folder and registers their classes',
+    `
+=== shop/app.py
+import os, sys
+from inspect import getmembers, isclass
+from flask_restful import Api, Resource
+
+def add_views(folder, api):
+    for root, _, files in os.walk(folder):
+        for file in files:
+            if root not in sys.path:
+                sys.path.insert(1, root)
+            module = __import__(os.path.splitext(file)[0])
+            names = [name for name, each in getmembers(module) if isclass(each) and issubclass(each, Resource)]
+            for name in names:
+                view = getattr(module, name)
+                if not hasattr(view, 'paths'):
+                    view.paths = ('/start',)
+                if isinstance(view.paths, str):
+                    view.paths = (view.paths,)
+                api.add_resource(view, *view.paths)
+
+add_views(os.path.join(os.path.dirname(__file__), 'views'), Api(prefix='/api'))
+=== shop/models.py
+class Order: ...
+=== shop/views/home.py
+import flask_restful
+class Home(flask_restful.Resource):
+    def get(self): ...
+=== shop/views/sales/orders.py
+import flask_restful
+from shop.models import Order
+class Orders(flask_restful.Resource):
+    paths = ('/orders', '/orders/all')
+    def get(self): ...
+class NewOrder(flask_restful.Resource):
+    paths = '/orders'
+    def post(self): ...
+`,
+    ['GET /api/orders', 'GET /api/orders/all', 'GET /api/start', 'POST /api/orders'],
   ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 

@@ -2,8 +2,9 @@ import { posix } from 'node:path'
 import { type Folders, filesLike } from '../../program/folders.ts'
 import type { Given, Interpreter } from '../../program/language.ts'
 import { asDefault } from '../../program/operations.ts'
-import { isText, List, ModuleValue, Text, Thing, type Value } from '../../program/values.ts'
+import { ClassValue, isText, List, Text, Thing, type Value } from '../../program/values.ts'
 import { argumentOf, textFrom, valueGiven } from './arguments.ts'
+import { atDeclaration } from './inspection.ts'
 
 export const BUILT_IN = new Set(
   (
@@ -91,16 +92,13 @@ export function callStandard(
       const otherwise = values[2] === undefined ? null : run.force(values[2])
       // A feature may be on, whatever its default is.
       const isUseful = otherwise !== null && typeof otherwise !== 'boolean'
-      return isUseful && run.force(found) instanceof Thing ? otherwise : found
+      return isUseful && run.force(found) instanceof Thing ? otherwise : atDeclaration(found)
     }
     case 'setattr': {
       const [on, key] = [run.force(first), run.force(second)]
-      if (on instanceof Thing && typeof key === 'string') on.fields.set(key, values[2] ?? null)
+      const fields = on instanceof ClassValue ? on.statics : on instanceof Thing ? on.fields : undefined
+      if (typeof key === 'string') fields?.set(key, values[2] ?? null)
       return null
-    }
-    case 'hasattr': {
-      const [on, key] = [run.force(first), run.force(second)]
-      return on instanceof ModuleValue && typeof key === 'string' ? on.member(key) !== undefined : undefined
     }
     case 'os.path.join': {
       const parts = values.map((value) => known(run, value))
@@ -143,6 +141,10 @@ export function callStandard(
       const folder = run.force(first)
       return typeof folder === 'string' ? new List([...folders.names(folder)]) : undefined
     }
+    case 'os.walk': {
+      const folder = run.force(first)
+      return typeof folder === 'string' ? new List(foldersIn(folders, folder)) : undefined
+    }
     case 'glob.glob':
       return matching(run, folders, first)
     case 'pkgutil.iter_modules':
@@ -161,6 +163,18 @@ export function callStandard(
     default:
       return defaultOf(run, name, given)
   }
+}
+
+/** Returns a folder and all folders in it, each with the names of its folders and files. */
+function foldersIn(folders: Folders, folder: string): List[] {
+  const names = folders.names(folder)
+  const isFolder = (name: string) => folders.below(posix.join(folder, name)).length > 0
+  const inner = names.filter(isFolder)
+  const files = names.filter((name) => !isFolder(name))
+  return [
+    pair(folder, new List(inner), new List(files)),
+    ...inner.flatMap((name) => foldersIn(folders, posix.join(folder, name))),
+  ]
 }
 
 const modulesIn = (names: readonly string[]): string[] =>
