@@ -57,6 +57,7 @@ test.each([
     'if __name__ == "__main__":\n  app = FastAPI()\n  if os.getenv("JOIN", "no") == "yes":\n    @app.post("/users")\n    def join(): ...',
     ['4 POST /users join'],
   ],
+  ['class News(Feed):\n  def items(self): ...\nurlpatterns = [path("news/", News())]', ['3 ALL /news']],
   ['class Access:\n  def add_resource(self, name, kind): ...\nAccess().add_resource(order.name, "order")', []],
   ['with (open(a) as x, open(b) as y,): pass\n@app.get("/after")\ndef after(): ...', ['2 GET /after after']],
 ])('%s', (text, routes) => {

@@ -220,6 +220,8 @@ export class Tables {
   }
 
   #djangoMethods(run: Interpreter, value: Value): string[] | undefined {
+    // Objects get the requests with all methods: `path('feed/', OrderFeed())`
+    if (value instanceof Thing && value.type instanceof ClassValue) return ['ALL']
     if (this.#handlers.viewOf(run, value)) return undefined
     const { code, scope } = handlingFunction(value) ?? {}
     for (const decorator of code?.decorators ?? []) {
