@@ -14,13 +14,16 @@ const IDLE =
   /^[ \t]*export\s+(?:default\s+)?(?:const\s+)?|^(?:const\s+|(?:module\.)?exports\.)(?=\w+\s*=)|\/\/(?<=[;,{}][ \t]*\/\/)[^'"`\n]{0,500}$|[\s;]+|['"`]|,(?=\s*[)\]}])/
 // `return; send()` and `return send()` differ.
 const FORM = new RegExp(
-  String.raw`(${STRING}|\x60[^\x60\n]*\x60)|(?<=\breturn)([ \t]*(?:;|\r?\n|$))|${IDLE.source}`,
+  String.raw`(${STRING}|\x60[^\x60\n]*\x60)|(?=[ \t;\r\n]|$)(?<=\breturn)([ \t]*(?:;|\r?\n|$))|${IDLE.source}`,
   'gm',
 )
 
+const FORM_WITHOUT_STRINGS = new RegExp(IDLE, 'gm')
+const NEEDS_FORM = /["'`]|return/
+
 // `isOpen ? (order.name ?? shop.name) : ''`
 const CHOICE =
-  /(?<=\?\s*)\(([^()]{0,200}\?\?[^()]{0,200})\)(?=\s*:)|(?<=:\s*)\(([^()]{0,200}\?\?[^()]{0,200})\)(?=\s*(?:[;,)\]}]|$))/gm
+  /\((?<=\?\s*\()([^()]{0,200}\?\?[^()]{0,200})\)(?=\s*:)|\((?<=:\s*\()([^()]{0,200}\?\?[^()]{0,200})\)(?=\s*(?:[;,)\]}]|$))/gm
 
 /** Removes the parentheses in which formatters differ, such as those of `(order) => …`. */
 function withoutOptionalParentheses(code: string): string {
@@ -29,15 +32,16 @@ function withoutOptionalParentheses(code: string): string {
 }
 
 /** Returns code without its comments and formatting. */
-export const codeWithoutForm = (lines: readonly string[]): string =>
-  withoutOptionalParentheses(lines.filter((line) => !COMMENT_ONLY_LINE.test(line)).join('\n')).replace(
-    FORM,
-    (_, string?: string, end?: string) => {
-      // In other strings, `${id}` is text. In Go, a backslash is only text between backticks.
-      if (string) return /^`.*(?:\$\{|\\)/.test(string) ? string : `"${string.slice(1, -1)}"`
-      return end === undefined ? '' : ';'
-    },
-  )
+export function codeWithoutForm(lines: readonly string[]): string {
+  const code = withoutOptionalParentheses(lines.filter((line) => !COMMENT_ONLY_LINE.test(line)).join('\n'))
+  // Calling a function for each space is slow.
+  if (!NEEDS_FORM.test(code)) return code.replace(FORM_WITHOUT_STRINGS, '')
+  return code.replace(FORM, (_, string?: string, end?: string) => {
+    // In other strings, `${id}` is text. In Go, a backslash is only text between backticks.
+    if (string) return /^`.*(?:\$\{|\\)/.test(string) ? string : `"${string.slice(1, -1)}"`
+    return end === undefined ? '' : ';'
+  })
+}
 
 export const linesOn = (lines: readonly DiffLine[], side: DiffLine['t']): string[] =>
   lines.flatMap(({ t, text }) => (t === side ? text : []))
