@@ -14,6 +14,7 @@ import {
   Thing,
   type Value,
 } from '../../program/values.ts'
+import { AdminPages, isAdminClass } from './admin-pages.ts'
 import { argumentOf, converted, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { ClassRouters } from './class-routers.ts'
 import { addTo, Handlers, methodsIn, type PythonRoute } from './handlers.ts'
@@ -42,6 +43,7 @@ export class PythonLibraries implements Language {
   readonly #handlers: Handlers
   readonly #defaults = new DefaultPaths()
   readonly #classRouters = new ClassRouters()
+  readonly #adminPages = new AdminPages(this.#classRouters)
   readonly #namedViews = new NamedViews()
   #tables!: Tables
   #routers!: RouterMethods
@@ -254,9 +256,13 @@ export class PythonLibraries implements Language {
       const site = run.siteOf(originOf(run.force(handler.value)), call)
       return this.#tables.row((router) => this.#handlers.addRoute(run, router, methods, text, handler, site), kind)
     }
+    if (isAdminClass(name)) return this.#adminPages.create(run, callee, given)
     // Bottle and Litestar: `@get('/orders')`
     if (
-      /^(?:bottle|litestar|starlite)\.(?:\w+\.)*(?:get|post|put|patch|delete|route|websocket(?:_listener)?)$/.test(name)
+      /^(?:bottle|litestar|starlite)\.(?:\w+\.)*(?:get|post|put|patch|delete|route|websocket(?:_listener)?)$/.test(
+        name,
+      ) ||
+      /^flask_admin\.(?:\w+\.)?expose$/.test(name)
     )
       return this.#bareDecorator(run, name, kind, given, call)
     if (kind === 'group' && /Blueprint\.group$/.test(name)) {
@@ -292,10 +298,10 @@ export class PythonLibraries implements Language {
   #bareDecorator(run: Interpreter, name: string, kind: string, given: readonly Given[], call: Call): Thing {
     const methods = kind.startsWith('websocket')
       ? ['WS']
-      : kind === 'route'
-        ? (methodsIn(run, given) ?? [name.startsWith('bottle') ? 'GET' : 'ALL'])
+      : /^(?:route|expose)$/.test(kind)
+        ? (methodsIn(run, given) ?? [/^(?:bottle|flask)/.test(name) ? 'GET' : 'ALL'])
         : [kind.toUpperCase()]
-    const written = valueGiven(run, given, 'path', 0) ?? ''
+    const written = valueGiven(run, given, 'path url', 0) ?? ''
     const paths = (written instanceof List ? written.items : [written]).map((each) =>
       this.#handlers.path(textFrom(run, each) ?? '', call),
     )
@@ -330,6 +336,10 @@ export class PythonLibraries implements Language {
         for (const [key, value] of source instanceof Thing ? source.fields : []) on.fields.set(key, value)
       }
       return null
+    }
+    if (name === 'add_view' && on.type instanceof Library && isAdminClass(on.type.name)) {
+      if (given[0]) this.#adminPages.add(run, on, run.force(given[0].value))
+      return undefined
     }
     if (on.isRecord) return callDictionary(run, on, name, given)
     // Unknown texts stay what they are: `settings.API_PREFIX.strip('/')`

@@ -1354,6 +1354,39 @@ class NewOrder(flask_restful.Resource):
 `,
     ['GET /api/orders', 'GET /api/orders/all', 'GET /api/start', 'POST /api/orders'],
   ],
+  [
+    'Flask-Admin, with pages that are named after an argument, their class or their model',
+    `
+=== shop/app.py
+from flask_admin import Admin
+from shop.pages import Home, ModelPages, Stock
+from shop.models import Order
+
+def add_admin(app):
+    admin = Admin(app, index_view=Home(name='Start'))
+    admin.add_view(Stock(name='Stock left'))
+    admin.add_view(Stock(endpoint='old_stock'))
+    admin.add_view(ModelPages(Order, db.session))
+=== shop/models.py
+class Order(db.Model): ...
+=== shop/pages.py
+from flask_admin import AdminIndexView, BaseView, expose
+from flask_admin.contrib.sqla import ModelView
+
+class Home(AdminIndexView):
+    @expose('/')
+    def index(self): ...
+
+class Stock(BaseView):
+    @expose('/<item>/add', methods=['POST'])
+    def add(self, item): ...
+
+class ModelPages(ModelView):
+    @expose('/print')
+    def print_all(self): ...
+`,
+    ['GET /admin', 'GET /admin/order/print', 'POST /admin/old_stock/:item/add', 'POST /admin/stock/:item/add'],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('runs code that loads the modules of a folder', () => {
