@@ -1,34 +1,37 @@
+import { firstFound } from '../../../../common/first-found.ts'
 import { handlingFunction } from '../../program/handler.ts'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
 import { originOf } from '../../program/origins.ts'
 import type { Route } from '../../program/route.ts'
 import type { FoundRoute } from '../../program/routes.ts'
-import { FunctionValue } from '../../program/values.ts'
-import { nameOf, valueGiven } from './arguments.ts'
+import { FunctionValue, type PathText, Thing } from '../../program/values.ts'
+import { argumentOf, nameOf, textFrom, valueGiven } from './arguments.ts'
 import { methodsIn, type PythonRoute } from './handlers.ts'
+import { familyOf } from './views.ts'
 
-/** The views of Pyramid, which only name their routes. */
+/** The views of Pyramid, which only name their routes, or have none. */
 export class NamedViews {
   // By the name of the route.
   readonly #views = new Map<string, Pick<Route, 'methods' | 'file' | 'code' | 'handledBy'>[]>()
 
   /** Pyramid: `@view_config(route_name='order', request_method='POST')` */
   add(run: Interpreter, given: readonly Given[], handler: Given, call: Call): void {
-    const type = handler.value instanceof FunctionValue ? handler.value.scope.declares : undefined
-    const decorator = type?.code.decorators?.find((each) => each.is === 'call' && nameOf(each) === 'view_defaults')
-    const defaults = decorator?.is === 'call' ? decorator.given : []
     const all = [
       ...given,
       // The first of two arguments with the same name counts.
-      ...defaults.map(
-        ({ name = '', value }): Given => ({ name, code: value, value: run.evaluate(value, type!.scope) }),
-      ),
+      ...(handler.value instanceof FunctionValue ? defaultsFor(run, handler.value) : []),
     ]
+    const methods = methodsIn(run, all) ?? ['ALL']
+    if (!argumentOf(all, 'route_name')) {
+      const path = pathWithoutRoute(run, all, call)
+      if (path !== undefined) run.addRoute(new Thing(), methods, path, handler, call)
+      return
+    }
     const route = valueGiven(run, all, 'route_name')
     if (typeof route !== 'string') return
     const handledBy = handlingFunction(handler.value)
     const view = {
-      methods: methodsIn(run, all) ?? ['ALL'],
+      methods,
       ...run.siteOf(originOf(handler.value), call),
       ...(handledBy && { handledBy }),
     }
@@ -41,4 +44,23 @@ export class NamedViews {
     const views = this.#views.get(route.name) ?? []
     return views.flatMap((view) => view.methods.map((root) => ({ ...route, ...view, root })))
   }
+}
+
+/** Returns the arguments of `@view_defaults`, which subclasses inherit. */
+function defaultsFor(run: Interpreter, { scope: { declares: type } }: FunctionValue): readonly Given[] {
+  return (
+    firstFound(type ? familyOf(type).family : [], ({ code, scope }) => {
+      const decorator = code.decorators?.find((each) => each.is === 'call' && nameOf(each) === 'view_defaults')
+      return decorator?.is === 'call'
+        ? decorator.given.map(({ name = '', value }) => ({ name, code: value, value: run.evaluate(value, scope) }))
+        : undefined
+    }) ?? []
+  )
+}
+
+/** Returns the path of a view without a route: its name. Undefined if it also depends on the object that is shown. */
+function pathWithoutRoute(run: Interpreter, given: readonly Given[], { code }: Call): PathText | undefined {
+  const mayHaveOthers = code.is === 'call' && code.given.some(({ name }) => name === '**')
+  if (mayHaveOthers || argumentOf(given, 'context for_ containment', 2)) return undefined
+  return textFrom(run, argumentOf(given, 'name', 1)?.value ?? '')
 }

@@ -244,7 +244,10 @@ export class RouterMethods {
       return index !== at && !isText(value) && value !== null && typeof value !== 'boolean'
     })
     const view = argumentOf(given, 'view', 0)
-    if (name === 'add_view' && view && argumentOf(given, 'route_name')) {
+    // The caller knows whether this is Pyramid, whose views need no path.
+    if (name === 'add_view' && view && !on.type && on.givenTo) run.incomplete.add(on.givenTo)
+    const isPyramid = on.type instanceof Library && /^pyramid\..*Configurator$/.test(on.type.name)
+    if (name === 'add_view' && view && (isPyramid || argumentOf(given, 'route_name'))) {
       this.#namedViews.add(run, given, view, call)
       return
     }

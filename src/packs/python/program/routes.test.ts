@@ -889,16 +889,50 @@ class Order:
     @view_config(route_name='orders')
     def all(self): ...
 
-class Unknown:
-    @view_config(request_method='PUT')
-    def edit(self): ...
+class OldOrder(Order):
+    @view_config(request_method='PATCH')
+    def restore(self): ...
 
 @view_config(route_name='unknown')
 def unknown(request): ...
 
 config.add_view(remove, route_name='order', request_method='DELETE')
 `,
-    ['ALL /orders', 'DELETE /orders/:id', 'GET /orders', 'POST /orders', 'PUT /orders/:id'],
+    ['ALL /orders', 'DELETE /orders/:id', 'GET /orders', 'PATCH /orders/:id', 'POST /orders', 'PUT /orders/:id'],
+  ],
+  [
+    'Pyramid, with views that have no route',
+    `
+=== shop/main.py
+from pyramid.config import Configurator
+from .views import add_views
+
+def main():
+    config = Configurator()
+    add_views(config)
+    return config.make_wsgi_app()
+=== shop/views.py
+from pyramid.view import view_config
+
+def add_views(config):
+    config.add_view(robots, name='robots.txt')
+    config.add_view(terms, 'terms')
+    config.add_view(fail, context=Exception)
+
+class Pages:
+    @view_config(request_method='PUT')
+    def edit(self): ...
+
+    @view_config(name='contact', request_method='GET')
+    def contact(self): ...
+
+    @view_config(name='edit', context=Order)
+    def edit_order(self): ...
+
+    @view_config(**settings)
+    def unknown(self): ...
+`,
+    ['ALL /robots.txt', 'ALL /terms', 'GET /contact', 'PUT /'],
   ],
   [
     'CherryPy, with pages below others',
