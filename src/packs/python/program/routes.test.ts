@@ -935,6 +935,37 @@ class Pages:
     ['ALL /robots.txt', 'ALL /terms', 'GET /contact', 'PUT /'],
   ],
   [
+    'aiohttp, with an own decorator that adds two paths for a class',
+    `
+=== shop/app.py
+from aiohttp import web
+
+class Application(web.Application):
+    def __init__(self):
+        super(Application, self).__init__()
+        globals()[self.__class__.__name__] = lambda: self
+
+def route(url):
+    def decorate(handler):
+        Application().router.add_route('*', url, handler)
+        Application().router.add_route('*', '/shops/{shop}' + url, handler)
+        return handler
+    return decorate
+=== shop/orders.py
+from aiohttp import web
+from shop import app
+
+class Handler(web.View):
+    async def post(self): ...
+
+@app.route('/orders/{id}')
+class Order(Handler):
+    @pass_parameters
+    async def get(self, *, id): ...
+`,
+    ['GET /orders/:id', 'GET /shops/:shop/orders/:id', 'POST /orders/:id', 'POST /shops/:shop/orders/:id'],
+  ],
+  [
     'CherryPy, with pages below others',
     `
 === shop/main.py

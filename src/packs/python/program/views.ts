@@ -134,6 +134,7 @@ export class Views {
       return [{ root, path: '', parts: family.map((each) => this.#partOf(each, each.code)) }]
     }
     const methods = family.flatMap((each) => this.#methodsOf(each))
+    const getsParameters = !family.some((each) => each.bases().some(isAiohttpView))
     const answers = this.#answersOf(family, methods, { kind, bases, usual })
       .filter(({ root }) => !allowed || allowed.includes(root))
       .filter(({ root, path }, at, all) => all.findIndex((each) => each.root === root && each.path === path) === at)
@@ -152,7 +153,7 @@ export class Views {
       const selectsRows = by.includes('get_queryset') || behind.some(({ text }) => READS_ROWS.test(text))
       const shared = common.filter(({ action, selects }) => (selects ? selectsRows : !action || isFor(action)))
       const parts = [...behind, ...shared].map(({ file, start, end }) => ({ file, start, end }))
-      return { root, path, parts, ...(params && { params }) }
+      return { root, path, parts, ...(params && getsParameters && { params }) }
     })
   }
 
@@ -329,6 +330,9 @@ export class Views {
     return rest < end ? [...parts, { file, start: rest, end }] : parts
   }
 }
+
+/** The methods of these classes read the parameters of the path from the request. Decorators may pass them to some. */
+const isAiohttpView = (base: Value): boolean => base instanceof Library && /^aiohttp\.(?:\w+\.)*View$/.test(base.name)
 
 const isMappingOf = (code: Expression, name: string): boolean =>
   code.is === 'member' && code.name === 'mapping' && nameOf(code.of) === name
