@@ -238,12 +238,16 @@ function routersWithRoutes(routes: readonly Route[]): ReadonlySet<Router> {
   return found
 }
 
+/** Matches the names of values that are never empty. */
+const IDENTIFIES = /(?:slug|name)$/i
+
 /** Returns the path of a route; undefined if it is an argument that isn't known. */
 function pathOf(run: RunningProgram, parts: readonly PathText[]): string | undefined {
   let path = ''
   for (const part of parts) {
     path += '/'
-    for (const piece of typeof part === 'string' ? [part] : part.parts) {
+    const pieces = typeof part === 'string' ? [part] : part.parts
+    for (const [index, piece] of pieces.entries()) {
       const isFirst = /^\/*$/.test(path)
       // Part of a pattern: `:name(${names})`
       if (typeof piece !== 'string' && path.endsWith('(')) continue
@@ -253,7 +257,11 @@ function pathOf(run: RunningProgram, parts: readonly PathText[]): string | undef
       else if (piece.givenTo) {
         if (!isFirst) path += `:${lastName(piece)}`
       } else if (path.endsWith(':')) path += lastName(piece)
-      else path += isFirst ? piece.name && `|${piece.name}|` : nameInPath(piece)
+      else {
+        // `"/" + shop.slug` always adds a part, but `"/" + config.start` may not.
+        const isPart = pieces[index - 1] === '/' && IDENTIFIES.test(piece.name)
+        path += isFirst && !isPart ? piece.name && `|${piece.name}|` : nameInPath(piece)
+      }
     }
   }
   return path.replace(/\/(?:\.?\/)+/g, '/')
