@@ -57,6 +57,8 @@ export interface Language {
   itemsOf?(value: Value): List | undefined
   /** Returns the methods with this name of all classes that may be behind an interface. */
   implementations?(type: ClassValue | Library | undefined, name: string): readonly FunctionValue[]
+  /** Returns the names of the methods that a class declares, for libraries that call them by name. */
+  methodNames?(type: ClassValue): readonly string[]
   /** Converts a value to a type, in languages in which a call of the type does that. */
   convert?(type: ClassValue, value: Value): Value | undefined
   /** Whether to create an instance at once, because that may add routes. Without this, all are. */

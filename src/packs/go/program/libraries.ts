@@ -2,6 +2,7 @@ import type { Call, Given, Interpreter, Language } from '../../program/language.
 import { isText, Library, List, Thing, type Value } from '../../program/values.ts'
 import { memberName } from '../../shared/member-name.ts'
 import { callBeego, controllerRoutes } from './beego.ts'
+import { callApplication, createApplication } from './iris.ts'
 import {
   assumeRoute,
   callRouterMethod,
@@ -90,6 +91,7 @@ function callLibrary(run: Interpreter, callee: Library, given: readonly Given[],
   if (name.startsWith('strings.')) return run.whenNeeded(values, () => changed(run, member, values) ?? new Thing())
   if (/\bhuma\.(?:Register|NewGroup|Get|Post|Put|Patch|Delete)$/.test(name)) return callHuma(run, member, given, call)
   if (/\/beego\b/.test(name)) return callBeego(run, member, given, call)
+  if (/\/iris\/mvc\.(?:New|Configure)$/.test(name)) return createApplication(run, given, call)
   if (member === 'WithPrefix') {
     const option = new Thing()
     option.fields.set('prefix', values[0] ?? null)
@@ -132,6 +134,8 @@ export const goLibraries: Omit<Language, 'mayAddRoutes'> = {
   },
   callLibrary,
   callMember: (run, on, name, given, call) =>
-    on instanceof Thing && name ? callRouterMethod({ run, on, name, given, call }) : undefined,
+    on instanceof Thing && name
+      ? (callApplication(run, on, name, given, call) ?? callRouterMethod({ run, on, name, given, call }))
+      : undefined,
   assumeRoute,
 }

@@ -64,6 +64,11 @@ export class GoPackages implements Modules {
     return this.#packages(folder).methods.get(type)?.get(name)
   }
 
+  methodNames({ code, scope }: ClassValue): string[] {
+    const methods = this.#sources.index.pkgs.get(folderOf(scope.file))?.methods ?? []
+    return Array.from(methods).flatMap(([name, all]) => (all.some(({ type }) => type === code.name) ? name : []))
+  }
+
   /** Returns the method of a type in a file, for the latest instance of the type. */
   method(file: string, type: string, name: string): FunctionValue | undefined {
     const folder = folderOf(file)

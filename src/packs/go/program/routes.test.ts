@@ -258,6 +258,42 @@ type Shops struct{ web.Controller }
     ],
   ],
   [
+    'Iris, with controllers whose methods are named after routes, and settings in paths',
+    `
+=== main.go
+package main
+import (
+	"shop/orders"
+	"github.com/kataras/iris/v12"
+	"github.com/kataras/iris/v12/mvc"
+)
+func main() {
+	app := iris.New()
+	shops := app.Party("/" + config.Load().ShopName)
+	mvc.New(shops.Party("/orders")).HandleError(fail).Handle(orders.NewController())
+	mvc.Configure(app.Party("/" + config.Load().BasePath + "/tags"), func(m *mvc.Application) {
+		m.Party("/all").Handle(new(orders.Tags))
+	})
+}
+=== orders/controller.go
+package orders
+type Controller struct{ service Service }
+func NewController() *Controller { return &Controller{service: NewService()} }
+func (c *Controller) Get() []Order { return c.service.All() }
+func (c *Controller) PostSearchMetricBy(id string, query Query) error { return nil }
+func (c *Controller) GetByLinesBy(id string, from, to int) error { return nil }
+func (c *Controller) Getaway() {}
+type Tags struct{}
+func (t *Tags) AnyByWildcard(path string) {}
+`,
+    [
+      'ALL /tags/all/:path',
+      'GET /:ShopName/orders',
+      'GET /:ShopName/orders/:id/lines/:from/:to',
+      'POST /:ShopName/orders/search/metric/:id',
+    ],
+  ],
+  [
     'go-restful, rata, and tables with a named type',
     `
 === restful.go

@@ -57,6 +57,7 @@ export function goRoutesOf(program: GoProgram): FoundRoute[] {
         .filter(({ file }) => files.has(file))
         .slice(0, MOST_IMPLEMENTATIONS)
         .flatMap(({ file, type }) => packages.method(file, type, name) ?? []),
+    methodNames: (type) => packages.methodNames(type),
   })
   const packages: GoPackages = new GoPackages(run, program)
   const basePath = keeping((folder) => generatedBasePath(program, folder))
