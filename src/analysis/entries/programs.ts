@@ -110,12 +110,15 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     codes.set(id, code)
     return code
   })
+  const seeBase = findings.source('commit at the base', () => run.commit)
   return findings.keep(`${version.name} routes in ${language}`, () => {
     const sources = {
       files: pathsIn(adding('')),
       textOf: version.textOf,
       codeOf: (file: string) => {
-        run.see(file)
+        // The text at the base stays the same while the file is edited.
+        if (version.edited.has(file)) seeBase('')
+        else run.see(file)
         return codeOf(file)
       },
       filesWith: (names: readonly string[]) => pathsIn(naming(names.join(' '))),

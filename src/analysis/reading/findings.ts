@@ -79,7 +79,7 @@ export class Findings {
     const ask: Source['ask'] = (question, detach = (same) => same) => {
       let asked = known.get(question)
       if (!asked) {
-        asked = { question: detach(question), answer: answer(question), seenBy: this.#run }
+        asked = { question: detach(question), answer: this.#apart(() => answer(question)), seenBy: this.#run }
         known.set(asked.question, asked)
       }
       return asked
@@ -90,6 +90,16 @@ export class Findings {
       const open = this.#open.at(-1)?.asked
       open?.set(name, (open.get(name) ?? new Set()).add(asked))
       return asked.answer as T
+    }
+  }
+
+  /** Computes an answer. The open finding only depends on the answer itself, not on what is read for it. */
+  #apart<T>(answer: () => T): T {
+    this.#open.push({ asked: new Map(), others: new Set() })
+    try {
+      return answer()
+    } finally {
+      this.#open.pop()
     }
   }
 

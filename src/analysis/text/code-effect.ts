@@ -42,7 +42,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
 export interface Essence {
   language: LanguageId
   tokens: Tokens
-  /** Has a 1 for each token that isn't left out. */
+  /** 1 for each token that counts, and 0 for the others. */
   left: Uint8Array
 }
 

@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts'
 import { groupBy } from '../../../common/group-by.ts'
+import { oncePer } from '../../../common/once.ts'
 import type { FileList, Part } from '../contract.ts'
 import { joinPath } from '../shared/http.ts'
 import type { FunctionCode, ModuleCode } from './code.ts'
@@ -50,6 +51,16 @@ export interface FoundRoute extends Route {
 
 type Declared = Pick<FunctionValue, 'code' | 'scope'>
 
+/** Cached, because most files are the same in the next analysis. */
+const matches = oncePer((signs: RegExp) => {
+  const known = new WeakMap<FunctionCode, boolean>()
+  return (code: FunctionCode, text: string): boolean => {
+    const found = known.get(code) ?? signs.test(text)
+    known.set(code, found)
+    return found
+  }
+})
+
 /** Decides which functions run even if nothing needs their results. */
 export class RouteFunctions {
   readonly #sources: Sources
@@ -61,7 +72,7 @@ export class RouteFunctions {
   constructor(sources: Sources, test: RegExp | ((fn: Declared, text: string) => boolean)) {
     this.#sources = sources
     this.#files = new Set(sources.files)
-    this.#test = test instanceof RegExp ? (_, text) => test.test(text) : test
+    this.#test = test instanceof RegExp ? (fn, text) => matches(test)(fn.code, text) : test
   }
 
   has(fn: Declared): boolean {

@@ -1,10 +1,10 @@
-import { keeping } from '../../../../common/once.ts'
+import { oncePer } from '../../../../common/once.ts'
 import { type FileList, quoted } from '../../contract.ts'
-import type { ClassCode, FunctionCode, Statement } from '../../program/code.ts'
+import type { ClassCode, FunctionCode, ModuleCode, Statement } from '../../program/code.ts'
 import { foldersOf } from '../../program/folders.ts'
 import { RunningProgram } from '../../program/interpreter.ts'
 import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type Sources } from '../../program/routes.ts'
-import { ClassValue, type FunctionValue, Scope } from '../../program/values.ts'
+import { ClassValue, type FunctionValue } from '../../program/values.ts'
 import { typescriptReader } from '../reader.ts'
 import { ROUTING_LIBRARIES } from './kinds.ts'
 import { scriptLibraries } from './libraries.ts'
@@ -120,13 +120,14 @@ const MOST_WRAPPERS = 5
 
 class ScriptFunctions extends RouteFunctions {
   readonly #sources: Sources
-  readonly #wrappers = keeping((file) => this.#findWrappers(file))
+  readonly #files: ReadonlySet<string>
   readonly #callers = new Map<FunctionCode, boolean>()
   readonly #classes = new Map<ClassCode, boolean>()
 
   constructor(sources: Sources, signs: RegExp) {
     super(sources, signs)
     this.#sources = sources
+    this.#files = new Set(sources.files)
   }
 
   /** Whether an instance of the class may add routes when it is created, or later by its methods. */
@@ -153,31 +154,31 @@ class ScriptFunctions extends RouteFunctions {
   }
 
   #isWrapperCalled({ code, scope: { file } }: Pick<FunctionValue, 'code' | 'scope'>): boolean {
-    const found =
-      this.#callers.get(code) ?? !!this.#wrappers(file)?.test(this.#sources.textOf(file).slice(code.from, code.to))
+    const { codeOf, textOf } = this.#sources
+    const callsWrapper = () =>
+      this.#files.has(file) && !!wrappersIn(codeOf(file))?.test(textOf(file).slice(code.from, code.to))
+    const found = this.#callers.get(code) ?? callsWrapper()
     this.#callers.set(code, found)
     return found
   }
-
-  /** Returns a pattern for calls of functions that add routes to a router of their file. */
-  #findWrappers(file: string): RegExp | undefined {
-    const { statements, text } = this.#sources.codeOf(file)
-    const all = statements.flatMap((statement) => {
-      if (statement.is === 'function') return [statement.code]
-      if (statement.is !== 'assign' || statement.to.is !== 'name') return []
-      return statement.value?.is === 'function' ? [{ ...statement.value.code, name: statement.to.name }] : []
-    })
-    const scope = new Scope(file)
-    const found = new Set(all.filter((code) => !isHandler(code, text) && super.has({ code, scope })))
-    for (let [round, count] = [0, 0]; found.size > count && round < MOST_WRAPPERS; round++) {
-      count = found.size
-      const pattern = callOf(found)
-      for (const code of all)
-        if (!found.has(code) && !isHandler(code, text) && pattern.test(text.slice(code.from, code.to))) found.add(code)
-    }
-    return found.size > 0 ? callOf(found) : undefined
-  }
 }
+
+/** Returns a pattern for calls of functions that add routes to a router of their file. */
+const wrappersIn = oncePer(({ statements, text }: ModuleCode): RegExp | undefined => {
+  const all = statements.flatMap((statement) => {
+    if (statement.is === 'function') return [statement.code]
+    if (statement.is !== 'assign' || statement.to.is !== 'name') return []
+    return statement.value?.is === 'function' ? [{ ...statement.value.code, name: statement.to.name }] : []
+  })
+  const others = new Set(all.filter((code) => !isHandler(code, text)))
+  const found = new Set([...others].filter(({ from, to }) => SIGNS.test(text.slice(from, to))))
+  for (let [round, count] = [0, 0]; found.size > count && round < MOST_WRAPPERS; round++) {
+    count = found.size
+    const pattern = callOf(found)
+    for (const code of others) if (!found.has(code) && pattern.test(text.slice(code.from, code.to))) found.add(code)
+  }
+  return found.size > 0 ? callOf(found) : undefined
+})
 
 const callOf = (functions: Iterable<FunctionCode>) =>
   new RegExp(`(?<![\\w$.]|function )(?:${Array.from(functions, ({ name }) => quoted(name)).join('|')})\\(`)
