@@ -111,7 +111,8 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     return code
   })
   const seeBase = findings.source('commit at the base', () => run.commit)
-  return findings.keep(`${version.name} routes in ${language}`, () => {
+  // Each worktree has its own, because others have other edits.
+  return findings.keep(`${version.name} routes in ${language} ${run.repo}`, () => {
     const sources = {
       files: pathsIn(adding('')),
       textOf: version.textOf,
