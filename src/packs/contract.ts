@@ -116,34 +116,11 @@ export type StackMarker = readonly [path: RegExp, name: string, kind: StackKind]
  */
 export type RoleRule = { layer: Layer; registers?: RegExp; handles?: RegExp; imports?: RegExp; uses?: RegExp }
 
-export interface ClassSource {
-  file: string
-  /** The whole text of the file. */
-  text: string
-  name: string
-  /** A line that uses the class: a file may have several with this name. */
-  usedAt?: number
-}
-
 /** Some lines of a file. `end` is exclusive. */
 export interface Part {
   file: string
   start: number
   end: number
-}
-
-/** A route of a class, below the path of the class. `parts` are the lines that affect it. */
-export interface ViewRoute {
-  root: string
-  path: string
-  parts: readonly Part[]
-  /** The parameters of the method that handles it, if it accepts no others. */
-  params?: PathParameters
-}
-
-export interface PathParameters {
-  needed: readonly string[]
-  optional: readonly string[]
 }
 
 export type EntryDefinition = {
@@ -157,8 +134,6 @@ export type EntryDefinition = {
   end?: number
   /** Name of a handler that is declared elsewhere. */
   handler?: string
-  /** Set if the function `on` gets the handler, or its module, from its caller: the position of the parameter. */
-  handlerParameter?: number
   /** Specifier of the handler's module, if the file doesn't import it. */
   module?: string
   /** The line of the definition, if it isn't `line`. */
@@ -173,13 +148,6 @@ export type EntryDefinition = {
   isOnlyMounted?: true
   /** The API version in the path; '' for none. Default: the program's `defaultVersion`. */
   version?: string
-  /**
-   * Set if the handler is a class: a view set on a router, a view that handles HTTP methods itself, one whose methods are
-   * named after their routes, or a list of HTTP methods with their methods in the class.
-   */
-  view?: 'on router' | 'itself' | 'by name' | readonly (readonly [method: string, name: string])[]
-  /** For nested routers: the view sets whose rows the parameters of the path select, by parameter. */
-  parentViews?: Readonly<Record<string, string>>
 }
 
 /**
@@ -297,10 +265,6 @@ export type Pack = {
   /** An extended regular expression that finds the files with entry points. */
   entriesEre?: string
   mounts?: MountRule
-  /** Returns the HTTP methods that the decorators of a handler allow. */
-  handlerMethods?(decorators: readonly string[]): string[]
-  /** `family` is a class, followed by those that it extends. */
-  viewRoutes?(family: readonly ClassSource[], view: NonNullable<EntryDefinition['view']>): ViewRoute[]
   ops?: readonly OpRule[]
   schema?: SchemaReader
   instances?: InstanceRule

@@ -3,9 +3,8 @@ import { keeping, once } from '../../../common/once.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import type { EntryDefinition } from '../../packs/contract.ts'
 import { joinPath } from '../../packs/shared/http.ts'
-import { namesIn } from '../calls/names-in-file.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
-import { entryDefsOf, entryKey, type Version, type WholeDefinition, wholeDefinitions } from './definitions.ts'
+import { entryDefsOf, entryKey, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { fixedParts } from './entry-uses.ts'
 import type { RoutePaths } from './mounts.ts'
 import { codeBefore, programRoutes } from './programs.ts'
@@ -16,22 +15,18 @@ export type WasThere = (file: string, definition: WholeDefinition) => boolean
 export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
   const files = run.reviewed.filter(({ status }) => status !== 'added')
   const texts = once(() => textsAt(run.repo, run.commit, files.map(pathBefore)))
-  const version = versionBefore(run, texts)
   const declaredIn = keeping((path): readonly EntryDefinition[] => {
     const file = run.reviewedAt.get(path)
     if (!file) return run.known(path, entryDefsOf)
     return run.findings.keep(`declared before ${path}`, () => {
       run.seeChange(path)
       // With file-based routes, the old path of a moved file determines the address.
-      return entryDefsOf(version.textOf(path), pathBefore(file))
+      return entryDefsOf(texts().get(pathBefore(file)) ?? '', pathBefore(file))
     })
   })
-  const placesIn = keeping((path) => {
-    const definitions = wholeDefinitions(run, version, path, declaredIn(path), pathsOf)
-    // If a class was moved, its earlier routes are unknown.
-    const unknown = definitions.filter(({ view, parts }) => view && !parts).map(({ field }) => field)
-    return { places: new Set(definitions.map((definition) => placeOf(path, definition))), unknown }
-  })
+  const placesIn = keeping(
+    (path) => new Set(wholeDefinitions(path, declaredIn(path), pathsOf).map((definition) => placeOf(path, definition))),
+  )
   const programs = once(
     () =>
       new Set(
@@ -61,27 +56,17 @@ export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
   return (path, definition) => {
     const place = placeOf(path, definition)
     if (definition.isRun) return programs().has(place)
-    const isBelow = (field: string) => definition.field === field || definition.field.startsWith(`${field}/`)
-    const isAmong = ({ places, unknown }: ReturnType<typeof placesIn>) =>
-      places.has(place) || (!!definition.parts && unknown.some(isBelow))
     // Most entry points are still in the same file, so the others needn't be read.
-    return isAmong(placesIn(path)) || changed().some(isAmong) || isMoved(path, definition) || wasDeleted(definition)
+    return (
+      placesIn(path).has(place) ||
+      changed().some((places) => places.has(place)) ||
+      isMoved(path, definition) ||
+      wasDeleted(definition)
+    )
   }
 }
 
 const pathBefore = ({ path, oldPath }: ChangedFile): string => oldPath ?? path
-
-function versionBefore(run: Run, texts: () => ReadonlyMap<string, string>): Version {
-  const textOf = (path: string) => {
-    const file = run.reviewedAt.get(path)
-    if (!file) return run.textOf(path)
-    run.seeChange(path)
-    return texts().get(pathBefore(file)) ?? ''
-  }
-  const types = keeping((path) => run.findings.once(() => namesIn(textOf(path), path).types))
-  const typesIn = (path: string) => (run.reviewedAt.has(path) ? types(path)() : run.known(path, namesIn).types)
-  return { name: 'before', textOf, typesIn }
-}
 
 /** Identifies a route by its path, whatever its parameters are called, and any other entry point by its file and name. */
 const placeOf = (file: string, definition: EntryDefinition): string =>

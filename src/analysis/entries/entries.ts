@@ -15,12 +15,12 @@ import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { takenFrom } from './bundles.ts'
-import { entryDefsOf, entryKey, versionNow, type WholeDefinition, wholeDefinitions } from './definitions.ts'
+import { entryDefsOf, entryKey, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { earlierEntries, type WasThere } from './earlier-entries.ts'
 import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
-import { definitionIn, handlerMethods, handlerOf, handlerTouched } from './handlers.ts'
+import { definitionIn, handlerOf, handlerTouched } from './handlers.ts'
 import { mountingFiles, type RoutePaths, readMounts } from './mounts.ts'
 import { passesOption } from './passed-options.ts'
 import { codeNow, type ProgramRoutes, programRoutes } from './programs.ts'
@@ -176,7 +176,7 @@ function readFile(found: Found, change: Change, path: string): void {
   const added = programs.at(path)
   // Some files declare an entry point by their path alone, even if they have been deleted.
   if (declared.length + added.length === 0 || run.known(path, isEmpty)) return
-  const definitions = [...wholeDefinitions(run, versionNow(run), path, declared, pathsOf), ...added]
+  const definitions = [...wholeDefinitions(path, declared, pathsOf), ...added]
   const lines = once(() => run.textOf(path).split('\n'))
   const file: DeclaringFile = {
     path,
@@ -195,9 +195,8 @@ function handlerOfEntry(
   { path, lines }: DeclaringFile,
   definition: WholeDefinition,
 ): FunctionRef | undefined {
-  const { handler = '', handlerFile, module, answers } = definition
+  const { handler = '', module, answers } = definition
   if (answers !== undefined) return answers ?? undefined
-  if (handlerFile) return handlerOf(run, handlerFile, handler)
   if (module) {
     const found = languageOf(path).resolve(path, module, run.workingFiles)
     return found ? { file: found, fn: handler } : undefined
@@ -219,9 +218,7 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: Wh
     namesOf(run).see(path)
     return handlerOfEntry(run, file, definition)
   })
-  const methods = handler && definition.root === 'ALL' ? handlerMethods(run, handler) : []
-  const root = methods.join('/') || definition.root
-  const { api, field, line, defLine = line } = definition
+  const { api, root, field, line, defLine = line } = definition
   const name = entryKey({ api, root, field })
   const first = found.list.get(name)
   // GraphQL fields are defined twice: in the schema and by a resolver. Other entry points with equal names differ.

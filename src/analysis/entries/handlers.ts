@@ -1,7 +1,7 @@
 import type { FunctionRef } from '../../../common/records/map.ts'
 import { quoted } from '../../packs/contract.ts'
-import { languageOf, METHOD_HINTS } from '../../packs/registry.ts'
-import { isDecorator, isTouched, type Touched, wasMoved } from '../calls/changed-functions.ts'
+import { languageOf } from '../../packs/registry.ts'
+import { isTouched, type Touched, wasMoved } from '../calls/changed-functions.ts'
 import { namesOf } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { endOfBody } from '../text/bodies.ts'
@@ -40,27 +40,6 @@ interface Definition {
   end: number
   /** All lines of its file. */
   lines: readonly string[]
-}
-
-const MOST_LINES = 50
-
-/** Returns the index of the first line of the decorators that end above `end`. Each may have several lines. */
-function startOfDecorators(lines: readonly string[], end: number): number {
-  let start = end - 1
-  if (/^\s*[)\]}]/.test(lines[start] ?? ''))
-    while (start > end - MOST_LINES && lines[start]?.trim() && !isDecorator(lines[start]!)) start--
-  return isDecorator(lines[start] ?? '') ? startOfDecorators(lines, start) : end
-}
-
-/** Returns the HTTP methods that a handler's decorators allow; empty if they don't specify any. */
-export function handlerMethods(run: Run, handler: FunctionRef): string[] {
-  const { line, lines } = definitionIn(run, handler) ?? { line: 1, lines: [] }
-  const decorators = lines.slice(startOfDecorators(lines, line - 1), line - 1)
-  for (const hint of METHOD_HINTS) {
-    const methods = hint(decorators)
-    if (methods.length > 0) return methods
-  }
-  return []
 }
 
 /** Whether the change edits a handler, and doesn't only move it. */

@@ -1,5 +1,5 @@
 import { oncePer } from '../../../../common/once.ts'
-import type { FileList, ViewRoute } from '../../contract.ts'
+import type { FileList } from '../../contract.ts'
 import type { ClassCode } from '../../program/code.ts'
 import { foldersOf } from '../../program/folders.ts'
 import { RunningProgram } from '../../program/interpreter.ts'
@@ -12,7 +12,7 @@ import { PythonLibraries } from './libraries.ts'
 import { PythonModules } from './modules.ts'
 import { Settings } from './settings.ts'
 import { translatePython } from './translate.ts'
-import { Views } from './views.ts'
+import { type ViewRoute, Views } from './views.ts'
 
 export interface PythonProgram extends Sources {
   /** All Python files of the repository. */

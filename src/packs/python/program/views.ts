@@ -1,5 +1,5 @@
 import { firstFound } from '../../../../common/first-found.ts'
-import type { Part, PathParameters, ViewRoute } from '../../contract.ts'
+import type { Part } from '../../contract.ts'
 import type { Expression, FunctionCode } from '../../program/code.ts'
 import type { Given, Interpreter } from '../../program/language.ts'
 import { lineStarts } from '../../program/lines.ts'
@@ -15,6 +15,20 @@ export interface View {
   kind: 'on router' | 'itself' | 'by name' | readonly (readonly [method: string, name: string])[]
   /** The only HTTP methods that it accepts here. */
   allowed?: readonly string[]
+}
+
+/** A route of a class, below the path of the class. `parts` are the lines that affect it. */
+export interface ViewRoute {
+  root: string
+  path: string
+  parts: readonly Part[]
+  /** The parameters of the method that handles it, if it accepts no others. */
+  params?: PathParameters
+}
+
+interface PathParameters {
+  needed: readonly string[]
+  optional: readonly string[]
 }
 
 interface Action {
