@@ -89,6 +89,8 @@ export interface ClassCode extends Span {
   fields: ReadonlyMap<string, Expression>
   /** The fields whose members belong to the class, too, as in Go. */
   embedded?: readonly string[] | undefined
+  /** The texts after these fields: `g.Meta `path:"/orders" method:"get"``. */
+  tags?: ReadonlyMap<string, string> | undefined
   methods: readonly FunctionCode[]
   /** Runs when the class is declared, in its own scope. */
   body?: readonly Statement[]

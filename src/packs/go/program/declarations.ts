@@ -151,6 +151,10 @@ class LazyType implements ClassCode {
     return this.#whole?.embedded
   }
 
+  get tags(): ReadonlyMap<string, string> | undefined {
+    return this.#whole?.tags
+  }
+
   get #whole(): ClassCode | undefined {
     if (this.isInterface) return undefined
     this.#declared ??= new Parser(this.#code, this.from).declarations().find((each) => each.is === 'class')?.code

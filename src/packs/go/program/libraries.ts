@@ -31,6 +31,8 @@ const MOST_ITEMS = 5000
 const joined: LibraryFunction = (run, values) =>
   run.whenNeeded(values, () => run.join(values.flatMap((value, index) => (index === 0 ? [value] : ['/', value]))))
 
+const itemsIn = (value: Value): readonly Value[] => (value instanceof List ? value.items : [value])
+
 const defaultMux = new Library('net/http.ServeMux')
 /** The functions of `net/http` add routes to a common router. */
 const onDefaultMux =
@@ -55,6 +57,9 @@ const FUNCTIONS: Readonly<Record<string, LibraryFunction>> = {
   'fmt.Sprintf': (run, values) => run.whenNeeded(values, () => formatted(run, values)),
   'github.com/grpc-ecosystem/grpc-gateway/runtime.NewPattern': (run, values) => gatewayPath(run, values),
   'github.com/grpc-ecosystem/grpc-gateway/runtime.MustPattern': (_, [pattern]) => pattern,
+  // `server.AddRoutes(rest.WithMiddlewares([]rest.Middleware{auth}, routes...))`
+  'github.com/zeromicro/go-zero/rest.WithMiddlewares': (run, [, ...routes]) =>
+    new List(routes.flatMap((each) => itemsIn(run.force(each)))),
   'github.com/tedsuo/rata.Routes': (_, [routes]) => routes,
   'github.com/tedsuo/rata.NewRouter': (run, values, _, call) => namedRoutes(run, values, call),
   'path.Join': joined,
@@ -66,12 +71,12 @@ const FUNCTIONS: Readonly<Record<string, LibraryFunction>> = {
   'net/http.StripPrefix': (run, [prefix = null, handler = null]) => stripPrefix(run, prefix, run.force(handler)),
 }
 
-/** `huma.Register(api, huma.Operation{Method: "GET", Path: "/orders"}, list)`, `huma.Get(api, "/orders", list)` */
-function callHuma(run: Interpreter, name: string, given: readonly Given[], call: Call): Value | undefined {
+/** `huma.Register(api, huma.Operation{Method: "GET", Path: "/orders"}, list)`, `fuego.Get(server, "/orders", list)` */
+function addTo(run: Interpreter, name: string, given: readonly Given[], call: Call): Value | undefined {
   const [api, operation] = given.map(({ value }) => run.force(value))
-  const handler = given.at(-1)
-  if (!(api instanceof Thing) || !handler || given.length < 2) return undefined
-  if (name === 'NewGroup') return run.group(api, pathOf(run, operation!))
+  const handler = given[2] ?? given[1]
+  if (!(api instanceof Thing) || !handler) return undefined
+  if (name.endsWith('Group')) return run.group(api, pathOf(run, operation!))
   const fields = operation instanceof Thing ? operation.fields : undefined
   const method = name === 'Register' ? run.textOf(fields?.get('Method')) : name.toUpperCase()
   const path = run.textOf(fields?.get('Path') ?? operation)
@@ -88,8 +93,12 @@ function callLibrary(run: Interpreter, callee: Library, given: readonly Given[],
   const known = FUNCTIONS[name]
   if (known) return known(run, values, given, call)
   const member = memberName(name)
+  // `mux.HandleFunc(pat.Get("/orders"), list)`
+  if (/^goji\.io\/pat\.[A-Z]/.test(name))
+    return run.join([member === 'New' ? '' : `${member.toUpperCase()} `, values[0] ?? ''])
   if (name.startsWith('strings.')) return run.whenNeeded(values, () => changed(run, member, values) ?? new Thing())
-  if (/\bhuma\.(?:Register|NewGroup|Get|Post|Put|Patch|Delete)$/.test(name)) return callHuma(run, member, given, call)
+  if (/\b(?:huma|fuego)\.(?:Register|(?:New)?Group|Get|Post|Put|Patch|Delete|All)$/.test(name))
+    return addTo(run, member, given, call)
   if (/\/beego\b/.test(name)) return callBeego(run, member, given, call)
   if (/\/iris\/mvc\.(?:New|Configure)$/.test(name)) return createApplication(run, given, call)
   if (member === 'WithPrefix') {

@@ -1,4 +1,5 @@
 import { once } from '../../../../common/once.ts'
+import { switchOn } from '../../program/cases.ts'
 import type {
   Argument,
   ClassCode,
@@ -272,26 +273,32 @@ export class Parser {
 
   #switch(): Statement[] {
     const tokens = this.#tokens
+    const isSelect = tokens.is('select')
     tokens.next()
     const { setup, last } = this.#header()
-    const blocks: Statement[][] = []
+    const cases: { values: Expression[]; body: Statement[] }[] = []
     tokens.skip('{')
     while (!tokens.is('}') && tokens.kind !== 'end') {
       if (tokens.skip('case')) {
         // `case orders := <-channel:`
-        this.#expressions()
+        const values = this.#expressions()
         if (tokens.skip(':=') || tokens.skip('=') || tokens.skip('<-')) this.#expressions()
         tokens.skip(':')
-        blocks.push([])
+        cases.push({ values, body: [] })
       } else if (tokens.skip('default')) {
         tokens.skip(':')
-        blocks.push([])
-      } else this.#statementInto(blocks.at(-1) ?? [])
+        cases.push({ values: [], body: [] })
+      } else this.#statementInto(cases.at(-1)?.body ?? [])
     }
     tokens.next()
     // `switch order := value.(type) {`
     const bound = last.filter((each) => each.is === 'assign')
-    return [{ is: 'block', body: [...setup, ...bound, { is: 'branches', blocks }] }]
+    const value = last[0]?.is === 'run' ? last[0].value : undefined
+    const branches: Statement[] =
+      isSelect || bound.length > 0
+        ? [{ is: 'branches', blocks: cases.map(({ body }) => body) }]
+        : switchOn(value, cases)
+    return [{ is: 'block', body: [...setup, ...bound, ...branches] }]
   }
 
   /** Parses `limit, offset int = 10, 0`. */
@@ -617,6 +624,7 @@ export class Parser {
     const tokens = this.#tokens
     const fields = new Map<string, Expression>()
     const embedded: string[] = []
+    const tags = new Map<string, string>()
     tokens.next()
     tokens.skip('{')
     while (!tokens.is('}') && tokens.kind !== 'end') {
@@ -628,6 +636,7 @@ export class Parser {
         const own = first.code.is === 'name' || first.code.is === 'member' ? first.code.name : ''
         fields.set(own, first.code)
         embedded.push(own)
+        if (tokens.kind === 'string') tags.set(own, unquoted(tokens.value))
       } else {
         const { code } = this.#type()
         for (const each of names) if (each.is === 'name') fields.set(each.name, code)
@@ -637,7 +646,8 @@ export class Parser {
       if (tokens.from === start) tokens.next()
     }
     tokens.next()
-    return { ...this.#span(from), name, bases: [], fields, ...(embedded.length > 0 && { embedded }), methods: [] }
+    const inner = embedded.length > 0 && { embedded, tags }
+    return { ...this.#span(from), name, bases: [], fields, ...inner, methods: [] }
   }
 }
 

@@ -13,6 +13,7 @@ import {
   Thing,
   type Value,
 } from '../../program/values.ts'
+import { bindControllers } from './goframe.ts'
 
 /** A call of a method that isn't declared in the repository. */
 interface MethodCall {
@@ -36,17 +37,19 @@ const mean = (names: string, meaning: Meaning) => {
 // `r.Get("/orders", list)`
 mean('GET POST PUT PATCH DELETE HEAD OPTIONS CONNECT TRACE', verb)
 mean('Get Post Put Patch Delete Head Options Connect Trace', verb)
-mean('Any ANY All', verb)
+mean('Any ANY All ALL', verb)
 // `mux.HandleFunc("GET /orders", list)`, `r.Handle("GET", "/orders", list)`
-mean('Handle HandleFunc Handler HandlerFunc Add Method MethodFunc HandleMethod Register', handle)
+mean('Handle HandleFunc Handler HandlerFunc HandlePath BindHandler Add Method MethodFunc HandleMethod Register', handle)
 // `r.Group("/orders")`, `r.Route("/orders", func(r chi.Router) { … })`
 mean('Group PathPrefix Path Party PartyFunc Namespace', group)
-mean('Route', ({ given, ...call }) => (given.length > 2 ? withMethods({ given, ...call }) : group({ given, ...call })))
+mean('Route', (call) => (call.given.length > 2 ? withMethods(call) : group(call)))
+// `m.Routes("/orders", "GET,POST", list)`, `app.HandleMany("GET POST", "/orders", list)`
+mean('Routes HandleMany', (call) => (call.given.length > 2 ? withMethods(call) : undefined))
 mean('Mount MountRouter', mount)
 // `ws.Route(ws.GET("/orders").To(list))`
 mean('To', (call) => (described.get(call.on)?.isIncomplete ? addRoute(call, [], '', call.given[0]!) : undefined))
 // `m.Combo("/orders").Get(list).Post(create)`
-mean('Combo', (call) => {
+mean('Combo RouteChain', (call) => {
   const made = group(call)
   if (made) described.set(made, { isCombined: true })
   return made
@@ -65,8 +68,18 @@ mean('ServeHTTP', ({ run, on }) => {
   forwardedTo = routerBehind(run, on)
   return undefined
 })
+// `app.Use("/orders", orders)`
+mean('Use', (call) => {
+  const [first, ...others] = call.given.map(({ value }) => call.run.force(value))
+  const router = others.at(-1)
+  if (isText(first) && router instanceof Thing && router.router) mount(call)
+  return call.on
+})
+// `router.Subrouter(Context{}, "/admin")`
+mean('Subrouter', ({ run, on, given }) => (given[1] ? run.group(on, pathOf(run, given[1].value)) : on))
 // These return the router itself.
-mean('With Use UseMiddleware Bind BindFunc Subrouter NewRoute Bundle Clone Unwrap Adapter', ({ on }) => on)
+mean('Bind', ({ run, on, given, call }) => bindControllers(run, on, given, call))
+mean('With UseMiddleware BindFunc NewRoute Bundle Clone Unwrap Adapter', ({ on }) => on)
 mean('Host Name Schemes Queries Headers StrictSlash SkipClean UseEncodedPath MatcherFunc BuildOnly', ({ on }) => on)
 
 const meaningOf = (name: string) => meanings.get(name) ?? (/[a-z]Group$/.test(name) ? group : undefined)
@@ -93,8 +106,10 @@ const isOther = ({ type, router }: Thing) => !router && type instanceof Library 
 /** Whether a value is known to be a router. */
 export function isRouter({ type, router, fields }: Thing): boolean {
   if (router || (type instanceof Library && ROUTERS.test(type.name) && !OTHERS.test(type.name))) return true
-  const embedded = (type instanceof ClassValue && type.code.embedded) || []
-  return embedded.some((name) => {
+  if (!(type instanceof ClassValue)) return false
+  // `type EchoRouter interface { GET(path string, …) … }`
+  if (type.code.isInterface && /Router$/.test(type.code.name)) return true
+  return !!type.code.embedded?.some((name) => {
     const field = fields.get(name)
     return field instanceof Thing && isRouter(field)
   })
@@ -220,7 +235,7 @@ const isFunctionResult = (value: Value) =>
 
 function verb(method: MethodCall): Value | undefined {
   const { run, on, name, given } = method
-  const methods = /^(?:Any|ANY|All)$/.test(name) ? ['ALL'] : [name.toUpperCase()]
+  const methods = /^a(?:ny|ll)$/i.test(name) ? ['ALL'] : [name.toUpperCase()]
   const handler = given.at(-1)
   if (!handler) return undefined
   if (isService(on)) {
@@ -256,14 +271,14 @@ function handle(method: MethodCall): Value | undefined {
   return addRoute(method, methods, path, handler)
 }
 
-/** Splits a pattern such as "GET /orders" or "GET api.example.com/orders". */
+/** Splits a pattern such as "GET /orders", "GET api.example.com/orders" or "GET:/orders". */
 function patternOf(pattern: PathText): { methods: string[]; path: PathText } {
   const [first, ...others] = typeof pattern === 'string' ? [pattern] : pattern.parts
   const [second] = others
   // `method + " /orders"`
   if (first instanceof Thing && typeof second === 'string' && second.startsWith(' '))
     return { methods: [], path: new Text([second.trimStart(), ...others.slice(1)]) }
-  const [all = '', method] = (typeof first === 'string' && /^([A-Z]+)\s+(?:[\w.-]+(?=\/))?/.exec(first)) || []
+  const [all = '', method] = (typeof first === 'string' && /^([A-Z]+)(?::|\s+)(?:[\w.-]+(?=\/))?/.exec(first)) || []
   if (!method || typeof first !== 'string') return { methods: [], path: pattern }
   const rest = first.slice(all.length)
   return { methods: [method], path: others.length > 0 ? new Text([rest, ...others]) : rest }
@@ -326,9 +341,10 @@ const matchesWholePath = ({ thing }: Router): boolean =>
 function withMethods(method: MethodCall): Value | undefined {
   const { run, given } = method
   const [first, second] = given.map(({ value }) => run.textOf(value))
-  if (typeof first === 'string' && METHOD.test(first)) return addRoute(method, [first], second ?? '', given.at(-1)!)
-  const methods = typeof second === 'string' ? second.split(/\s*,\s*/) : []
-  return METHOD.test(methods[0] ?? '') ? addRoute(method, methods, first ?? '', given.at(-1)!) : group(method)
+  const methodsIn = (text: PathText | undefined) => (typeof text === 'string' ? text.split(/[\s,]+/) : [])
+  const isMethods = (text: PathText | undefined) => METHOD.test(methodsIn(text)[0] ?? '')
+  if (isMethods(first)) return addRoute(method, methodsIn(first), second ?? '', given.at(-1)!)
+  return isMethods(second) ? addRoute(method, methodsIn(second), first ?? '', given.at(-1)!) : group(method)
 }
 
 function methods(method: MethodCall): Value | undefined {
@@ -408,6 +424,8 @@ export function pathOf(run: Interpreter, value: Value): PathText | undefined {
 
 /** Whether a function handles requests, and so never adds routes. */
 export function isRequestHandler({ code, scope }: Pick<FunctionValue, 'code' | 'scope'>): boolean {
+  // `func RegisterHandlers(server *rest.Server, serverCtx *svc.ServiceContext)`
+  if (code.parameters.some(({ type }) => type?.is === 'member' && type.name === 'Server')) return false
   return code.parameters.some(({ type }) => {
     if (type?.is !== 'member') return type?.is === 'name' && /^(?:\w*(?<![cC]li)Context|Ctx)$/.test(type.name)
     if (/^(?:ResponseWriter|Request|RequestCtx|RequestContext|Ctx)$/.test(type.name)) return true

@@ -258,6 +258,117 @@ type Shops struct{ web.Controller }
     ],
   ],
   [
+    'Beego and GoFrame, with controllers whose methods or requests name the routes',
+    `
+=== beego.go
+package shop
+import "github.com/beego/beego/v2/server/web"
+func main() {
+	web.AutoRouter(&OrderController{})
+	web.AddNamespace(web.NewNamespace("/v1", web.NSAutoPrefix("/all", &OrderController{})))
+	web.Router("/tags", &TagController{})
+}
+type OrderController struct{ web.Controller }
+func (c *OrderController) Prepare() {}
+func (c *OrderController) ListAll() {}
+type TagController struct{ web.Controller }
+func (c *TagController) Post() {}
+func (c *TagController) load() {}
+=== goframe.go
+package shop
+import (
+	"github.com/gogf/gf/v2/frame/g"
+	"github.com/gogf/gf/v2/net/ghttp"
+	"shop/api"
+)
+func start() {
+	s := g.Server()
+	s.BindHandler("POST:/login", login)
+	s.Group("/v2", func(group *ghttp.RouterGroup) { group.Bind(NewUsers()) })
+}
+type Users struct{}
+func NewUsers() *Users { return &Users{} }
+func (u *Users) Show(ctx context.Context, req *api.ShowReq) (res *api.ShowRes, err error) { return }
+func (u *Users) helper() {}
+=== api/users.go
+package api
+type ShowReq struct {
+	g.Meta \`path:"/users/{id}" method:"get" tags:"Users"\`
+	Id int
+}
+`,
+    ['ALL /order/listall', 'ALL /v1/all/order/listall', 'GET /v2/users/:id', 'POST /login', 'POST /tags'],
+  ],
+  [
+    'A table whose rows choose the method, and functions that are given a router with other objects',
+    `
+=== main.go
+package main
+import (
+	"github.com/gin-gonic/gin"
+	"shop/api"
+)
+type Route struct {
+	Method, Path string
+	Handler gin.HandlerFunc
+}
+var table = []Route{{"GET", "/orders", list}, {"POST", "/carts", add}}
+func main() {
+	r := gin.New()
+	for _, route := range table {
+		switch route.Method {
+		case "GET", "HEAD":
+			r.GET(route.Path, route.Handler)
+		default:
+			r.POST(route.Path, route.Handler)
+		}
+	}
+	api.Register(r, handlers, "/v1")
+}
+=== api/generated.go
+package api
+type GinRouter interface { GET(path string, handlers ...gin.HandlerFunc) gin.IRoutes }
+func Register(router GinRouter, si Handlers, base string) { router.GET(base+"/tags", si.Tags) }
+=== zero.go
+package main
+import "github.com/zeromicro/go-zero/rest"
+func zero(server *rest.Server, ctx *svc.ServiceContext) {
+	server.AddRoutes(rest.WithMiddlewares([]rest.Middleware{ctx.Auth}, []rest.Route{{Method: "PUT", Path: "/x", Handler: x(ctx)}}...))
+}
+=== others.go
+package main
+import (
+	"github.com/go-fuego/fuego"
+	"github.com/gofiber/fiber/v3"
+	"github.com/kataras/iris/v12"
+	"goji.io"
+	"goji.io/pat"
+)
+func others() {
+	server := fuego.NewServer()
+	fuego.Get(fuego.Group(server, "/fuego"), "/", show, option.Summary("Shows it"))
+	inner := fiber.New()
+	inner.RouteChain("/chain").Get(show)
+	fiber.New().Use("/fiber", inner)
+	iris.New().HandleMany("GET POST", "/many", show)
+	mux := goji.NewMux()
+	mux.HandleFunc(pat.Delete("/goji"), show)
+}
+func show() {}
+`,
+    [
+      'DELETE /goji',
+      'GET /fiber/chain',
+      'GET /fuego',
+      'GET /many',
+      'GET /orders',
+      'GET /v1/tags',
+      'POST /carts',
+      'POST /many',
+      'PUT /x',
+    ],
+  ],
+  [
     'Iris, with controllers whose methods are named after routes, and settings in paths',
     `
 === main.go

@@ -20,7 +20,7 @@ const PATH = String.raw`("[/"]|[A-Za-z.]*([pP]ath|[pP]refix|[rR]oute|BaseURL)|[A
 const METHOD = '"(GET|POST|PUT|PATCH|DELETE)"'
 /** Matches the code that adds routes or gets a router. */
 const ERE = [
-  String.raw`\.(GET|POST|PUT|PATCH|DELETE|ANY)\(`,
+  String.raw`\.(GET|POST|PUT|PATCH|DELETE|ANY|ALL)\(|Auto(Router|Prefix)\(|\.BindHandler\(`,
   String.raw`(^|[^A-Za-z_])(Get|Post|Put|Patch|Delete|Any|All|Add|Path|Route|Register|Method|Static[A-Za-z]*)\([[:space:]]*${PATH}`,
   String.raw`\.(Group|PathPrefix|Combo|Party|Mount[A-Za-z]*|Methods|(Add|Register)(Route|Endpoint)s?|Handle|HandleFunc|Handler|ServeFiles)\(|[hH]andleFunc\(|[^p]\.HandlerFunc\(|ServeHTTP\(`,
   // `{"GET", "/orders", list}`, `{Method: http.MethodGet, Path: "/orders"}`, `routes["/orders"] = list`
@@ -29,7 +29,7 @@ const ERE = [
   String.raw`\.Method[A-Z][a-z]+,[[:space:]]*"/[^"]*",[[:space:]]*[A-Za-z.]+[,(]?|"/[^"]*",[[:space:]]*[a-z]+\.Method[A-Z][a-z]+,[[:space:]]*[A-Za-z]+\.[A-Za-z]+[,)]|Match\(\[\]string`,
   // `web.Router("/orders", …)`, `s.subGroup("/orders")`
   String.raw`(Router|Namespace|WithPrefix|[a-z]Group)\([[:space:]]*"`,
-  String.raw`huma\.(Register|Get|Post|Put|Patch|Delete)\(|rata\.NewRouter\(|\.ControllerComments\{`,
+  String.raw`(huma|fuego)\.(Register|Get|Post|Put|Patch|Delete|All)\(|rata\.NewRouter\(|\.ControllerComments\{`,
   String.raw`\.(ServeMux|Router|RouterGroup|Routes|IRoutes?r?)[,)]|(gin|echo|fiber|huma|chi|iris|server|rest|flamego|web)\.(Engine|Echo|Group|App|Mux|API|Party|Application|Hertz|Server)[,)]`,
 ].join('|')
 const SIGNS = new RegExp(ERE.replaceAll('[[:space:]]', String.raw`\s`), 'm')

@@ -1,4 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts'
+import { switchOn } from '../../program/cases.ts'
 import type { Entry, Expression, Import, ModuleCode, Span, Statement } from '../../program/code.ts'
 import { namesIn } from '../../program/declared-names.ts'
 import { ClassParser } from './classes.ts'
@@ -188,13 +189,14 @@ class ScriptParser extends ClassParser {
     )
   }
 
-  /** Reads a condition in parentheses. */
-  #test(): Expression {
+  #inParentheses(): Expression {
     this.skip('(')
-    const test = this.sequence().at(-1)!
+    const value = this.sequence().at(-1)!
     this.close(')')
-    return asTest(test)
+    return value
   }
+
+  #test = (): Expression => asTest(this.#inParentheses())
 
   #variables(): Statement[] {
     const statements: Statement[] = []
@@ -232,21 +234,24 @@ class ScriptParser extends ClassParser {
 
   #switch(): Statement[] {
     this.next()
-    this.#test()
+    const value = this.#inParentheses()
     this.skip('{')
-    const blocks: Statement[][] = []
+    const cases: { values: Expression[]; body: Statement[] }[] = []
     while (this.token && !this.skip('}')) {
       const { from } = this
       if (this.skip('case')) {
-        this.expression(true)
-        blocks.push([])
+        const each = this.expression(true)
+        // `case 'get': case 'head': …`
+        const last = cases.at(-1)
+        if (last?.values.length && last.body.length === 0) last.values.push(each)
+        else cases.push({ values: [each], body: [] })
       } else if (this.token === 'default' && this.peek().startsWith(':')) {
         this.next()
-        blocks.push([])
-      } else blocks.at(-1)?.push(...this.#statement())
+        cases.push({ values: [], body: [] })
+      } else cases.at(-1)?.body.push(...this.#statement())
       if (!this.skip(':') && this.from === from) this.next()
     }
-    return [{ is: 'branches', blocks }]
+    return switchOn(value, cases)
   }
 
   #try(): Statement[] {
