@@ -121,3 +121,60 @@ function changeSomething(repo: string, any: Any): string {
   changes[change]()
   return `${path} ${change}`
 }
+
+test.each([
+  [
+    'TypeScript',
+    {
+      'app.ts': `import express from 'express'
+import { versioned } from './versions'
+
+express().get(versioned('/orders'), (req, res) => res.json([]))
+`,
+    },
+    { 'versions.ts': "export const versioned = (path: string) => '/v2' + path\n" },
+  ],
+  [
+    'Python',
+    {
+      'app.py': `from fastapi import FastAPI
+from versions import versioned
+
+app = FastAPI()
+
+@app.get(versioned('/orders'))
+def orders():
+    return []
+`,
+    },
+    { 'versions.py': "def versioned(path):\n    return '/v2' + path\n" },
+  ],
+  [
+    'Go',
+    {
+      'go.mod': 'module shop\n',
+      'main.go': `package main
+
+import (
+	"net/http"
+
+	"shop/versions"
+)
+
+func main() {
+	http.HandleFunc(versions.Versioned("/orders"), orders)
+}
+
+func orders(w http.ResponseWriter, r *http.Request) {}
+`,
+    },
+    { 'versions/versions.go': 'package versions\n\nfunc Versioned(path string) string {\n\treturn "/v2" + path\n}\n' },
+  ],
+])('finds the routes of a program in %s again if a module that it imports is created', (_, program, module) => {
+  const repo = scratchRepo({ 'README.md': '# Shop\n' })
+  const routes = () => analyze(repo, { atlas: null }).entries.map(({ field }) => field)
+  writeFiles(repo, program)
+  routes()
+  writeFiles(repo, module)
+  expect(routes()).toEqual(['/v2/orders'])
+})

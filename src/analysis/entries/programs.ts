@@ -81,7 +81,7 @@ const pathsIn = (joined: string) => (joined ? joined.split('\0') : [])
 
 function routesOf(run: Run, version: Code, language: LanguageId, reader: ProgramReader): ProgramRoute[] {
   const { findings } = run
-  const { globs, files } = READERS[language]
+  const { globs, files, index } = READERS[language]
   const ownCode = (paths: readonly string[], isWanted: (path: string) => boolean) =>
     paths
       .filter((path) => files.test(path) && !isTest(path, run.config) && isWanted(path))
@@ -110,9 +110,15 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     codes.set(id, code)
     return code
   })
+  // Imports may lead to any file. The list is the same object until paths or settings for imports change.
+  const seeFiles = findings.source(
+    `files in ${language} ${version.name}`,
+    () => index?.(version.files) ?? version.files,
+  )
   const seeBase = findings.source('commit at the base', () => run.commit)
   // Each worktree has its own, because others have other edits.
   return findings.keep(`${version.name} routes in ${language} ${run.repo}`, () => {
+    seeFiles('')
     const sources = {
       files: pathsIn(adding('')),
       textOf: version.textOf,
