@@ -14,4 +14,5 @@ test.each([
   [['blog', '_layout', '$slug', 'index'], '/blog/:slug'],
   [['[[lang]]', '[page=integer]', '$'], '/:lang/:page/*'],
   [['@modal', 'route'], '/'],
+  [['_lib', '%5F_health__'], '/__health__'],
 ])('converts the file segments %j to a route', (segments, path) => expect(pathFromSegments(segments)).toBe(path))

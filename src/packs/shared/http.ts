@@ -26,7 +26,8 @@ export function pathFromSegments(segments: readonly string[], omitted = NOT_IN_P
   const part = (segment: string) => {
     if (segment === '$' || /^\[{1,2}\.\.\..*\]{1,2}$/.test(segment)) return '*'
     const name = /^\[{1,2}([^\]=]+)(?:=[^\]]*)?\]{1,2}$/.exec(segment) ?? /^\$(.+)$/.exec(segment)
-    return name ? `:${name[1]}` : segment.replace(/\[(\w+)(?:=\w+)?\]/g, ':$1')
+    // Next.js ignores folders that start with an underscore, unless it is escaped.
+    return name ? `:${name[1]}` : segment.replace(/\[(\w+)(?:=\w+)?\]/g, ':$1').replace(/^%5F/i, '_')
   }
   return joinPath(...segments.filter((segment) => !omitted.test(segment)).map(part))
 }

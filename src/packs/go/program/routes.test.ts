@@ -51,7 +51,7 @@ func logged(next http.Handler) http.Handler {
 	})
 }
 `,
-    ['ALL /api/tags', 'ALL /health', 'ALL /metrics', 'GET /files/:rest', 'GET /orders', 'GET /shops/:id'],
+    ['ALL /api/tags', 'ALL /health', 'ALL /metrics', 'GET /files/*', 'GET /orders', 'GET /shops/:id'],
   ],
   [
     'Chi, with closures, mounted routers of other packages, and an address that a caller gives',

@@ -1,6 +1,12 @@
-/** Converts `orders/{id}` and `orders/<int:id>` to the form `orders/:id`. */
+/** Converts `orders/{id}` and `orders/<int:id>` to the form `orders/:id`, and `files/<path:name>` to `files/:name*`. */
 export const templatePath = (path: string): string =>
-  path.replace(/\{(\w+)(?::(?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1').replace(/<(?:[^<>:]+:)?(\w+)(?::[^<>]*)?>/g, ':$1')
+  path
+    .replace(/(?:\{(\w+):(?:path|\.[*+])\}|<path:(\w+)>|<(\w+):path>)$/, ':$1$2$3*')
+    .replace(/\{(\w+)(?::(?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
+    .replace(/<(?:[^<>:]+:)?(\w+)(?::[^<>]*)?>/g, ':$1')
+
+/** Converts a parameter for the rest of the path to `*`. */
+export const withCatchAll = (path: string): string => path.replace(/(:\w+)\*(?=.)/g, '$1').replace(/:\w+\*$/, '*')
 
 // A group, with up to three levels of groups in it.
 const INNER = [1, 2, 3].reduce((inner) => `(?:[^()]|\\(${inner}\\))*`, '[^()]*')
@@ -15,6 +21,7 @@ export const patternPath = (path: string): string =>
   path
     .replace(LOOKAROUNDS, '')
     .replaceAll('[/]', '/')
+    .replace(/(?:\(\?P<(\w+)>\.[*+]\)\??|<path:(\w+)>)\$?$/, ':$1$2*')
     .replace(/\.\*/g, '*')
     .replace(FIXED, '$1')
     .replace(GROUPS, (_, name?: string, isOptional?: string) => (name ? `:${name}` : isOptional ? '' : '*'))

@@ -233,6 +233,10 @@ urlpatterns = [
     url(r'^feed/?$', csrf_exempt(views.feed)),
     url(r'^(?P<name>[-\\w]+)/photos/$', views.photos),
     url(r'^badges/v2\\.[a-z]{2}\\.js$', views.badge),
+    url(r'^files/(?P<path>.*)$', views.file),
+    url(r'^tags/(?P<name>.*)/$', views.tag),
+    path('downloads/<path:name>', views.download),
+    path('downloads/<path:name>/size', views.size),
 ]
 === users/views.py
 @require_POST
@@ -244,6 +248,10 @@ def feed(request):
       'ALL /api/orders',
       'ALL /api/users/:name/photos',
       'ALL /api/users/badges/v2.*.js',
+      'ALL /api/users/downloads/*',
+      'ALL /api/users/downloads/:name/size',
+      'ALL /api/users/files/*',
+      'ALL /api/users/tags/:name',
       'ALL /items/:pk',
       'POST /api/users/feed',
     ],

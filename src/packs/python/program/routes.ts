@@ -10,6 +10,7 @@ import { joinPath } from '../../shared/http.ts'
 import type { PythonRoute } from './handlers.ts'
 import { PythonLibraries } from './libraries.ts'
 import { PythonModules } from './modules.ts'
+import { withCatchAll } from './paths.ts'
 import { Settings } from './settings.ts'
 import { translatePython } from './translate.ts'
 import { type ViewRoute, Views } from './views.ts'
@@ -89,7 +90,7 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
   )
   // Several calls may create the same application.
   const keyOf = ({ root, field, file, code }: FoundRoute) => `${root} ${field} ${file} ${code.from}`
-  return [...new Map(found.map((route) => [keyOf(route), route])).values()]
+  return [...new Map(found.map((route) => [keyOf(route), { ...route, field: withCatchAll(route.field) }])).values()]
 }
 
 /** Runs the code with which Django's applications start, because tables may read what it registers. */
@@ -142,7 +143,7 @@ const parametersIn = (path: string) => Array.from(path.matchAll(/:(\w+)/g), ([, 
 /** A class may have several paths with these parameters, but each of its methods only handles those with its own. */
 function routesAt(field: string, routes: readonly ViewRoute[], known: ReadonlySet<string>): readonly ViewRoute[] {
   // Without a name, the parameters can't be compared.
-  if (field.includes('*')) return routes
+  if (/(?<!\w)\*/.test(field)) return routes
   const given = parametersIn(field)
   const fitting = routes.filter(({ params }) => {
     // A decorator provides parameters that no path contains, perhaps instead of others.

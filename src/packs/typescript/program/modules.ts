@@ -97,7 +97,7 @@ export class ScriptModules implements Modules {
     })
   }
 
-  withParameters = (path: string) => path.replace(/\{(\w+)[^{}]*\}/g, ':$1')
+  withParameters = (path: string) => path.replace(/\{\w+\*\d*\}$/, '*').replace(/\{(\w+)[^{}]*\}/g, ':$1')
 
   /** Runs the code of a module once. */
   run(file: string): void {

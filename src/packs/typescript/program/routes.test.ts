@@ -558,9 +558,9 @@ await server.register({ plugin: require(\`./plugins/\${name}\`), routes: { prefi
 === stock/plugins/books.ts
 export const plugin = { name: 'books', register: (server) => server.route({ method: 'GET', path: '/books', handler: list }) }
 === stock/items.ts
-export const items = { name: 'items', register: (server) => server.route({ method: 'GET', path: '/items', handler: list }) }
+export const items = { name: 'items', register: (server) => server.route({ method: 'GET', path: '/items/{path*}', handler: list }) }
 `,
-    ['GET /api/orders/:id', 'GET /v1/items', 'GET /v2/books'],
+    ['GET /api/orders/:id', 'GET /v1/items/*', 'GET /v2/books'],
   ],
   [
     'Express, with functions that get a prefix or put a name into it',
