@@ -255,6 +255,35 @@ export class Health {
     ['GET /health', 'GET /shop/admin/users/:id', 'GET /shop/orders'],
   ],
   [
+    'Ts.ED, with paths for controllers, and Midway, with a prefix in its settings',
+    `
+=== shop/package.json
+{}
+=== shop/src/server.ts
+import { Configuration } from '@tsed/di'
+import { Orders } from './orders'
+@Configuration({ mount: { '/rest': [Orders] } })
+export class Server {}
+=== shop/src/orders.ts
+@Controller('/orders')
+export class Orders {
+  @Get('/')
+  list() {}
+}
+=== users/package.json
+{}
+=== users/src/config/config.default.ts
+export default { koa: { port: 7001, globalPrefix: '/v1' } }
+=== users/src/users.controller.ts
+@Controller('/users')
+export class Users {
+  @Get('/:id')
+  show() {}
+}
+`,
+    ['GET /rest/orders', 'GET /v1/users/:id'],
+  ],
+  [
     'Decorated controllers with other controllers below them',
     `
 === src/shop.ts

@@ -10,6 +10,18 @@ const NITRO_FILE = /(?:^|\/)server\/(api|routes)\/(.+?)(?:\.(get|post|put|patch|
 // `defineCachedHandler(…)`, or a function of the program like `defineUserEventHandler(…)`
 const NITRO_HANDLER = /\b(?:define\w*|event)Handler\(/
 
+// SolidStart and HonoX
+const HANDLER_FILE = /(?:^|\/)(?:src|app)\/routes\/(.+)\.[jt]sx?$/
+
+// Cloudflare Pages: `export const onRequestGet = (context) => …`
+const PAGES_FILE = /(?:^|\/)functions\/(.+)\.[jt]s$/
+const ON_REQUEST = new Map(
+  ['All', 'Get', 'Post', 'Put', 'Patch', 'Delete', 'Head', 'Options'].map((each) => [
+    `onRequest${each === 'All' ? '' : each}`,
+    each.toUpperCase(),
+  ]),
+)
+
 // Vercel ignores names with an underscore.
 const FUNCTION_FILE = /^(api(?!.*\/_)|netlify\/functions)\/(.+)\.[jt]s$/
 
@@ -18,6 +30,11 @@ function entries(text: string, path: string): EntryDefinition[] {
   if (svelte) return svelteRoutes(text, svelte)
   const nitro = NITRO_FILE.exec(path)
   if (nitro) return nitroRoute(text, nitro)
+  const [, pages] = (text.includes('onRequest') && PAGES_FILE.exec(path)) || []
+  // `_middleware.ts`
+  if (pages && !/(?:^|\/)_/.test(pages)) return pagesFunctions(text, pages)
+  const [, route] = HANDLER_FILE.exec(path) ?? []
+  if (route) return handlers(text, pathFromSegments(route.split('/')))
   const serverless = FUNCTION_FILE.exec(path)
   return serverless && exportsHandler(text) ? functionRoutes(text, serverless) : []
 }
@@ -51,6 +68,14 @@ function nitroRoute(text: string, [, folder, route = '', method = 'all']: RegExp
   const field = pathFromSegments([folder === 'api' ? 'api' : '', ...route.split('/')])
   return [{ api: 'http', root: method.toUpperCase(), field, line: lineAt(text, handler.index), wholeFile: true }]
 }
+
+const pagesFunctions = (text: string, path: string): EntryDefinition[] =>
+  exported(text, new Set(ON_REQUEST.keys())).map(({ name, ...place }) => ({
+    api: 'http',
+    root: ON_REQUEST.get(name) ?? 'ALL',
+    field: pathFromSegments(path.split('/')),
+    ...place,
+  }))
 
 function functionRoutes(text: string, [, folder, route = '']: RegExpExecArray): EntryDefinition[] {
   const own = folder === 'api'

@@ -6,13 +6,16 @@ import { methodCalls } from '../../shared/method-calls.ts'
 import { pathIn } from '../../shared/path-values.ts'
 import { nest as example } from '../examples/servers.ts'
 import { moduleMounts } from './nest-modules.ts'
-import { prefixIn } from './routers.ts'
+import { partsOf, prefixIn, propertiesOf } from './routers.ts'
 
 // `@Get()`, `@common.Get()`
 const DECORATOR = /^[ \t]*@(?:\w+\.)?(\w+)\(/gm
 // Other frameworks have decorators of this shape, too: `@controller('/orders')` and `@httpGet('/')`, or `@Route('orders')`
-const CONTROLLER = /^(?:\w*Controller|Route)$/i
-const ROUTE = /^(?:http)?(get|post|put|patch|delete|all|head|options)$/i
+const CONTROLLER = /^(?:\w*Controller|Route|Prefix)$/i
+const ROUTE = /^(?:http)?(get|post|put|patch|delete|del|all|head|options)$/i
+// `@HTTPMethod({ method: HTTPMethodEnum.GET, path: '/orders' })`
+const DESCRIBED_METHOD = /^HTTPMethod$/
+const METHOD_OPTION = /\bmethod:\s*[\w.]*?['"`]?(get|post|put|patch|delete|head|options)\b/i
 const CONTROLS = /@(?:\w+\.)?(?:\w*[cC]ontroller|Route)\(|\bclass\s+\w+Controller(?:Base)?\b/
 const OPERATION = /^(?:Query|Mutation|Subscription)$/
 // `@Query('orders')`, `@Query(() => [Order], { name: 'orders' })`
@@ -63,16 +66,17 @@ function routes(text: string): EntryDefinition[] {
   const all = decoratorsIn(text)
   const controllers = all.filter(({ name }) => CONTROLLER.test(name))
   const classes = classesIn(text)
-  return all.flatMap(({ name, args: [path], line, group }) => {
-    const [, method] = ROUTE.exec(name) ?? []
+  return all.flatMap(({ name, args: [given = ''], line, group }) => {
+    const [, method] = (DESCRIBED_METHOD.test(name) ? METHOD_OPTION.exec(given) : ROUTE.exec(name)) ?? []
     if (!method) return []
+    const path = given.startsWith('{') ? pathOption(given) : given
     const { bases, version: common } = controllerOf(text, controllerArgument(controllers, line))
     const own = all.find((each) => each.name === 'Version' && each.group === group)
     const version = own ? versionIn(own.args[0]) : common
     const on = classes.findLast((each) => each.line <= line)?.name
     const route = {
       api: 'http',
-      root: method.toUpperCase(),
+      root: method.toUpperCase().replace(/^DEL$/, 'DELETE'),
       line,
       ...(version !== undefined && { version }),
       ...(on && { on }),
@@ -91,10 +95,11 @@ function controllerArgument(controllers: readonly Decorator[], line: number): st
 
 function controllerOf(text: string, given = ''): { bases: string[]; version?: string } {
   if (!given.startsWith('{')) return { bases: pathsIn(text, given) }
-  const [, path] = /\bpath:\s*(\[[^\]]*\]|[^,}]*)/.exec(given) ?? []
   const [, version] = /\bversion:\s*([^,}]*)/.exec(given) ?? []
-  return { bases: pathsIn(text, path?.trim()), ...(version && { version: versionIn(version) }) }
+  return { bases: pathsIn(text, pathOption(given)), ...(version && { version: versionIn(version) }) }
 }
+
+const pathOption = (options: string) => /\b(?:path|url|route):\s*(\[[^\]]*\]|[^,}]*)/.exec(options)?.[1]?.trim()
 
 /** Returns '' if there is none. */
 const versionIn = (given = '') => /['"`]([\w.]+)['"`]/.exec(given)?.[1] ?? ''
@@ -156,9 +161,29 @@ const QUOTED = /['"`]([^'"`\n]*)['"`]/g
 const WITH_PREFIX =
   /\b(?:(?:create|use)(?:Express|Koa)Server|InversifyExpressServer)\([\s\S]{0,1000}?\b(?:routePrefix|rootPath):\s*([^,}\n]+)/
 
+// Midway: `koa: { port: 7001, globalPrefix: '/v1' }`
+const PREFIX_SETTING = /\b(?:koa|express|egg|webFramework):\s*\{[^{}]*?\bglobalPrefix:\s*([^,}\n]+)/
+// Ts.ED: `mount: { '/rest': [OrdersController], '/': [...Object.values(pages)] }`
+const MOUNTED = /\bmount:\s*(?=\{)/
+
+function controllersAt(text: string): MountPrefix[] {
+  const start = text.includes('@tsed/') && MOUNTED.exec(text)
+  if (!start) return []
+  const open = start.index + start[0].length
+  const table = text.slice(open, (codeOf(text, 'script').pair.get(open) ?? open) + 1)
+  return Object.entries(propertiesOf(table)).flatMap(([path, list = '']): MountPrefix[] => {
+    const prefix = prefixIn(text, path) ?? ''
+    const names = partsOf(list).filter((name) => /^\w+$/.test(name))
+    // Whole folders are rarely below several paths.
+    return names.length > 0 || joinPath(prefix) === '/'
+      ? names.map((name) => ({ prefix, name }))
+      : [{ prefix, everywhere: {} }]
+  })
+}
+
 /** All paths of a program begin with its prefix, followed by the version of the controller. */
 function programMounts(text: string): MountPrefix[] {
-  const [, given] = WITH_PREFIX.exec(text) ?? []
+  const [, given] = WITH_PREFIX.exec(text) ?? PREFIX_SETTING.exec(text) ?? []
   if (given) return [{ prefix: prefixIn(text, given.trim()) ?? '', everywhere: {} }]
   if (!/setGlobalPrefix|enableVersioning/.test(text)) return []
   const calls = methodCalls(text)
@@ -184,8 +209,14 @@ export const nest: Pack = {
   roles: [{ layer: 'entry', registers: /@(?:\w+\.)?(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ }],
   entries,
   mounts: {
-    ere: '(routePrefix|rootPath):|(setGlobalPrefix|enableVersioning|RouterModule\\.register|ChildControllers)\\(|controllers:|: Routes =|Controller extends ',
-    find: (text) => [...programMounts(text), ...moduleMounts(text), ...childMounts(text), ...inheritedMounts(text)],
+    ere: '(routePrefix|rootPath|globalPrefix|mount):|(setGlobalPrefix|enableVersioning|RouterModule\\.register|ChildControllers)\\(|controllers:|: Routes =|Controller extends ',
+    find: (text) => [
+      ...programMounts(text),
+      ...controllersAt(text),
+      ...moduleMounts(text),
+      ...childMounts(text),
+      ...inheritedMounts(text),
+    ],
   },
   example: { api: [example] },
 }

@@ -63,6 +63,16 @@ const quotes = [
 ]
 export const place = publicProcedure.mutation(create)`
 
+const DESCRIBED = `@HTTPController({ path: '/orders' })
+class OrderController {
+  @HTTPMethod({ method: HTTPMethodEnum.GET, path: '/:id' })
+  show() {}
+  @POST({ url: '/all', options })
+  all() {}
+  @del()
+  remove() {}
+}`
+
 const ACTIONS = `'use server'
 export async function placeOrder() {}
 export function format() {}
@@ -91,6 +101,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [nest, 'a.ts', DECORATED, ['5 GET /orders/:id']],
   [nest, 'a.ts', `@nest.Controller('orders')\nclass A {\n  @nest.Get(':id')\n  show() {}\n}`, ['3 GET /orders/:id']],
   [nest, 'a.ts', `class OrdersController {\n  @get('/orders/{id}')\n  show() {}\n}`, ['2 GET /orders/:id']],
+  [nest, 'a.ts', DESCRIBED, ['3 GET /orders/:id', '5 POST /orders/all', '7 DELETE /orders']],
   [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '9 Query orders']],
   [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
   [nextjs, 'src/app/(shop)/cart/route.ts', METHODS, ['1 GET /cart', '2 DELETE /cart']],
@@ -129,6 +140,13 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [remix, 'app/routes/sitemap[.]xml.tsx', 'export const loader = 1', ['1 GET /sitemap.xml']],
   [remix, 'app/routes/files.[robots.txt].tsx', 'export const loader = 1', ['1 GET /files/robots.txt']],
   [medusa, 'src/api/admin/orders/[id]/route.ts', METHODS, ['1 GET /admin/orders/:id', '2 DELETE /admin/orders/:id']],
+  [fileRouters, 'src/routes/api/orders/[id].ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
+  [
+    fileRouters,
+    'functions/api/orders/[id].ts',
+    'export const onRequestGet = show\nexport function onRequest() {}',
+    ['1 GET /api/orders/:id', '2 ALL /api/orders/:id'],
+  ],
   [astro, 'site/src/pages/orders.json.ts', 'export const GET: APIRoute = list', ['1 GET /orders.json']],
   [
     tanstack,

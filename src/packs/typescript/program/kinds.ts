@@ -7,9 +7,13 @@ const FRAMEWORKS = [
   'ultimate-express',
   'hyper-express',
   '@feathersjs/express',
+  '@feathersjs/koa',
   '@tinyhttp/app',
   'polka',
   'restify',
+  'restify-router',
+  'restana',
+  'uWebSockets\\.js',
   'router',
   'find-my-way',
   'itty-router',
@@ -21,6 +25,7 @@ const FRAMEWORKS = [
   'koa',
   'koa-router',
   '@koa/router',
+  'koa-joi-router',
   '@hapi/hapi',
   'hapi',
   'h3',
@@ -35,7 +40,7 @@ const ROUTERS = ['@adonisjs/core/services/router', '@ioc:Adonis/Core/Route']
 export const ROUTING_LIBRARIES = [...FRAMEWORKS, ...ROUTERS].join('|')
 
 const CREATES =
-  /^(?:default|Application|TemplatedApp|\w*(?:Router|Hono|Elysia|Koa|App|app)|[sS]erver|[fF]astify|FastifyInstance|[eE]xpress|polka|create(?:Server|App))$/
+  /^(?:default|Application|TemplatedApp|\w*(?:Router|Hono|Elysia|Koa|App|app)|[sS]erver|[fF]astify|FastifyInstance|[eE]xpress|H3|polka|koa|create(?:Server|App))$/
 const IS_FRAMEWORK = new RegExp(`^(?:${FRAMEWORKS.join('|')})(?:\\.(\\w+))?$`)
 
 /** Whether a module of a library is a router itself. */

@@ -15,15 +15,12 @@ import {
 } from '../../program/values.ts'
 import { answersAll, isNamedRouter, isRequestHandler, isRouter, passesOn } from './kinds.ts'
 import { ROOT, type ScriptModules } from './modules.ts'
+import { type Actions, ADONIS, EGG, eggController, FEATHERS, isService, methodNames } from './resources.ts'
 
-const VERB = /^(get|post|put|patch|delete|del|head|options|all|any)(?:Async)?$/i
+const VERB = /^(get|post|put|patch|delete|del|head|options|opts|all|any)(?:Async)?$/i
 const METHODS = /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|ALL|\*)$/i
-const OTHERS = /^(?:use|route|register|mount|group|guard|prefix|basePath|namespace|openapi|on|resource)$/
-
-/** The routes of `router.resource('orders', OrdersController)`. */
-const RESOURCE = ['GET', 'POST', 'GET :id', 'PUT :id', 'PATCH :id', 'DELETE :id']
-/** Its pages with a form. */
-const FORMS = ['GET create', 'GET :id/edit']
+const OTHERS =
+  /^(?:use|route|register|mount|group|guard|prefix|basePath|namespace|openapi|on|resources?|configure|applyRoutes)$/
 
 export const isRouterMethod = (name: string) => VERB.test(name) || OTHERS.test(name)
 
@@ -33,8 +30,10 @@ interface Group {
   isRoute?: true
   /** The latest route of such a group, if it is for all methods. */
   all?: Route
-  /** The pages with a form of `router.resource(…)`, which `apiOnly()` removes. */
-  forms?: readonly Route[]
+  /** The routes of `router.resource(…)` with the names of their methods. `apiOnly()` removes those for forms. */
+  actions?: readonly { name: string; route: Route }[]
+  /** Set for `router.on('/about')`, whose next method shows a page. */
+  isPage?: true
   /** The path that a group gets later: `router.group(() => …).prefix('/api')` */
   mount?: { path: PathText }
 }
@@ -100,7 +99,14 @@ export class ScriptRouters {
     if (verb) return this.#addHandler(on, methodOf(verb), given, call)
     if (!isKnown && !isNamedRouter(on)) return undefined
     const [first, second] = given
-    if (name === 'apiOnly') for (const form of this.#groups.get(on)?.forms ?? []) form.methods = []
+    const { actions, isPage } = this.#groups.get(on) ?? {}
+    if (isPage) this.#run.addRoute(on, ['GET'], '', undefined, call)
+    if (actions && /^(?:apiOnly|only|except)$/.test(name)) {
+      const list = first ? this.#run.force(first.value) : null
+      const named = new Set(list instanceof List ? list.items : ['create', 'edit'])
+      for (const { name: action, route } of actions) if (named.has(action) !== (name === 'only')) route.methods = []
+      return on
+    }
     if (!first) return isKnown ? on : undefined
     switch (name) {
       case 'use':
@@ -119,11 +125,35 @@ export class ScriptRouters {
       case 'route':
         return this.#route(on, given, call)
       case 'resource':
-        return second && this.#resource(on, first.value, second, call)
+        return second && this.#addActions(this.#run.group(on, this.#run.textOf(first.value)), ADONIS, second, call)
+      case 'resources': {
+        const path = given.findLast(({ value }) => `${this.#run.force(value)}`.startsWith('/'))
+        const controller = given.at(-1)!
+        const value = this.#run.force(controller.value)
+        const name = value instanceof Thing ? value.name : `${value}`
+        const found = eggController(this.#run, name, call.file, this.#folders, this.#modules())
+        const handler = { ...controller, value: found ?? value }
+        return path && this.#addActions(this.#run.group(on, this.#run.textOf(path.value)), EGG, handler, call)
+      }
+      case 'configure':
+        this.#run.invoke(first.value, [{ value: on, code: first.code }], call)
+        return on
+      // restify-router: `orders.applyRoutes(server, '/orders')`
+      case 'applyRoutes': {
+        const server = this.#run.force(first.value)
+        if (server instanceof Thing) this.#mount(server, on, (second && this.#run.textOf(second.value)) ?? '')
+        return undefined
+      }
       case 'openapi':
         this.#addDescribed(on, first.value, call, second)
         return on
       case 'on': {
+        const page = second ? undefined : this.#run.textOf(first.value)
+        if (typeof page === 'string' && page.startsWith('/')) {
+          const made = this.#run.group(on, page)
+          this.#groups.set(made, { isPage: true })
+          return made
+        }
         const methods = this.#methodsIn(first.value)
         const paths = methods.length > 0 && given.length > 2 ? this.#pathsIn(second!.value) : undefined
         for (const path of paths ?? []) this.#run.addRoute(on, methods, path, given.at(-1), call)
@@ -286,22 +316,24 @@ export class ScriptRouters {
     return made
   }
 
-  #resource(on: Thing, name: Value, controller: Given, call: Call): Thing {
-    const made = this.#run.group(on, this.#run.textOf(name))
-    const add = (routes: readonly string[]) =>
-      routes.map((route) => {
-        const [method = '', path = ''] = route.split(' ')
-        return this.#run.addRoute(made, [method], path, controller, call)
-      })
-    add(RESOURCE)
-    this.#groups.set(made, { forms: add(FORMS) })
-    return made
+  /** Adds the routes of the methods that an object has. */
+  #addActions(on: Thing, all: Actions, { value, code }: Given, call: Call): Thing {
+    const names = methodNames(value)
+    const actions = all.flatMap(([name, action]) => {
+      if (names?.size && !names.has(name)) return []
+      const [method = '', path = ''] = action.split(' ')
+      const handler = names?.has(name) ? this.#run.member(value, name) : value
+      return { name, route: this.#run.addRoute(on, [method], path, { value: handler, code }, call) }
+    })
+    this.#groups.set(on, { actions })
+    return on
   }
 
   /** `app.use('/orders', isUser, orders)`, `app.use(['/api', '/v1'], orders)`, `app.use(orders)` */
   #use(on: Thing, given: readonly Given[], call: Call): Thing {
     const paths = given.length > 1 ? this.#pathsIn(given[0]!.value) : undefined
     const values = paths ? given.slice(1) : given
+    if (paths && this.#useService(on, paths, values, call)) return on
     for (const path of paths ?? [''])
       for (const each of values) {
         const isLast = each === values.at(-1)
@@ -309,6 +341,18 @@ export class ScriptRouters {
           this.#useOne(on, path, each, call, !!paths && isLast)
       }
     return on
+  }
+
+  /** `app.use('orders', new OrderService(), { methods: ['find', 'get'] })` */
+  #useService(on: Thing, paths: readonly PathText[], [service, options]: readonly Given[], call: Call): boolean {
+    const run = this.#run
+    const value = service ? run.force(service.value) : null
+    if (!service || !(value instanceof Thing) || isRouter(value) || !isService(value)) return false
+    const described = options && run.force(options.value)
+    const methods = described instanceof Thing ? run.force(described.fields.get('methods') ?? null) : null
+    const actions = methods instanceof List ? FEATHERS.filter(([name]) => methods.items.includes(name)) : FEATHERS
+    for (const path of paths) this.#addActions(run.group(on, path), actions, { ...service, value }, call)
+    return true
   }
 
   /** Adds the routes of a router, a plugin or a handler. `mayAnswer` is set for a handler with a path of its own. */
@@ -443,9 +487,11 @@ export class ScriptRouters {
   }
 }
 
+const SHORT: Readonly<Record<string, string>> = { '*': 'ALL', ANY: 'ALL', DEL: 'DELETE', OPTS: 'OPTIONS' }
+
 function methodOf(name: string): string {
   const method = name.toUpperCase()
-  return method === '*' || method === 'ANY' ? 'ALL' : method === 'DEL' ? 'DELETE' : method
+  return SHORT[method] ?? method
 }
 
 /** Returns the path that a regular expression matches: `/files/*` for `^\/files\/(.*)$`. */

@@ -612,6 +612,70 @@ module.exports = Router().get('/orders', list)
     ['GET /health', 'GET /orders', 'GET /users'],
   ],
   [
+    'Feathers, with the methods that each service has, and Egg, with those of a controller',
+    `
+=== chat/app.ts
+import { feathers } from '@feathersjs/feathers'
+import { koa } from '@feathersjs/koa'
+import { users } from './users'
+const app = koa(feathers())
+app.configure(users)
+app.use('/messages', { async find() {}, async get(id) {} })
+=== chat/users.ts
+import { KnexService } from '@feathersjs/knex'
+class UserService extends KnexService {}
+export const users = (app) => {
+  app.use('users', new UserService(), { methods: ['create', 'remove'] })
+}
+=== app/router.js
+module.exports = (app) => {
+  const { router, controller } = app
+  router.resources('orders', '/api/orders', isUser, controller.admin.orderLines)
+}
+=== app/controller/admin/order_lines.js
+const { Controller } = require('egg')
+module.exports = class extends Controller {
+  async index() {}
+  async destroy() {}
+}
+`,
+    [
+      'DELETE /api/orders/:id',
+      'DELETE /users/:id',
+      'GET /api/orders',
+      'GET /messages',
+      'GET /messages/:id',
+      'POST /users',
+    ],
+  ],
+  [
+    'a table whose rows choose the method, and routers that others apply',
+    `
+=== app.js
+const restify = require('restify')
+const { Router } = require('restify-router')
+const app = restify.createServer()
+const routes = [{ method: 'get', path: '/a' }, { method: 'remove', path: '/b' }, { method: 'other', path: '/c' }]
+for (const { method, path } of routes) {
+  switch (method) {
+    case 'read':
+    case 'get':
+      app.get(path, list)
+      break
+    case 'remove':
+      app.del(path, list)
+      break
+    default:
+      app.opts(path, list)
+  }
+}
+const orders = new Router()
+orders.get('/orders', list)
+orders.applyRoutes(app, '/v1')
+`,
+    ['DELETE /b', 'GET /a', 'GET /v1/orders', 'OPTIONS /c'],
+  ],
+  [
     'AdonisJS, with groups that get their paths later, and resources',
     `
 === start/routes.ts
@@ -622,13 +686,18 @@ router.group(() => {
     router.get('/me', 'UsersController.me')
   }).prefix('users')
   router.resource('shops', ShopsController).apiOnly()
+  router.resource('tags', TagsController).only(['index', 'edit'])
+  router.on('/about').render('about')
 }).prefix('/api').middleware('auth')
 `,
     [
       'DELETE /api/shops/:id',
+      'GET /api/about',
       'GET /api/orders',
       'GET /api/shops',
       'GET /api/shops/:id',
+      'GET /api/tags',
+      'GET /api/tags/:id/edit',
       'GET /api/users/me',
       'PATCH /api/shops/:id',
       'POST /api/shops',

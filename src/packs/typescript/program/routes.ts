@@ -23,7 +23,7 @@ const ROUTERS = 'app|App|router|Router|server|fastify|routes'
 /** Matches the files that may add routes, as an extended regular expression. */
 const FILES = [
   `(from|import|require)[ (]*['"](npm:)?(${ROUTING_LIBRARIES})(@[^'"]*)?['"]`,
-  `(${ROUTERS})[.](get|post|put|patch|delete|all|use|route|register|group)[(]`,
+  `(${ROUTERS})[.](get|post|put|patch|delete|all|use|route|register|group|resources?)[(]`,
   `[( ]api[.](use|route|register|openapi)[(]`,
   // `{ 'get /orders': list }`
   `['"](get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) /[^ ]*['"]:`,
@@ -34,7 +34,7 @@ const FILES = [
 
 // Calls that may add routes or create routers.
 const SIGNS =
-  /['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^\s'"]*['"]:|\.\s*(?:get|post|put|patch|delete|del|all|head|options)(?:Async)?\s*(?:<[^()]{0,200}>)?\(\s*(?:['"`]|\[|\/|\{|[\w$.]*(?:[pP]ath|[pP]refix|[rR]oute|PATH|ROUTE|PREFIX|[uU]rl|URL|[bB]ase))|\.\s*(?:use|route|register|mount|group|guard|openapi|basePath)\s*(?:<[^()]{0,200}>)?\(|\b(?:Router|express|[fF]astify|\w*Hono|Elysia|Koa|polka|createServer|createRouter)\s*(?:<[^()]{0,200}>)?\(|\b(?:Bun|Deno)\.serve\(|\](?:\s*as \w+\))?\(\s*[\w$.]*(?:[pP]ath|[rR]oute|[uU]rl)|\(\s*(?:app|router|server|fastify)\s*[,)]/
+  /['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^\s'"]*['"]:|\.\s*(?:get|post|put|patch|delete|del|all|head|options)(?:Async)?\s*(?:<[^()]{0,200}>)?\(\s*(?:['"`]|\[|\/|\{|[\w$.]*(?:[pP]ath|[pP]refix|[rR]oute|PATH|ROUTE|PREFIX|[uU]rl|URL|[bB]ase))|\.\s*(?:use|route|register|mount|group|guard|openapi|basePath|resources?|configure)\s*(?:<[^()]{0,200}>)?\(|\b(?:Router|express|[fF]astify|\w*Hono|Elysia|Koa|polka|createServer|createRouter)\s*(?:<[^()]{0,200}>)?\(|\b(?:Bun|Deno)\.serve\(|\](?:\s*as \w+\))?\(\s*[\w$.]*(?:[pP]ath|[rR]oute|[uU]rl)|\(\s*(?:app|router|server|fastify)\s*[,)]/
 
 const ROW = /['"](?:get|post|put|patch|delete) \//iy
 
