@@ -12,6 +12,7 @@ import type {
   Statement,
   Target,
 } from '../../program/code.ts'
+import { isIndentedBelow } from '../../program/indentation.ts'
 import { Tokens } from './tokens.ts'
 
 /** A type in the code. Pointers count as the type that they point to. */
@@ -229,7 +230,9 @@ export class Parser {
     const isHeader = this.#isHeader
     this.#isHeader = true
     const parts: Statement[][] = [[]]
-    while (!tokens.is('{') && tokens.kind !== 'end') {
+    // Without a block, the header is still being written.
+    const isOver = () => tokens.is('{') || (tokens.isFirst && tokens.text[tokens.last - 1] !== ';')
+    while (!isOver() && tokens.kind !== 'end') {
       const { from } = tokens
       if (tokens.skip(';')) parts.push([])
       else parts.at(-1)!.push(...this.#simple())
@@ -276,8 +279,8 @@ export class Parser {
     const isSelect = tokens.is('select')
     tokens.next()
     const { setup, last } = this.#header()
+    if (!tokens.skip('{')) return setup
     const cases: { values: Expression[]; body: Statement[] }[] = []
-    tokens.skip('{')
     while (!tokens.is('}') && tokens.kind !== 'end') {
       if (tokens.skip('case')) {
         // `case orders := <-channel:`
@@ -421,6 +424,7 @@ export class Parser {
           this.#inside(() => (tokens.is('type') ? tokens.next() : this.#type()), ')')
           continue
         }
+        if (tokens.isFirst && !isIndentedBelow(tokens.text, from, tokens.from)) break
         const name = tokens.value
         tokens.next()
         value = { ...this.#span(from), is: 'member', of: value, name }

@@ -703,6 +703,26 @@ func main() {
 `,
     ['GET /v1/orders', 'GET /v2/orders'],
   ],
+  [
+    'code that is still being written',
+    `
+=== main.go
+package main
+import "github.com/gin-gonic/gin"
+func main() {
+	api := gin.New().Group("/api")
+	api.
+	api.GET("/orders", list)
+	api.
+		GET("/orders/:id", show)
+	if api.
+	api.POST("/orders", create)
+	switch api.
+	api.DELETE("/orders/:id", remove)
+}
+`,
+    ['DELETE /api/orders/:id', 'GET /api/orders', 'GET /api/orders/:id', 'POST /api/orders'],
+  ],
 ])('finds the routes of %s', (_, program, routes) => {
   const found = routesOf(program).map(({ root, field }) => `${root} ${field.replace(/^\/\|[^|]*\|/, '')}`)
   expect([...new Set(found)].sort()).toEqual(routes)

@@ -11,6 +11,7 @@ import type {
   Statement,
   Target,
 } from '../../program/code.ts'
+import { isIndentedBelow } from '../../program/indentation.ts'
 import { TypeParser } from './types.ts'
 
 const POWERS = new Map([
@@ -147,6 +148,7 @@ export abstract class ExpressionParser extends TypeParser {
       if (token === '.' || token === '?.') {
         this.next()
         if (/^[([`]/.test(this.token)) continue
+        if (this.isOnNewLine && !isIndentedBelow(this.text, from, this.from)) return value
         value = { from, to: this.to, is: 'member', of: value, name: this.token }
         this.next()
       } else if (token === '(') {

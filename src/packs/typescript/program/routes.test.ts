@@ -1137,13 +1137,17 @@ app.use('/orders', orders)
 const { Router } = require('express')
 const router = Router()
 router.get('/', list)
+router.
+router.
+  get('/:id', show)
+for
 function unfinished() {
   if (ready) {
 }
 router.post('/', add(
 module.exports = router
 `,
-    ['GET /before', 'GET /open', 'GET /orders', 'POST /orders'],
+    ['GET /before', 'GET /open', 'GET /orders', 'GET /orders/:id', 'POST /orders'],
   ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 

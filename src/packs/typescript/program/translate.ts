@@ -215,7 +215,7 @@ class ScriptParser extends ClassParser {
     this.next()
     this.skip('await')
     const { from } = this
-    this.skip('(')
+    if (!this.skip('(')) return []
     const declares = /^(?:const|let|var)$/.test(this.token)
     if (declares) this.next()
     const target = this.token === ';' ? undefined : targetOf(this.target())
