@@ -1,4 +1,4 @@
-import { attempt } from '../../../common/attempt.ts'
+import { attemptTo } from '../../../common/attempt.ts'
 import { groupBy } from '../../../common/group-by.ts'
 import { keeping, once } from '../../../common/once.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
@@ -106,7 +106,8 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
   )
   const codeOf = keeping((file) => {
     const id = version.edited.has(file) ? {} : run.known(file, textIdentity)
-    const code = codes.get(id) ?? reader.translate(version.textOf(file), file)
+    const translated = () => attemptTo(`read ${file}`, () => reader.translate(version.textOf(file), file))
+    const code = codes.get(id) ?? translated() ?? { text: '', statements: [], imports: [] }
     codes.set(id, code)
     return code
   })
@@ -132,7 +133,8 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     }
     const lineOf = keeping((file) => lineFinder(version.textOf(file)))
     // An error in one language must not hide the routes of the others.
-    return (attempt(() => reader.routesOf(sources, version.files)) ?? []).map((route) =>
+    const routes = attemptTo(`find the routes in ${language}`, () => reader.routesOf(sources, version.files)) ?? []
+    return routes.map((route) =>
       definitionOf(route, version.textOf(route.file), lineOf(route.file), language !== 'typescript'),
     )
   })

@@ -1,3 +1,4 @@
+import { logFailure } from '../../../common/attempt.ts'
 import type { Call } from './language.ts'
 
 /** Without a new route. */
@@ -26,8 +27,9 @@ export class Limits {
     this.#lastStep = Math.min(first + MOST_STEPS, MOST_STEPS_OF_ALL)
     try {
       return run()
-    } catch {
-      // The code may exceed the limit or the stack. An error of any kind must only cost the routes of this function.
+    } catch (error) {
+      // An error of any kind must only cost the routes of this function.
+      if (error !== tooLong && !(error instanceof RangeError)) logFailure('run code that may add routes', error)
       return undefined
     } finally {
       this.#lastStep = last + this.#steps - first
