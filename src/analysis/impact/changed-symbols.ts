@@ -29,14 +29,22 @@ export interface ChangedSymbol {
   owners?: readonly string[]
   /** The members that changed, if only these did. */
   members?: readonly string[]
+  /** The kind of declaration that has these members. */
+  of?: Members['of']
 }
+
+/** Stands for the constructor among the members of a class. Injected classes are constructed elsewhere. */
+export const CONSTRUCTOR = 'constructor'
+
+/** Stands for the new fields of a Python class, which frameworks read from requests and write to responses. */
+export const NEW_FIELD = '\0'
 
 /** By name; methods don't include their type. */
 export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
 const MOST_PARAMETER_LINES = 40
 const MOST_OF_ONE_NAME = 50
-const CONSTRUCTOR = /^(?:constructor|__init__)$/
+const typeOfMethod = (name: string): string | undefined => /^(.+)\./.exec(name)?.[1]
 const GO_RECEIVER = /^func\s*\([^)]*\)/
 
 /** Returns the names that other files can use and that the change touches, based on the texts before and after. */
@@ -52,12 +60,14 @@ export function changedSymbols(
   const owners = new Map<string, Set<string | undefined>>()
   const members = new Map<string, Set<string | undefined>>()
   const touch = (name: string, type?: string, member?: string) => {
-    const { isClass, names: known } = old.membersOf(name)
+    const { of, names: known } = old.membersOf(name)
     // Other files don't use a new member of a class yet, but they may read all members of an object.
-    if (!names.has(name) || (isClass && member && !known.has(member))) return
+    const isNew = of !== 'object' && member !== undefined && member !== CONSTRUCTOR && !known.has(member)
+    const isField = isNew && of === 'type' && path.endsWith('.py')
+    if (!names.has(name) || (isNew && !isField)) return
     found.set(name, 'changed')
     owners.set(name, (owners.get(name) ?? new Set()).add(type))
-    members.set(name, (members.get(name) ?? new Set()).add(member))
+    members.set(name, (members.get(name) ?? new Set()).add(isNew ? NEW_FIELD : member))
   }
   const edited = withoutForm(path, after, hunks).flatMap((hunk) =>
     hunk.lines.filter((line) => !addsSetting(line, hunk)),
@@ -70,7 +80,8 @@ export function changedSymbols(
       if (name === UNNAMED && LISTED.test(text)) continue
       const type = side.classAt(line)
       touch(name, type, side.membersOf(name).at(line) ?? settingIn(text))
-      if (type && CONSTRUCTOR.test(name)) touch(type)
+      if (type && name === CONSTRUCTOR) touch(type, undefined, CONSTRUCTOR)
+      if (type && name === '__init__') touch(type)
     }
   }
   for (const name of found.keys()) {
@@ -85,12 +96,21 @@ export function changedSymbols(
 
   const declared = new Set([...old.declarations, ...now.declarations].map(({ name }) => name))
   const symbols = new Map<string, ChangedSymbol>()
+  const oldNames = new Set(old.all.map(({ name }) => name))
   for (const [name, change] of found) {
+    const type = typeOfMethod(name)
+    // Nothing uses a new type yet. Its methods may have the same names as those of other types.
+    if (type && !oldNames.has(name) && !oldNames.has(type)) continue
     // A name in capitals without a declaration is a macro or a constant that was mistaken for a function.
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
     const [was, is] = [old, now].map((side) => side.functionsCalled(name)) as [string[], string[]]
+    const isSameValue = () => {
+      const [before, after] = [old, now].map((side) => side.valuesCalled(name)) as [string[], string[]]
+      return after.length > 0 && doTheSame(path, before, after, renamed)
+    }
+    if (change === 'changed' && is.length === 0 && isSameValue()) continue
     if (change === 'changed' && misfits.length === 0 && is.length > 0 && doTheSame(path, was, is, renamed)) continue
     const options =
       misfits.length === 0 && was.length === 1 && is.length === 1
@@ -100,12 +120,14 @@ export function changedSymbols(
       const all = [...(change === 'changed' ? (known.get(name) ?? []) : [])]
       return all.length > 0 && !all.includes(undefined) ? all.flatMap((each) => each ?? []) : undefined
     }
-    const [classes, parts] = [allOf(owners), allOf(members)]
+    const { of, dependingOn } = now.membersOf(name)
+    const [classes, edited] = [allOf(owners), allOf(members)]
+    const parts = edited && dependingOn(edited)
     const symbol: ChangedSymbol = {
       ...(misfits.length > 0 ? { why: 'params', misfits } : { why: change }),
       ...(options && { options }),
       ...(classes && { owners: classes }),
-      ...(parts && { members: parts }),
+      ...(parts && { members: parts, of }),
     }
     const namesake = symbols.get(memberName(name))
     if (!namesake || namesake.why === 'changed' || symbol.why !== 'changed') symbols.set(memberName(name), symbol)
@@ -140,6 +162,8 @@ interface Spans {
   codeOf(name: string): string
   /** Returns the code of each function with a name. */
   functionsCalled(name: string): string[]
+  /** Returns the code of each constant or variable with a name. */
+  valuesCalled(name: string): string[]
   membersOf(name: string): Members
   /** The names that other files can use; undefined if that is all of them. */
   shared: ReadonlySet<string> | undefined
@@ -166,7 +190,7 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
   const classes = once(() => classesOf(lines))
   return {
     classAt: (line) => classAround(classes(), line),
-    membersOf: membersIn(lines, others),
+    membersOf: membersIn(lines, [...bodies, ...others]),
     text,
     lines,
     functions,
@@ -184,14 +208,21 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
           codeWithoutForm(inAnyOrder(lines.slice(startWithDecorators(lines, line) - 1, end - 1))).replace(GROUPED, ''),
         )
         .join('\n'),
+    valuesCalled: (name) =>
+      others.flatMap((each) =>
+        each.name === name && VALUE.test(lines[each.line - 1] ?? '') ? codeOfBody(lines, each) : [],
+      ),
     functionsCalled: (name) => bodies.flatMap((each) => (each.name === name ? codeOfBody(lines, each) : [])),
     shared,
   }
 }
 
-const GO_STRUCT = /^type \w+ struct \{/
+// `export const rates =`, `rates: dict[str, int] =`
+const VALUE = /^(?:(?:export\s+)?(?:const|let|var)\s|\w+\s*(?::[^=]*)?=)/
 
-/** Sorts the fields of a Go struct, whose order doesn't matter to others. */
+const GO_STRUCT = /^type \w+ (?:struct|interface) \{/
+
+/** Sorts the members of a Go struct or interface, whose order doesn't matter to others. */
 const inAnyOrder = (lines: readonly string[]): readonly string[] =>
   GO_STRUCT.test(lines[0] ?? '') ? lines.map((line) => codeWithoutForm([line])).sort() : lines
 

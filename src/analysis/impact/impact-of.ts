@@ -1,13 +1,15 @@
 import { keeping } from '../../../common/once.ts'
 import type { Impact, ImpactUse } from '../../../common/records/findings.ts'
+import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { bareCode } from '../calls/bare-code.ts'
 import { withoutImports } from '../calls/import-lines.ts'
 import type { Run } from '../reading/run.ts'
 import { quoteLine } from '../text/lines.ts'
 import { callArguments, mayPass } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
-import { type ChangedSymbol, UNNAMED } from './changed-symbols.ts'
+import { type ChangedSymbol, CONSTRUCTOR, UNNAMED } from './changed-symbols.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
 import type { Use } from './uses.ts'
@@ -24,23 +26,41 @@ export function impactOf(run: Run, path: string, module: ChangedModule, uses: re
   return { kind: breaks ? 'breaks' : symbols.length > 0 ? 'affected' : 'unaffected', uses: module.file.path, symbols }
 }
 
+// `@router.get("/orders", response_model=list[Order])`, or a field of another schema: `orders: list[Order] = []`
+const SERIALIZES = /\bresponse_model\s*=|^\w+\s*:(?!.*\bMapped\[).*[^,(:]$/
+
 /** Returns the uses of names that changed in a module, breaking ones first. */
 function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
-  // In Go, these are the fields of a struct. Code that doesn't name them doesn't depend on them.
-  const isGo = path.endsWith('.go')
-  const names = keeping((member) => new RegExp(`\\b${member}\\b`).test(run.textOf(path)))
+  const names = keeping((code) => new RegExp(`(?<![\\w$])${code}(?![\\w$])`).test(run.textOf(path)))
+  const dependsOn = ({ members, of }: ChangedSymbol, use: Use) => {
+    if (!members || (of === 'factory' && !readsMembers(path, run.textOf(path), use))) return true
+    if (of === 'object' || of === 'enum') return !use.members?.every((member) => !members.includes(member))
+    if (path.endsWith('.py') && SERIALIZES.test(use.code)) return true
+    // Other code may reach the members through any variable.
+    return members.some((member) =>
+      names(member === CONSTRUCTOR ? `(?:new|extends)\\s+(?:[\\w$]+\\.)*${quoted(use.as)}` : quoted(member)),
+    )
+  }
   const found = uses.flatMap((use): ImpactUse[] => {
     const name = memberName(use.fn)
     const symbol = use.file === module.path ? module.symbols.get(name) : undefined
     if (!symbol || (use.owner && symbol.owners && !symbol.owners.includes(use.owner))) return []
-    if (symbol.members && use.members?.every((member) => !symbol.members?.includes(member))) return []
-    if (symbol.members && isGo && !symbol.members.some(names)) return []
+    if (!dependsOn(symbol, use)) return []
     const place = [run.textOf(path).split('\n'), use.line, use.as, languageOf(path).id] as const
     if (symbol.options && !mayPass(symbol.options, ...place)) return []
     const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
     return [{ name: name === UNNAMED ? use.as : name, why, line: use.line, code: use.code }]
   })
   return found.sort((a, b) => Number(a.why === 'changed') - Number(b.why === 'changed'))
+}
+
+/** Whether code only reads members of the object that a call returns. It may also pass the whole object on. */
+function readsMembers(path: string, text: string, { as, line }: Use): boolean {
+  const code = text.split('\n')[line - 1] ?? ''
+  const [, name] = new RegExp(`([\\w$]+|\\})\\s*=\\s*(?:await\\s+|storeToRefs\\()?${quoted(as)}\\(`).exec(code) ?? []
+  if (name === undefined || name === '}') return name === '}'
+  const whole = new RegExp(`(?<![\\w$.]|storeToRefs\\()${quoted(name)}(?![\\w$]|\\s*(?:[?!]?\\.|=|:))`)
+  return !whole.test(bareCode(path, text))
 }
 
 /** Whether a use is a call that breaks. Passing the function as an argument isn't a call. */

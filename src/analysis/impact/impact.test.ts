@@ -107,6 +107,15 @@ test.each([
   ],
   ['a.go', 'type Order struct {\n\tID int\n\tName string\n}', 'type Order struct {\n\tName string\n\tID   int\n}', {}],
   ['a.go', 'const Limit = 1', 'const (\n\tLimit = 1\n\tTotal = 2\n)', { Total: 'changed' }],
+  ['a.py', 'rates = {"a": 1}', 'rates: dict[str, int] = {"a": 1}', {}],
+  ['a.ts', 'export const open = atom<A>(null)', 'export const open = atom<A>(\n  null as A,\n)', {}],
+  // Other types may have methods with these names.
+  [
+    'a.go',
+    'func (e Open) Error() string {\n}',
+    'func (e Open) Error() string {\n}\n\ntype Paid struct{}\n\nfunc (e Paid) Error() string {\n}',
+    { Paid: 'changed' },
+  ],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
 ])('finds out how names in %s changed from %j', (path, before, after, symbols) => {
   const hunks = [{ header: '', oldStart: 1, newStart: 1, lines: linesOf(before, after) }]
@@ -200,6 +209,49 @@ test('affects only the files that may read the changed member of an object, stru
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
   expect(affected).toEqual(['shop/items.py', 'src/a.ts', 'src/d.ts', 'sum.go'])
+})
+
+test('affects only the files that may depend on the edited part of a store, service or schema', () => {
+  const store = (price: string) =>
+    `export const useCart = defineStore('cart', () => {
+  const items = ref([])
+  const total = computed(() => sum(items.value))
+  const label = computed(() => \`\${total.value} ${price}\`)
+  function show() {
+    return label.value
+  }
+  return { items, total, label, show }
+})
+`
+  const mailer = (port: number) =>
+    `export class Mailer {\n  constructor() {\n    this.client = connect(${port})\n  }\n  send() {}\n}\n`
+  const order = (total: string) => `class Order(Model):\n    note: str\n    total: ${total}\n`
+  const storeUser = (code: string) => `import { useCart } from './cart'\nconst cart = useCart()\n${code}\n`
+  const mailUser = (code: string) => `import { Mailer } from './mailer'\n${code}\n`
+  const orderUser = (code: string) => `from .order import Order\n\ndef show(order: Order):\n    return ${code}\n`
+  const repo = scratchRepo({
+    'src/cart.ts': store('€'),
+    'src/mailer.ts': mailer(1),
+    'shop/order.py': order('int'),
+    'src/uses-show.ts': storeUser('cart.show()'),
+    'src/uses-total.ts': storeUser('pay(cart.total)'),
+    'src/passes-on.ts': storeUser('provide(cart)'),
+    'src/creates.ts': mailUser('new Mailer().send()'),
+    'src/injects.ts': mailUser('class Shop {\n  constructor(private mailer: Mailer) {}\n}'),
+    'shop/total.py': orderUser('order.total'),
+    'shop/note.py': orderUser('order.note'),
+    'shop/page.py': 'from .order import Order\n\nclass Page(Model):\n    orders: list[Order]\n',
+  })
+  writeFiles(repo, { 'src/cart.ts': store('$'), 'src/mailer.ts': mailer(2), 'shop/order.py': order('float') })
+  const { impacted } = analyze(repo, { atlas: null })
+  const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
+  expect(affected.sort()).toEqual([
+    'shop/page.py',
+    'shop/total.py',
+    'src/creates.ts',
+    'src/passes-on.ts',
+    'src/uses-show.ts',
+  ])
 })
 
 test('finds the users of default exports without a name', () => {

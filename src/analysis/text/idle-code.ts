@@ -100,13 +100,15 @@ export function includes({ texts, pairs }: Tokens, start: number, end: number, t
 const BEFORE_TUPLE = /^(?:and|else|if|in|not|or|return|yield)$|[^\w$)\]]$/
 
 /** Whether a comma makes a tuple: `(order,)` */
-function makesTuple(tokens: Tokens, comma: number): boolean {
+function makesTuple(tokens: Tokens, comma: number, left: Uint8Array): boolean {
   const { texts, pairs } = tokens
   const open = pairs[comma + 1]!
-  return texts[open] === '(' && BEFORE_TUPLE.test(texts[open - 1] ?? '') && !includes(tokens, open + 1, comma, /^,$/)
+  // In `atom<Order>(…)`, the type has been removed.
+  const before = open > 0 ? left.lastIndexOf(1, open - 1) : -1
+  return texts[open] === '(' && BEFORE_TUPLE.test(texts[before] ?? '') && !includes(tokens, open + 1, comma, /^,$/)
 }
 
-export const withoutPunctuation: Step = (tokens, drop) => {
+export const withoutPunctuation: Step = (tokens, drop, left) => {
   const { texts } = tokens
   for (let at = 0; at < texts.length; at++) {
     const text = texts[at]!
@@ -114,6 +116,6 @@ export const withoutPunctuation: Step = (tokens, drop) => {
     const [before, after] = [at > 0 ? texts[at - 1]! : '', texts[at + 1] ?? '']
     // `return; send()` and `return send()` differ, and so do `a; (b)` and `a(b)`.
     const isIdle = text === ';' && !/^[([]$/.test(after) && (!LEAVES.test(before) || after === '}')
-    if (isIdle || (text === ',' && CLOSES.test(after) && !makesTuple(tokens, at))) drop(at)
+    if (isIdle || (text === ',' && CLOSES.test(after) && !makesTuple(tokens, at, left))) drop(at)
   }
 }

@@ -23,7 +23,7 @@ test.each<[LanguageId, was: string, is: string, options: string[]]>([
     'python',
     'def pay(a):\n    run(a)\n    return a',
     'def pay(a, b: B = None, *, c=None):\n    if a == 1 and b:\n        send(b)\n\n    run(c or a)\n    return a',
-    ['b 1', 'c 3'],
+    ['b 1', 'c Infinity'],
   ],
 ])('finds options in %s that only matter if they are passed: %j, %j', (language, was, is, options) => {
   expect(optionsOf(language, was, is)).toEqual(options)

@@ -7,7 +7,7 @@ import { areSame, type IsRenamed } from './same-effect.ts'
 /** A parameter that callers may leave out. */
 export interface Option {
   name: string
-  /** The position of the parameter. */
+  /** The position of the parameter; Infinity if it can only be passed by name. */
   at: number
   /** Whether it is a field of the object at this position. */
   isField: boolean
@@ -90,8 +90,10 @@ function parametersOf(texts: readonly string[]): Parameter[] | undefined {
   if (open === -1 || !/^(?:\{|=>|:|->)$/.test(texts[closing(texts, open) + 1] ?? '')) return undefined
   // `order.pay(total)` doesn't pass the first parameter of `pay(self, total)`.
   const own = /^\.?(?:self|cls)$/.test(texts[open + 1] ?? '') ? 1 : 0
-  return itemsIn(texts, open).flatMap(([start, end], index): Parameter[] => {
-    const at = index - own
+  const items = itemsIn(texts, open)
+  const star = items.findIndex(([start]) => texts[start] === '*')
+  return items.flatMap(([start, end], index): Parameter[] => {
+    const at = star !== -1 && index > star ? Number.POSITIVE_INFINITY : index - own
     const isObject = texts[start] === '{'
     const parts = isObject ? itemsIn(texts, start) : ([[start, end]] as const)
     return parts.flatMap(([start, end]) => {

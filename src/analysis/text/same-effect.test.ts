@@ -35,6 +35,7 @@ test.each<[LanguageId, before: string, after: string]>([
   ],
   ['go', 'func pay(a interface{}) {\n\tb := a\n\trun(b)\n}', 'func pay(a any) {\n\tc := a\n\trun(c)\n}'],
   ['python', 'def pay(a, b=1):\n    run(a)', 'def pay(a: A, b: dict[str, B] = 1) -> C:\n    run(a)'],
+  ['python', '@task(queue=A)\ndef pay(a):\n    run(a)', '@task(queue=A)\ndef pay(a: A):\n    run(a)'],
   ['go', 'for i := 0; i < len(a); i++ {\n}', 'for i := range len(a) {\n}'],
   ['python', 'def pay(a: Optional[List[A]] = None):\n    run(a)', 'def pay(a: list[A] | None = None):\n    run(a)'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
@@ -56,6 +57,7 @@ test.each<[LanguageId, before: string, after: string]>([
     'def pay(a):\n    if a:\n        run(a)\n    end()',
   ],
   ['python', 'def pay(a: A):\n    run(a)', 'def pay(a: B):\n    run(a)'],
+  ['python', '@app.get("/")\ndef pay(a):\n    run(a)', '@app.get("/")\ndef pay(a: A):\n    run(a)'],
   ['python', 'def pay(a=1):\n    return (a,)', 'def pay(a=1):\n    return a'],
   ['python', 'def pay(a):\n    return f"{a}"', 'def pay(a):\n    return "{a}"'],
   ['python', 'def pay(a):\n    run(b=a)', 'def pay(a):\n    run(c=a)'],

@@ -19,8 +19,12 @@ export function haveSameEffect(was: string, is: string, language: LanguageId, is
   return areSame(effectOf(before), effectOf(after), isRenamed)
 }
 
-// Other decorators, like those of routes, may use the types.
-const HAS_TYPES = /^\s*(?:@(?:abstractmethod|classmethod|property|staticmethod)\s+)*(?:async\s+)?def\s+\w+\([^():]*:/
+// These decorators of routes, commands and schemas use the types: `@router.get("/")`
+const READS_TYPES =
+  '(?:api_route|call(?:back)?|command|delete|field|flow|get|head|inject|mutation|options|patch|post|put|query|register|resource|route|subscription|tool|validate\\w*|websocket)'
+const HAS_TYPES = new RegExp(
+  String.raw`^\s*(?:@(?!(?:\w+\.)*${READS_TYPES}\b(?!\.))[^\n]*\n\s*)*(?:async\s+)?def\s+\w+\([^():]*:`,
+)
 
 export function areSame(before: Effect, after: Effect, isRenamed: IsRenamed): boolean {
   if (before.texts.length !== after.texts.length) return false
