@@ -212,7 +212,7 @@ function withPaths(run: RunningProgram, starts: Starts, modules: Modules) {
     if ((route.below && filled.has(route.below)) || (route.isAssumed && isKnown(route))) return []
     if (starts.isUnused(route) && used.has(siteOf(route))) return []
     return placesOf(route.router).flatMap(({ top, parts }) => {
-      if (top.isRepeated) return []
+      if (top.needsMount) return []
       const fn = starts.functionWith(top)
       if (fn) givenTo.add(fn)
       for (const part of [...parts, route.path])

@@ -261,8 +261,8 @@ const isPartlyKnown = (path: PathText) =>
 /** A router, or a group of routes in one. */
 export class Router {
   readonly mounts: { readonly on: Router; path: PathText }[] = []
-  /** Set if other routers contain the same routes. */
-  isRepeated?: boolean
+  /** Set if its routes only count within another router. */
+  needsMount?: boolean
   /** The group to which the router adds its routes. */
   inner?: Router | undefined
   /** The functions that return the router to callers that weren't found yet. */

@@ -266,7 +266,7 @@ export class Tables {
     const placed = new Set([...this.#rows].filter(isPlaced).flatMap(([, { code }]) => code ?? []))
     for (const [thing, router] of this.#alone) {
       const { code } = this.#rows.get(thing)!
-      router.isRepeated = this.#owners.get(thing)!.size > 1 || (!!code && placed.has(code))
+      router.needsMount = this.#owners.get(thing)!.size > 1 || (!!code && placed.has(code))
     }
     this.#findRepeated()
   }
@@ -280,8 +280,8 @@ export class Tables {
     for (const router of this.#tables.values()) {
       const own = router.mounts.length > 0 ? [] : (rows.get(router) ?? [])
       const isElsewhere = ({ owners }: { owners: ReadonlySet<Router> }) =>
-        [...owners].some((each) => each !== router && !each.isRepeated)
-      router.isRepeated = own.length > 0 && own.every(isElsewhere)
+        [...owners].some((each) => each !== router && !each.needsMount)
+      router.needsMount = own.length > 0 && own.every(isElsewhere)
     }
   }
 }

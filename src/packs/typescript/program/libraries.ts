@@ -61,6 +61,8 @@ export function scriptLibraries(
       if (first && (name === 'Bun.serve' || name === 'Deno.serve')) return routersOf(run).serve(first.value, call)
       if (isClient(name)) return undefined
       if (name === 'koa-mount' && first && second) return routersOf(run).around(first.value, second.value)
+      const route = routersOf(run).middleware(name, given, call)
+      if (route) return route
       const around = wrapped(run, given)
       if (around instanceof Thing && around.router) {
         const made = new Thing('', new Library(name))
@@ -109,10 +111,21 @@ function loadable(start: string, from: string, folders: Folders, modules: Script
 function wrapped(run: Interpreter, given: readonly Given[]): Value | undefined {
   const values = given.map(({ value }) => (value instanceof Thing && value.later ? value : run.force(value)))
   const [only] = values
+  // `compose([orders.routes(), shops.routes()])`
+  if (values.length === 1 && only instanceof List) return combined(run, only.items)
   const isObject = only instanceof Thing && (only.fields.size > 0 || only.later || only.type instanceof ClassValue)
   return (
     values.find((value) => value instanceof Thing && value.router) ??
     values.find((value) => value instanceof FunctionValue) ??
     (values.length === 1 && isObject ? only : undefined)
   )
+}
+
+/** Returns a router with the routes of several others. */
+function combined(run: Interpreter, items: readonly Value[]): Thing | undefined {
+  const inner = items.map((item) => run.force(item)).filter((item) => item instanceof Thing && item.router)
+  if (inner.length === 0) return undefined
+  const made = new Thing()
+  for (const each of inner) run.routerOf(made).mount(run.routerOf(each), '')
+  return made
 }

@@ -13,6 +13,7 @@ import {
   Thing,
   type Value,
 } from '../../program/values.ts'
+import { memberName } from '../../shared/member-name.ts'
 import { answersAll, isNamedRouter, isRequestHandler, isRouter, passesOn } from './kinds.ts'
 import { ROOT, type ScriptModules } from './modules.ts'
 import { type Actions, ADONIS, EGG, eggController, FEATHERS, isService, methodNames } from './resources.ts'
@@ -72,6 +73,19 @@ export class ScriptRouters {
     const made = new Thing()
     made.router = new Router(undefined, '', made)
     this.#mount(made, inner, at)
+    return made
+  }
+
+  /** Returns the middleware that a library makes of a route: `app.use(route.get('/orders', list))` */
+  middleware(name: string, given: readonly Given[], call: Call): Thing | undefined {
+    const [, method] = VERB.exec(memberName(name)) ?? []
+    const path = method && given.length > 1 ? this.#run.force(given[0]!.value) : undefined
+    if (!method || typeof path !== 'string' || !path.startsWith('/')) return undefined
+    const made = new Thing()
+    made.router = new Router(undefined, '', made)
+    // A call like this may also send a request.
+    made.router.needsMount = true
+    this.#run.addRoute(made, [methodOf(method)], path, this.#handlerIn(given), call)
     return made
   }
 

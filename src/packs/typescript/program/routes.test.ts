@@ -705,11 +705,15 @@ router.group(() => {
     ],
   ],
   [
-    'Koa, with named routes and prefixes of routers',
+    'Koa, with named routes, prefixes of routers, and middleware for single routes',
     `
 === src/app.ts
 import Router from 'koa-router'
+import compose from 'koa-compose'
+import route from 'koa-route'
 import shops from './shops'
+app.use(compose([route.get('/me', me), route.put('/me', edit)]))
+route.get('/unused', me)
 const api = new Router({ prefix: '/api' })
 api.use('/shops', shops.routes(), shops.allowedMethods())
 api.get('status', '/health', check)
@@ -720,7 +724,7 @@ const router = new Router()
 router.del('/:id', remove)
 export default router
 `,
-    ['DELETE /api/shops/:id', 'GET /api/health'],
+    ['DELETE /api/shops/:id', 'GET /api/health', 'GET /me', 'PUT /me'],
   ],
   [
     'Elysia, with plugins, groups and options behind the handlers',
