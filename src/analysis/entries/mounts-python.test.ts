@@ -4,7 +4,7 @@ import { scratchHome } from '../../../test/support/scratch.ts'
 
 scratchHome()
 
-test('ignores tests and examples, but not applications that are named like them', () => {
+test('ignores tests, examples and fake servers, but not applications that are named like them', () => {
   const program = `
 === shop/urls.py
 from shop.settings import CONFIG
@@ -43,6 +43,12 @@ urlpatterns = [path('unused/', views.unused)]
 def example(): ...
 === samples/small/urls.py
 urlpatterns = [path('sample/', views.sample)]
+=== shop/mock_server.py
+@app.get('/fake')
+def fake(): ...
+=== mocks/payments/main.py
+@app.get('/payments')
+def payments(): ...
 `
   expect(routesOf(program)).toEqual(['ALL /api/v1/examples', 'ALL /pages/builds', 'ALL /tests/:id'])
 })

@@ -4,10 +4,13 @@ import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
 import { isSource, TEST_FILE } from '../text/source-files.ts'
 
-// They only show how to use a library or the application. Below the folder of a file router, it is part of the path.
-const EXAMPLES = /^(?:(?!(?:app|pages|routes)\/)[^/]+\/)*(?:examples|samples)\//
+// Examples only show how to use a library or the application, and fake servers stand in for others while it is developed.
+// Below the folder of a file router, such a name is part of the path.
+const NOT_IN_USE =
+  /^(?:(?!(?:app|pages|routes)\/)[^/]+\/)*(?:(?:examples|samples|mocks?|fakes?)\/|(?:mock|fake)(?:[-_.]?(?:server|backend|api|service)s?\b|\.\w+$))/i
+
 export const layerByPath = (path: string, config: Run['config']): Layer =>
-  isSource(path) && !TEST_FILE.test(path) && !EXAMPLES.test(path) && !IGNORE.test(path) && !VENDORED.test(path)
+  isSource(path) && !TEST_FILE.test(path) && !NOT_IN_USE.test(path) && !IGNORE.test(path) && !VENDORED.test(path)
     ? roleOf(path, config, '')
     : 'test'
 
