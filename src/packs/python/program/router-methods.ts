@@ -177,7 +177,8 @@ export class RouterMethods {
       }
       case 'init_app': {
         const app = given[0] && run.force(given[0].value)
-        if (on.router && app instanceof Thing && app.router) app.router.mount(on.router, '')
+        // The API of a blueprint stays there: `api = Api(orders)`
+        if (on.router?.mounts.length === 0 && app instanceof Thing && app.router) app.router.mount(on.router, '')
         return undefined
       }
       case 'add_url_rule': {
