@@ -5,6 +5,7 @@ import type { Route } from '../../program/route.ts'
 import { ClassValue, FunctionValue, type PathText, type Router, Text, Thing, type Value } from '../../program/values.ts'
 import { converted, textsIn, valueGiven } from './arguments.ts'
 import { templatePath } from './paths.ts'
+import type { Settings } from './settings.ts'
 import { familyOf, typeOf, type View } from './views.ts'
 
 /** Set by the libraries that add a route. */
@@ -24,10 +25,10 @@ export class Handlers {
   /** The decorators that run. */
   readonly decorating = new Set<Expression>()
   readonly #views = new WeakMap<Thing, View>()
-  readonly #settingNamed: (name: string, file: string) => PathText | undefined
+  readonly #settingNamed: Settings['find']
 
   /** `settingNamed` finds the value of a setting for the code in a file. */
-  constructor(settingNamed: (name: string, file: string) => PathText | undefined) {
+  constructor(settingNamed: Settings['find']) {
     this.#settingNamed = settingNamed
   }
 
@@ -115,7 +116,7 @@ export class Handlers {
       if (typeof part !== 'string' && part.type) return [new Thing()]
       const name = typeof part === 'string' || !SETTING.test(part.name) ? undefined : part.name.replace(/.*\./, '')
       const found = name === undefined ? undefined : this.#settingNamed(name, file)
-      return found === undefined ? [part] : typeof found === 'string' ? [found] : found.parts
+      return typeof found === 'string' ? [found] : found instanceof Text ? found.parts : [part]
     })
     return converted(new Text(parts), convert)
   }

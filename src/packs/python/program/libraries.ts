@@ -8,12 +8,12 @@ import {
   isText,
   Library,
   List,
-  type PathText,
   Router,
   type Scope,
   Thing,
   type Value,
 } from '../../program/values.ts'
+import { memberName } from '../../shared/member-name.ts'
 import { AdminPages, isAdminClass } from './admin-pages.ts'
 import { argumentOf, converted, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { ClassRouters } from './class-routers.ts'
@@ -24,12 +24,15 @@ import { NamedViews } from './named-views.ts'
 import { ReturnedFunctions } from './returned-functions.ts'
 import { belongsToRouter, isRouterMethod, RouterMethods } from './router-methods.ts'
 import { DefaultPaths, isOther, isRouterClass, routerThing } from './routers.ts'
+import type { Settings } from './settings.ts'
 import { BUILT_IN, callDictionary, callList, callStandard, callText, textMember } from './standard.ts'
 import { madeBy, TABLES, Tables } from './tables.ts'
 import { familyOf, typeOf } from './views.ts'
 
 /** A list or a dictionary may contain routes. */
 const CHANGES = /^(?:append|extend|insert|update|setdefault)$/
+
+const SETTING = /(?:settings|config|os\.environ)\.[A-Z]\w*$/
 
 /** Says what the functions, classes and decorators of libraries do with routes. */
 export class PythonLibraries implements Language {
@@ -39,6 +42,7 @@ export class PythonLibraries implements Language {
   readonly mayAddRoutes: Language['mayAddRoutes']
   readonly declaresRoutes: (type: ClassValue) => boolean
   readonly #folders: Folders
+  readonly #settingNamed: Settings['find']
   readonly #functions = new ReturnedFunctions()
   readonly #handlers: Handlers
   readonly #defaults = new DefaultPaths()
@@ -54,11 +58,12 @@ export class PythonLibraries implements Language {
     mayAddRoutes: Language['mayAddRoutes'],
     declaresRoutes: (type: ClassValue) => boolean,
     folders: Folders,
-    settingNamed: (name: string, file: string) => PathText | undefined,
+    settingNamed: Settings['find'],
   ) {
     this.mayAddRoutes = mayAddRoutes
     this.declaresRoutes = declaresRoutes
     this.#folders = folders
+    this.#settingNamed = settingNamed
     this.#handlers = new Handlers(settingNamed)
   }
 
@@ -94,7 +99,7 @@ export class PythonLibraries implements Language {
   constant = (name: string): Value | undefined => {
     const [, method] = /Method\.(GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)(?:\.value)?$/.exec(name) ?? []
     if (method) return method
-    return /(?:settings|config|os\.environ)\.[A-Z]\w*$/.test(name) ? new Thing(name) : undefined
+    return SETTING.test(name) ? new Thing(name) : undefined
   }
 
   isRouterMethod = (name: string): boolean => isRouterMethod(name) || CHANGES.test(name)
@@ -119,8 +124,13 @@ export class PythonLibraries implements Language {
     return typeof value === 'string' ? textMember(value, name) : undefined
   }
 
-  itemsOf = (value: Value): List | undefined =>
-    value instanceof Thing ? new List(value.isRecord ? [...value.fields.keys()] : []) : undefined
+  itemsOf = (value: Value): List | undefined => {
+    if (!(value instanceof Thing)) return undefined
+    // `for app in settings.INSTALLED_APPS`
+    const { name, origin } = value
+    const setting = SETTING.test(name) && origin ? this.#settingNamed(memberName(name), origin.file) : undefined
+    return setting instanceof List ? setting : new List(value.isRecord ? [...value.fields.keys()] : [])
+  }
 
   // Functions and classes
 

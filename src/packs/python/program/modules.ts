@@ -20,7 +20,7 @@ import { pythonReader } from '../reader.ts'
 import { templatePath } from './paths.ts'
 import { familyOf } from './views.ts'
 
-interface PythonSources extends Sources {
+export interface PythonSources extends Sources {
   /** All Python files of the repository. */
   all: FileList
 }

@@ -478,6 +478,7 @@ bp = Blueprint('api', __name__, url_prefix='/v1')
 api = Api(bp, title='Shop')
 api.add_namespace(orders)
 api.add_namespace(users, '/people')
+api.init_app(Flask(__name__))
 stock = api.namespace('stock', description='Items')
 
 @stock.route('/<sku>')
@@ -1268,6 +1269,27 @@ API_PREFIX = '/api/shop/'
 API_PREFIX = '/api'
 `,
     ['ALL /api/shop/orders', 'ALL /files/images'],
+  ],
+  [
+    'Django, with the tables of all applications that may be installed',
+    `
+=== shop/urls.py
+from importlib import import_module
+from django.conf import settings
+from django.urls import include, path
+
+urlpatterns = []
+for app in settings.INSTALLED_APPS:
+    if app.startswith('shop.'):
+        urlpatterns.append(path('api/', include(import_module(app + '.urls').api_patterns)))
+=== shop/settings.py
+INSTALLED_APPS = ['django.contrib.auth', 'shop.orders']
+=== shop/orders/urls.py
+api_patterns = [path('orders/', views.orders)]
+=== shop/offers/urls.py
+api_patterns = [path('offers/', views.offers)]
+`,
+    ['ALL /api/offers', 'ALL /api/orders'],
   ],
   [
     'Django, with all views of a module, and paths from a function with a comprehension',
