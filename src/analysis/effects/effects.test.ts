@@ -129,6 +129,58 @@ test('distinguishes edited effects from added and removed ones', () => {
   ])
 })
 
+test('takes effects for edited if they move, or if only the name of their constant changes', () => {
+  const helper = changed('src/orders.ts', [
+    'export async function place(id) {',
+    "-  await db.query('DELETE FROM payments WHERE id = 1')",
+    "-  await db.query('DELETE FROM order_items WHERE id = 1')",
+    '  await clear(id)',
+    '}',
+    'async function clear(order) {',
+    "  await db.query('DELETE FROM payments WHERE id = 2')",
+    '}',
+  ])
+  expect(effectsOf([helper])).toEqual([
+    '1 edited - DELETE payments',
+    '2 - DELETE order_items',
+    '5 edited + DELETE payments in clear',
+  ])
+  const [from, to] = [
+    changed('a.py', ['-URL = os.getenv("URL")', '-Payment.objects.get(id=1)', '-OrderItem.objects.get(id=1)']),
+    changed('b.py', ['if os.getenv("URL"):', '    Payment.objects.get(id=1)', 'OrderItem.objects.get(id=2)']),
+  ]
+  expect(effectsOf([from, to])).toEqual([
+    '1 edited - READ env:URL',
+    '2 edited - SELECT payments',
+    '3 - SELECT order_items',
+    '1 edited + READ env:URL',
+    '2 edited + SELECT payments',
+    '3 + SELECT order_items',
+  ])
+  const sent = (before: string, after: string) => effectsOf([changed('c.ts', [`-${before}`, after])])
+  expect(sent('bus.emit(PLACED, id)', 'bus.emit(Events.PLACED, id)')).toEqual([
+    '1 edited - EMIT event:PLACED',
+    '1 edited + EMIT event:Events.PLACED',
+  ])
+  expect(sent("bus.emit('placed', id)", "bus.emit('ordered', id)")).toEqual([
+    '1 - EMIT event:placed',
+    '1 + EMIT event:ordered',
+  ])
+  expect(sent("axios.get('https://a.example')", 'fetch(url)')).toEqual([
+    '1 edited - GET http:a.example',
+    '1 edited + CALL http:external',
+  ])
+  const reverting = ['def upgrade():', "    op.create_table('a')", 'def downgrade():', "    op.drop_table('a')"]
+  expect(
+    effectsOf([
+      changed(
+        'migrations/versions/1.py',
+        reverting.map((line) => `-${line}`),
+      ),
+    ]),
+  ).toEqual(['2 - CREATE TABLE a'])
+})
+
 test('leaves out calls that the rest of the file or its kind shows to be something else', () => {
   const fetches = ['const all = await fetch(url)']
   expect(effectsOf([changed('src/a.ts', fetches)])).toEqual(['1 + CALL http:external'])

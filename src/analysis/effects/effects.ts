@@ -12,11 +12,12 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import type { ConfigOp, ConfigOps } from '../rules/config.ts'
 import { endOfBody } from '../text/bodies.ts'
 import { NO_EFFECT_LINE } from '../text/comment-lines.ts'
+import { textBefore } from '../text/docstrings.ts'
 import { withoutForm } from '../text/edits.ts'
 import { LONGEST_LINE, quoteLine } from '../text/lines.ts'
 import { MARKUP } from '../text/source-files.ts'
 import { isBrowserCode } from './browser-code.ts'
-import { markEdited } from './edited-effects.ts'
+import { markEdited, markMoved } from './edited-effects.ts'
 import { rowWrites } from './row-writes.ts'
 import { editedStatements } from './statements.ts'
 import { isKnownTable, isQuery, isTable, type TableNames, tableRef } from './tables.ts'
@@ -130,6 +131,7 @@ export function findEffects(run: Run, tables: TableNames): void {
     }
     run.report({ step: 1, done: at + 1, total: run.reviewed.length })
   }
+  markMoved(run.reviewed)
 }
 
 const SQL = /\b(?:SELECT|INSERT|DELETE|UPDATE|CREATE TABLE)\s/
@@ -149,11 +151,16 @@ function effectsOf(changed: ChangedFile, ops: ConfigOps, tables: TableNames): Ef
   const onRows = [...onLines, ...rowOps({ ...file, ops: onLines }, tables)]
   const onStatements = statementOps({ ...file, ops: onRows }, rules, tables, fnAt)
   const all = [...markEdited(onRows, file.hunks), ...onStatements]
-  const applied = appliedPart(file.content, file.path)
-  if (applied.length === file.content.length) return all
   // Nothing runs the part that reverts a migration, unless something goes wrong.
-  const last = applied.split('\n').length
-  return all.filter(({ change, line }) => change === 'removed' || line < last)
+  const appliedLines = (text: string) => {
+    const applied = appliedPart(text, file.path)
+    return applied.length === text.length ? Infinity : applied.split('\n').length
+  }
+  const last = {
+    added: appliedLines(file.content),
+    removed: once(() => appliedLines(textBefore(file.content, changed.hunks))),
+  }
+  return all.filter(({ change, line }) => line < (change === 'added' ? last.added : last.removed()))
 }
 
 /** Returns the name of the innermost function around a line; null if there is none. */
@@ -190,8 +197,12 @@ function lineOps(
       if (t === ' ' || line.text.length > LONGEST_LINE) return []
       if (!path.endsWith('.sql') && NO_EFFECT_LINE.test(line.text)) return []
       if (CHAINED.test(line.text) && HASH.test(startOfChain(hunk, at))) return []
-      const effects = detectOps(withoutRemark(withArguments(hunk, at), languageOf(path).syntax), rules)
-      return effects.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
+      const joined = withArguments(hunk, at)
+      const effects = detectOps(withoutRemark(joined, languageOf(path).syntax), rules)
+      // `orders = list(` has the effect of its argument, which the next line shows.
+      const shown = joined === line.text || effects.length === 0 ? [] : detectOps(hunk.lines[at + 1]!.text, rules)
+      const own = effects.filter(({ target, verb }) => !shown.some((op) => op.target === target && op.verb === verb))
+      return own.flatMap(({ kind, target, verb, guessed, weak }): EffectOp[] => {
         if (layer === 'schema' && effectFacts(kind).reaches !== 'setting') return []
         const table = target.startsWith('table:') ? target.slice('table:'.length) : undefined
         const named = table === undefined ? { target } : refOf(table, t)

@@ -50,7 +50,9 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[], sy
   const found = new Map<number, EditedStatement>()
   for (const hunk of hunks) {
     let [line, oldLine] = [hunk.newStart, hunk.oldStart]
+    let replaced: Pick<EditedStatement, 'oldLine' | 'oldCode'> | undefined
     for (const { t, text } of hunk.lines) {
+      if (t !== '+') replaced = t === '-' ? { oldLine, oldCode: text } : undefined
       const span = t === ' ' || !text.trim() || COMMENT.test(text) ? undefined : statementAt(line)
       // A line that was removed before the first one wasn't part of the statement.
       const isWithin = span && (t === '+' || span.start < line)
@@ -58,12 +60,13 @@ export function editedStatements(content: string, hunks: readonly DiffHunk[], sy
         // Removed code may have been above a comment.
         const shown = COMMENT.test(lines[line - 1] ?? '') ? span.start : line
         const code = lines[shown - 1] ?? ''
-        const wasThere = !added.has(span.start)
+        // Its first line may be edited: `await this.db` becomes `await db`.
+        const wasThere = span.text.split('\n').some((each, at) => /\w/.test(each) && !added.has(span.start + at))
         // An added line wasn't there before, but the start of the statement was.
-        const before =
-          t === '-'
-            ? { oldLine, oldCode: text }
-            : { oldLine: oldLine - (line - span.start), oldCode: lines[span.start - 1] ?? '' }
+        const before = ((t === '-' || added.has(span.start)) && replaced) || {
+          oldLine: oldLine - (line - span.start),
+          oldCode: lines[span.start - 1] ?? '',
+        }
         found.set(span.start, { text: joined(span.text), wasThere, line: shown, code, ...before })
       }
       if (t !== '-') line++
