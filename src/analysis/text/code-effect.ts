@@ -1,6 +1,6 @@
 import { addTo } from '../../../common/group-by.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { isWord, LINE, type Tokens, tokensOf } from './code-tokens.ts'
+import { isWord, LINE, type Tokens, tokensOf, withPairs } from './code-tokens.ts'
 import { parametersAt, type Step, withoutEmptyConditions, withoutLogging, withoutPunctuation } from './idle-code.ts'
 import { withoutCounting } from './idle-go.ts'
 import {
@@ -12,6 +12,7 @@ import {
   withoutVariableTypes,
 } from './idle-python.ts'
 import { withoutArrowParentheses, withoutModifiers, withoutTypes } from './idle-script.ts'
+import { simplerCode } from './simpler-code.ts'
 
 export interface Effect {
   /** The remaining tokens. Names of members, keys and arguments start with a dot, unlike those of variables. */
@@ -52,8 +53,21 @@ export interface Essence {
  */
 export function essenceOf(code: string, language: LanguageId, isAnnotated = false): Essence | undefined {
   const tokens = tokensOf(withModernTypes(code, language), language)
+  return tokens.texts.length > MOST_TOKENS ? undefined : essenceIn(tokens, language, isAnnotated)
+}
+
+/** Returns the same for simpler code; undefined if it can't be simplified. */
+export function simplified({ tokens, language }: Essence, isAnnotated: boolean): Essence | undefined {
+  // A log message may be the only other use of a variable.
+  const left = new Uint8Array(tokens.texts.length).fill(1)
+  withoutLogging(tokens, (start, end = start + 1) => left.fill(0, start, end), left)
+  const rest = withPairs(tokens.texts.flatMap((text, at) => (left[at] ? [[text, tokens.firsts[at]!] as const] : [])))
+  const simpler = simplerCode(rest, language)
+  return simpler && essenceIn(simpler, language, isAnnotated)
+}
+
+function essenceIn(tokens: Tokens, language: LanguageId, isAnnotated: boolean): Essence {
   const { texts } = tokens
-  if (texts.length > MOST_TOKENS) return undefined
   const left = new Uint8Array(texts.length).fill(1)
   const drop = (start: number, end = start + 1) => left.fill(0, start, end)
   for (const leaveOut of STEPS[language]) leaveOut(tokens, drop, left)

@@ -97,6 +97,11 @@ export function tokensOf(code: string, language: LanguageId): Tokens {
   return { texts, firsts, pairs: pairsIn(texts) }
 }
 
+export const withPairs = (tokens: readonly (readonly [text: string, isFirst: boolean])[]): Tokens => {
+  const texts = tokens.map(([text]) => text)
+  return { texts, firsts: tokens.map(([, isFirst]) => isFirst), pairs: pairsIn(texts) }
+}
+
 const OPENING = '([{'
 const CLOSING = ')]}'
 

@@ -38,6 +38,26 @@ test.each<[LanguageId, before: string, after: string]>([
   ['python', '@task(queue=A)\ndef pay(a):\n    run(a)', '@task(queue=A)\ndef pay(a: A):\n    run(a)'],
   ['go', 'for i := 0; i < len(a); i++ {\n}', 'for i := range len(a) {\n}'],
   ['python', 'def pay(a: Optional[List[A]] = None):\n    run(a)', 'def pay(a: list[A] | None = None):\n    run(a)'],
+  [
+    'typescript',
+    'async pay() { return await run(a) }',
+    'async pay() {\n  const b: B = await run(a)\n  log.info(b)\n  return b\n}',
+  ],
+  ['typescript', 'pay() { const url = get(); run(url, { a }) }', 'pay() {\n  run(get(), { a })\n}'],
+  ['typescript', 'pay() { return { a: get() } }', 'pay() {\n  const a = get()\n  return { a }\n}'],
+  [
+    'typescript',
+    'pay() { if (a) { return 1 } else if (b) { run() } else { end() } }',
+    'pay() { if (a) { return 1 } if (b) { run() } else { end() } }',
+  ],
+  ['typescript', 'pay() { if (a) { return 1 } else { run() } }', 'pay() { if (a) { return 1 }\n run() }'],
+  ['go', 'func pay() error {\n\treturn send(a)\n}', 'func pay() error {\n\terr := send(a)\n\treturn err\n}'],
+  [
+    'python',
+    'def pay(a):\n    if a:\n        return 1\n    elif b:\n        return 2\n    else:\n        run()',
+    'def pay(a):\n    if a:\n        return 1\n    if b:\n        return 2\n    run()',
+  ],
+  ['python', 'def pay(a):\n    return run(a)', 'def pay(a):\n    b = run(a)\n    return b'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
 })
@@ -86,6 +106,20 @@ test.each<[LanguageId, before: string, after: string]>([
   ['go', 'func pay() {\n\trun(`\\n`)\n}', 'func pay() {\n\trun("\\n")\n}'],
   ['go', 'func pay() {\n\tlog.WithError(err).Fatal("x")\n}', 'func pay() {\n}'],
   ['go', 'for i := 0; i < len(a); i++ {\n\ta = cut(a, i)\n}', 'for i := range len(a) {\n\ta = cut(a, i)\n}'],
+  ['typescript', 'pay() { const b = get(); all.map((a) => run(b)) }', 'pay() { all.map((a) => run(get())) }'],
+  ['typescript', 'pay() { const b = get(); run(end(), b) }', 'pay() { run(end(), get()) }'],
+  ['typescript', 'pay() { const b = c + d; run(b * 2) }', 'pay() { run(c + d * 2) }'],
+  ['typescript', 'pay() { if (a) { run() } else { end() } }', 'pay() { if (a) { run() } end() }'],
+  [
+    'typescript',
+    'pay() { if (a) { run() } else if (b) { return } else { end() } }',
+    'pay() { if (a) { run() } else if (b) { return } end() }',
+  ],
+  [
+    'python',
+    'def pay(a):\n    if a:\n        run()\n    elif b:\n        run()',
+    'def pay(a):\n    if a:\n        run()\n    if b:\n        run()',
+  ],
 ])('finds another effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(false)
 })

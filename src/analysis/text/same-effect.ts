@@ -1,18 +1,24 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { type Effect, effectOf, essenceOf, signsOf } from './code-effect.ts'
+import { type Effect, type Essence, effectOf, essenceOf, signsOf, simplified } from './code-effect.ts'
 import { isWord } from './code-tokens.ts'
 
 export type IsRenamed = (old: string, name: string) => boolean
 
 /**
  * Whether two versions of a function do the same: they only differ in comments, types, formatting, log messages, names
- * of variables and renamed declarations.
+ * of variables, renamed declarations, and needless variables and `else`.
  */
 export function haveSameEffect(was: string, is: string, language: LanguageId, isRenamed: IsRenamed): boolean {
   // The change only adds types to the parameters.
   const isAnnotated = language === 'python' && HAS_TYPES.test(was) !== HAS_TYPES.test(is)
   const [before, after] = [essenceOf(was, language, isAnnotated), essenceOf(is, language, isAnnotated)]
   if (!before || !after) return was === is
+  if (isSameEssence(before, after, isRenamed)) return true
+  const [simpler, other] = [simplified(before, isAnnotated), simplified(after, isAnnotated)]
+  return !!(simpler ?? other) && isSameEssence(simpler ?? before, other ?? after, isRenamed)
+}
+
+function isSameEssence(before: Essence, after: Essence, isRenamed: IsRenamed): boolean {
   // Most functions already differ in these, which are found much faster.
   const [signs, others] = [signsOf(before), signsOf(after)]
   if (signs.length !== others.length || signs.some((sign, at) => sign !== others[at])) return false

@@ -1,0 +1,164 @@
+import type { LanguageId } from '../../../common/records/profile.ts'
+import { isWord, LINE, type Tokens, withPairs } from './code-tokens.ts'
+
+/** Returns code without needless variables and `else`; undefined if it has none. */
+export function simplerCode(tokens: Tokens, language: LanguageId): Tokens | undefined {
+  const [flat, inlined] = [withoutElse(tokens, language), withoutVariables]
+  return inlined(flat ?? tokens, language) ?? flat
+}
+
+const LEAVES = /^(?:return|throw|raise|continue|break|panic)$/
+const GOES_ON = /^(?:[-+*/%&|^=<>?:.,)\]}]|[&|?=!<>][&|?=.].*|=>|instanceof|in|of|as|satisfies)$/
+const EXPECTS_MORE = /^(?:[-+*/%&|^=<>?:.,([{!]|[&|?=!<>][&|?=.].*|:=|=>|return|await|new|instanceof|in|of|as|typeof)$/
+
+/** Returns the position after the statement at `start`: that of a semicolon, of the next statement or of a bracket. */
+function endOfStatement({ texts, pairs, firsts }: Tokens, start: number): number {
+  let at = start
+  while (at < texts.length) {
+    const text = texts[at]!
+    if (text === ';' || text.startsWith(LINE) || (pairs[at]! >= 0 && pairs[at]! < at)) return at
+    if (at > start && firsts[at] && !GOES_ON.test(text) && !EXPECTS_MORE.test(texts[at - 1]!)) return at
+    at = Math.max(at, pairs[at]!) + 1
+  }
+  return at
+}
+
+/** Returns the position of the next statement. */
+const nextStatement = ({ texts }: Tokens, end: number): number =>
+  texts[end] === ';' || texts[end]?.startsWith(LINE) ? end + 1 : end
+
+interface Declaration {
+  name: string
+  /** The position of the value. */
+  value: number
+}
+
+/** Returns the variable that the statement at `at` declares. */
+function declarationAt({ texts, pairs, firsts }: Tokens, at: number, language: LanguageId): Declaration | undefined {
+  if (language === 'typescript') {
+    if (texts[at] !== 'const' || !isWord(texts[at + 1])) return undefined
+    let value = at + 2
+    if (texts[value] === ':')
+      while (value < texts.length && !/^[=;]$/.test(texts[value]!)) value = Math.max(value, pairs[value]!) + 1
+    return texts[value] === '=' ? { name: texts[at + 1]!, value: value + 1 } : undefined
+  }
+  const isStart = language === 'go' ? firsts[at] : at > 0 && texts[at - 1]!.startsWith(LINE)
+  const sign = language === 'go' ? ':=' : '='
+  return isStart && isWord(texts[at]) && texts[at + 1] === sign ? { name: texts[at]!, value: at + 2 } : undefined
+}
+
+const REPEATS = /^(?:=>|for|while|function|func|lambda|async|def)$/
+const BEFORE_VALUE = /^(?:[(,=[{:]|:=|=>|return|if|await)$/
+const AFTER_VALUE = /^(?:[),;\]}:]|)$/
+const OPERATOR = /^(?:[-+*/%&|^<>?]|[&|?=!<>][&|?=].*|await|new|not|and|or|if|else|in|is|function|async|yield|=>)$/
+
+/** `const order = find(id); return order` becomes `return find(id)`. The variable has to be used once, right after it. */
+function withoutVariables(tokens: Tokens, language: LanguageId): Tokens | undefined {
+  const { texts, pairs } = tokens
+  const isVariable = (at: number) => !/^\??\.$/.test(texts[at - 1] ?? '')
+  const uses = new Map<string, number[]>()
+  for (const [at, text] of texts.entries())
+    if (isWord(text) && isVariable(at)) uses.set(text, [...(uses.get(text) ?? []), at])
+  const values = new Map<number, [start: number, end: number]>()
+  const dropped = new Uint8Array(texts.length)
+  for (let at = 0; at < texts.length; at++) {
+    const found = declarationAt(tokens, at, language)
+    const [, use = -1, ...others] = (found && uses.get(found.name)) ?? []
+    if (!found || use < 0 || others.length > 0) continue
+    const end = endOfStatement(tokens, found.value)
+    const next = nextStatement(tokens, end)
+    if (end === found.value || use < next || use >= endOfStatement(tokens, next)) continue
+    const before = texts.slice(next, use)
+    // Something else would run first, or the value would be computed repeatedly.
+    if (before.some((text) => text === ')' || REPEATS.test(text))) continue
+    const isWhole = BEFORE_VALUE.test(texts[use - 1] ?? '') || (texts[use - 1] ?? '').startsWith(LINE)
+    const after = texts[use + 1] ?? ''
+    let isChain = true
+    for (let part = found.value; part < end; part = Math.max(part, pairs[part]!) + 1)
+      isChain &&= !OPERATOR.test(texts[part]!)
+    if (!isChain && !(isWhole && (AFTER_VALUE.test(after) || after.startsWith(LINE) || tokens.firsts[use + 1])))
+      continue
+    values.set(use, [found.value, end])
+    dropped.fill(1, language === 'python' ? at - 1 : at, language === 'python' ? end : next)
+  }
+  if (values.size === 0) return undefined
+  const kept: [text: string, isFirst: boolean][] = []
+  const add = (start: number, end: number, isInlined: boolean) => {
+    for (let at = start; at < end; at++) {
+      const value = values.get(at)
+      if (value) {
+        // `{ order }` becomes `{ order: find(id) }`.
+        const isShort = language === 'typescript' && /^[{,]$/.test(texts[at - 1]!) && /^[,}]$/.test(texts[at + 1] ?? '')
+        if (isShort && texts[pairs.findLastIndex((to, open) => open < at && to > at)] === '{')
+          kept.push([texts[at]!, false], [':', false])
+        add(...value, true)
+      } else if (isInlined || !dropped[at]) kept.push([texts[at]!, !isInlined && tokens.firsts[at]!])
+    }
+  }
+  add(0, texts.length, false)
+  return withPairs(kept)
+}
+
+/** `if (…) { return a } else { b() }` becomes `if (…) { return a } b()`. */
+function withoutElse(tokens: Tokens, language: LanguageId): Tokens | undefined {
+  const { texts, pairs, firsts } = tokens
+  if (!texts.some((text) => text === 'else' || text === 'elif')) return undefined
+  return language === 'python' ? withoutPythonElse(tokens) : withoutElseBlocks({ texts, pairs, firsts })
+}
+
+function withoutElseBlocks(tokens: Tokens): Tokens | undefined {
+  const { texts, pairs, firsts } = tokens
+  const dropped = new Set<number>()
+  const leaves = (open: number, close: number) => {
+    for (let at = open + 1; at < close; ) {
+      const end = endOfStatement(tokens, at)
+      if (LEAVES.test(texts[at]!)) return nextStatement(tokens, end) >= close
+      at = Math.max(nextStatement(tokens, end), at + 1)
+    }
+    return false
+  }
+  for (const [at, text] of texts.entries()) {
+    if (text !== 'else' || texts[at - 1] !== '}') continue
+    const open = pairs[at - 1]!
+    let start = open - 1
+    while (start >= 0 && texts[start] !== 'if' && !/^[;{}]$/.test(texts[start]!))
+      start = pairs[start]! >= 0 && pairs[start]! < start ? pairs[start]! - 1 : start - 1
+    if (texts[start] !== 'if' || (texts[start - 1] === 'else' && !dropped.has(start - 1)) || !leaves(open, at - 1))
+      continue
+    dropped.add(at)
+    if (texts[at + 1] === '{' && pairs[at + 1]! > 0) dropped.add(at + 1).add(pairs[at + 1]!)
+  }
+  if (dropped.size === 0) return undefined
+  return withPairs(
+    texts.flatMap((text, at) => (dropped.has(at) ? [] : [[text, firsts[at]! || dropped.has(at - 1)] as const])),
+  )
+}
+
+function withoutPythonElse({ texts, firsts }: Tokens): Tokens | undefined {
+  const now = [...texts]
+  const lines = texts.flatMap((text, at) => (text.startsWith(LINE) ? at : []))
+  const levelOf = (at: number) => Number(now[at]!.slice(LINE.length))
+  const dropped = new Set<number>()
+  for (const [index, line] of lines.entries()) {
+    const word = texts[line + 1] ?? ''
+    if (!/^(?:elif|else)$/.test(word) || index === 0) continue
+    const level = levelOf(line)
+    const head = lines.slice(0, index).findLast((each) => levelOf(each) <= level)
+    // The last line of the block above
+    const last = lines.slice(0, index).findLast((each) => levelOf(each) === level + 1)
+    if (head === undefined || last === undefined || last < head || now[head + 1] !== 'if') continue
+    if (!LEAVES.test(texts[last + 1] ?? '')) continue
+    if (word === 'elif') now[line + 1] = 'if'
+    else {
+      for (const at of [line, line + 1, line + 2]) dropped.add(at)
+      for (const inner of lines.slice(index + 1)) {
+        if (levelOf(inner) <= level) break
+        now[inner] = `${LINE}${levelOf(inner) - 1}`
+      }
+    }
+  }
+  const isChanged = dropped.size > 0 || now.some((text, at) => text !== texts[at])
+  return isChanged
+    ? withPairs(now.flatMap((text, at) => (dropped.has(at) ? [] : [[text, firsts[at]!] as const])))
+    : undefined
+}
