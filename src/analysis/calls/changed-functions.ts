@@ -9,7 +9,7 @@ import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../
 import type { Option } from '../text/new-options.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
 import { functionKey } from './links.ts'
-import { declaresRenamed, type Renamed, renamedBy, withoutRefactored } from './refactored.ts'
+import { declaredOn, declaresRenamed, type Renamed, renamedBy, withoutRefactored } from './refactored.ts'
 
 export interface Touched {
   /** By path: the numbers of added lines, except for comments. */
@@ -41,10 +41,13 @@ export function touchedBy(run: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>)
   const gone = found.map((each) => each.gone).join('\n')
   const newNames = new Set(found.flatMap(({ whole }) => whole.map(({ name }) => memberName(name))))
   const goneNames = new Set(found.flatMap(({ goneWords }) => goneWords.filter((word) => newNames.has(word))))
+  const goneFunctions = new Set(found.flatMap((each) => each.goneFunctions))
   const functions = new Map<string, FunctionRef>()
-  for (const [at, { path, content }] of reviewed.entries()) {
+  for (const [at, { path, content, status }] of reviewed.entries()) {
     const { names, whole } = found[at]!
-    for (const fn of names) functions.set(functionKey({ file: path, fn }), { file: path, fn })
+    // Unchanged code can't call a new function. It may only call another implementation of the same interface.
+    const isNew = (fn: string) => status === 'added' && !goneFunctions.has(memberName(fn))
+    for (const fn of names) if (!isNew(fn)) functions.set(functionKey({ file: path, fn }), { file: path, fn })
     const lines = once(() => content.split('\n'))
     // Functions that were only moved here haven't changed.
     for (const { name, line, end } of whole.filter((fn) => goneNames.has(memberName(fn.name))))
@@ -76,6 +79,8 @@ interface TouchedFile {
   /** Code that was removed or became shorter, and the distinct words in it. */
   gone: string
   goneWords: readonly string[]
+  /** The names of functions that were declared on removed lines. */
+  goneFunctions: readonly string[]
 }
 
 function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
@@ -130,6 +135,9 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
     whole: names.size > 0 ? bodies().filter(isWhole) : [],
     gone: [...gone.map(({ before }) => before), codeWithoutForm(left)].join('\n'),
     goneWords: [...new Set([...removed, ...left].join('\n').match(/[\w$]+/g))],
+    goneFunctions: [...hunks.flatMap(({ lines }) => linesOn(lines, '-')), ...left].flatMap(
+      (line) => declaredOn(line) ?? [],
+    ),
   }
 }
 

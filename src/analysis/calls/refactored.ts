@@ -23,7 +23,8 @@ const DECLARES = [
   /^\s*([\w$]+)\([^()]*\)[^()]*\{$/,
 ]
 
-const declaredOn = (line: string): string | undefined =>
+/** Returns the name of the function or value that a line declares. */
+export const declaredOn = (line: string): string | undefined =>
   DECLARES.reduce<string | undefined>((name, form) => name ?? form.exec(line)?.[1], undefined)
 
 const renames = new WeakMap<Run['findings'], () => Renamed>()

@@ -312,8 +312,10 @@ app.delete('/carts', async (c) => c.json(await clear(createOrders(c.db))))
 
 test('ignores refactored functions, and new options that a route leaves out', () => {
   const routes = [
-    "import { cancel, list, track } from './service'",
+    "import { cancel, list, opened, recent, track } from './service'",
     "router.get('/orders', (req, res) => res.json(list(1)))",
+    "router.get('/recent', (req, res) => res.json(recent(1)))",
+    "router.get('/opened', (req, res) => res.json(opened(1)))",
     "router.get('/open', (req, res) => res.json(list(1, { isOpen: true })))",
     "router.get('/both', (req, res) => res.json([list(1), list(1, { isOpen: true })]))",
     "router.put('/orders', (req, res) => res.json(cancel(1)))",
@@ -329,6 +331,8 @@ test('ignores refactored functions, and new options that a route leaves out', ()
       `export function cancel(id: ${type}) {\n  return ${saves}(id)\n}`,
       `function ${saves}(id: number) {\n  return id\n}`,
       `export function track(id: number) {\n  return id + ${total}\n}`,
+      `export function recent(id: number) {\n  return list(id)\n}`,
+      `export function opened(id: number) {\n  return list(id${options && ', { isOpen: true }'})\n}`,
     ].join('\n')
   const found = entriesOf(
     {
@@ -348,9 +352,29 @@ test('ignores refactored functions, and new options that a route leaves out', ()
   )
   expect(found).toEqual({
     'GET /open': 'behaviour changed via list()',
+    'GET /opened': 'behaviour changed via opened()',
     'GET /both': 'behaviour changed via list()',
     'GET /found': 'behaviour changed via list()',
     'POST /orders': 'behaviour changed via track()',
+  })
+})
+
+test('ignores a new implementation of an interface, unless it replaces another one', () => {
+  const gateway = (name: string, total = 1) =>
+    `import { Gateway } from './gateway'\nexport class ${name} implements Gateway {\n  pay() {\n    return ${total}\n  }\n}\n`
+  const before = {
+    'src/gateway.ts': 'export interface Gateway {\n  pay(): number\n}\n',
+    'src/card.ts': gateway('Card'),
+    'src/routes.ts': [
+      "import type { Gateway } from './gateway'",
+      'export function addRoutes(router: Router, gateway: Gateway) {',
+      "  router.post('/pay', (req, res) => res.json(gateway.pay()))",
+      '}',
+    ].join('\n'),
+  }
+  expect(entriesOf(before, { 'src/cash.ts': gateway('Cash', 2) })).toEqual({})
+  expect(entriesOf(before, { 'src/cash.ts': gateway('Cash', 2), 'src/card.ts': '' })).toEqual({
+    'POST /pay': 'behaviour changed via pay()',
   })
 })
 

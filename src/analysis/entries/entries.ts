@@ -127,9 +127,7 @@ function withCallers(
   const options = new Map(touched.options)
   const owners = new Map(Array.from(functions, ([key, ref]) => [key, changedOwners(touched, run, ref)]))
   for (const [key, ref] of touched.functions) {
-    const added = touched.options.get(key)
-    const isOptional = added && !passesOption(ref.file, run.textOf(ref.file), ref.fn, added)
-    for (const { owner, ...caller } of isOptional ? [] : callersOf(ref, owners.get(key)!)) {
+    for (const { owner, ...caller } of callersOf(ref, owners.get(key)!, touched.options.get(key))) {
       const known = owners.get(functionKey(caller))
       functions.set(functionKey(caller), caller)
       options.delete(functionKey(caller))

@@ -1,4 +1,4 @@
-import { keeping } from '../../../common/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode } from '../calls/bare-code.ts'
@@ -10,7 +10,9 @@ import { type MethodRef, namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesOf } from '../text/bodies.ts'
+import type { Option } from '../text/new-options.ts'
 import { definitionIn } from './handlers.ts'
+import { passesOption } from './passed-options.ts'
 
 /** Finds the calls of single functions, and reads each function only once. */
 export interface FunctionCalls {
@@ -19,9 +21,9 @@ export interface FunctionCalls {
   of(ref: FunctionRef): readonly MethodRef[]
   /**
    * Returns the functions of the same file that call a function, directly or indirectly. For a method, `owners` are the
-   * classes that it may belong to.
+   * classes that it may belong to. With `options`, only callers that may pass one of them count.
    */
-  callersOf(ref: FunctionRef, owners: readonly string[]): MethodRef[]
+  callersOf(ref: FunctionRef, owners: readonly string[], options?: readonly Option[]): MethodRef[]
   /** Returns the first wanted function that `refs` call, directly or through other functions of their own files. */
   behind(refs: readonly FunctionRef[], isWanted: (ref: MethodRef) => boolean): MethodRef | undefined
 }
@@ -90,12 +92,32 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
 
   const classesAt = keeping((path) => findings.once(() => classesOf(run.textOf(path).split('\n'))))
 
-  function findCallers({ file, fn: changed }: FunctionRef, owners: readonly string[]): MethodRef[] {
+  function findCallers(
+    { file, fn: changed }: FunctionRef,
+    owners: readonly string[],
+    options: readonly Option[] | undefined,
+  ): MethodRef[] {
     const mentioning = mentions(file)()
+    const lines = once(() => run.textOf(file).split('\n'))
+    const leavesOut = (name: string) =>
+      !!options &&
+      bodiesAt(file)
+        .bodies.filter((body) => body.name === name)
+        .every(
+          ({ line, end }) =>
+            !passesOption(
+              file,
+              lines()
+                .slice(line, end - 1)
+                .join('\n'),
+              changed,
+              options,
+            ),
+        )
     const found = new Map<string, { fn: string; owners: readonly string[] }>([[changed, { fn: changed, owners }]])
     for (const { fn, owners } of found.values())
       for (const name of mentioning.get(memberName(fn)) ?? []) {
-        if (found.has(name)) continue
+        if (found.has(name) || (fn === changed && leavesOut(name))) continue
         const calls = callsOf({ file, fn: name }).own()
         if (owners.length === 0 && calls.some((called) => called.fn === fn)) found.set(name, { fn: name, owners: [] })
         const callers = owners.length > 0 ? callingMethod(file, name, fn, owners) : []
@@ -133,10 +155,10 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
   return {
     reachAt,
     of: (ref) => callsOf(ref).others(),
-    callersOf: (ref, owners) =>
-      findings.keep(`callers ${functionKey(ref)} ${owners}`, () => {
+    callersOf: (ref, owners, options) =>
+      findings.keep(`callers ${functionKey(ref)} ${owners} ${options && JSON.stringify(options)}`, () => {
         names.see(ref.file)
-        return findCallers(ref, owners)
+        return findCallers(ref, owners, options)
       }),
     behind(refs, isWanted) {
       const queue = new Map(refs.map((ref) => [functionKey(ref), ref]))
