@@ -103,6 +103,8 @@ export class AddedRoutes {
   siteOf(origin: Origin | undefined, call: Call): Call {
     if (!origin || (origin.file === call.file && contains(call.code, origin.code))) return call
     const outer = this.#frames.calls.findLast(({ file, code }) => file === origin.file && contains(code, origin.code))
+    // The handler may be a variable next to the call: `r.Route("/orders", func(r) { list := …; r.Get("/", list) })`.
+    if (outer?.file === call.file && contains(outer.code, call.code)) return call
     if (outer) return outer
     return origin.row ? { file: origin.file, code: origin.row } : call
   }

@@ -785,6 +785,25 @@ func (a *API) list(w http.ResponseWriter, r *http.Request) {}
   ])
 })
 
+test('connects a route with its own call if a variable around it has the middleware', () => {
+  const routes = routesOf(`
+=== main.go
+package main
+import "github.com/go-chi/chi/v5"
+func main() {
+	r := chi.NewRouter()
+	r.Route("/api", func(r chi.Router) {
+		guards := []Middleware{guard}
+		r.Get("/orders", chain.Wrap(orders.List(), guards...))
+	})
+}
+func guard(next Handler) Handler { return next }
+`)
+  expect(routes.map(({ field, text }) => [field, text])).toEqual([
+    ['/api/orders', 'r.Get("/orders", chain.Wrap(orders.List(), guards...))'],
+  ])
+})
+
 // Such code would else take minutes, fill the memory or exceed the stack.
 test.each<readonly [string, string]>([
   ...[
