@@ -7,6 +7,7 @@ import { textsAt } from '../../git/files/texts-at.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { handlerRef } from '../../packs/go/handler-ref.ts'
 import type { ModuleCode } from '../../packs/program/code.ts'
+import { lineStarts } from '../../packs/program/lines.ts'
 import type { FoundRoute, ProgramReader } from '../../packs/program/routes.ts'
 import type { FunctionValue } from '../../packs/program/values.ts'
 import { PROGRAMS, READERS } from '../../packs/registry.ts'
@@ -131,7 +132,7 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
       },
       filesWith: (names: readonly string[]) => pathsIn(naming(names.join(' '))),
     }
-    const lineOf = keeping((file) => lineFinder(version.textOf(file)))
+    const lineOf = keeping((file) => lineStarts(version.textOf(file)))
     // An error in one language must not hide the routes of the others.
     const routes = attemptTo(`find the routes in ${language}`, () => reader.routesOf(sources, version.files)) ?? []
     return routes.map((route) =>
@@ -182,18 +183,3 @@ const refOf = ({ code: { name, of }, scope: { file } }: FunctionValue): Function
   file,
   fn: of === undefined ? name : `${of}.${name}`,
 })
-
-/** Returns a function for the line of an offset. */
-function lineFinder(text: string): (offset: number) => number {
-  const starts = [0]
-  for (let at = text.indexOf('\n'); at !== -1; at = text.indexOf('\n', at + 1)) starts.push(at + 1)
-  return (offset) => {
-    let [low, high] = [0, starts.length]
-    while (low < high) {
-      const middle = (low + high) >> 1
-      if (starts[middle]! <= offset) low = middle + 1
-      else high = middle
-    }
-    return low
-  }
-}

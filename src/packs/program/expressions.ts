@@ -9,9 +9,11 @@ import {
   ClassValue,
   FunctionValue,
   isText,
+  itemsIn,
   List,
   ModuleValue,
   type Origin,
+  recordOf,
   Scope,
   Thing,
   type Value,
@@ -99,14 +101,13 @@ export class Expressions {
     const items = frame.yielded
     frame.yielded = yielded
     if (!isRecord) return new List(items)
-    const record = new Thing()
-    record.isRecord = true
-    for (const item of items) {
-      const [key, value] = item instanceof List ? item.items : []
-      const name = key === undefined ? undefined : this.#run.force(key)
-      record.fields.set(typeof name === 'string' ? name : `${record.fields.size}`, value ?? null)
-    }
-    return record
+    return recordOf(
+      items.map((item, index) => {
+        const [key = null, value = null] = itemsIn(item)
+        const name = this.#run.force(key)
+        return [typeof name === 'string' ? name : `${index}`, value]
+      }),
+    )
   }
 
   #origin(code: Expression, { file }: Scope): Origin {
@@ -141,8 +142,7 @@ export class Expressions {
     const values = items.flatMap((item) => {
       if (!isTuple) frame.row = item
       const value = this.#run.evaluate(item, scope)
-      const spread = item.is === 'spread' ? this.#run.force(value) : undefined
-      return spread instanceof List ? spread.items : [value]
+      return item.is === 'spread' ? itemsIn(this.#run.force(value)) : [value]
     })
     frame.row = row
     const list = new List(values, type && this.#run.force(this.#run.evaluate(type, scope)))

@@ -3,7 +3,7 @@ import type { Frames } from './frames.ts'
 import type { Call, Given, Interpreter } from './language.ts'
 import type { Members } from './members.ts'
 import { bestOf } from './operations.ts'
-import { Base, ClassValue, FunctionValue, List, Scope, Thing, type Value } from './values.ts'
+import { Base, ClassValue, FunctionValue, List, recordOf, Scope, Thing, type Value } from './values.ts'
 
 const MOST_DEPTH = 60
 /** A function calls itself to go through a tree, or for a group of routes in another one. */
@@ -91,12 +91,8 @@ export class Functions {
       const name = to.is === 'name' ? to.name : ''
       let value: Value | undefined
       if (isRest) value = new List(byPosition.slice(position).map((each) => each.value))
-      else if (isNamedRest) {
-        const rest = new Thing(name)
-        rest.isRecord = true
-        for (const [key, each] of named) rest.fields.set(key, each)
-        value = rest
-      } else value = named.has(name) ? named.get(name) : byPosition[position++]?.value
+      else if (isNamedRest) value = recordOf(named)
+      else value = named.has(name) ? named.get(name) : byPosition[position++]?.value
       named.delete(name)
       if (value === undefined && otherwise) value = this.#run.evaluate(otherwise, scope)
       if (value === undefined) value = this.#unknown(fn, name, type)

@@ -122,8 +122,8 @@ export class RunningProgram implements Interpreter {
     return this.#values.textOf(value)
   }
 
-  join(parts: readonly Value[]): PathText {
-    return this.#values.join(parts)
+  join(parts: readonly Value[], between?: Value): PathText {
+    return this.#values.join(parts, between)
   }
 
   routerOf(value: Value): Router {

@@ -107,7 +107,8 @@ export interface Interpreter {
   whenNeeded(values: readonly Value[], compute: () => Value): Value
   /** Returns a string, in which unknown parts are things. */
   textOf(value: Value | undefined): PathText | undefined
-  join(parts: readonly Value[]): PathText
+  /** Returns the parts as a single string, with `between` after each but the last. */
+  join(parts: readonly Value[], between?: Value): PathText
 
   /** Returns the router that a value is or contains. */
   routerOf(value: Value): Router

@@ -41,10 +41,10 @@ export class LazyValues {
     return found instanceof Thing ? new Text([found]) : undefined
   }
 
-  join(parts: readonly Value[]): PathText {
+  join(parts: readonly Value[], between?: Value): PathText {
     const all: (string | Thing)[] = []
     let length = 0
-    for (const part of parts) {
+    for (const part of between === undefined ? parts : parts.flatMap((part, at) => (at > 0 ? [between, part] : part))) {
       const text = this.textOf(part) ?? ''
       for (const piece of text instanceof Text ? text.parts : [text]) {
         length += typeof piece === 'string' ? piece.length : 1

@@ -3,6 +3,7 @@ import { groupBy } from '../../../common/group-by.ts'
 import { oncePer } from '../../../common/once.ts'
 import type { FileList, Part } from '../contract.ts'
 import { joinPath } from '../shared/http.ts'
+import { memberName } from '../shared/member-name.ts'
 import type { FunctionCode, ModuleCode } from './code.ts'
 import type { RunningProgram } from './interpreter.ts'
 import { contains } from './origins.ts'
@@ -294,7 +295,7 @@ const isOfItem = ({ memberOf }: Thing) => memberOf?.value instanceof Thing && !m
 const isOnly = (value: Thing, path: PathText) =>
   typeof path !== 'string' && path.parts.every((piece) => piece === value || piece === '/' || piece === '')
 
-const lastName = ({ name }: Thing) => name.slice(name.lastIndexOf('.') + 1)
+const lastName = ({ name }: Thing) => memberName(name)
 
 /** Returns the functions that use others. */
 function callersOf(

@@ -5,7 +5,7 @@ import type { Frames } from './frames.ts'
 import type { Interpreter } from './language.ts'
 import type { Members } from './members.ts'
 import { truth } from './operations.ts'
-import { ClassValue, FunctionValue, List, ModuleValue, Scope, Text, Thing, type Value } from './values.ts'
+import { ClassValue, FunctionValue, itemsIn, List, ModuleValue, Scope, Text, Thing, type Value } from './values.ts'
 
 const MOST_ITEMS = 500
 
@@ -52,8 +52,8 @@ export class Statements {
         return true
       case 'yield': {
         const value = this.#run.evaluate(statement.value, scope)
-        const spread = statement.value.is === 'spread' ? this.#run.force(value) : undefined
-        this.#frames.current.yielded.push(...(spread instanceof List ? spread.items : [value]))
+        const items = statement.value.is === 'spread' ? itemsIn(this.#run.force(value)) : [value]
+        this.#frames.current.yielded.push(...items)
         return false
       }
       case 'branches': {

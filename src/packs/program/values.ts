@@ -45,6 +45,9 @@ export class List {
   }
 }
 
+/** Returns the items of a list, and any other value itself. */
+export const itemsIn = (value: Value): readonly Value[] => (value instanceof List ? value.items : [value])
+
 /** An object of any kind: an instance, a dictionary, a router, or an unknown value. */
 export class Thing {
   readonly fields = new Map<string, Value>()
@@ -90,6 +93,14 @@ export class Thing {
     this.#declared = undefined
     this.#type = type
   }
+}
+
+/** Returns an object that is written as a whole, such as a dictionary. */
+export function recordOf(entries: Iterable<readonly [name: string, value: Value]>): Thing {
+  const record = new Thing()
+  record.isRecord = true
+  for (const [name, value] of entries) record.fields.set(name, value)
+  return record
 }
 
 export class FunctionValue {
@@ -265,8 +276,6 @@ export class Router {
   needsMount?: boolean
   /** The group to which the router adds its routes. */
   inner?: Router | undefined
-  /** The functions that return the router to callers that weren't found yet. */
-  readonly returnedBy = new Set<FunctionValue>()
   readonly parent?: Router | undefined
   readonly path: PathText
   readonly thing?: Thing | undefined

@@ -1,6 +1,6 @@
 import { posix } from 'node:path'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
-import { ClassValue, List, type PathText, Thing, type Value } from '../../program/values.ts'
+import { ClassValue, itemsIn, List, type PathText, Thing, type Value } from '../../program/values.ts'
 import { folderOf } from '../packages.ts'
 import { pathOf } from './router-methods.ts'
 
@@ -84,8 +84,7 @@ export function callBeego(run: Interpreter, name: string, given: readonly Given[
     const result = new Thing()
     const group = run.group(result, path)
     for (const { value } of given.slice(1)) {
-      const inner = run.force(value)
-      for (const each of inner instanceof List ? inner.items : [inner])
+      for (const each of itemsIn(run.force(value)))
         if (each instanceof Thing && each.router) run.routerOf(group).mount(each.router, '')
     }
     return result

@@ -1,5 +1,5 @@
 import type { Call, Given, Interpreter, Language } from '../../program/language.ts'
-import { isText, Library, List, Thing, type Value } from '../../program/values.ts'
+import { isText, itemsIn, Library, List, Thing, type Value } from '../../program/values.ts'
 import { memberName } from '../../shared/member-name.ts'
 import { callBeego, controllerRoutes } from './beego.ts'
 import { callApplication, createApplication } from './iris.ts'
@@ -28,10 +28,7 @@ type LibraryFunction = (
 
 const MOST_ITEMS = 5000
 
-const joined: LibraryFunction = (run, values) =>
-  run.whenNeeded(values, () => run.join(values.flatMap((value, index) => (index === 0 ? [value] : ['/', value]))))
-
-const itemsIn = (value: Value): readonly Value[] => (value instanceof List ? value.items : [value])
+const joined: LibraryFunction = (run, values) => run.whenNeeded(values, () => run.join(values, '/'))
 
 const defaultMux = new Library('net/http.ServeMux')
 /** The functions of `net/http` add routes to a common router. */

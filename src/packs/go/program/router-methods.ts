@@ -5,6 +5,7 @@ import {
   ClassValue,
   FunctionValue,
   isText,
+  itemsIn,
   Library,
   List,
   type PathText,
@@ -349,10 +350,7 @@ function withMethods(method: MethodCall): Value | undefined {
 
 function methods(method: MethodCall): Value | undefined {
   const { run, on, name, given } = method
-  const texts = given.flatMap(({ value }) => {
-    const list = run.force(value)
-    return (list instanceof List ? list.items : [value]).map((each) => run.textOf(each))
-  })
+  const texts = given.flatMap(({ value }) => itemsIn(run.force(value)).map((each) => run.textOf(each)))
   const all = texts
     .flatMap((text) => (typeof text === 'string' ? text.split(/\s*,\s*/) : []))
     .filter((text) => METHOD.test(text))
@@ -376,7 +374,7 @@ function table(method: MethodCall): undefined {
   const values = given.map(({ value }) => run.force(value))
   const prefix = values.find((value): value is Thing => value instanceof Thing && value.fields.has('prefix'))
   const to = prefix ? run.group(on, pathOf(run, prefix.fields.get('prefix')!)) : on
-  for (const row of values.flatMap((value) => (value instanceof List ? value.items : [value]))) {
+  for (const row of values.flatMap(itemsIn)) {
     const fields = row instanceof Thing ? row.fields : undefined
     const [verb, path, handler] = ['Method', 'Path', 'Handler'].map((name) => fields?.get(name))
     const [known, field] = [run.textOf(verb), run.textOf(path)]

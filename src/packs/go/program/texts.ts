@@ -1,4 +1,5 @@
 import type { Interpreter } from '../../program/language.ts'
+import { trimmed } from '../../program/trimmed.ts'
 import { List, type PathText, Thing, type Value } from '../../program/values.ts'
 
 const VERBS = /%[sdvq]/
@@ -11,13 +12,6 @@ export function formatted(run: Interpreter, [format = '', ...values]: readonly V
   return run.join(pieces.flatMap((piece, index) => (index === 0 ? [piece] : [values[index - 1] ?? new Thing(), piece])))
 }
 
-function trimmed(text: string, characters: string, from: 'start' | 'end' | 'both'): string {
-  let [start, end] = [0, text.length]
-  if (from !== 'end') while (start < end && characters.includes(text[start]!)) start++
-  if (from !== 'start') while (end > start && characters.includes(text[end - 1]!)) end--
-  return text.slice(start, end)
-}
-
 /** The functions of the package `strings` that occur in paths. */
 const CHANGES: Readonly<Record<string, (text: string, other: string) => string>> = {
   ToUpper: (text) => text.toUpperCase(),
@@ -25,7 +19,7 @@ const CHANGES: Readonly<Record<string, (text: string, other: string) => string>>
   TrimSpace: (text) => text.trim(),
   TrimSuffix: (text, other) => (other && text.endsWith(other) ? text.slice(0, -other.length) : text),
   TrimPrefix: (text, other) => (text.startsWith(other) ? text.slice(other.length) : text),
-  Trim: (text, other) => trimmed(text, other, 'both'),
+  Trim: (text, other) => trimmed(text, other),
   TrimLeft: (text, other) => trimmed(text, other, 'start'),
   TrimRight: (text, other) => trimmed(text, other, 'end'),
 }

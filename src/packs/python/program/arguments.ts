@@ -1,6 +1,6 @@
 import type { Expression } from '../../program/code.ts'
 import type { Given, Interpreter } from '../../program/language.ts'
-import { isText, Library, List, type PathText, Text, Thing, type Value } from '../../program/values.ts'
+import { isText, itemsIn, Library, type PathText, Text, Thing, type Value } from '../../program/values.ts'
 
 /** Returns the name of a function or a class in the code that names or calls it, such as a decorator. */
 export function nameOf(code: Expression | undefined): string {
@@ -35,9 +35,8 @@ export function textFrom(run: Interpreter, value: Value | undefined): PathText |
 
 /** Returns the known texts in a value or a list. */
 export function textsIn(run: Interpreter, value: Value | undefined): string[] {
-  const found = value === undefined ? undefined : run.force(value)
-  const items = found instanceof List ? found.items.map((item) => run.force(item)) : [found]
-  return items.flatMap((item) => (typeof item === 'string' ? item : []))
+  const items = itemsIn(run.force(value ?? null)).map((item) => run.force(item))
+  return items.filter((item) => typeof item === 'string')
 }
 
 /** Changes a text as a whole, although parts of it may be unknown. */

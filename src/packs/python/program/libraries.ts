@@ -6,9 +6,11 @@ import {
   ClassValue,
   FunctionValue,
   isText,
+  itemsIn,
   Library,
   List,
   Router,
+  recordOf,
   type Scope,
   Thing,
   type Value,
@@ -113,8 +115,7 @@ export class PythonLibraries implements Language {
       value.madeBy?.callee instanceof Library &&
       value.madeBy.callee.name.endsWith('defaultdict')
     ) {
-      const made = new Thing(name)
-      made.isRecord = true
+      const made = recordOf([])
       value.fields.set(name, made)
       return made
     }
@@ -188,7 +189,7 @@ export class PythonLibraries implements Language {
 
   callLibrary = (run: Interpreter, callee: Library, given: readonly Given[], call: Call): Value | undefined => {
     const { name } = callee
-    const kind = name.slice(name.lastIndexOf('.') + 1)
+    const kind = memberName(name)
     const standard = callStandard(run, this.#folders, name, given) ?? callInspection(run, name, given, call)
     if (standard !== undefined) return standard
     const [first] = given
@@ -312,9 +313,7 @@ export class PythonLibraries implements Language {
         ? (methodsIn(run, given) ?? [/^(?:bottle|flask)/.test(name) ? 'GET' : 'ALL'])
         : [kind.toUpperCase()]
     const written = valueGiven(run, given, 'path url', 0) ?? ''
-    const paths = (written instanceof List ? written.items : [written]).map((each) =>
-      this.#handlers.path(textFrom(run, each) ?? '', call),
-    )
+    const paths = itemsIn(written).map((each) => this.#handlers.path(textFrom(run, each) ?? '', call))
     return this.#functions.decorator((handler, at) => {
       const scope = handler.value instanceof FunctionValue ? handler.value.scope : undefined
       const type = scope?.declares

@@ -1,3 +1,4 @@
+import { isMethod } from '../../program/added-routes.ts'
 import type { Expression } from '../../program/code.ts'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
 import {
@@ -310,8 +311,6 @@ function mayBePath(on: Thing, text: PathText): boolean {
   return !!on.router || on.type instanceof Library || typeof start !== 'string' || /^[/<{]|^$/.test(start)
 }
 
-const METHOD = /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)$/
-
 /** Returns the HTTP methods in `Method.GET | Method.POST`. */
 function methodsNamed(code: Expression): string[] {
   if (code.is === 'call' && code.callee.is === 'name' && code.callee.name === '|')
@@ -320,7 +319,7 @@ function methodsNamed(code: Expression): string[] {
   // `Method.all()`
   if (code.is === 'call' && code.callee.is === 'member' && code.callee.name === 'all') return ['ALL']
   const name = code.is === 'constant' ? code.value : code.is === 'member' ? code.name : undefined
-  return typeof name === 'string' && METHOD.test(name) ? [name] : []
+  return name !== undefined && isMethod(name) ? [`${name}`] : []
 }
 
 const NOWHERE = { is: 'other', parts: [], from: 0, to: 0 } as const

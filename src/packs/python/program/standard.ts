@@ -2,7 +2,8 @@ import { posix } from 'node:path'
 import { type Folders, filesLike } from '../../program/folders.ts'
 import type { Given, Interpreter } from '../../program/language.ts'
 import { asDefault } from '../../program/operations.ts'
-import { ClassValue, isText, List, Text, Thing, type Value } from '../../program/values.ts'
+import { trimmed } from '../../program/trimmed.ts'
+import { ClassValue, isText, itemsIn, List, recordOf, Text, Thing, type Value } from '../../program/values.ts'
 import { argumentOf, textFrom, valueGiven } from './arguments.ts'
 import { atDeclaration } from './inspection.ts'
 
@@ -17,7 +18,8 @@ export const BUILT_IN = new Set(
 const pair = (...items: Value[]) => new List(items)
 const isDictionary = (value: Value): value is Thing => value instanceof Thing && !value.router && !value.type
 
-function itemsIn(run: Interpreter, value: Value | undefined): Value[] | undefined {
+/** Returns the values over which code iterates: the items of a list, or the keys of a dictionary. */
+function iterated(run: Interpreter, value: Value | undefined): Value[] | undefined {
   const found = value === undefined ? undefined : run.force(value)
   if (found instanceof List) return found.items
   return found instanceof Thing && found.fields.size > 0 && isDictionary(found) ? [...found.fields.keys()] : undefined
@@ -42,11 +44,12 @@ export function callStandard(
       if (left === null || right === null) return left ?? right
       if (isText(left) && isText(right)) return pair(left, right)
       if (left instanceof List) return new List([...left.items, right])
-      if (left instanceof Thing && right instanceof Thing && left.fields.size > 0) return merged(left, right)
+      if (left instanceof Thing && right instanceof Thing && left.fields.size > 0)
+        return recordOf([...left.fields, ...right.fields])
       return left
     }
     case '/':
-      return run.join([first, '/', second])
+      return run.join([first, second], '/')
     case 'str':
       return textFrom(run, first) ?? first
     case 'int': {
@@ -54,7 +57,7 @@ export function callStandard(
       return typeof text === 'string' && /^\d/.test(text) ? Number.parseInt(text, 10) : first
     }
     case 'len':
-      return itemsIn(run, first)?.length
+      return iterated(run, first)?.length
     case 'list':
     case 'tuple':
     case 'set':
@@ -62,29 +65,25 @@ export function callStandard(
     case 'iter':
     case 'frozenset':
     case 'collections.deque':
-      return values.length === 0 ? new List([]) : listOr(itemsIn(run, first)?.slice())
+      return values.length === 0 ? new List([]) : listOr(iterated(run, first)?.slice())
     case 'reversed':
-      return listOr(itemsIn(run, first)?.toReversed())
+      return listOr(iterated(run, first)?.toReversed())
     case 'dict':
     case 'collections.defaultdict':
     case 'collections.OrderedDict': {
-      const made = new Thing()
-      made.isRecord = true
-      const source = values.length > 0 && given[0]!.name === undefined ? run.force(first) : undefined
-      if (source instanceof Thing) for (const [key, value] of source.fields) made.fields.set(key, value)
-      for (const { name: key, value } of given) if (key !== undefined) made.fields.set(key, value)
-      return made
+      const source = given[0]?.name === undefined ? run.force(first) : undefined
+      return recordOf([...(source instanceof Thing ? source.fields : []), ...namedValues(given)])
     }
     case 'enumerate':
-      return listOr(itemsIn(run, first)?.map((item, index) => pair(index, item)))
+      return listOr(iterated(run, first)?.map((item, index) => pair(index, item)))
     case 'zip': {
-      const lists = values.map((value) => itemsIn(run, value) ?? [])
+      const lists = values.map((value) => iterated(run, value) ?? [])
       return new List((lists[0] ?? []).map((_, index) => pair(...lists.map((list) => list[index] ?? new Thing()))))
     }
     case 'itertools.chain':
-      return new List(values.flatMap((value) => itemsIn(run, value) ?? []))
+      return new List(values.flatMap((value) => iterated(run, value) ?? []))
     case 'itertools.chain.from_iterable':
-      return listOr(itemsIn(run, first)?.flatMap((value) => itemsIn(run, value) ?? []))
+      return listOr(iterated(run, first)?.flatMap((value) => iterated(run, value) ?? []))
     case 'getattr': {
       const key = run.force(second)
       if (typeof key !== 'string') return new Thing()
@@ -103,10 +102,10 @@ export function callStandard(
     case 'os.path.join': {
       const parts = values.map((value) => known(run, value))
       if (parts.every((part) => part !== undefined)) return posix.join(...parts)
-      return run.join(values.flatMap((value, index) => (index === 0 ? [value] : ['/', value])))
+      return run.join(values, '/')
     }
     case 'urllib.parse.urljoin':
-      return run.join([first, '/', second])
+      return run.join([first, second], '/')
     case 'urllib.parse.urlparse':
     case 'urllib.parse.urlsplit': {
       const url = run.force(first)
@@ -115,7 +114,7 @@ export function callStandard(
     case 'jupyterhub.utils.url_path_join':
     case 'jupyter_server.utils.url_path_join':
     case 'notebook.utils.url_path_join':
-      return run.join(values.flatMap((value, index) => (index === 0 ? [value] : ['/', value])))
+      return run.join(values, '/')
     case 'os.path.abspath':
     case 'os.path.realpath':
     case 'os.path.normpath':
@@ -201,12 +200,8 @@ function defaultOf(run: Interpreter, name: string, given: readonly Given[]): Val
   return new Thing(typeof key === 'string' ? key : '')
 }
 
-function merged(left: Thing, right: Thing): Thing {
-  const made = new Thing()
-  made.isRecord = true
-  for (const [key, value] of [...left.fields, ...right.fields]) made.fields.set(key, value)
-  return made
-}
+const namedValues = (given: readonly Given[]) =>
+  given.flatMap(({ name, value }) => (name === undefined ? [] : [[name, value] as const]))
 
 /** `'/%s/orders' % prefix`, `'%(prefix)s/orders' % values` */
 function formatted(run: Interpreter, format: Value, given: Value): Value | undefined {
@@ -237,14 +232,7 @@ function format(run: Interpreter, text: string, given: readonly Given[]): Value 
   )
 }
 
-function stripped(text: string, characters: string | undefined, how: string): string {
-  const isGone = (character: string | undefined) =>
-    character !== undefined && (characters === undefined ? /\s/.test(character) : characters.includes(character))
-  let [from, to] = [0, text.length]
-  if (how !== 'rstrip') while (from < to && isGone(text[from])) from++
-  if (how !== 'lstrip') while (to > from && isGone(text[to - 1])) to--
-  return text.slice(from, to)
-}
+const SPACE = ' \t\n\r\f\v'
 
 const known = (run: Interpreter, value: Value | undefined): string | undefined => {
   const found = value === undefined ? undefined : run.force(value)
@@ -265,15 +253,14 @@ export function callText(
     case 'strip':
     case 'lstrip':
     case 'rstrip': {
-      if (typeof text === 'string') return stripped(text, other, name)
-      const last = text.parts.length - 1
-      return new Text(
-        text.parts.map((part, index) => {
-          if (typeof part !== 'string') return part
-          const left = index === 0 && name !== 'rstrip' ? stripped(part, other, 'lstrip') : part
-          return index === last && name !== 'lstrip' ? stripped(left, other, 'rstrip') : left
-        }),
-      )
+      const { parts } = typeof text === 'string' ? new Text([text]) : text
+      const stripped = parts.map((part, index) => {
+        if (typeof part !== 'string') return part
+        const left = index === 0 && name !== 'rstrip' ? trimmed(part, other ?? SPACE, 'start') : part
+        return index === parts.length - 1 && name !== 'lstrip' ? trimmed(left, other ?? SPACE, 'end') : left
+      })
+      // The default of a setting stays a text on which conditions can't rely.
+      return typeof text === 'string' ? run.join(stripped) : new Text(stripped)
     }
     case '[:]': {
       const [from, to] = given.map(({ value }) => run.force(value))
@@ -283,9 +270,7 @@ export function callText(
     }
     case 'join': {
       const list = first === undefined ? undefined : run.force(first)
-      return list instanceof List
-        ? run.join(list.items.flatMap((item, index) => (index === 0 ? [item] : [text, item])))
-        : new Thing()
+      return list instanceof List ? run.join(list.items, text) : new Thing()
     }
     default:
   }
@@ -304,17 +289,14 @@ export function callText(
     case 'capitalize':
       return text.charAt(0).toUpperCase() + text.slice(1)
     case 'replace':
-      return other
-        ? run.join(text.split(other).flatMap((part, index) => (index > 0 ? [second ?? '', part] : [part])))
-        : text
+      return other ? run.join(text.split(other), second) : text
     case 'removeprefix':
       return other && text.startsWith(other) ? text.slice(other.length) : text
     case 'removesuffix':
       return other && text.endsWith(other) ? text.slice(0, -other.length) : text
     case 'startswith':
     case 'endswith': {
-      const list = first === undefined ? undefined : run.force(first)
-      const all = (list instanceof List ? list.items : [first]).map((each) => known(run, each))
+      const all = itemsIn(run.force(first ?? null)).map((each) => known(run, each))
       return all.some(
         (each) => each !== undefined && (name === 'endswith' ? text.endsWith(each) : text.startsWith(each)),
       )
@@ -373,8 +355,7 @@ export function callList(run: Interpreter, list: List, name: string, given: read
       return null
     case 'extend':
     case 'update': {
-      const more = run.force(first)
-      list.add(more instanceof List ? more.items : [more])
+      list.add(itemsIn(run.force(first)))
       return null
     }
     case 'copy':
@@ -410,11 +391,11 @@ export function callDictionary(run: Interpreter, on: Thing, name: string, given:
       return found ?? (on.fields.size > 0 || second !== undefined ? (second ?? null) : undefined)
     }
     case 'copy':
-      return on.fields.size > 0 ? merged(on, new Thing()) : undefined
+      return on.fields.size > 0 ? recordOf(on.fields) : undefined
     case 'update': {
       const more = run.force(first)
       if (more instanceof Thing) for (const [key, value] of more.fields) on.fields.set(key, value)
-      for (const { name: key, value } of given) if (key !== undefined) on.fields.set(key, value)
+      for (const [key, value] of namedValues(given)) on.fields.set(key, value)
       return null
     }
     default:

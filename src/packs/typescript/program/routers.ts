@@ -4,6 +4,7 @@ import type { Route } from '../../program/route.ts'
 import {
   FunctionValue,
   isText,
+  itemsIn,
   Library,
   List,
   ModuleValue,
@@ -58,7 +59,7 @@ export class ScriptRouters {
 
   /** Returns the router that a library creates: `new Router({ prefix: '/api' })`. */
   create(name: string, options: Value | undefined): Thing {
-    const made = new Thing(name.slice(name.lastIndexOf('.') + 1), new Library(name))
+    const made = new Thing(memberName(name), new Library(name))
     const router = this.#run.routerOf(made)
     const path = this.#prefixIn(options)
     if (path) router.inner = new Router(router, path, made)
@@ -217,7 +218,7 @@ export class ScriptRouters {
 
   #methodsIn(value: Value): string[] {
     const found = this.#run.force(value)
-    return (found instanceof List ? found.items : [found]).flatMap((each) => {
+    return itemsIn(found).flatMap((each) => {
       const text = this.#run.textOf(each)
       return typeof text === 'string' && METHODS.test(text) ? methodOf(text) : []
     })

@@ -5,6 +5,7 @@ import {
   ClassValue,
   FunctionValue,
   isText,
+  itemsIn,
   Library,
   List,
   ModuleValue,
@@ -56,8 +57,7 @@ export function callRuntime(
     case 'path.join':
     case 'path.resolve': {
       const parts = texts()
-      if (!parts.every((part) => typeof part === 'string'))
-        return run.join(parts.flatMap((part, at) => (at ? ['/', part!] : [part!])))
+      if (!parts.every((part) => typeof part === 'string')) return run.join(values, '/')
       return own === 'path.join' ? posix.join(...parts) : posix.resolve(ROOT, ...parts)
     }
     case 'path.basename':
@@ -131,8 +131,7 @@ export function callRuntime(
     case 'tinyglobby.globSync': {
       const options = run.force(values[1] ?? null)
       const folder = options instanceof Thing ? run.textOf(options.fields.get('cwd')) : undefined
-      const list = run.force(first)
-      const found = (list instanceof List ? list.items : [first]).flatMap((each) => {
+      const found = itemsIn(run.force(first)).flatMap((each) => {
         const glob = run.textOf(each)
         return typeof glob === 'string'
           ? filesOf(typeof folder === 'string' ? posix.join(folder, glob) : glob, folders, call.file)
@@ -281,7 +280,7 @@ function callOnText(run: Interpreter, on: string, name: string, given: readonly 
       if (by === undefined || !(pattern || typeof first === 'string')) return on
       if (pattern) return on.replace(pattern, by)
       if (name === 'replace') return on.replace(first as string, () => by)
-      return run.join(on.split(first as string).flatMap((part, index) => (index > 0 ? [by, part] : [part])))
+      return run.join(on.split(first as string), by)
     }
     case 'match':
     case 'test':
@@ -330,6 +329,7 @@ function callOnList(run: Interpreter, on: List, name: string, given: readonly Gi
       call,
     )
   }
+  const flat = (item: Value) => itemsIn(run.force(item))
   const isIncluded = (item: Value, index: number) => run.force(each(item, index)) !== false
   const items = on.items.length > 0 ? on.items.slice(0, MOST_ITEMS) : [new Thing('', on.type)]
   const isUnknown = on.items.length === 0
@@ -340,12 +340,7 @@ function callOnList(run: Interpreter, on: List, name: string, given: readonly Gi
     case 'map':
       return new List(items.map(each), on.type)
     case 'flatMap':
-      return new List(
-        items.map(each).flatMap((item) => {
-          const list = run.force(item)
-          return list instanceof List ? list.items : [item]
-        }),
-      )
+      return new List(items.map(each).flatMap(flat))
     case 'filter':
       return isUnknown ? on : new List(items.filter(isIncluded), on.type)
     case 'find':
@@ -373,28 +368,12 @@ function callOnList(run: Interpreter, on: List, name: string, given: readonly Gi
       on.add(given.map(({ value }) => value))
       return on
     case 'concat':
-      return new List(
-        [
-          ...on.items,
-          ...given.flatMap(({ value }) => {
-            const list = run.force(value)
-            return list instanceof List ? list.items : [value]
-          }),
-        ],
-        on.type,
-      )
+      return new List([...on.items, ...given.flatMap(({ value }) => flat(value))], on.type)
     case 'flat':
-      return new List(
-        on.items.flatMap((item) => {
-          const list = run.force(item)
-          return list instanceof List ? list.items : [item]
-        }),
-      )
+      return new List(on.items.flatMap(flat))
     case 'join': {
       const text = given.length > 0 ? run.textOf(first?.value) : ','
-      return isText(text) && !isUnknown
-        ? run.join(on.items.flatMap((item, index) => (index > 0 ? [text, item] : [item])))
-        : new Thing()
+      return isText(text) && !isUnknown ? run.join(on.items, text) : new Thing()
     }
     case 'includes':
       return on.items.every(isText) ? on.items.some((item) => item === run.force(first?.value ?? null)) : undefined
