@@ -8,8 +8,7 @@ import { analyze } from '../analyze.ts'
 
 scratchHome()
 
-/** Returns the entry points of a change, by key. */
-/** Files that are empty afterwards are deleted. */
+/** Returns the entry points of a change, by key. Files that are empty afterwards are deleted. */
 function entriesOf(before: Record<string, string>, after: Record<string, string>) {
   const repo = scratchRepo(before)
   writeFiles(repo, after)
@@ -543,4 +542,29 @@ test('finds the handlers of entry points that a schema or a route table only nam
       { 'handlers.go': handlers.replace('func find() {\n', 'func find() {\n\tlog()\n') },
     ),
   ).toEqual({ 'GET /orders': 'behaviour changed via find()' })
+})
+
+test("doesn't report the routes of a program as new if renaming a file changes the order of its files", () => {
+  const server = (prefix: string, more = '') => `package shop
+
+import "net/http"
+
+func ${prefix}() {
+	server := &Server{mux: http.NewServeMux(), prefix: "/${prefix}"}
+	server.mux.HandleFunc("/${prefix}", list)
+}
+${more}`
+  const methods = `
+type Server struct {
+	mux    *http.ServeMux
+	prefix string
+}
+
+func (s *Server) Routes() {
+	s.mux.HandleFunc(s.prefix+"/orders", list)
+}
+`
+  const repo = scratchRepo({ 'go.mod': 'module shop\n', 'a.go': server('first', methods), 'b.go': server('second') })
+  runGit(repo, 'mv', 'a.go', 'c.go')
+  expect(analyze(repo, { atlas: null }).entries).toEqual([])
 })

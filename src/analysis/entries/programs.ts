@@ -34,6 +34,8 @@ export interface Code {
   textOf(file: string): string
   /** The files that another version has with another text, or not at all. */
   edited: ReadonlySet<string>
+  /** By old path: the files that were renamed since. */
+  renamed: ReadonlyMap<string, string>
 }
 
 const MOST_FILES = 2000
@@ -52,6 +54,7 @@ export const codeNow = ({ workingFiles, textOf }: Run): Code => ({
   files: workingFiles,
   textOf,
   edited: new Set(),
+  renamed: new Map(),
 })
 
 /** Returns the code at the base of the change. */
@@ -63,7 +66,8 @@ export function codeBefore(run: Run): Code {
     if (!edited.has(path)) return run.textOf(path)
     return texts().get(path) ?? ''
   }
-  return { name: 'before', files: fileListOf(run.baseFiles, textOf), textOf, edited }
+  const renamed = new Map(files.map(({ path, oldPath }) => [oldPath ?? path, path]))
+  return { name: 'before', files: fileListOf(run.baseFiles, textOf), textOf, edited, renamed }
 }
 
 export function programRoutes(run: Run, version: Code): ProgramRoutes {
@@ -83,12 +87,14 @@ const pathsIn = (joined: string) => (joined ? joined.split('\0') : [])
 function routesOf(run: Run, version: Code, language: LanguageId, reader: ProgramReader): ProgramRoute[] {
   const { findings } = run
   const { globs, files, index } = READERS[language]
-  const ownCode = (paths: readonly string[], isWanted: (path: string) => boolean) =>
+  /** Sorts by the paths in the worktree, because both versions of a program must run in the same order. */
+  const inOrder = (paths: readonly string[]) =>
     paths
-      .filter((path) => files.test(path) && !isTest(path, run.config) && isWanted(path))
-      // Edited files are found last, but must not change the order in which a program runs.
-      .toSorted()
-      .join('\0')
+      .map((path) => [version.renamed.get(path) ?? path, path] as const)
+      .sort(([a], [b]) => (a < b ? -1 : 1))
+      .map(([, path]) => path)
+  const ownCode = (paths: readonly string[], isWanted: (path: string) => boolean) =>
+    inOrder(paths.filter((path) => files.test(path) && !isTest(path, run.config) && isWanted(path))).join('\0')
   /** The search only reads the worktree, so files with another text are always included. */
   const inVersion = (paths: readonly string[], isWanted = (_path: string) => true) =>
     ownCode([...new Set([...paths.filter((path) => version.files.has(path)), ...version.edited])], isWanted)
