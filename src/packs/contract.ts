@@ -241,6 +241,8 @@ export type ConcernVariant = {
   library?: string
   /** Paths of the files in which it competes with the other variants. Elsewhere, only written rules can object to it. */
   competesIn?: RegExp
+  /** The path of a module that provides it. If the repository has one, its code may use it without an import. */
+  module?: RegExp
   /** Set if it is no alternative to the others: the overview counts it, but nothing is unusual because of it. */
   isOnlyCounted?: true
   /** Set for a makeshift, such as printing instead of logging. Using anything else is never unusual. */

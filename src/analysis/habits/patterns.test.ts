@@ -99,6 +99,37 @@ test('compares code with its own package, and leaves out moved code', () => {
   expect(judged()[0]).toBe('rare console.*')
 })
 
+test("doesn't call it unusual if a file continues or edits what it did before", () => {
+  const logs = 'logger.info(a)\n'.repeat(30)
+  const repo = scratchRepo({
+    'src/a.ts': logs,
+    'src/b.ts': 'console.log(a)\n',
+    'src/c.ts': `${logs}console.log(a)\n`,
+    'scripts/d.ts': '',
+  })
+  const unusual = (files: Record<string, string>) => {
+    writeFiles(repo, { 'src/b.ts': 'console.log(a)\n', 'src/c.ts': `${logs}console.log(a)\n`, ...files })
+    return analyze(repo).patterns.flatMap(({ verdict, locations }) =>
+      verdict === 'follows' ? [] : locations.map(({ code }) => code),
+    )
+  }
+  expect(unusual({ 'src/b.ts': 'console.log(a)\nconsole.log(b)\n' })).toEqual([])
+  expect(unusual({ 'src/c.ts': `${logs}console.log('The total', a)\n` })).toEqual([])
+  expect(unusual({ 'src/c.ts': `${logs}console.log(b)\nconsole.log(c)\n` })).toEqual(['console.log(c)'])
+  expect(unusual({ 'scripts/d.ts': 'await fetch(a)\nconsole.log(a)\n' })).toEqual([])
+})
+
+test("doesn't call it the first one if other code has the settings module, or logs in another language", () => {
+  const titles = (files: Record<string, string>) => {
+    const repo = scratchRepo({ 'src/a.ts': '', ...files })
+    writeFiles(repo, { 'src/a.ts': "import config from './config'\n\nrun(config.port)\n", 'a.py': 'logger.info(a)\n' })
+    return analyze(repo).patterns.map(({ title }) => title)
+  }
+  expect(titles({ 'a.py': '' })).toEqual(['First use of config module', 'First use of logger.*'])
+  const known = { 'src/config.ts': 'export default { port: 1 }\n', 'src/b.ts': 'logger.info(a)\n' }
+  expect(titles({ 'a.py': '', ...known })).toEqual([])
+})
+
 test('knows the methods of a library only if the repository has it', () => {
   const variants = (manifest: string) => {
     const repo = scratchRepo({ 'package.json': manifest, 'src/a.ts': '' })

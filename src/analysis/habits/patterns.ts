@@ -9,7 +9,7 @@ import { otherRegistries } from './registries.ts'
 import { citedRules, isInScope, judgedByRules, judgedByStances, stancesOn } from './stances.ts'
 import { checkStructure, type UntitledFinding } from './structure.ts'
 import { patternTitle } from './titles.ts'
-import { judgedByHabit, MANY, oldCode, replacesUsual, type Use } from './usual-ways.ts'
+import { editedCode, judgedByHabit, MANY, oldCode, replacesUsual, type Use } from './usual-ways.ts'
 import { isOwnCode, variantCounts } from './variant-counts.ts'
 import { competes } from './variant-finder.ts'
 
@@ -40,7 +40,7 @@ function checkConcerns(run: Run): UntitledFinding[] {
   const { concerns } = run.config
   const countsOf = variantCounts(repo, commit, concerns)
   const found = addedUses(run, concerns)
-  const old = { isOld: oldCode(run), isReplaced: replacesUsual(run) }
+  const old = { isEdited: editedCode(run), isOld: oldCode(run), isReplaced: replacesUsual(run) }
   return concerns.flatMap((concern, at) => {
     const places = concern.variants.map((_, nth) => found.get(`${at} ${nth}`) ?? [])
     const isUsed = places.some((locations) => locations.length > 0)
@@ -51,16 +51,29 @@ function checkConcerns(run: Run): UntitledFinding[] {
       return { variant, locations: isOther ? [] : places[n]!, count }
     })
     const rivals = uses.filter(({ variant }) => !variant.isOnlyCounted)
-    const isKnown = uses.some(({ variant, count }) => variant.isOnlyCounted && count.total > 0)
+    const isKnown = uses.some(
+      ({ variant, count, locations }) =>
+        (variant.isOnlyCounted && count.total > 0) ||
+        (locations.length > 0 && run.baseFiles.some((path) => variant.module?.test(path))),
+    )
+    // Code in another language may do it, too.
+    const isElsewhere = () =>
+      concerns.some((other) => other.id === concern.id && countsOf(other).some(({ total }) => total > 0))
     report({ step: 3, done: at + 1, total: concerns.length })
     return uses
       .flatMap((use) => findingOf(concern, use, rivals, rules, old) ?? [])
-      .filter(({ verdict }) => verdict !== 'first' || !isKnown)
+      .filter(({ verdict }) => verdict !== 'first' || !(isKnown || isElsewhere()))
   })
 }
 
 const dependsOn = ({ path, content }: ChangedFile, library: string): boolean =>
   path.endsWith('package.json') && content.includes(`"${library}"`)
+
+interface OldCode {
+  isEdited: ReturnType<typeof editedCode>
+  isOld: ReturnType<typeof oldCode>
+  isReplaced: ReturnType<typeof replacesUsual>
+}
 
 /** Returns undefined if the change doesn't use the variant, or only where it has other purposes. */
 function findingOf(
@@ -68,22 +81,23 @@ function findingOf(
   use: Use,
   uses: readonly Use[],
   allRules: readonly AgentRule[],
-  { isOld, isReplaced }: { isOld: ReturnType<typeof oldCode>; isReplaced: ReturnType<typeof replacesUsual> },
+  { isEdited, isOld, isReplaced }: OldCode,
 ): UntitledFinding | undefined {
   const { variant, locations } = use
   if (locations.length === 0) return undefined
   const competing = variant.isOnlyCounted
     ? []
     : locations.filter(({ file }) => competes(variant, file) && isOwnCode(file))
-  const fresh = competing.filter((location) => !isOld(location, use, uses))
+  const added = competing.filter((location) => !isEdited(location, variant))
+  const fresh = added.filter((location) => !isOld(location, use, uses))
   const compared = competing.length > 0 ? judgedByHabit(concern, { ...use, locations: fresh }, uses) : undefined
   const isOther = compared?.verdict === 'new' || compared?.verdict === 'rare'
   const habit = isOther && isReplaced(uses) ? undefined : compared
   const rules = allRules.filter((rule) => isInScope(rule, locations))
-  const stances = stancesOn(concern, variant, rules, [...new Set(locations.map(({ file }) => file))])
+  const stances = stancesOn(concern, variant, rules, locations)
   const all = uses.reduce((sum, { count }) => sum + count.total, 0)
   const isUsual = use.count.total > Math.max(all / 2, MANY)
-  const judged = judgedByStances(stances, variant, habit, isUsual)
+  const judged = judgedByStances(stances, variant, habit, isUsual || added.length === 0)
   if (!judged) return undefined
   const cited = citedRules(stances)
   const isHeld = judged.verdict === 'violates' || judged.verdict === 'check'

@@ -46,12 +46,20 @@ test.each([
   expect(forbidsIn(['src/orders/place.service.ts'], text, kw)).toBe(isSo)
 })
 
+test('forbids a single method only if the code calls it', () => {
+  const forbids = (code: string) =>
+    forbidsIn(['a.py'], 'Never call `logger.error` for caught exceptions.', ['logger'], code)
+  expect([forbids('logger.error(e)'), forbids('logger.info(e)')]).toEqual([true, false])
+})
+
 test.each([
   ['Run the linter; log with `logger`.', ['logger'], true],
   ['**Logging:** stdlib `log/slog` only.', ['log/slog'], true],
   ['Always throw our own AppError class.', ['apperror'], true],
   ['Validate with yup or zod.', ['zod'], true],
   ['Use zod in forms.', ['zod'], false],
+  ['Use `logger.exception()` for caught exceptions.', ['logger'], false],
+  ['Use `logger.info()` for all output.', ['logger'], true],
   ['Helpers may still use zod.', ['zod'], false],
   ['Use `toJson` for dates or prisma decimals.', ['prisma'], false],
   ['**`db`:** Schema and migrations, using Drizzle ORM.', ['orm'], false],

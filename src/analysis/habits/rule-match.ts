@@ -75,11 +75,25 @@ const ASKS = new RegExp(
 )
 const ONLY = /^[\w.$*()'"`]*\s+only\b(?!\s+(?:when|if))/i
 
-/** Whether a text forbids exactly what the keywords name, in one of these files, and not just a certain use of it. */
-export const forbidsIn = (paths: readonly string[], text: string, keywords: readonly string[]): boolean =>
+// "`logger.error()`"
+const MEMBER = /^\.(\w+)/
+
+/**
+ * Whether a text forbids exactly what the keywords name, in one of these files, and not just a certain use of it. A
+ * single method is only forbidden if `code` calls it.
+ */
+export const forbidsIn = (paths: readonly string[], text: string, keywords: readonly string[], code = ''): boolean =>
   namings(text, keywords).some(
-    (naming) => FORBIDS.test(naming.before) && !isLonger(naming.after) && holdsIn(paths, naming),
+    (naming) =>
+      FORBIDS.test(naming.before) &&
+      !isLonger(naming.after) &&
+      holdsIn(paths, naming) &&
+      (!code || code.includes(MEMBER.exec(naming.after)?.[0] ?? '')),
   )
+
+// "Use `logger.exception()` when …" says nothing about other logs.
+const IN_ONE_CASE =
+  /^(?:\.\w+[\w.$*()'"`]*\s+(?:for|in|inside|on)(?!\s+(?:all|any|every|logging|logs)\b)|[\w.$*()'"`]*\s+(?:when|if))\b/i
 
 /**
  * Whether a text requires exactly what the keywords name, in one of these files, so that an alternative violates it.
@@ -90,7 +104,10 @@ export const asksIn = (paths: readonly string[], text: string, keywords: readonl
     (naming) =>
       // A condition names what is required otherwise: the ORM in "raw SQL only when the ORM can't".
       naming.before.search(CONDITION) !== -1 ||
-      ((ASKS.test(naming.before) || ONLY.test(naming.after)) && !isLonger(naming.after) && holdsIn(paths, naming)),
+      ((ASKS.test(naming.before) || ONLY.test(naming.after)) &&
+        !isLonger(naming.after) &&
+        !IN_ONE_CASE.test(naming.after) &&
+        holdsIn(paths, naming)),
   )
 
 // "… in services", "… calls inside `apps/web`", and "In `apps/web`, …"

@@ -29,8 +29,10 @@ export function stancesOn(
   { label, variants }: ConfigConcern,
   variant: Variant,
   rules: readonly AgentRule[],
-  paths: readonly string[],
+  locations: Locations,
 ): Stances {
+  const paths = [...new Set(locations.map(({ file }) => file))]
+  const code = locations.map((location) => location.code).join('\n')
   const all = variants.flatMap((each) => matchRules(rules, each, label).map((match) => ({ match, by: each })))
   const own = all.flatMap(({ match, by }) => (by === variant ? match : []))
   const marked = (matches: typeof all) => matches.map(({ match, by }) => ({ ...match, variant: by.label }))
@@ -42,7 +44,7 @@ export function stancesOn(
   )
   return {
     forbidsThis: own
-      .filter(({ stance, text }) => stance === 'forbids' && forbidsIn(paths, text, variant.kw))
+      .filter(({ stance, text }) => stance === 'forbids' && forbidsIn(paths, text, variant.kw, code))
       .map((match) => ({ ...match, variant: askedInstead(match, rules, others) })),
     prefersThis: own.filter(({ stance }) => stance === 'prefers'),
     prefersOther,
@@ -65,20 +67,20 @@ function askedInstead(
 }
 
 /**
- * Combines rules and habits. Rules win, but what most of the code does violates only rules that forbid it. So does a
- * variant without a habit, because it doesn't compete with the others there.
+ * Combines rules and habits. Rules win, but what most of the code does, or what the change only edits, violates only
+ * rules that forbid it. So does a variant without a habit, because it doesn't compete with the others there.
  */
 export function judgedByStances(
   stances: Stances,
   { label }: Variant,
   habit: Judged | undefined,
-  isUsual: boolean,
+  isOld: boolean,
 ): Judged | undefined {
   const { forbidsThis, prefersThis, prefersOther, conditional } = stances
   const condition = conditional.find((match) => match.variant === label)
   if (condition && forbidsThis.length === 0)
     return { verdict: 'check', note: `Allowed only in some cases. ${quoteRule(condition, 140)}` }
-  const against = forbidsThis[0] ?? (habit && prefersThis.length === 0 && !isUsual ? prefersOther[0] : undefined)
+  const against = forbidsThis[0] ?? (habit && prefersThis.length === 0 && !isOld ? prefersOther[0] : undefined)
   if (against) return { verdict: 'violates', note: quoteRule(against, 110) }
   const [allowing] = prefersThis
   if (!allowing || !habit || habit.verdict === 'follows') return habit

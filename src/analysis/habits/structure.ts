@@ -25,6 +25,8 @@ const MANY_FOLDERS = 3
 // The number of index files from which on another one isn't new, wherever they are.
 const MANY_INDEXES = 10
 const MANY_FILES = 3
+/** Frameworks derive the address from the folder, so each new route needs one. */
+const ROUTE = /(?:^|\/)(?:app|routes)\/.+\/(?:page|route|layout|\+(?:page|server|layout)[\w.]*)\.\w+$/
 
 /** Returns the names of the files and of the inner folders of each folder. */
 const foldersWith = oncePer((paths: readonly string[]) => {
@@ -112,7 +114,7 @@ function newFolder(
       id: `dir:${folder}`,
       concern: 'Project structure',
       variant: `${folder}/`,
-      verdict: beside > 0 || alike >= MANY_FOLDERS ? 'follows' : 'new',
+      verdict: beside > 0 || alike >= MANY_FOLDERS || ROUTE.test(path) ? 'follows' : 'new',
       note: note(),
       locations: [nameOf(path)],
       baseline: [],

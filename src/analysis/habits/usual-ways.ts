@@ -18,6 +18,7 @@ export interface Use {
 }
 
 const RARE = 0.25
+const MOST = 0.5
 /** The name of a file that may wrap a library for all others: `http.ts`, `api-client.ts`. */
 const WRAPPER =
   /(?:^|[-_.])(?:api|client|config|db|database|dates?|env|errors?|fetch\w*|http|ids?|log|logger|logging|prisma|requests?|settings|time|transactions?|utils?|uuid|validat\w+)(?=[-_.]|[A-Z])|[a-z](?:Api|Client|Config|Errors?|Http|Ids?|Logger|Request|Settings|Utils?)\.\w+$/
@@ -32,11 +33,26 @@ const removedIn = oncePer((hunks: readonly DiffHunk[]) =>
   hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? quoteUse(text) : []))),
 )
 
-/** Returns the number of uses below each folder. */
+/** Returns the removed lines of the edit that adds a line, and what it adds up to there. */
+function editAt(hunks: readonly DiffHunk[], line: number): { removed: string[]; addedUntil: string[] } | undefined {
+  for (const { lines } of hunks) {
+    const at = lines.findIndex(({ t, newNo }) => t === '+' && newNo === line)
+    if (at < 0) continue
+    const isEdited = ({ t }: DiffHunk['lines'][number]) => t === '+' || t === '-'
+    const start = lines.slice(0, at).findLastIndex((each) => !isEdited(each)) + 1
+    const next = lines.slice(at).findIndex((each) => !isEdited(each))
+    const edit = lines.slice(start, next < 0 ? undefined : at + next)
+    const textsOf = (kind: string, part: typeof edit) => part.flatMap(({ t, text }) => (t === kind ? text : []))
+    return { removed: textsOf('-', edit), addedUntil: textsOf('+', edit.slice(0, at - start + 1)) }
+  }
+  return undefined
+}
+
+/** Returns the number of uses below each folder, and in each file. */
 const countsBelow = oncePer(({ files }: PatternCount) => {
   const counts = new Map<string, number>()
   for (const { path, count } of files)
-    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder))
+    for (let folder = path; folder !== '.'; folder = dirname(folder))
       counts.set(folder, (counts.get(folder) ?? 0) + count)
   return counts
 })
@@ -44,22 +60,38 @@ const countsBelow = oncePer(({ files }: PatternCount) => {
 const mostUsed = (uses: readonly Use[]): Use =>
   uses.reduce((most, other) => (other.count.total > most.count.total ? other : most))
 
-/** Returns a function that checks whether a use continues what the code did before the change. */
-export function oldCode({ reviewed, baseFiles }: Run) {
+/** Returns a function that checks whether the change only moves or edits a use of a variant, such as the text of a log. */
+export function editedCode({ reviewed, reviewedAt }: Run) {
   const removed = once(() => new Set(reviewed.flatMap(({ hunks }) => removedIn(hunks))))
-  const packages = once(() => new Set(baseFiles.filter((path) => MANIFEST.test(path)).map(dirname)))
+  return ({ file: path, line, code }: Locations[number], variant: Variant): boolean => {
+    if (removed().has(code)) return true
+    const file = reviewedAt.get(path)
+    const edit = file && editAt(file.hunks, line)
+    if (!edit || edit.removed.length === 0) return false
+    const count = (lines: readonly string[]) => variantFinder([variant])(lines.join('\n'), file.content).length
+    return count(edit.removed) >= count(edit.addedUntil)
+  }
+}
+
+/** Returns a function that checks whether a use continues what the code around it did before the change. */
+export function oldCode({ files, baseFiles }: Run) {
+  const packages = once(() => {
+    // The change may add a package.
+    const paths = [...baseFiles, ...files.map(({ path }) => path)]
+    return new Set(paths.filter((path) => MANIFEST.test(path)).map(dirname))
+  })
   const packageOf = (path: string): string => {
     const folder = dirname(path)
     return folder === '.' || packages().has(folder) ? folder : packageOf(folder)
   }
   const countIn = (folder: string, { count }: Use) => countsBelow(count).get(folder) ?? 0
-  return ({ file, code }: Locations[number], use: Use, uses: readonly Use[]): boolean => {
-    // The change only moves it.
-    if (removed().has(code)) return true
-    const isUsualIn = (folder: string, least: number) => {
+  return ({ file }: Locations[number], use: Use, uses: readonly Use[]): boolean => {
+    const isUsualIn = (folder: string, least: number, share = RARE) => {
       const own = countIn(folder, use)
-      return own >= least && own / uses.reduce((sum, other) => sum + countIn(folder, other), 0) >= RARE
+      return own >= least && own / uses.reduce((sum, other) => sum + countIn(folder, other), 0) >= share
     }
+    // Some files always did it this way.
+    if (isUsualIn(file, 1, MOST)) return true
     // A page and its server are packages with habits of their own, and so may be the files of a folder.
     const [folder, home] = [dirname(file), packageOf(file)]
     const isUnknownIn = (folder: string) => use.count.total > 0 && countIn(folder, mostUsed(uses)) === 0

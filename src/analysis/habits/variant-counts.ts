@@ -72,9 +72,12 @@ function countEach(
 
 const TEST_HELPERS = /(?:^|\/)(?:suites?|testutils?|testing|testdata|fixtures|mocks?|fakes?|bench(?:marks?)?)\//
 
-/** Whether the code of a file shows and should follow the habits, unlike tests, examples and copies of libraries. */
+/** Programs for the developers. `src/scripts/` may belong to the application. */
+const SCRIPTS = /^(?:(?!(?:app|assets|client|public|src|static|web)\/)[^/]+\/){0,2}scripts\//
+
+/** Whether the code of a file shows and should follow the habits, unlike tests, scripts and copies of libraries. */
 export const isOwnCode = (path: string): boolean =>
-  ![TEST_HELPERS, EXPLAINS, IGNORE, VENDORED].some((other) => other.test(path)) &&
+  ![TEST_HELPERS, SCRIPTS, EXPLAINS, IGNORE, VENDORED].some((other) => other.test(path)) &&
   roleOf(path, { own: [] }, '') !== 'test'
 
 /** Returns a function that counts the lines of a text that use each variant, by its index. Leaves out zero counts. */

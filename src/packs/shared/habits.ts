@@ -7,7 +7,7 @@ const TESTS = String.raw`(?!latest)\w*test(?:s|ing|utils?)?`
 
 /** Commands and scripts print their results, and code for browsers can't use the server's logger. */
 export const LOGS = outside(
-  String.raw`${TESTS}|\.?bin|cli|cmd|commands?|management|scripts?|tools?|tasks|build|examples?|demos?|docs|migrations?|versions`,
+  String.raw`${TESTS}|\.?bin|cli|cmds?|commands?|management|scripts?|tools?|tasks|build|examples?|demos?|docs|migrations?|versions`,
   String.raw`cli\b|main\.|__main__|manage\.py|setup\.|magefile|gulpfile|gruntfile|[^/]*\.(?:(?:config|stories)\.\w+|[jt]sx|vue|svelte)$|(?:assets|browser|client|frontend|public|static)/.+\.[jt]s$`,
 )
 

@@ -174,6 +174,7 @@ const concerns: Concern[] = [
         id: 'configModule',
         label: 'config module',
         kw: ['config module', 'lib/config'],
+        module: /(?:^|\/)(?:config|env|environments?)(?:\/index)?\.[cm]?[jt]s$/,
         ere: `\\b(?:config|env)(?<![.$]\\w+)(?:\\(\\))?\\.(?:(?:get|has)\\(|[A-Za-z]\\w*\\b(?!\\())|${SETTINGS}|\\b${HOSTS}\\.config\\.|\\b[cC]onfig(?:uration)?Service\\.get`,
         texts: new RegExp(
           [
