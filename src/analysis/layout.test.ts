@@ -32,6 +32,8 @@ test('places files by their layer, and helpers that only screens use with the sc
       'locales/de.json': 'other',
       'apps/shop/locales/pt-BR/texts.ts': 'other',
       'apps/shop/cart.ts': 'other',
+      'internal/dto/order.go': 'other',
+      'shop/forms/scoring.py': 'other',
     },
     [
       ['plugin', 'format'],
@@ -61,6 +63,8 @@ test('places files by their layer, and helpers that only screens use with the sc
     'de.json': 'ui',
     'texts.ts': 'ui',
     'cart.ts': 'ui',
+    'order.go': 'handlers',
+    'scoring.py': 'services',
   })
 })
 
@@ -73,4 +77,12 @@ test('distinguishes files with the same name, and sorts the entry points among t
   const list = ['op:a', 'file:x', 'op:b', 'op:c'].map((id) => ({ id, type: id.startsWith('op') ? 'entry' : 'file' }))
   const ordered = inStoryOrder(list as MapNode[], ['c', 'a'])
   expect(ordered.map(({ id }) => id)).toEqual(['op:c', 'file:x', 'op:a', 'op:b'])
+})
+
+test('recognizes the scripts of a web client whose package also contains the server', () => {
+  const client = ['assets/cart.ts', 'scripts/release.ts']
+  const run = mapOf(Object.fromEntries(client.map((path) => [path, 'other' as const])))
+  run.workingFiles = new Set(['package.json', 'assets/App.vue', 'server/main.go', ...client])
+  setColumns(run)
+  expect(Array.from(run.nodes.values(), ({ col }) => COLUMNS[col])).toEqual(['ui', 'services'])
 })

@@ -11,12 +11,13 @@ import type { Run } from './reading/run.ts'
 const LAYERS: Record<Column, readonly Layer[]> = {
   ui: ['ui'],
   entries: [],
-  handlers: ['entry'],
+  handlers: ['entry', 'schema'],
   services: ['service'],
   data: ['data', 'migration'],
   effects: [],
 }
 const ROUNDS = 4
+const HELPERS = new Set<Layer>(['other', 'schema'])
 /** Folders of web clients. Their scripts and services belong to the UI even if no screen on the map uses them. */
 const CLIENT =
   /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json)$/
@@ -26,6 +27,9 @@ const TEXTS =
 /** `locales/da/messages.ts`, `i18n/pt-BR.js` */
 const TEXT_MODULES =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|lang|languages|locales?|translations?)\/(?:.+\/)?[a-z]{2}(?:[-_][A-Za-z]{2,4})?(?:\/\w+)?\.[cm]?[jt]s$/
+/** The shapes of requests and responses: `dto/order.go`, `order_serializers.py`, `organization.validation.ts` */
+const SHAPES =
+  /(?:^|[/._-])(?:dtos?|schemas?|serializers?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py|go)$/
 
 /**
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
@@ -36,7 +40,7 @@ export function setColumns(run: Pick<Run, 'nodes' | 'edges' | 'workingFiles' | '
   for (const node of nodes.values()) node.col = columnOf(node, run)
   const users = groupBy(edges, ({ to }) => to)
   const isOnScreen = ({ from }: MapEdge) => nodes.get(from)?.col === COLUMN.ui
-  const helpers = new Set([...nodes.values()].filter(({ id, layer }) => layer === 'other' && users.has(id)))
+  const helpers = new Set([...nodes.values()].filter(({ id, layer }) => HELPERS.has(layer) && users.has(id)))
   // One helper may use another.
   for (let round = 0; round < ROUNDS; round++)
     for (const helper of helpers)
@@ -51,6 +55,7 @@ function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): numb
   const { layer, file } = node
   if ((layer === 'other' || layer === 'service') && (CLIENT.test(file) || isBrowserCode(run, file))) return COLUMN.ui
   if (layer === 'other' && (TEXTS.test(file) || TEXT_MODULES.test(file))) return COLUMN.ui
+  if (layer === 'other' && SHAPES.test(file)) return COLUMN.handlers
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }
 

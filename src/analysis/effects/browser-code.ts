@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path/posix'
+import { oncePer } from '../../../common/once.ts'
 import type { Run } from '../reading/run.ts'
-import { isScript } from '../text/source-files.ts'
+import { isScript, MARKUP } from '../text/source-files.ts'
 
 const SHOWS = /"(?:react-dom|react-native|vue|svelte|preact|solid-js|@angular\/core)"\s*:/
 const BUNDLES =
@@ -20,6 +21,12 @@ const isForBrowser = (manifest: string): boolean =>
 
 const isOnlyForBrowser = (manifest: string): boolean => isForBrowser(manifest) && !SERVES.test(manifest)
 
+/** Returns the top folders with components. The others may contain the server, or the scripts that build the client. */
+const clientFolders = oncePer(
+  (files: Run['workingFiles']) => new Set([...files].flatMap((path) => (MARKUP.test(path) ? topOf(path) : []))),
+)
+const topOf = (path: string): string => path.slice(0, path.indexOf('/') + 1)
+
 /** Whether a script is in the package of a web client. */
 export function isBrowserCode({ workingFiles, known }: Pick<Run, 'workingFiles' | 'known'>, path: string): boolean {
   if (!isScript(path) || OTHER_LANGUAGE.test(path)) return false
@@ -28,7 +35,7 @@ export function isBrowserCode({ workingFiles, known }: Pick<Run, 'workingFiles' 
     if (workingFiles.has(manifest)) return known(manifest, isOnlyForBrowser)
   }
   return (
-    /^(?:src|client|frontend)\//.test(path) &&
+    (/^(?:src|client|frontend)\//.test(path) || (path.includes('/') && clientFolders(workingFiles).has(topOf(path)))) &&
     workingFiles.has('package.json') &&
     known('package.json', isOnlyForBrowser)
   )

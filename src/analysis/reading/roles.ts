@@ -10,6 +10,7 @@ import { layerByName } from '../../packs/shared/file-names.ts'
 import { PatternSearch } from '../../packs/shared/pattern-search.ts'
 import { DATA, isProse, isWritten, VENDORED } from '../../packs/shared/project.ts'
 import type { AnalysisConfig } from '../rules/config.ts'
+import { isSource } from '../text/source-files.ts'
 import type { Run } from './run.ts'
 
 /** Returns the layer of a file. Without a text, only the path counts. */
@@ -41,16 +42,19 @@ function placeByPath(path: string): Placed {
   if (isProse(path) || DOCS_PAGE.test(path)) return { layer: 'docs', isSure: true }
   if (TYPES.test(path)) return { layer: 'other', isSure: true }
   const layer = LAYERS.find(({ match }) => match.test(path))?.layer
-  // Files with this extension may contain only server actions.
-  if (layer) return layer === 'ui' && JSX.test(path) ? { layer } : { layer, isSure: true }
+  // Files with this extension may contain only server actions, and `schema.ts` may contain the tables.
+  const isOpen = layer === 'ui' ? JSX.test(path) : layer === 'schema' && isSource(path)
+  if (layer) return isOpen ? { layer } : { layer, isSure: true }
   if (VENDORED.test(path)) return { layer: 'other', isSure: true }
-  const named = layerByName(path)?.layer ?? 'other'
-  if (DATA.test(path)) return { layer: named === 'config' ? named : 'other', isSure: true }
+  const named = EXAMPLES.test(path) ? 'docs' : (layerByName(path)?.layer ?? 'other')
+  if (DATA.test(path)) return { layer: named === 'config' || named === 'docs' ? named : 'other', isSure: true }
   return { layer: named }
 }
 
 const DOCS_PAGE =
-  /(?:^|\/)docs?\/(?:.+\/)?(?:[^/]+\.(?:html?|css)|[\w.-]*(?:spec|swagger|openapi)\.(?:json|ya?ml)|searchindex\.js|_static\/.+)$/
+  /(?:^|\/)docs?\/(?:.+\/)?(?:[^/]+\.(?:html?|css)|[\w.-]*(?:spec|swagger|openapi)\.(?:json|ya?ml)|searchindex\.js|_static\/.+)$|(?:^|[/._-])(?:openapi|swagger)\.json$/
+/** Unless it has routes, code next to the application only explains it. */
+const EXAMPLES = /^(?:docs?|documentation|examples?|samples?)\//
 const TYPES = /\.d\.[cm]?ts$/
 const JSX = /\.[jt]sx$/
 const RENDERS = /<\/|\/>/
@@ -79,6 +83,8 @@ const withoutLongComments = (text: string, syntax: Syntax): string =>
 const layerInText: Reading<Layer> = (text, path) => {
   const { layer } = placeOf(path, { own: [] })
   if (!text) return layer
+  const hasTables = () => SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)
+  if (layer === 'schema') return hasTables() ? 'data' : layer
   const renders = JSX.test(path) ? RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)
   if (renders && SHARES_COMPONENT.test(text)) return 'ui'
   const language = languageOf(path)
@@ -94,8 +100,8 @@ const layerInText: Reading<Layer> = (text, path) => {
   const declared = roles.find(({ registers, handles }) => declares(registers) || (declares(handles) && !isHelper()))
   if (declared && (!renders || declared.layer === 'entry')) return declared.layer
   if (renders) return 'ui'
-  if (layer === 'ui') return layer
-  if (SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)) return 'data'
+  if (layer === 'ui' || layer === 'docs') return layer
+  if (hasTables()) return 'data'
   // Generated clients and stubs are often named after a service, but aren't part of it.
   if (isWritten(text)) return 'other'
   if (layer === 'config') return language.functions(text).length < SOME_FUNCTIONS ? layer : 'other'
@@ -109,7 +115,7 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (layer !== 'service' && layer !== 'data' && uses('ui')) return 'ui'
   if (layer === 'other') return layer
   const { isVague, nearer } = layerByName(path) ?? {}
-  if (isVague) return [layer, 'ui' as const].find(uses) ?? 'other'
+  if (isVague) return [layer, nearer ?? layer, 'ui' as const].find(uses) ?? 'other'
   if (nearer && uses(nearer)) return nearer
   // Next to services, a class without methods is a command or a record.
   const acts = layerByName(basename(path)) ? ACTS.test(text) : functionsOf(text, path).length > 0

@@ -83,6 +83,8 @@ export const goStdlib: Pack = {
     'github.com/google/uuid': ['uuid', 'library'],
   },
   roles: [
+    // Commands of Cobra and urfave/cli
+    { layer: 'entry', registers: /&(?:cobra|cli)\.Command\{/ },
     // A handler that also gets the application's own context, and returns errors
     {
       layer: 'entry',

@@ -19,9 +19,10 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
     { layer: 'other' },
   ],
   [/(?:service|use-?case)$/, { layer: 'service' }],
+  [/controller$/, { layer: 'entry' }],
   [new RegExp(`(?:crud|dao|.[^a-z]repository)(?:[^a-z](?:${DATABASES}))?$`), { layer: 'data' }],
   [/config(?:uration)?$/, { layer: 'config', isVague: true }],
-  [/(?:controller|endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
+  [/(?:endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
   [
     /(?:database|db|drizzle|entity|knex|model|mongoose|postgres?|prisma|query|repo|repository|sql|storage|store|supabase)$/,
     { layer: 'data', isVague: true },
@@ -64,7 +65,7 @@ export function layerByName(path: string): NamedLayer | undefined {
     vague ??= found
     if (name !== file) nearer ??= found?.layer
   }
-  return vague
+  return vague && nearer !== vague.layer ? { ...vague, nearer } : vague
 }
 
 // By name: most paths have the same folders.
@@ -78,6 +79,9 @@ function layerOfWord(name: string): NamedLayer | undefined {
 // `orders_to_repo` aren't a repository.
 const FOR_ANOTHER = /[^a-z](?:from|to|into|of|for|with|by)[^a-z]+[a-z]+$/
 
+// `list-repositories.ts` is a function.
+const ACTION = /^(?:add|create|delete|fetch|find|get|list|load|remove|update)[^a-z]/
+
 function findLayer(name: string): NamedLayer | undefined {
   const words = name
     .replace(/([a-z])([A-Z])/g, '$1-$2')
@@ -85,5 +89,5 @@ function findLayer(name: string): NamedLayer | undefined {
     .replace(FOR_ANOTHER, '')
     .replace(/ies$/, 'y')
     .replace(/s$/, '')
-  return LAYERS.find(([names]) => names.test(words))?.[1]
+  return ACTION.test(words) ? undefined : LAYERS.find(([names]) => names.test(words))?.[1]
 }

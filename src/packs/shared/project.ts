@@ -2,7 +2,7 @@ import type { LayerRule, Pack, StackMarker } from '../contract.ts'
 import { anyPattern } from './any-pattern.ts'
 
 const TEST_FOLDERS = [
-  '__tests__|__mocks__|tests?|spec|e2e|cypress|playwright|testdata',
+  '__tests__|__mocks__|__snapshots__|mocks|tests?|spec|e2e|cypress|playwright|test-?data',
   '(?:[\\w-]+[-_])?(acceptance|functional|integration|smoke|system|unit)[-_]?tests?',
   // `shop-tests`, but not `ab-tests`, which an application may offer
   '(?!ab[-_])[\\w-]+[-_]tests',
@@ -24,7 +24,9 @@ const layers: LayerRule[] = [
   },
   {
     layer: 'ui',
-    match: new RegExp(`${OUTSIDE_TESTS}(app/(.+/)?(page|layout)\\.[jt]sx|src/routes/(.+/)?\\+[^/]+\\.svelte)$`),
+    match: new RegExp(
+      `${OUTSIDE_TESTS}(app/(.+/)?(page|layout)\\.[jt]sx|src/routes/(.+/)?\\+((page|layout)\\.[jt]s|[^/]+\\.svelte))$`,
+    ),
   },
   {
     layer: 'test',
@@ -43,12 +45,12 @@ const layers: LayerRule[] = [
   {
     layer: 'migration',
     match:
-      /^(?!(.+\/)?(controllers?|pages|components)\/)(.+[/_-])?(migrations|(db|database|sql)\/migration|migration(?=\/[^/]*\d{4}))\/|\.sql$|(^|\/)alembic\/versions\//,
+      /^(?!(.+\/)?(controllers?|pages|components)\/)(.+[/_-])?(migrations|(db|database|sql)\/migration|migration(?=\/[^/]*\d{4}))\/|\.sql$|(^|\/)((alembic|revisions)\/(.+\/)?versions\/|meta\/(_journal|\d+_snapshot)\.json$)/,
   },
   {
     layer: 'ui',
     match: anyPattern(
-      /\.(vue|svelte|[jt]sx)$/,
+      /\.(vue|svelte|astro|[jt]sx)$/,
       /\.(component|page|stories)\.[jt]s$/,
       // The hooks of React: `useOrders.ts`, but not `useCase.ts`
       /(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
@@ -60,7 +62,12 @@ const layers: LayerRule[] = [
     layer: 'config',
     match: anyPattern(
       /package\.json$|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$/,
-      /\.(ya?ml|toml|ini)$|(^|\/)\.(env|\w+rc\b|(vscode|circleci|devcontainer|husky)\/)/,
+      /\.(ya?ml|toml|ini|cfg|conf|nix|patch|plist|properties|service|sample|template)$/,
+      /(^|\/)\.([^/]+$|(agents|circleci|claude|cursor|devcontainer|husky|vscode)\/)/,
+      // `Makefile`, `LICENSE`, `shop.Dockerfile`
+      /(^|\/)([A-Z][A-Za-z]*|[\w-]*\.?[Dd]ockerfile[\w.-]*)$/,
+      // At the top of a package, data is for its tools: `biome.json`, `apps/web/vercel.json`
+      /^((apps|packages)\/[^/]+\/)?[^/]+\.jsonc?$|(^|\/)[jt]sconfig[^/]*\.json$/,
       /(^|\/)[a-z.-]+\.config\.[cm]?[jt]s$/,
       new RegExp(`(^|/)(${BUILD_TOOLS})([.-][^/]*)?\\.[cm]?[jt]s$`),
     ),

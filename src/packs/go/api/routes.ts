@@ -17,7 +17,7 @@ const LIBRARIES = {
 
 const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
 const REGISTERS = new RegExp(
-  String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/`,
+  String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/|\bhuma\.Register\(`,
 )
 // The parameters and results of handlers. Helpers have other results.
 const SIGNATURES = [

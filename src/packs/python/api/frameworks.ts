@@ -41,12 +41,14 @@ export const pythonFrameworks: Pack = {
       layer: 'entry',
       registers: new RegExp(
         `${DJANGO_PATH}[\\w.]+(?:\\.as_view\\(\\))?\\s*[,)]|[rR]outer\\.register\\(|` +
-          '\\bclass\\s+\\w+\\(\\s*[\\w.]*(?:APIView|ViewSet|View)\\s*\\)',
+          '\\bclass\\s+\\w+\\((?:[\\w.\\s]{1,100},){0,9}\\s*[\\w.]*(?:APIView|ViewSet|View)\\s*,?\\s*\\)',
       ),
       imports: /^(?:django\.(?:http|shortcuts|urls|views)|rest_framework)(?:\.|$)/,
     },
     // `manage.py` runs them, and cron jobs call it.
     { layer: 'entry', registers: /^class\s+Command\(\s*(?:\w+\.)*\w*Command\b/m },
+    // Click and Typer
+    { layer: 'entry', registers: /^@(?:click|\w*(?:app|cli|typer))\.(?:command|group)\(/m },
   ],
   example: { api: [fastapi, flask, django] },
 }

@@ -36,6 +36,8 @@ export const express: Pack = {
       imports: /^(?:express|elysia|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
     { layer: 'entry', registers: STARTS },
+    // Commander
+    { layer: 'entry', registers: /\bnew\s+Command\(\s*(?:['"][\w-]+['"]\s*)?\)\s*\./ },
   ],
   example: { api: [example] },
 }
