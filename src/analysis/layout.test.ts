@@ -34,6 +34,8 @@ test('places files by their layer, and helpers that only screens use with the sc
       'apps/shop/cart.ts': 'other',
       'internal/dto/order.go': 'other',
       'shop/forms/scoring.py': 'other',
+      'ui/graphql/cart.graphql': 'schema',
+      'packages/db/schema/stock.ts': 'other',
     },
     [
       ['plugin', 'format'],
@@ -65,6 +67,8 @@ test('places files by their layer, and helpers that only screens use with the sc
     'cart.ts': 'ui',
     'order.go': 'handlers',
     'scoring.py': 'services',
+    'cart.graphql': 'ui',
+    'stock.ts': 'data',
   })
 })
 

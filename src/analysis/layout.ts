@@ -20,7 +20,7 @@ const ROUNDS = 4
 const HELPERS = new Set<Layer>(['other', 'schema'])
 /** Folders of web clients. Their scripts and services belong to the UI even if no screen on the map uses them. */
 const CLIENT =
-  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json)$/
+  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/
 /** Translations. Those of a server may be for its mails. */
 const TEXTS =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|intl|lang|languages|locales?|translations?)\/(?:.+\/)?[^/]+\.(?:json5?|pot?|xlf|arb)$/
@@ -30,6 +30,8 @@ const TEXT_MODULES =
 /** The shapes of requests and responses: `dto/order.go`, `order_serializers.py`, `organization.validation.ts` */
 const SHAPES =
   /(?:^|[/._-])(?:dtos?|schemas?|serializers?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py|go)$/
+/** Its schemas are those of tables. */
+const DATABASE = /(?:^|\/)(?:db|database)\//
 
 /**
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
@@ -53,9 +55,9 @@ export function setColumns(run: Pick<Run, 'nodes' | 'edges' | 'workingFiles' | '
 function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): number {
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
-  if ((layer === 'other' || layer === 'service') && (CLIENT.test(file) || isBrowserCode(run, file))) return COLUMN.ui
+  if ((HELPERS.has(layer) || layer === 'service') && (CLIENT.test(file) || isBrowserCode(run, file))) return COLUMN.ui
   if (layer === 'other' && (TEXTS.test(file) || TEXT_MODULES.test(file))) return COLUMN.ui
-  if (layer === 'other' && SHAPES.test(file)) return COLUMN.handlers
+  if (layer === 'other' && SHAPES.test(file)) return DATABASE.test(file) ? COLUMN.data : COLUMN.handlers
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }
 

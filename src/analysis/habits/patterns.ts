@@ -52,9 +52,9 @@ function checkConcerns(run: Run): UntitledFinding[] {
     })
     const rivals = uses.filter(({ variant }) => !variant.isOnlyCounted)
     const isKnown = uses.some(
-      ({ variant, count, locations }) =>
-        (variant.isOnlyCounted && count.total > 0) ||
-        (locations.length > 0 && run.baseFiles.some((path) => variant.module?.test(path))),
+      ({ variant: { isOnlyCounted, module }, count, locations }) =>
+        (isOnlyCounted && count.total > 0) ||
+        (module && locations.length > 0 && run.baseFiles.some((path) => module.test(path))),
     )
     // Code in another language may do it, too.
     const isElsewhere = () =>

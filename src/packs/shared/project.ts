@@ -19,7 +19,7 @@ const layers: LayerRule[] = [
   {
     layer: 'entry',
     match: new RegExp(
-      `${OUTSIDE_TESTS}(app/(.+/)?route|pages/api/.+|src/routes/(.+/)?\\+((page|layout)\\.)?server)\\.[jt]s$`,
+      `${OUTSIDE_TESTS}((app/(.+/)?route|pages/api/.+|src/routes/(.+/)?\\+((page|layout)\\.)?server)\\.[jt]s|app/api/(.+/)?route\\.[jt]sx)$`,
     ),
   },
   {
@@ -40,6 +40,8 @@ const layers: LayerRule[] = [
       /^(?!(.+\/)?(controllers?|handlers|routers?|routes)\/)(.+\/)?seed(er)?s?(\/|\.\w+$)/,
     ),
   },
+  // Tinybird's queries and tables
+  { layer: 'data', match: /\.(pipe|datasource)$/ },
   { layer: 'schema', match: /\.(graphql|gql|proto)$|(^|\/)schema\.(ts|js)$|typeDefs/ },
   // An application may have routes and screens for migrating data.
   {
