@@ -1271,6 +1271,26 @@ API_PREFIX = '/api'
     ['ALL /api/shop/orders', 'ALL /files/images'],
   ],
   [
+    'Connexion, with functions that a specification names',
+    `
+=== shop/openapi.json
+{
+  "servers": [{ "url": "https://example.com/v2" }],
+  "paths": {
+    "/orders": {
+      "post": {
+        "operationId": "shop.orders.place",
+        "tags": ["orders"]
+      }
+    }
+  }
+}
+=== shop/orders.py
+def place(body): ...
+`,
+    ['POST /v2/orders'],
+  ],
+  [
     'Django, with the tables of all applications that may be installed',
     `
 === shop/urls.py

@@ -5,6 +5,7 @@ import { foldersOf } from '../../program/folders.ts'
 import { RunningProgram } from '../../program/interpreter.ts'
 import type { Interpreter } from '../../program/language.ts'
 import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type Sources } from '../../program/routes.ts'
+import { addSpecifiedRoutes } from '../../program/specifications.ts'
 import { ClassValue, FunctionValue, Thing } from '../../program/values.ts'
 import { joinPath } from '../../shared/http.ts'
 import type { PythonRoute } from './handlers.ts'
@@ -82,6 +83,7 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
   const settings = new Settings(run, modules, program)
   libraries.use(modules)
   startApplications(run, program, modules)
+  addSpecifiedRoutes(run, program.all, textOf, (name, specification) => modules.named(specification, name))
   const routes: (FoundRoute & PythonRoute)[] = findRoutes(run, program, modules, routeFunctions)
   const found = withViews(
     run,

@@ -884,6 +884,30 @@ module.exports = (app) => {
     ['GET /', 'GET /api/v1/orders/:id'],
   ],
   [
+    'specifications that name the functions of controllers',
+    `
+=== api/swagger/swagger.yaml
+swagger: "2.0"
+basePath: /v1
+paths:
+  /orders/{id}:
+    x-swagger-router-controller: orders
+    get:
+      operationId: show
+      responses:
+        "200":
+          description: OK
+    delete:
+      operationId: missing
+=== api/models/orders.js
+exports.show = () => {}
+=== api/controllers/orders.js
+module.exports = { show }
+function show(req, res) {}
+`,
+    ['GET /v1/orders/:id'],
+  ],
+  [
     'paths with constants from other files',
     `
 === api/paths.ts

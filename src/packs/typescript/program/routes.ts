@@ -4,6 +4,7 @@ import type { ClassCode, FunctionCode, ModuleCode, Statement } from '../../progr
 import { foldersOf } from '../../program/folders.ts'
 import { RunningProgram } from '../../program/interpreter.ts'
 import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type Sources } from '../../program/routes.ts'
+import { addSpecifiedRoutes } from '../../program/specifications.ts'
 import { ClassValue, type FunctionValue } from '../../program/values.ts'
 import { typescriptReader } from '../reader.ts'
 import { ROUTING_LIBRARIES } from './kinds.ts'
@@ -52,11 +53,24 @@ export function typescriptRoutesOf(program: ScriptProgram): FoundRoute[] {
     ),
   )
   const modules: ScriptModules = new ScriptModules(run, program, (file) => files.has(file))
+  const controllerNamed = (name: string, specification: string) => {
+    const found = controllerFile(program.all, name, specification)
+    return found === undefined ? undefined : modules.at(found)
+  }
+  addSpecifiedRoutes(run, program.all, program.textOf, controllerNamed)
   const isDisabled = disabledModules(program)
   const routes = findRoutes(run, { ...program, files: inOrder(program) }, modules, routeFunctions)
   // Other tables with such keys may describe the routes of another program.
   const hasTable = routes.some(({ isAssumed, file, code }) => !isAssumed && isRow(program.textOf(file), code.from))
   return routes.filter(({ file, isAssumed }) => !isDisabled.has(file) && (!isAssumed || hasTable))
+}
+
+/** Returns the file of a controller in a specification: `api/controllers/orders.js` for "orders". */
+function controllerFile(files: FileList, name: string, specification: string): string | undefined {
+  const pattern = new RegExp(`(?:^|/)${quoted(name)}(?:/index)?\\.[cm]?[jt]s$`)
+  const found = name ? [...files].filter((file) => pattern.test(file)) : []
+  const [folder] = specification.split('/')
+  return found.find((file) => /(?:^|\/)(?:controllers|handlers)\//.test(file) && file.startsWith(folder!)) ?? found[0]
 }
 
 function isRow(text: string, from: number): boolean {
