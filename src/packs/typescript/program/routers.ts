@@ -48,7 +48,7 @@ export class ScriptRouters {
   readonly #modules: () => ScriptModules
   readonly #folders: Folders
   readonly #groups = new WeakMap<Thing, Group>()
-  /** The routes like `app.all('/api/*', isUser)`, which may be middleware. `above` ends with a slash. */
+  /** The routes like `app.put('/api/*', isUser)`, which may be middleware. `above` ends with a slash. */
   readonly #wildcards = new Map<Router, { above: string; route: Route }[]>()
 
   constructor(run: Interpreter, modules: () => ScriptModules, folders: Folders) {
@@ -195,10 +195,12 @@ export class ScriptRouters {
   }
 
   /** Removes routes that must pass requests on, because the same router handles paths below theirs further down. */
-  #removeMiddleware(on: Router, path: PathText): void {
+  #removeMiddleware(on: Router, path: PathText, method = 'ALL'): void {
     const start = typeof path === 'string' ? path : `${path.parts[0]}`
     const whole = `/${start}/`.replace(/^\/\//, '/')
-    for (const { above, route } of this.#wildcards.get(on) ?? []) if (whole.startsWith(above)) route.methods = []
+    for (const { above, route } of this.#wildcards.get(on) ?? [])
+      if (whole.startsWith(above) && route.methods.every((each) => each === 'ALL' || each === method))
+        route.methods = []
   }
 
   /** Returns the paths that an argument contains; undefined for a handler. */
@@ -269,9 +271,11 @@ export class ScriptRouters {
 
   #addRoute(on: Thing, method: string, path: PathText, handler: Given, call: Call): void {
     const router = this.#innerOf(on)
-    this.#removeMiddleware(router, path)
+    this.#removeMiddleware(router, path, method)
     const route = this.#run.addRoute(on, [method], path, handler, call)
-    const [, above] = (method === 'ALL' && typeof path === 'string' && /^\/?(.*?)\/?\*$/.exec(path)) || []
+    // `get('/*', showPage)` is often a real route for all other paths.
+    const mayPassOn = method === 'ALL' || (method !== 'GET' && !answersAll(handler.value))
+    const [, above] = (mayPassOn && typeof path === 'string' && /^\/?(.*?)\/?\*$/.exec(path)) || []
     const wildcards = this.#wildcards.get(router) ?? []
     if (above !== undefined && wildcards.length < MOST_WILDCARDS)
       this.#wildcards.set(router, [...wildcards, { above: above && `/${above}/`, route }])

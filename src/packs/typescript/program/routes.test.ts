@@ -956,7 +956,9 @@ import request from 'supertest'
 const app = express()
 const only = (method, handler) => (req, res, next) => (req.method === method ? handler(req, res) : next())
 app.all('/api/*', isUser)
+app.put('/api/*', isAdmin)
 app.get('/api/orders', list)
+app.put('/api/orders', place)
 app.all('/auth/*', login)
 app.all('/carts', (req, res, next) => {
   log(req)
@@ -991,6 +993,7 @@ export async function load(server) {
       'GET /orders/:id',
       'GET /shops/:id',
       'GET /status',
+      'PUT /api/orders',
     ],
   ],
   [
