@@ -553,6 +553,7 @@ export class Orders {
 import Hapi from '@hapi/hapi'
 import { items } from './items'
 const server = Hapi.server({ port: 3000 })
+server.route(Object.keys(config.shops).map((shop) => ({ method: 'GET', path: \`/shops/\${shop}\`, handler: list })))
 await server.register([{ plugin: items, options: { db } }], { routes: { prefix: '/v1' } })
 await server.register({ plugin: require(\`./plugins/\${name}\`), routes: { prefix: '/v2' } })
 === stock/plugins/books.ts
@@ -560,7 +561,7 @@ export const plugin = { name: 'books', register: (server) => server.route({ meth
 === stock/items.ts
 export const items = { name: 'items', register: (server) => server.route({ method: 'GET', path: '/items/{path*}', handler: list }) }
 `,
-    ['GET /api/orders/:id', 'GET /v1/items/*', 'GET /v2/books'],
+    ['GET /api/orders/:id', 'GET /shops/*', 'GET /v1/items/*', 'GET /v2/books'],
   ],
   [
     'Express, with functions that get a prefix or put a name into it',

@@ -240,6 +240,13 @@ function patternIn(value: Value): RegExp | undefined {
   }
 }
 
+/** Whether an object may be a list whose items aren't known. */
+const isUnknownList = (on: Value): boolean =>
+  on instanceof Thing &&
+  !on.router &&
+  on.fields.size === 0 &&
+  (!on.type || (on.type instanceof Library && on.type.name.startsWith('Object.')))
+
 /** Calls a method of a list, a string or a function. */
 export function callMethod(
   run: Interpreter,
@@ -266,7 +273,11 @@ export function callMethod(
   }
   if (typeof on === 'string') return callOnText(run, on, name, given)
   if (on instanceof List) return callOnList(run, on, name, given, call)
-  return undefined
+  if (!/^(?:map|flatMap)$/.test(name) || given.length !== 1 || !isUnknownList(on)) return undefined
+  // `Object.keys(config.shops).map((shop) => ({ path: '/' + shop, … }))`
+  const items = new Thing(name)
+  items.later = () => callOnList(run, new List([]), name, given, call) ?? null
+  return items
 }
 
 function callOnText(run: Interpreter, on: string, name: string, given: readonly Given[]): Value | undefined {
