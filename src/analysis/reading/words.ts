@@ -4,8 +4,19 @@ import type { Run } from './run.ts'
 
 const WORD = /[\w$]+/g
 
-/** Returns a string with the distinct words of a text, each between spaces. */
-export const wordsIn = (text: string): string => ` ${[...new Set(text.match(WORD))].join(' ')} `
+/** By character code: whether `WORD` matches the character. */
+const isInWord = Array.from({ length: 128 }, (_, code) => /[\w$]/.test(String.fromCharCode(code)))
+
+/** Returns a string with the distinct words of a text, each between spaces. `WORD` would take three times as long. */
+export function wordsIn(text: string): string {
+  const words = new Set<string>()
+  for (let at = 0; at < text.length; at++) {
+    const start = at
+    while (isInWord[text.charCodeAt(at)]) at++
+    if (at > start) words.add(text.slice(start, at))
+  }
+  return ` ${[...words].join(' ')} `
+}
 
 /** Returns the longest word of a name or path, which a text with the whole name must contain. */
 export const longestWordOf = (name: string): string =>
