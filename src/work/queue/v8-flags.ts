@@ -8,10 +8,10 @@ export function setV8Flag(flag: string): boolean {
 }
 
 /**
- * Makes V8 run functions about three times as often before it optimizes them. Otherwise, it optimizes many that a first
- * analysis hardly needs again, which takes a quarter of the processor time.
+ * Makes V8 run functions about nine times as often before it optimizes them. Otherwise, it optimizes many that a first
+ * analysis hardly needs again, which takes a sixth of the processor time.
  */
-export const optimizeLater = (): boolean => setV8Flag('--interrupt-budget=400000')
+export const optimizeLater = (): boolean => setV8Flag('--interrupt-budget=1200000')
 
 /**
  * Makes V8 collect garbage once the heap has doubled. With much memory, it would wait until the heap is four times as
