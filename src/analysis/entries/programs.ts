@@ -67,7 +67,7 @@ export function codeBefore(run: Run): Code {
     return texts().get(path) ?? ''
   }
   const renamed = new Map(files.map(({ path, oldPath }) => [oldPath ?? path, path]))
-  return { name: 'before', files: fileListOf(run.baseFiles, textOf), textOf, edited, renamed }
+  return { name: 'before', files: fileListOf(run.baseFiles, textOf, 'before'), textOf, edited, renamed }
 }
 
 export function programRoutes(run: Run, version: Code): ProgramRoutes {

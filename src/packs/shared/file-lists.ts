@@ -3,8 +3,12 @@ import type { FileList } from '../contract.ts'
 
 type ReadFile = (path: string) => string
 
+/** Settings are only read when an import needs them, so lists of both versions must not be the same object. */
+type Version = 'now' | 'before'
+
 /** `settings` has the texts of files that determine where imports lead. */
 interface Known {
+  version: Version
   paths: readonly string[]
   files: FileList
   settings: Map<string, string>
@@ -21,11 +25,20 @@ const byList = new WeakMap<FileList, Known>()
  * Returns the list of an earlier analysis, even of another worktree, if the paths and the settings for imports are the
  * same. Everything cached for that list is still valid then.
  */
-export function fileListOf(paths: readonly string[], read: ReadFile): FileList {
+export function fileListOf(paths: readonly string[], read: ReadFile, version: Version = 'now'): FileList {
   const at = lists.findIndex(
-    (known) => sameItems(known.paths, paths) && [...known.settings].every(([path, text]) => read(path) === text),
+    (known) =>
+      known.version === version &&
+      sameItems(known.paths, paths) &&
+      [...known.settings].every(([path, text]) => read(path) === text),
   )
-  const found = lists.splice(at, at === -1 ? 0 : 1)[0] ?? { paths, files: new Set(paths), settings: new Map(), read }
+  const found = lists.splice(at, at === -1 ? 0 : 1)[0] ?? {
+    version,
+    paths,
+    files: new Set(paths),
+    settings: new Map(),
+    read,
+  }
   // Further settings are read from this worktree.
   found.read = read
   byList.set(found.files, found)
