@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, extname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { once } from '../common/once.ts'
 import type { Atlas } from '../common/records/atlas.ts'
 import { analyze } from '../src/analysis/analyze.ts'
 import { scan } from '../src/analysis/atlas/scan.ts'
@@ -17,7 +18,7 @@ const CHANGES_EACH = 3
 /** Adds import aliases to the TypeScript application, whose own imports are all relative. */
 const ALIASES = {
   'package.json': '{ "name": "shop", "imports": { "#shop": "./src/orders/index.ts" } }\n',
-  'tsconfig.json': '{ "extends": "./tsconfig.base.json", "compilerOptions": { "paths": { "@/*": ["./src/*"] } } }\n',
+  'tsconfig.json': '{ "extends": "./tsconfig.base.json", "compilerOptions": { "paths": { "shop/*": ["./src/*"] } } }\n',
   'tsconfig.base.json': '{ "compilerOptions": { "paths": { "~/*": ["./src/*"] } } }\n',
   'src/report/report.service.ts': `import { OrdersService } from '@/orders'
 import { StockService } from '~/stock/stock.service'
@@ -73,6 +74,51 @@ test.each([
     atlases.set(head, atlas)
     same((engine) => ({ ...engine.analyze(repo, { atlas }), generatedAt: '' }))
   }
+})
+
+const application = (module: string) => `import express from 'express'
+import { PREFIX } from '${module}'
+
+const app = express()
+app.get(PREFIX + '/orders', (req, res) => res.json([]))
+`
+const PREFIX = `export const PREFIX = '/api'\n`
+const PATHS = '{ "compilerOptions": { "paths": { "shop/*": ["./src/*"] } } }\n'
+
+/** An engine that analyzes each repository only once. */
+const freshEngine = once(() => {
+  vi.resetModules()
+  return import('../src/analysis/analyze.ts')
+})
+
+test.each([
+  [
+    'an import alias is defined',
+    { 'src/app.ts': application('shop/prefix'), 'src/prefix.ts': PREFIX, 'tsconfig.json': '{}\n' },
+    { 'tsconfig.json': PATHS },
+  ],
+  [
+    'a controller is created that a table of routes names',
+    { 'config/routes.js': `module.exports.routes = {\n  'GET /orders': 'OrdersController.list',\n}\n` },
+    { 'api/controllers/OrdersController.js': 'module.exports = {\n  list(req, res) {\n    res.json([])\n  },\n}\n' },
+  ],
+  [
+    'a rule for requests is added',
+    {
+      'server/app.js': `const app = require('express')()\napp.get('/api/orders/latest', (req, res) => res.json([]))\n`,
+      'web/orders.js': `export const latest = () => {\n  return callApi('/api/orders/latest')\n}\n`,
+    },
+    { '.quillmap.json': '{ "sinks": [{ "kind": "external", "match": "callApi\\\\(" }] }\n' },
+  ],
+])('returns the same as a fresh engine after %s', async (_, files, edit) => {
+  const repo = scratchRepo({ 'README.md': '' })
+  writeFiles(repo, files)
+  const analyzed = (engine: typeof analyze) => ({ ...engine(repo, { atlas: null }), generatedAt: '' })
+  const before = analyzed(analyze)
+  writeFiles(repo, edit)
+  const after = analyzed(analyze)
+  expect(after.edges).not.toEqual(before.edges)
+  expect(after).toEqual(analyzed((await freshEngine()).analyze))
 })
 
 type Any = <T>(choices: readonly T[]) => T

@@ -96,6 +96,10 @@ export function detectOps(text: string, rules: readonly ConfigOp[]): LineEffect[
   return [...effects.values()]
 }
 
+/** Returns a function that makes the current finding depend on the op rules of a language. */
+export const seeingRules = ({ findings, config }: Pick<Run, 'findings' | 'config'>) =>
+  findings.source('rules', (id) => config.ops[id as LanguageId].map(({ goesBy }) => goesBy?.() ?? '').join('\n'))
+
 /** Sets the functions and effects of all reviewed files. */
 export function findEffects(run: Run, tables: TableNames): void {
   const { findings, config } = run
@@ -107,9 +111,7 @@ export function findEffects(run: Run, tables: TableNames): void {
       [...tables.created],
     ]),
   )
-  const seeRules = findings.source('rules', (id) =>
-    config.ops[id as LanguageId].map(({ goesBy }) => goesBy?.() ?? '').join('\n'),
-  )
+  const seeRules = seeingRules(run)
   for (const [at, file] of run.reviewed.entries()) {
     const { path, layer } = file
     file.fns = run.known(path, functionsOf)

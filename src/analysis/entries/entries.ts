@@ -190,21 +190,29 @@ function readFile(found: Found, change: Change, path: string): void {
 
 function handlerOfEntry(
   run: Run,
-  { path, lines }: DeclaringFile,
+  file: DeclaringFile,
   definition: WholeDefinition,
+  id: string,
 ): FunctionRef | undefined {
   const { handler = '', module, answers } = definition
   if (answers !== undefined) return answers ?? undefined
-  if (module) {
-    const found = languageOf(path).resolve(path, module, run.workingFiles)
-    return found ? { file: found, fn: handler } : undefined
-  }
+  if (!module)
+    return run.findings.keep(`handler ${id}`, () => {
+      namesOf(run).see(file.path)
+      return handlerNamed(run, file, definition)
+    })
+  // The file doesn't import the module, so a finding wouldn't notice that it is created.
+  const found = languageOf(file.path).resolve(file.path, module, run.workingFiles)
+  return found ? { file: found, fn: handler } : undefined
+}
+
+function handlerNamed(run: Run, { path, lines }: DeclaringFile, definition: WholeDefinition): FunctionRef | undefined {
   const isFunction = ({ file, fn }: FunctionRef) => functionsAt(run, file).some(({ name }) => name === fn)
   for (const name of madeOf(lines, definition)) {
     const found = handlerOf(run, path, name, definition.line)
     if (found && isFunction(found)) return found
   }
-  const named = handler || handlerArgument(lines, definition)
+  const named = definition.handler || handlerArgument(lines, definition)
   return named ? handlerOf(run, path, named, definition.line) : undefined
 }
 
@@ -212,10 +220,7 @@ function place(found: Found, change: Change, file: DeclaringFile, definition: Wh
   const { run } = change
   const { path } = file
   const id = `${path} ${JSON.stringify(definition)}`
-  const handler = run.findings.keep(`handler ${id}`, () => {
-    namesOf(run).see(path)
-    return handlerOfEntry(run, file, definition)
-  })
+  const handler = handlerOfEntry(run, file, definition, id)
   const { api, root, field, line, defLine = line } = definition
   const name = entryKey({ api, root, field })
   const first = found.list.get(name)

@@ -1,7 +1,7 @@
 import { keeping, once } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import { languageOf } from '../../packs/registry.ts'
-import { detectOps } from '../effects/effects.ts'
+import { detectOps, seeingRules } from '../effects/effects.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { bodiesAround, bodiesOf } from '../text/bodies.ts'
 import type { ClientMethod } from './client-requests.ts'
@@ -50,6 +50,7 @@ export function entryUses(run: Run, { list, implFiles, declaredIn }: Entries, na
   const seeOwn = findings.source('own entry points', (path) => [...(own.get(path) ?? [])].join())
   const declaredAt = findings.source('declared entry points', (path) => declaredIn(path).join())
   const proceduresAt = findings.source('procedures', (nth) => JSON.stringify(namesOf(list[Number(nth)]!)))
+  const seeRules = seeingRules(run)
   const callsTo = (entry: EntryPoint): ProcedureName[] => JSON.parse(proceduresAt(String(list.indexOf(entry))))
 
   /** Returns the entry points whose fixed parts a text contains. */
@@ -98,7 +99,10 @@ export function entryUses(run: Run, { list, implFiles, declaredIn }: Entries, na
       return sent.length > 0 ? { entry, lines: from, inherited: sent.flatMap(({ by }) => by ?? []) } : []
     })
     // Other files only name the path. Outside of screens, it may be part of a link, a setting or a description.
-    const sendsAt = once(() => sendingLines(run, path, lines))
+    const sendsAt = once(() => {
+      seeRules(languageOf(path).id)
+      return sendingLines(run, path, lines)
+    })
     const naming = mostSpecific(named, client.withoutImports).flatMap((entry): EntryUse | [] => {
       if (requests.has(entry)) return []
       const forms = entry.api === 'rpc' ? callsTo(entry) : [{ name: entry.field, routers: [] }]
