@@ -213,6 +213,15 @@ test('links changed files by their code, not by their types', () => {
   expect(from('place.go')).toEqual(['file:order.go'])
 })
 
+test('knows the calls of functions that are imported by default', () => {
+  const repo = scratchRepo({ 'README.md': 'Shop\n' })
+  writeFiles(repo, {
+    'src/cart.tsx': 'function Cart() {\n  return null\n}\nexport function other() {}\nexport default Cart\n',
+    'src/shop.tsx': "import Cart from './cart'\n\nexport function Shop() {\n  return <Cart />\n}\n",
+  })
+  expect(analyze(repo, { atlas: null }).edges.map(({ calls }) => calls)).toEqual([[{ from: 'Shop', to: 'Cart' }]])
+})
+
 test('reads a file again that was edited during an analysis', () => {
   const repo = scratchRepo({ 'src/pay.ts': 'export const pay = (sum: number) => sum\n', 'src/services/cart.ts': '' })
   writeFiles(repo, {

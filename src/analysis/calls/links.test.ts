@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { callPairs } from './links.ts'
 
-const files = new Set(['src/a.ts', 'src/b.ts', 'src/c.ts', 'src/d.ts', 'app/a.py', 'app/b.py'])
+const files = new Set(['src/a.ts', 'src/b.ts', 'src/c.ts', 'src/d.ts', 'src/e.ts', 'app/a.py', 'app/b.py'])
 
 const read = (path: string, lines: string[]) => {
   const { byFile, local, named } = callPairs(path, lines.join('\n'), files, null)
@@ -18,6 +18,7 @@ test('finds which function calls which, and the files to which all calls are kno
       '  unused,',
       "} from './b'",
       "import * as mail from './c'",
+      "export * from './e'",
       'store(settings)',
       'export const short = (order) => store(order)',
       'class Orders {',
@@ -35,7 +36,7 @@ test('finds which function calls which, and the files to which all calls are kno
   ).toEqual({
     pairs: ['null > src/b.ts save', 'short > src/b.ts save', 'place > src/c.ts send'],
     local: { constructor: ['place'], place: ['short'] },
-    named: ['src/b.ts', 'src/c.ts'],
+    named: ['src/b.ts', 'src/c.ts', 'src/e.ts'],
   })
 })
 

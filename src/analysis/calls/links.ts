@@ -8,7 +8,7 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
-import { importedNames } from '../text/imported-names.ts'
+import { type ImportedName, importedNames } from '../text/imported-names.ts'
 import { type CalledName, calledNames, codeWithoutText, piecesOf, variablesIn } from './called-names.ts'
 import { importedWords } from './import-lines.ts'
 import type { Gone } from './name-sources.ts'
@@ -143,6 +143,17 @@ export const eachOnce = (refs: readonly MethodRef[]): MethodRef[] => [
   ...new Map(refs.map((ref) => [`${functionKey(ref)} ${ref.owner ?? ''}`, ref])).values(),
 ]
 
+/** Returns the files whose names a file only re-exports, so it calls none of their code. */
+function passedOn(path: string, content: string, files: FileList, imported: readonly ImportedName[]): string[] {
+  const used = new Set(imported.map(({ specifier }) => specifier))
+  const from = new Set(
+    languageOf(path)
+      .given?.(content)
+      .flatMap((each) => each.from ?? []),
+  )
+  return [...from].flatMap((specifier) => (used.has(specifier) ? [] : (fileNamed(path, specifier, files) ?? [])))
+}
+
 /** Returns which function calls which, within the file and in others. */
 export function callPairs(
   path: string,
@@ -155,13 +166,22 @@ export function callPairs(
   const fns = names?.functionsAt(path) ?? functionsOf(content, path)
   const byFile = new Map<string, Map<string, CallPair>>()
   const local = new Map<string, string[]>()
-  const named = new Set(reach.imported)
+  const imported = importedNames(content)
+  const named = new Set([...reach.imported, ...passedOn(path, content, files, imported)])
+  const defaults = imported.flatMap(({ local, name, isType }) => (name === undefined && !isType ? local : []))
+  const isFunction = ({ file, fn }: FunctionRef) => !!names?.functionsAt(file).some(({ name }) => name === fn)
+  /** Returns the function behind a default import. Other values may contain any function of their file. */
+  const functionBehind = (local: string, line: number) => {
+    const found = reach.called({ owners: [], name: local }, line)
+    return found && isFunction(found) ? found : []
+  }
 
   for (const { from, piece, end } of piecesOf(content, fns)) {
     // Every use of an imported name counts: functions are also assigned, passed as arguments and extended.
     const words = new Set(codeWithoutText(piece).match(/[\w$]+/g))
     const certain = [
       ...[...reach.named].flatMap(([name, ref]) => (words.has(name) ? ref : [])),
+      ...defaults.flatMap((local) => (words.has(local) ? functionBehind(local, end) : [])),
       ...calledNames(piece).flatMap((call) => (call.owners.length > 0 && reach.called(call, end)) || []),
       ...reach.seen(piece),
     ]
