@@ -96,6 +96,8 @@ export function changedSymbols(
 
   const declared = new Set([...old.declarations, ...now.declarations].map(({ name }) => name))
   const symbols = new Map<string, ChangedSymbol>()
+  const isScript = languageOf(path).id === 'typescript'
+  const types = once(() => new Set(languageOf(path).pureTypes?.(after)))
   const oldNames = new Set(old.all.map(({ name }) => name))
   for (const [name, change] of found) {
     const type = typeOfMethod(name)
@@ -123,6 +125,8 @@ export function changedSymbols(
     const { of, dependingOn } = now.membersOf(name)
     const [classes, edited] = [allOf(owners), allOf(members)]
     const parts = edited && dependingOn(edited)
+    // Other code behaves the same with another type. Only edited members may no longer fit.
+    if (!parts && change === 'changed' && isScript && types().has(name)) continue
     const symbol: ChangedSymbol = {
       ...(misfits.length > 0 ? { why: 'params', misfits } : { why: change }),
       ...(options && { options }),

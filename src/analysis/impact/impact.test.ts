@@ -109,6 +109,9 @@ test.each([
   ['a.go', 'const Limit = 1', 'const (\n\tLimit = 1\n\tTotal = 2\n)', { Total: 'changed' }],
   ['a.py', 'rates = {"a": 1}', 'rates: dict[str, int] = {"a": 1}', {}],
   ['a.ts', 'export const open = atom<A>(null)', 'export const open = atom<A>(\n  null as A,\n)', {}],
+  ['a.ts', "export type State = 'open'", "export type State = 'open' | 'paid'", {}],
+  ['a.ts', 'export interface Order {\n  id: A\n}', 'export interface Order {\n  id: A\n  note: B\n}', {}],
+  ['a.ts', 'export type Order = {\n  id: A\n}', 'export type Order = {\n  id: B\n}', { Order: 'changed' }],
   // Other types may have methods with these names.
   [
     'a.go',

@@ -15,7 +15,8 @@ export interface Members {
 }
 
 const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
-const CLASS = /\b(?:class|enum)\b.*[{<]\s*$/
+// Also `type Order = {` and `type Order = Row & {`
+const CLASS = /\b(?:class|enum|interface)\b.*[{<]\s*$|^(?:export\s+)?type\b[^=]*=[^{]*\{\s*$/
 const PYTHON_CLASS = /^class\b.*:\s*$/
 const ENUM = /\benum\b|\([^()]*(?:Enum|Choices)\b/
 // `ITEMS = 5`, `name: str`, `name = models.CharField()`. Frameworks read the other ones: `permission_classes = [...]`
