@@ -134,6 +134,7 @@ test("finds the unchanged files that a change breaks, affects or doesn't affect"
     'src/a.ts': "import { refund } from './pay'\nrefund()\n",
     'src/b.ts': "import { pay } from './pay'\npay()\n",
     'src/c.ts': "import type { Pay } from './pay'\n",
+    'src/passes-on.ts': "import { pay, refund } from './pay'\nexport { pay }\nexport { refund }\n",
     'src/d.ts': "export * from './mail'\n",
     'src/e.ts': "import { moved } from './old'\nmoved()\n",
     // Comments, strings, members and the methods of other objects don't count as uses.
@@ -167,11 +168,12 @@ test("finds the unchanged files that a change breaks, affects or doesn't affect"
     ['src/a.ts', 'breaks', 'src/pay.ts', 'refund 2'],
     ['src/d.ts', 'breaks', 'src/mail/index.ts', 'mail 1'],
     ['src/e.ts', 'breaks', 'src/new.ts', 'moved 2'],
+    ['src/passes-on.ts', 'breaks', 'src/pay.ts', 'refund 3'],
     ['src/b.ts', 'affected', 'src/pay.ts', 'pay 2'],
     ['src/f.ts', 'affected', 'src/pay.ts', 'pay 4'],
     ['src/c.ts', 'unaffected', 'src/pay.ts', ''],
   ])
-  expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(7)
+  expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(8)
 })
 
 test('lists only the lines that call the method of the changed Go type', () => {

@@ -33,6 +33,7 @@ const OWNERS = /(?<![\w$])((?:[\w$]+\s*(?:\([^()]*\)\s*)?[?!]?\.\s*)+)$/
 const LONGEST_CHAIN = 300
 // `const rates = require('./rates')`
 const REQUIRES_WHOLE = /\b(?:const|let|var)\s+([\w$]+)\s*=\s*require\(/g
+const EXPORTED = /\bexport\s*(?:type\s*)?\{[^{}]*\}(?!\s*from)/g
 const PASSED_ON = /\bexport\s*(?:type\s*)?\{[^{}]*\}\s*from\b/g
 
 /** Returns the names before the dots of a word; undefined if there is any other expression. */
@@ -108,13 +109,16 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     return file === undefined ? undefined : { file, fn: UNNAMED }
   }
 
+  /** Passing on a changed name has no effect, but a removed one breaks the list. */
+  const withoutNames = (list: string) => list.replace(WORD, (word) => (isGone(word) ? word : blank(word)))
+
   function byName(path: string, own: readonly string[]): Place[] {
     const text = run.textOf(path)
     const known = aliases(path, text)
     const words = [...new Set([...own, ...known.keys()])]
     if (words.length === 0) return []
     const code = /\brequire\(|\bexport\s*(?:type\s*)?\{/.test(text)
-      ? text.replace(REQUIRED, blank).replace(PASSED_ON, blank)
+      ? text.replace(REQUIRED, blank).replace(PASSED_ON, blank).replace(EXPORTED, withoutNames)
       : text
     const lines = withoutImports(code.split('\n'))
     return [...namedIn(path, bareCode(path, lines.join('\n')), words, known), ...passedOn(path, text)]

@@ -11,7 +11,7 @@ import {
   withoutParentheses,
   withoutVariableTypes,
 } from './idle-python.ts'
-import { withoutArrowParentheses, withoutModifiers, withoutTypes } from './idle-script.ts'
+import { withoutArrowParentheses, withoutModifiers, withoutTypes, withoutUndefined } from './idle-script.ts'
 import { simplerCode } from './simpler-code.ts'
 
 export interface Effect {
@@ -30,6 +30,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
   typescript: [
     withoutModifiers,
     withoutTypes,
+    withoutUndefined,
     withoutArrowParentheses,
     withoutLogging,
     withoutPunctuation,

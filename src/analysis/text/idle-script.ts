@@ -82,6 +82,14 @@ export const withoutTypes: Step = (tokens, drop) => {
   }
 }
 
+/** `useRef(undefined)` and `useRef()` are the same. */
+export const withoutUndefined: Step = ({ texts, pairs }, drop, left) => {
+  for (let at = 2; at < texts.length; at++) {
+    if (texts[at] !== 'undefined' || texts[at - 1] !== '(' || pairs[at - 1] !== at + 1) continue
+    if (isWord(texts[left.lastIndexOf(1, at - 2)]) && !KEYWORD.test(texts[at - 2]!)) drop(at)
+  }
+}
+
 const MODIFIER = /^(?:export|default|public|private|protected|override)$/
 
 export const withoutModifiers: Step = ({ texts }, drop) => {

@@ -12,6 +12,7 @@ test.each<[LanguageId, before: string, after: string]>([
     'const pay = async ({ a }) => run(a)',
     'const pay: Pay = async ({ a }: { a: A }): Promise<B> => run<A>(a)',
   ],
+  ['typescript', 'pay() { return useRef<A>() }', 'pay() { return useRef<A | undefined>(undefined) }'],
   ['typescript', 'pay() {\n  log.info(a)\n  run()\n}', 'pay() {\n  // Runs it\n  run();\n}'],
   ['typescript', 'pay() {\n  if (a) {\n    console.log(1)\n  }\n  run()\n}', 'pay() {\n  run()\n}'],
   ['typescript', 'pay() { const a = get(); run({ b: a }) }', 'pay() { const b = get(); run({ b }) }'],
