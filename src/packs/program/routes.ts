@@ -8,7 +8,7 @@ import type { FunctionCode, ModuleCode } from './code.ts'
 import type { RunningProgram } from './interpreter.ts'
 import { contains } from './origins.ts'
 import { type Route, routerPlaces } from './route.ts'
-import { type ClassValue, type FunctionValue, type PathText, type Router, Thing } from './values.ts'
+import { type ClassValue, type FunctionValue, type PathText, type Router, Thing, type Value } from './values.ts'
 
 /** The files of a program. */
 export interface Sources {
@@ -37,6 +37,8 @@ export interface Modules {
   canUse?(file: string, fn: FunctionValue): boolean
   /** Whether a function handles requests, and so never adds routes. */
   isHandler?(fn: FunctionValue): boolean
+  /** Called with the result of a function that ran without a caller. */
+  returned?(fn: FunctionValue, result: Value): void
   /** Converts the parameters in a path to `:id`. */
   withParameters(path: string): string
 }
@@ -173,6 +175,7 @@ class Starts {
     const result = run.start(fn)
     for (const route of run.routes.slice(before)) this.#functions.set(route, fn)
     if (result instanceof Thing && result.router) this.#returned.set(result.router, fn)
+    if (result !== undefined) this.#modules.returned?.(fn, result)
   }
 
   /** Whether a function added the route without a caller, although it has one. */

@@ -2,6 +2,9 @@ import type { Expression } from '../../program/code.ts'
 import type { Given, Interpreter } from '../../program/language.ts'
 import { isText, itemsIn, Library, type PathText, Text, Thing, type Value } from '../../program/values.ts'
 
+/** Returns the known result of a function in a library. */
+export const madeBy = (name: string): Thing => new Thing(name, new Library(name))
+
 /** Returns the name of a function or a class in the code that names or calls it, such as a decorator. */
 export function nameOf(code: Expression | undefined): string {
   if (code?.is === 'call') return nameOf(code.callee)

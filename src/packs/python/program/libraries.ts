@@ -17,7 +17,7 @@ import {
 } from '../../program/values.ts'
 import { memberName } from '../../shared/member-name.ts'
 import { AdminPages, isAdminClass } from './admin-pages.ts'
-import { argumentOf, converted, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
+import { argumentOf, converted, madeBy, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { ClassRouters } from './class-routers.ts'
 import { addTo, Handlers, methodsIn, type PythonRoute } from './handlers.ts'
 import { callInspection } from './inspection.ts'
@@ -28,13 +28,25 @@ import { belongsToRouter, isRouterMethod, RouterMethods } from './router-methods
 import { DefaultPaths, isOther, isRouterClass, routerThing } from './routers.ts'
 import type { Settings } from './settings.ts'
 import { BUILT_IN, callDictionary, callList, callStandard, callText, textMember } from './standard.ts'
-import { madeBy, TABLES, Tables } from './tables.ts'
+import { TABLES, Tables } from './tables.ts'
 import { familyOf, typeOf } from './views.ts'
 
 /** A list or a dictionary may contain routes. */
 const CHANGES = /^(?:append|extend|insert|update|setdefault)$/
 
 const SETTING = /(?:settings|config|os\.environ)\.[A-Z]\w*$/
+
+/** Matches the decorators for functions and methods that libraries export: `@get('/orders')`. */
+const DECORATORS = new RegExp(
+  [
+    String.raw`^(?:bottle|litestar|starlite|blacksheep|nicegui\.app)\.(?:\w+\.)*(?:get|post|put|patch|delete|route|websocket(?:_listener)?)$`,
+    String.raw`^ninja_extra\.(?:\w+\.)*(?:http_|route\.)(?:get|post|put|patch|delete)$`,
+    String.raw`^flask_(?:admin|appbuilder)\.(?:\w+\.)?expose$`,
+    String.raw`^nicegui\.ui\.page$`,
+  ].join('|'),
+)
+/** Matches those that add the routes of functions to an application without naming it. */
+const APPLICATION = /^(?:bottle|blacksheep|nicegui)/
 
 /** Says what the functions, classes and decorators of libraries do with routes. */
 export class PythonLibraries implements Language {
@@ -70,6 +82,7 @@ export class PythonLibraries implements Language {
   }
 
   use(modules: PythonModules): void {
+    modules.returned = (fn, result) => this.#tables.returned(fn, result)
     this.#modules = modules
     this.#tables = new Tables(this.#handlers, modules, this.#defaults, this.#classRouters)
     this.#routers = new RouterMethods(
@@ -268,14 +281,19 @@ export class PythonLibraries implements Language {
       return this.#tables.row((router) => this.#handlers.addRoute(run, router, methods, text, handler, site), kind)
     }
     if (isAdminClass(name)) return this.#adminPages.create(run, callee, given)
-    // Bottle and Litestar: `@get('/orders')`
-    if (
-      /^(?:bottle|litestar|starlite)\.(?:\w+\.)*(?:get|post|put|patch|delete|route|websocket(?:_listener)?)$/.test(
-        name,
-      ) ||
-      /^flask_admin\.(?:\w+\.)?expose$/.test(name)
-    )
-      return this.#bareDecorator(run, name, kind, given, call)
+    if (name === 'web.application') {
+      const made = new Thing(kind, callee)
+      const table = first && run.force(first.value)
+      if (table instanceof List) this.#tables.addPairs(run, run.routerOf(made), table, call)
+      return made
+    }
+    if (/^ninja_extra\.(?:\w+\.)*api_controller$/.test(name)) {
+      const path = this.#handlers.path(textFrom(run, argumentOf(given, 'prefix_or_class', 0)?.value) ?? '', call)
+      return this.#functions.decorator(({ value }) => {
+        if (value instanceof ClassValue) this.#classRouters.setPath(value, path)
+      }, kind)
+    }
+    if (DECORATORS.test(name)) return this.#bareDecorator(run, name, kind, given, call)
     if (kind === 'group' && /Blueprint\.group$/.test(name)) {
       const group = new Thing(kind)
       const path = this.#handlers.path(textFrom(run, argumentOf(given, 'url_prefix')?.value) ?? '', call)
@@ -309,21 +327,23 @@ export class PythonLibraries implements Language {
   #bareDecorator(run: Interpreter, name: string, kind: string, given: readonly Given[], call: Call): Thing {
     const methods = kind.startsWith('websocket')
       ? ['WS']
-      : /^(?:route|expose)$/.test(kind)
-        ? (methodsIn(run, given) ?? [/^(?:bottle|flask)/.test(name) ? 'GET' : 'ALL'])
-        : [kind.toUpperCase()]
+      : /^(?:route|expose|page)$/.test(kind)
+        ? (methodsIn(run, given) ?? [/^(?:bottle|flask|nicegui)/.test(name) ? 'GET' : 'ALL'])
+        : [kind.replace('http_', '').toUpperCase()]
     const written = valueGiven(run, given, 'path url', 0) ?? ''
     const paths = itemsIn(written).map((each) => this.#handlers.path(textFrom(run, each) ?? '', call))
     return this.#functions.decorator((handler, at) => {
       const scope = handler.value instanceof FunctionValue ? handler.value.scope : undefined
       const type = scope?.declares
-      const isOwn = !type && handler.value instanceof FunctionValue && !name.startsWith('bottle')
+      const isOwn = !type && handler.value instanceof FunctionValue && !APPLICATION.test(name)
       const router = type
         ? this.#classRouters.declaredIn(scope)
         : isOwn
           ? this.#classRouters.create(handler.value as FunctionValue)
           : new Router()
-      const above = type ? this.#handlers.path(textFrom(run, scope.own('path')) ?? '', call) : ''
+      const resource = scope?.own('resource_name')
+      const written = scope?.own('path') ?? scope?.own('route_base') ?? (resource && run.join(['/api/v1/', resource]))
+      const above = type ? this.#handlers.path(textFrom(run, written) ?? '', call) : ''
       for (const path of paths) this.#handlers.addRoute(run, router, methods, run.join([above, '/', path]), handler, at)
     }, kind)
   }

@@ -53,6 +53,7 @@ export class PythonModules implements Modules {
 
   readonly withParameters = templatePath
   readonly complete: () => void
+  returned?: NonNullable<Modules['returned']>
 
   constructor(run: Interpreter, sources: PythonSources, runsWhole: (file: string) => boolean, complete: () => void) {
     this.complete = complete

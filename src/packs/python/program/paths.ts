@@ -1,9 +1,17 @@
+const CONVERTER = /^(?:int|float|str|string|path|re|regex|uuid|slug|alpha|any)$/
+
+/** Returns the name in `<int:id>` or `<id:int>`. */
+function parameterIn(first: string | undefined, second: string): string {
+  const isFirst = first && CONVERTER.test(second) && /^[a-z_]\w*$/.test(first) && !CONVERTER.test(first)
+  return `:${isFirst ? first : second}`
+}
+
 /** Converts `orders/{id}` and `orders/<int:id>` to the form `orders/:id`, and `files/<path:name>` to `files/:name*`. */
 export const templatePath = (path: string): string =>
   path
     .replace(/(?:\{(\w+):(?:path|\.[*+])\}|<path:(\w+)>|<(\w+):path>)$/, ':$1$2$3*')
     .replace(/\{(\w+)(?::(?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
-    .replace(/<(?:[^<>:]+:)?(\w+)(?::[^<>]*)?>/g, ':$1')
+    .replace(/<(?:([^<>:]+):)?(\w+)(?::[^<>]*)?>/g, (_, first, second) => parameterIn(first, second))
 
 /** Converts a parameter for the rest of the path to `*`. */
 export const withCatchAll = (path: string): string => path.replace(/(:\w+)\*(?=.)/g, '$1').replace(/:\w+\*$/, '*')

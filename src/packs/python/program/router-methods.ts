@@ -1,3 +1,4 @@
+import { quoted } from '../../contract.ts'
 import { isMethod } from '../../program/added-routes.ts'
 import type { Expression } from '../../program/code.ts'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
@@ -14,19 +15,21 @@ import {
   Thing,
   type Value,
 } from '../../program/values.ts'
-import { argumentOf, textFrom, valueGiven } from './arguments.ts'
+import { argumentOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { addTo, type Handlers, handlesRequests, methodsIn, VERB } from './handlers.ts'
 import type { PythonModules } from './modules.ts'
+import { handlerWith } from './named-methods.ts'
 import type { NamedViews } from './named-views.ts'
 import type { ReturnedFunctions } from './returned-functions.ts'
 import { type DefaultPaths, isRouterClass, routerThing } from './routers.ts'
 import type { Tables } from './tables.ts'
 import { ViewSetRouters } from './view-set-routers.ts'
+import { typeOf } from './views.ts'
 
 const DECORATES =
   /^(?:get|post|put|patch|delete|head|options|trace|route|api_route|websocket|websocket_route|ws|all|any|view|http_\w+|api_operation|resource|page|api)$/
 const MOUNTS =
-  /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_namespace|add_routes|add_url_rule|add_\w*route|add_\w*resource|add_(?:get|post|put|patch|delete|head|options|view|static)|add_handlers?|register\w*|add_\w+_(?:endpoint|handler)|namespace|init_app|host|include)$/
+  /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_namespace|add_routes|add_url_rule|add_\w*route|add_\w*resource|add_(?:get|post|put|patch|delete|head|options|view|static)|add_handlers?|register\w*|auto_discover_controllers|add_\w+_(?:endpoint|handler)|namespace|init_app|host|include)$/
 // The others need an object that may be a router.
 const CERTAIN =
   /^(?:get|post|put|patch|delete|head|route|api_route|websocket|include_router|register_blueprint|add_url_rule|add_api_route|add_resource|add_namespace)$/
@@ -176,6 +179,13 @@ export class RouterMethods {
           run.addRoute(on, ['GET'], run.join([path!, below]), handler, call)
         return undefined
       }
+      // Django Ninja Extra
+      case 'register_controllers':
+        for (const { value } of given) this.#tables.add(run, run.routerOf(on), value)
+        return undefined
+      case 'auto_discover_controllers':
+        this.#tables.discoverInto(run.routerOf(on))
+        return undefined
       case 'init_app': {
         const app = given[0] && run.force(given[0].value)
         // The API of a blueprint stays there: `api = Api(orders)`
@@ -218,6 +228,9 @@ export class RouterMethods {
     }
     if (/^add_\w*resource$/.test(name)) {
       const [handler, ...paths] = given.filter((each) => each.name === undefined)
+      // aiohttp: `app.router.add_resource('/orders').add_route('GET', list)`
+      const only = handler && paths.length === 0 ? run.force(handler.value) : undefined
+      if (isText(only) && mayBePath(on, only)) return run.group(on, this.#handlers.path(only, call))
       for (const { value } of paths) {
         const path = textFrom(run, value)
         // Other objects have resources, too: `permissions.add_resource(order.id, 'order')`
@@ -261,15 +274,24 @@ export class RouterMethods {
         addTo(run.addRoute(on, ['ALL'], this.#handlers.path(path, call), undefined, call), { name: route })
       return
     }
-    if (at === -1 || !handler) return
+    const [first] = texts
+    const path = at === -1 && first !== undefined && isMethod(first) ? '' : texts[at]
+    if (path === undefined || !handler) return
     const [, verb = ''] = /^add_(\w+)$/.exec(name) ?? []
-    const before = at > 0 ? texts[at - 1] : undefined
+    const before = at > 0 ? texts[at - 1] : path === '' && at === -1 ? first : undefined
     const methods = VERB.test(verb)
       ? [verb.toUpperCase()]
       : typeof before === 'string'
         ? [before === '*' ? 'ALL' : before.toUpperCase()]
         : methodsIn(run, given)
-    this.#handlers.addRoute(run, run.routerOf(on), methods, this.#handlers.path(texts[at]!, call), handler, call)
+    // Falcon: `app.add_route('/orders/{id}', orders, suffix='one')` for `on_get_one`
+    const suffix = valueGiven(run, given, 'suffix')
+    const type = typeof suffix === 'string' ? typeOf(run.force(handler.value)) : undefined
+    const value = type
+      ? handlerWith(this.#handlers, type, new RegExp(`^on_(\\w+)_${quoted(`${suffix}`)}$`))
+      : handler.value
+    const answers = { ...handler, value }
+    this.#handlers.addRoute(run, run.routerOf(on), methods, this.#handlers.path(path, call), answers, call)
   }
 
   #routeDecorator(run: Interpreter, on: Thing, name: string, given: readonly Given[], call: Call): Value | undefined {
@@ -285,11 +307,17 @@ export class RouterMethods {
       return undefined
     // An unknown object may be a dictionary of functions.
     if (!mayBePath(on, first)) return undefined
+    const [, second] = texts
+    const listed = name === 'api_operation' ? textsIn(run, given[0]?.value) : []
     const methods = /^(?:websocket|ws)/.test(name)
       ? ['WS']
-      : VERB.test(name)
-        ? [name.toUpperCase()]
-        : (methodsIn(run, given) ?? (name === 'all' || name === 'any' ? ['ALL'] : undefined))
+      : second !== undefined && isMethod(second)
+        ? [`${second}`]
+        : listed.length > 0
+          ? listed
+          : VERB.test(name)
+            ? [name.toUpperCase()]
+            : (methodsIn(run, given) ?? (name === 'all' || name === 'any' ? ['ALL'] : undefined))
     const add = (handler: Given, at: Call) => {
       const { value } = handler
       if (value instanceof ClassValue && !handlesRequests(value)) return

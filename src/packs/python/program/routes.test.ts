@@ -468,6 +468,103 @@ class Offers(Base):
     ],
   ],
   [
+    'Django Ninja Extra and Flask-AppBuilder, with decorated methods',
+    `
+=== shop/urls.py
+from django.urls import path
+from shop.api import api
+urlpatterns = [path('api/', api.urls)]
+=== shop/api.py
+from ninja_extra import NinjaExtraAPI, api_controller, http_get, route
+@api_controller('/orders', tags=['Orders'])
+class Orders:
+    @http_get('/{id}')
+    def show(self, id): ...
+    @route.post('/all')
+    def add(self): ...
+api = NinjaExtraAPI()
+api.auto_discover_controllers()
+=== pages/views.py
+from flask_appbuilder import BaseView, expose
+class Users(BaseView):
+    route_base = '/users'
+    @expose('/<string:name>/', methods=['POST'])
+    def edit(self, name): ...
+`,
+    ['GET /api/orders/:id', 'POST /api/orders/all', 'POST /users/:name'],
+  ],
+  [
+    'web.py, Falcon, Bottle, aiohttp and NiceGUI',
+    `
+=== web_app.py
+import web
+urls = (
+    r'/orders/(\\d+)', 'Order',
+    '/users', 'users.User',
+)
+class Order:
+    def GET(self, id): ...
+    def helper(self): ...
+web.application(urls, globals()).run()
+=== users.py
+class User:
+    def POST(self): ...
+=== falcon_app.py
+import falcon
+class Things:
+    def on_post(self, req, resp): ...
+    def on_get_one(self, req, resp, id): ...
+app = falcon.App()
+app.add_route('/things', Things())
+app.add_route('/things/{id}', Things(), suffix='one')
+=== bottle_app.py
+from bottle import Bottle
+app = Bottle()
+def save(id): ...
+app.route('/bottles/<id:int>', 'PUT', save)
+=== aiohttp_app.py
+from aiohttp import web
+app = web.Application()
+async def remove(request): ...
+app.router.add_resource('/files/{name}').add_route('DELETE', remove)
+=== pages.py
+from nicegui import ui
+@ui.page('/about')
+def about(): ...
+`,
+    [
+      'DELETE /files/:name',
+      'GET /about',
+      'GET /orders/*',
+      'GET /things/:id',
+      'POST /things',
+      'POST /users',
+      'PUT /bottles/:id',
+    ],
+  ],
+  [
+    'Tornado, with tables of functions that a loader finds by their names',
+    `
+=== app.py
+from tornado.web import Application
+class Shop(Application):
+    def __init__(self, context):
+        handlers = []
+        for name in context.config.HANDLER_LISTS:
+            handlers.extend(context.importer.load(name, 'get_handlers')(context))
+        super().__init__(handlers)
+=== orders.py
+from tornado.web import RequestHandler
+class OrderHandler(RequestHandler):
+    def get(self): ...
+def get_handlers(context):
+    if not context.config.ORDERS:
+        return []
+    return [(r'/orders/?', OrderHandler, {'context': context})]
+`,
+    ['GET /orders'],
+  ],
+  [
     'Flask-RESTX, with namespaces at their names and at other paths',
     `
 === shop/__init__.py

@@ -44,10 +44,11 @@ const CALLS = [
   // `(r"/orders", OrderHandler)`
   String.raw`\((?=\s*[rf]{0,2}['"]\^?\/[^'"\n]{0,200}['"][^,()\n]{0,40},\s*(?:\w{1,30}\.){0,3}[A-Z]\w{0,60}\s*[,)])`,
   'urlpatterns',
+  String.raw`\bweb\.application\(`,
   // `@api_config(route_name="orders")`
   String.raw`\broute_name=['"]`,
   // `@app.get(…)`, `@route("/orders")`, `@expose`
-  String.raw`@(?:\w{1,30}\.){0,4}(?:\w{0,30}route|view_config|resource|expose|${VERBS})\b`,
+  String.raw`@(?:\w{1,30}\.){0,4}(?:\w{0,30}route|view_config|resource|expose|api_controller|http_\w{1,10}|${VERBS})\b`,
   String.raw`@(?:\w{1,30}\.){0,4}\w{1,40}\(\s*[rfu]?['"][/^]`,
 ]
 
@@ -166,9 +167,9 @@ const ERE = [
   String.raw`(${CLASSES}|(create|make|build|get)_(app|application|api))\(`,
   String.raw`(^|[^A-Za-z0-9_.])(re_path|path|url|include)\(`,
   String.raw`\([[:space:]]*[rf]*['"]\^?/[^'"]*['"][^,()]*,[[:space:]]*(${NAME}\.)*[A-Z]`,
-  'urlpatterns',
+  'urlpatterns|web[.]application\\(',
   `route_name=['"]`,
-  String.raw`@(${NAME}\.)*(${NAME}_)?(route|view_config|resource|expose|${VERBS})`,
+  String.raw`@(${NAME}\.)*(${NAME}_)?(route|view_config|resource|expose|api_controller|${VERBS})`,
   String.raw`^@(${NAME}\.)*${NAME}\(`,
   String.raw`^[[:space:]]+@(${NAME}\.)*${NAME}\([[:space:]]*[rfu]?['"][/^]`,
 ].join('|')

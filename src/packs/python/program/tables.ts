@@ -1,5 +1,5 @@
 import { groupBy } from '../../../../common/group-by.ts'
-import type { Expression } from '../../program/code.ts'
+import type { Expression, FunctionCode } from '../../program/code.ts'
 import { handlingFunction } from '../../program/handler.ts'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
 import { originOf } from '../../program/origins.ts'
@@ -16,10 +16,11 @@ import {
   Thing,
   type Value,
 } from '../../program/values.ts'
-import { argumentOf, nameOf, textFrom, textsIn } from './arguments.ts'
+import { argumentOf, madeBy, nameOf, textFrom, textsIn } from './arguments.ts'
 import type { ClassRouters } from './class-routers.ts'
 import type { Handlers } from './handlers.ts'
 import type { PythonModules } from './modules.ts'
+import { handlerWith } from './named-methods.ts'
 import { patternPath } from './paths.ts'
 import { type DefaultPaths, routerThing } from './routers.ts'
 import { usualMethods } from './usual-methods.ts'
@@ -45,6 +46,8 @@ export class Tables {
   readonly #tables = new Map<ModuleValue, Router>()
   readonly #lists = new WeakMap<List, Router>()
   readonly #usedLists = new WeakSet<List>()
+  /** The results of functions without a known caller, by their code. */
+  readonly #returned = new Map<FunctionCode, List>()
   /** The tables of routers whose own classes add entries. */
   readonly #ownTables = new WeakMap<Thing, Router>()
   /** The routers to which each row belongs. */
@@ -117,6 +120,28 @@ export class Tables {
       { value: handler, code },
       { file: origin.file, code },
     )
+  }
+
+  /** Adds the routes of all controllers that no other router gets. */
+  discoverInto(router: Router): void {
+    this.#classRouters.discoverInto(router)
+  }
+
+  /** web.py: `('/orders/(\\d+)', 'shop.orders.Order', '/users', users.app)` */
+  addPairs(run: Interpreter, router: Router, { items }: List, call: Call): void {
+    for (let at = 0; at + 1 < items.length; at += 2) {
+      const route = textFrom(run, items[at])
+      const given = run.force(items[at + 1]!)
+      const [, module, name = ''] = (typeof given === 'string' && /^(?:([\w.]+)\.)?(\w+)$/.exec(given)) || []
+      const home = module ? this.#modules.named(call.file, module) : this.#modules.moduleAt(call.file)
+      const handler = run.force((name && home?.member(name)) || given)
+      if (route === undefined) continue
+      const path = this.#handlers.path(route, call, patternPath)
+      if (handler instanceof Thing && handler.router) router.mount(handler.router, path)
+      if (!(handler instanceof ClassValue)) continue
+      const value = handlerWith(this.#handlers, handler, /^([A-Z]+)$/)
+      this.#handlers.addRoute(run, router, undefined, path, { value, code: call.code }, call)
+    }
   }
 
   /** Returns the router with the table of a Django module. */
@@ -239,6 +264,11 @@ export class Tables {
     return usual && usual.length > 0 ? [usual.join('/')] : ['ALL']
   }
 
+  /** Remembers a table for a loader that may call the function by its name. */
+  returned({ code }: FunctionValue, result: Value): void {
+    if (result instanceof List) this.#returned.set(code, result)
+  }
+
   /** Adds the tables of Django modules, and those entries that no other table contains. */
   complete(run: Interpreter, files: readonly string[]): void {
     for (const file of files)
@@ -253,6 +283,9 @@ export class Tables {
       for (const value of [...this.#modules.load(file).names.values()])
         if (value instanceof List && !this.#usedLists.has(value) && value.items.some((item) => isHandlerRow(run, item)))
           this.add(run, new Router(), value)
+    for (const [code, list] of this.#returned)
+      if (!run.called.has(code) && !this.#usedLists.has(list) && list.items.some((item) => isHandlerRow(run, item)))
+        this.add(run, new Router(), list)
     // Tables contain the entries before them.
     for (const [thing, row] of [...this.#rows].toReversed())
       if (!this.#owners.has(thing)) {
@@ -297,6 +330,3 @@ function isHandlerRow(run: Interpreter, row: Value): boolean {
 
 // The parameter may contain its slash: `/files(?P<path>(?:/[^/]+)+)`
 const handlerPath = (path: string): string => patternPath(path.replace(/(?<=\w)(?=\((?:\?P<\w+>)?(?:\(|\?:)*\/)/g, '/'))
-
-/** Returns the known result of a function in a library. */
-export const madeBy = (name: string): Thing => new Thing(name, new Library(name))
