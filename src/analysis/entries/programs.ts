@@ -12,6 +12,7 @@ import type { FoundRoute, ProgramReader } from '../../packs/program/routes.ts'
 import type { FunctionValue } from '../../packs/program/values.ts'
 import { PROGRAMS, READERS } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
+import { namesOf } from '../calls/names.ts'
 import { type Run, textIdentity } from '../reading/run.ts'
 import { holder, mayFit, mayHold } from '../reading/search.ts'
 import type { WholeDefinition } from './definitions.ts'
@@ -86,7 +87,7 @@ const pathsIn = (joined: string) => (joined ? joined.split('\0') : [])
 
 function routesOf(run: Run, version: Code, language: LanguageId, reader: ProgramReader): ProgramRoute[] {
   const { findings } = run
-  const { globs, files, index } = READERS[language]
+  const { globs, files } = READERS[language]
   /** Sorts by the paths in the worktree, because both versions of a program must run in the same order. */
   const inOrder = (paths: readonly string[]) =>
     paths
@@ -118,22 +119,17 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     codes.set(id, code)
     return code
   })
-  // Imports may lead to any file. The list is the same object until paths or settings for imports change.
-  const seeFiles = findings.source(
-    `files in ${language} ${version.name}`,
-    () => index?.(version.files) ?? version.files,
-  )
   const seeBase = findings.source('commit at the base', () => run.commit)
   // Each worktree has its own, because others have other edits.
   return findings.keep(`${version.name} routes in ${language} ${run.repo}`, () => {
-    seeFiles('')
     const sources = {
       files: pathsIn(adding('')),
       textOf: version.textOf,
       codeOf: (file: string) => {
         // The text at the base stays the same while the file is edited.
         if (version.edited.has(file)) seeBase('')
-        else run.see(file)
+        // Its imports may lead to a module that is created later.
+        else namesOf(run).see(file)
         return codeOf(file)
       },
       filesWith: (names: readonly string[]) => pathsIn(naming(names.join(' '))),
