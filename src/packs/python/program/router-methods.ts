@@ -93,7 +93,7 @@ export class RouterMethods {
       const found = run.force(value)
       if (found instanceof List && (name === undefined || /^(?:routes|route_handlers|handlers|urls)$/.test(name)))
         this.#tables.add(run, thing.router, found)
-      else if (found instanceof Thing && name === undefined && /^Api$|^\w*URLRouter$/.test(kind)) {
+      else if (found instanceof Thing && (name ?? 'app') === 'app' && /^Api$|^\w*URLRouter$/.test(kind)) {
         const outer = routerThing(run, found)
         if (outer) run.routerOf(outer).mount(thing.router, '')
       }

@@ -572,7 +572,7 @@ from .orders import orders
 from .users import ns as users
 
 bp = Blueprint('api', __name__, url_prefix='/v1')
-api = Api(bp, title='Shop')
+api = Api(app=bp, title='Shop')
 api.add_namespace(orders)
 api.add_namespace(users, '/people')
 api.init_app(Flask(__name__))
