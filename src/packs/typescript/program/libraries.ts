@@ -7,6 +7,7 @@ import { createsRouter, isClient, isFramework, isRequestHandler, isSharedRouter 
 import { ROOT, type ScriptModules } from './modules.ts'
 import { isRouterMethod, ScriptRouters } from './routers.ts'
 import { callMethod, callRuntime } from './runtime.ts'
+import { defaultSetting } from './settings.ts'
 
 const BUILT_IN = new Set(
   'require import process console Object Array String Number Boolean RegExp Map Set Promise JSON Math Date URL Bun Deno Reflect Symbol Error Buffer'.split(
@@ -58,6 +59,9 @@ export function scriptLibraries(
       }
       const result = callRuntime(run, name, given, call, folders)
       if (result !== undefined) return result
+      const setting = name === 'config.get' && first ? run.textOf(first.value) : undefined
+      if (typeof setting === 'string')
+        return defaultSetting(run, modules(), folders, call.file, setting) ?? new Thing(setting)
       if (first && (name === 'Bun.serve' || name === 'Deno.serve')) return routersOf(run).serve(first.value, call)
       if (isClient(name)) return undefined
       if (name === 'koa-mount' && first && second) return routersOf(run).around(first.value, second.value)

@@ -186,7 +186,9 @@ export class ScriptRouters {
   }
 
   /** Puts the routes of a router below a path of another one. */
-  #mount(on: Thing, value: Thing, path: PathText): void {
+  #mount(on: Thing, value: Thing, at: PathText): void {
+    // `app.use('/files/*', files)`
+    const path = typeof at === 'string' ? at.replace(/\/?\*$/, '') : at
     let router = this.#run.routerOf(value)
     while (router.parent) router = router.parent
     const outer = this.#innerOf(on)
@@ -513,11 +515,23 @@ function methodOf(name: string): string {
   return SHORT[method] ?? method
 }
 
+// Text, a group, or characters of any kind; each may be repeated.
+const PIECE =
+  /\$$|(?:((?:[\w-]|\\[/.-])+?(?=$|[^?*+]))|(\\\/\?)|\((?:\?<(\w+)>|\?:)?((?:[^()\\]|\\.)*)\)|(?:\[(?:[^\]\\]|\\.)+\]|\\[dws]|\.|[\w-]|\\[/.-]))[?*+]*/y
+
 /** Returns the path that a regular expression matches: `/files/*` for `^\/files\/(.*)$`. */
 function pathOfPattern(source: Value | undefined): string {
-  const [, start = '', rest = ''] =
-    /^\^?((?:[\w-]|\\\/|(?<=\w)\\\.)*)(.*)/s.exec(typeof source === 'string' ? source : '') ?? []
-  const path = start.replaceAll('\\', '')
-  // `/orders\/?$`
-  return /^\??\$$/.test(rest) ? path.replace(/\/$/, '') : `${path}*`
+  const pattern = typeof source === 'string' ? source.replace(/^\^/, '') : ''
+  let path = ''
+  PIECE.lastIndex = 0
+  for (let at = 0; at < pattern.length; at = PIECE.lastIndex) {
+    const [piece, text, slash, name, group = ''] = PIECE.exec(pattern) ?? []
+    if (piece === undefined) break
+    if (piece === '$') return path
+    // `(\/api)?`
+    const fixed = text ?? (/^(?:[\w-]|\\[/.-])+$/.test(group) ? group : undefined)
+    if (fixed !== undefined) path += fixed.replaceAll('\\', '')
+    else if (!slash) path += name ? `:${name}` : '*'
+  }
+  return path.endsWith('*') ? path : `${path}*`
 }

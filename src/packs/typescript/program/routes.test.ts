@@ -1181,6 +1181,31 @@ module.exports = router
 `,
     ['GET /before', 'GET /open', 'GET /orders', 'GET /orders/:id', 'POST /orders'],
   ],
+  [
+    'Express, with default settings in files, and paths that are patterns',
+    `
+=== shop/src/app.js
+const config = require('config')
+const express = require('express')
+const orders = require('./orders')
+const app = express()
+app.use(config.get('server.base') + '/v1', orders)
+app.use(/(\\/api)?/, orders)
+=== shop/config/default.yaml
+# Settings
+server:
+  port: 80 # of the load balancer
+  base: "/shop"
+=== shop/src/orders.js
+module.exports = require('express').Router().get(/^\\/(?<id>\\d+)\\/items$/, list)
+=== stock/app.js
+const config = require('config')
+require('express')().use(config.get('base'), require('express').Router().get('/stock', list))
+=== stock/config/default.json5
+{ base: '/v2', /* Seconds */ timeout: 5 }
+`,
+    ['GET /api/:id/items', 'GET /shop/v1/:id/items', 'GET /v2/stock'],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('adds the routes of a large folder', () => {

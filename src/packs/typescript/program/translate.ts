@@ -2,6 +2,7 @@ import { attempt } from '../../../../common/attempt.ts'
 import { switchOn } from '../../program/cases.ts'
 import type { Entry, Expression, Import, ModuleCode, Span, Statement } from '../../program/code.ts'
 import { namesIn } from '../../program/declared-names.ts'
+import { parseYaml } from '../../shared/yaml.ts'
 import { ClassParser } from './classes.ts'
 import { asTest, nothing, targetOf, unquoted } from './expressions.ts'
 
@@ -12,9 +13,10 @@ const STATEMENT = /^[\w$@]/gm
 
 /** Translates a file in TypeScript or JavaScript. The bodies of functions are only read when they run. */
 export function translateScript(file: string, text: string): ModuleCode {
-  if (file.endsWith('.json')) return translateJson(text)
+  if (/\.(?:json|ya?ml)$/.test(file)) return translateData(text, file.endsWith('.json') ? JSON.parse : parseYaml)
   // A type assertion like `<Order>value` would be an element in other files.
-  const statements = text.length > LONGEST ? [] : statementsOf(text, !/\.[cm]?ts$/.test(file))
+  const code = file.endsWith('.json5') ? `module.exports = ${text}` : text
+  const statements = text.length > LONGEST ? [] : statementsOf(code, !/\.[cm]?ts$/.test(file))
   return { text, statements, imports: statements.filter((statement) => statement.is === 'import') }
 }
 
@@ -30,7 +32,7 @@ function statementsOf(text: string, hasElements: boolean): Statement[] {
   })
 }
 
-function translateJson(text: string): ModuleCode {
+function translateData(text: string, parse: (text: string) => unknown): ModuleCode {
   const span = { from: 0, to: text.length }
   const translate = (value: unknown): Expression => {
     if (Array.isArray(value)) return { ...span, is: 'list', items: value.map(translate) }
@@ -40,7 +42,7 @@ function translateJson(text: string): ModuleCode {
     })
     return { ...span, is: 'record', entries }
   }
-  const value = attempt(() => translate(JSON.parse(text)))
+  const value = attempt(() => translate(parse(text)))
   return { text, statements: value ? [{ is: 'assign', to: exportsAt(span), value }] : [], imports: [] }
 }
 
