@@ -1,5 +1,5 @@
 import { once } from '../../../common/once.ts'
-import type { ClassCode, FunctionCode, Statement, Target } from './code.ts'
+import type { ClassCode, Expression, FunctionCode, Statement, Target } from './code.ts'
 import { namesDeclaredBy } from './declared-names.ts'
 import type { Frames } from './frames.ts'
 import type { Interpreter } from './language.ts'
@@ -127,7 +127,12 @@ export class Statements {
   declareClass(code: ClassCode, scope: Scope): Value {
     // Most classes are only names.
     const methods = once(() => new Map(code.methods.map((method) => [method.name, { code: method }])))
-    const bases = () => code.bases.map((base) => this.#run.force(this.#run.evaluate(base, scope)))
+    // `class Login(Login)` extends an imported class with the same name.
+    const isOuter = (base: Expression) => base.is === 'name' && base.name === code.name
+    const outer = code.bases.some(isOuter) ? scope.get(code.name) : undefined
+    const baseOf = (base: Expression) =>
+      outer !== undefined && isOuter(base) ? outer : this.#run.evaluate(base, scope)
+    const bases = () => code.bases.map((base) => this.#run.force(baseOf(base)))
     const made = new ClassValue(code, scope, (name) => methods().get(name), bases)
     const names = once(() => new Set(code.body?.flatMap(namesDeclaredBy)))
     made.prepareWith(names, () => {

@@ -57,16 +57,7 @@ export class Handlers {
     const view = this.viewOf(run, value)
     const by =
       view && methods && view.kind === 'itself' && !methods.includes('ALL') ? { ...view, allowed: methods } : view
-    addTo(
-      run.addRoute(
-        on,
-        methods ?? [by && handlesRequests(by.type) ? 'ALL' : 'GET'],
-        path,
-        { ...handler, value: named ?? value },
-        site,
-      ),
-      { by },
-    )
+    addTo(run.addRoute(on, methods ?? [by ? 'ALL' : 'GET'], path, { ...handler, value: named ?? value }, site), { by })
   }
 
   /** Returns the function or class that the program names as a handler, also if other functions change it. */

@@ -1,5 +1,6 @@
 import type { Folders } from '../../program/folders.ts'
 import type { Call, Given, Interpreter, Language } from '../../program/language.ts'
+import { asDefault } from '../../program/operations.ts'
 import { originOf } from '../../program/origins.ts'
 import type { FoundRoute } from '../../program/routes.ts'
 import {
@@ -12,6 +13,7 @@ import {
   Router,
   recordOf,
   type Scope,
+  Text,
   Thing,
   type Value,
 } from '../../program/values.ts'
@@ -26,7 +28,7 @@ import { NamedViews } from './named-views.ts'
 import { ReturnedFunctions } from './returned-functions.ts'
 import { belongsToRouter, isRouterMethod, RouterMethods } from './router-methods.ts'
 import { DefaultPaths, isOther, isRouterClass, routerThing } from './routers.ts'
-import type { Settings } from './settings.ts'
+import type { Setting, Settings } from './settings.ts'
 import { BUILT_IN, callDictionary, callList, callStandard, callText, textMember } from './standard.ts'
 import { TABLES, Tables } from './tables.ts'
 import { familyOf, typeOf } from './views.ts'
@@ -114,7 +116,21 @@ export class PythonLibraries implements Language {
   constant = (name: string): Value | undefined => {
     const [, method] = /Method\.(GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)(?:\.value)?$/.exec(name) ?? []
     if (method) return method
-    return SETTING.test(name) ? new Thing(name) : undefined
+    return SETTING.test(name) ? this.#setting(name) : undefined
+  }
+
+  /** Returns a setting, whose value is only read if it is needed. Conditions can't rely on it. */
+  #setting(name: string): Thing {
+    const setting = new Thing(name)
+    setting.later = () => {
+      const found = this.#valueOf(setting)
+      return isText(found) ? asDefault(found) : setting
+    }
+    return setting
+  }
+
+  #valueOf({ name, origin }: Thing): Setting | undefined {
+    return SETTING.test(name) && origin ? this.#settingNamed(memberName(name), origin.file) : undefined
   }
 
   isRouterMethod = (name: string): boolean => isRouterMethod(name) || CHANGES.test(name)
@@ -122,6 +138,8 @@ export class PythonLibraries implements Language {
   memberOf = (value: Value, name: string): Value | undefined => {
     if (value instanceof List && name === 'name' && value.items.length === 3) return value.items[1]
     if (value instanceof ClassValue && name === '_meta') return modelOf(value)
+    // `Prefix.ORDERS.value`
+    if (name === 'value' && (isText(value) || typeof value === 'number')) return value
     if (
       value instanceof Thing &&
       value.isRecord &&
@@ -139,10 +157,14 @@ export class PythonLibraries implements Language {
   }
 
   itemsOf = (value: Value): List | undefined => {
+    // `for prefix in settings.PREFIXES + settings.OLD_PREFIXES`
+    if (value instanceof Text) {
+      const lists = value.parts.map((part) => (typeof part === 'string' ? undefined : this.#valueOf(part)))
+      return lists.every((list) => list instanceof List) ? new List(lists.flatMap(({ items }) => items)) : undefined
+    }
     if (!(value instanceof Thing)) return undefined
     // `for app in settings.INSTALLED_APPS`
-    const { name, origin } = value
-    const setting = SETTING.test(name) && origin ? this.#settingNamed(memberName(name), origin.file) : undefined
+    const setting = this.#valueOf(value)
     return setting instanceof List ? setting : new List(value.isRecord ? [...value.fields.keys()] : [])
   }
 

@@ -1599,6 +1599,68 @@ class ModelPages(ModelView):
 `,
     ['GET /admin', 'GET /admin/order/print', 'POST /admin/old_stock/:item/add', 'POST /admin/stock/:item/add'],
   ],
+  [
+    'Django, with prefixes from the settings, alternatives in a pattern, and a view named after the one that it extends',
+    `
+=== shop/settings.py
+SITE = os.getenv("SITE", "http://localhost/shop/")
+EMBEDDED = ("embed",)
+BRANDS = ("acme",)
+=== shop/urls.py
+from urllib.parse import urlparse
+from django.conf import settings
+from shop import views
+start = urlparse(settings.SITE).path.lstrip("/")
+pages = [
+    path("about/", views.About.as_view()),
+    re_path(r"^login$|^sign-in/$", views.LoginView.as_view()),
+]
+urlpatterns = [path(start, include(pages))]
+for prefix in settings.EMBEDDED + settings.BRANDS:
+    urlpatterns += [re_path(r"^%s/" % prefix, views.show)]
+=== shop/views.py
+from django.contrib.auth.views import LoginView
+from shared import PageWithForm
+class About(PageWithForm):
+    title = "About us"
+class LoginView(LoginView):
+    title = "Login"
+def show(request): ...
+`,
+    ['ALL /acme', 'ALL /embed', 'ALL /shop/about', 'GET/POST /shop/login', 'GET/POST /shop/sign-in'],
+  ],
+  [
+    'Flask, with a prefix in an enumeration, next to the same API in Django',
+    `
+=== shop/flask_app.py
+class Prefix(str, Enum):
+    V1 = "/v1"
+api = Blueprint("api", __name__, url_prefix=f"{Prefix.V1.value}/shop")
+@api.post("/carts/<id>")
+@api.post("/items/<id>")
+@api.post("/orders/<id>")
+@api.post("/stock/<id>")
+@api.post("/users/<id>")
+def change(id): ...
+=== shop/urls.py
+urlpatterns = [
+    path("v1/shop/carts/<id>", carts),
+    path("v1/shop/items/<id>", items),
+    path("v1/shop/orders/<id>", orders),
+    path("v1/shop/stock/<id>", stock),
+    path("v1/shop/users/<id>", users),
+    path("v1/shop/visits/<id>", visits),
+]
+`,
+    [
+      'ALL /v1/shop/visits/:id',
+      'POST /v1/shop/carts/:id',
+      'POST /v1/shop/items/:id',
+      'POST /v1/shop/orders/:id',
+      'POST /v1/shop/stock/:id',
+      'POST /v1/shop/users/:id',
+    ],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('runs code that loads the modules of a folder', () => {

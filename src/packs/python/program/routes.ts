@@ -8,6 +8,7 @@ import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type S
 import { addSpecifiedRoutes } from '../../program/specifications.ts'
 import { ClassValue, FunctionValue, Thing } from '../../program/values.ts'
 import { joinPath } from '../../shared/http.ts'
+import { withNamedMethods } from './alternatives.ts'
 import type { PythonRoute } from './handlers.ts'
 import { PythonLibraries } from './libraries.ts'
 import { PythonModules } from './modules.ts'
@@ -93,7 +94,11 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
   )
   // Several calls may create the same application.
   const keyOf = ({ root, field, file, code }: FoundRoute) => `${root} ${field} ${file} ${code.from}`
-  return [...new Map(found.map((route) => [keyOf(route), { ...route, field: withCatchAll(route.field) }])).values()]
+  return [
+    ...new Map(
+      withNamedMethods(found).map((route) => [keyOf(route), { ...route, field: withCatchAll(route.field) }]),
+    ).values(),
+  ]
 }
 
 /** Runs the code with which Django's applications start, because tables may read what it registers. */

@@ -181,7 +181,9 @@ export class Tables {
   path(run: Interpreter, name: string, given: readonly Given[], call: Call): Thing {
     const route = textFrom(run, argumentOf(given, 'route regex', 0)?.value) ?? ''
     run.extendLimit(call)
-    const path = this.#handlers.path(route, call, patternPath)
+    // `^login$|^sign-in$`
+    const routes = typeof route === 'string' ? route.split(/(?<=\$)\||\|(?=\^)/) : [route]
+    const paths = routes.map((each) => this.#handlers.path(each, call, patternPath))
     const handler = argumentOf(given, 'view', 1) ?? { value: null, code: call.code }
     const value = run.force(handler.value)
     const site = run.siteOf(originOf(this.#handlers.namedIn(run, handler.value) ?? value), call)
@@ -189,13 +191,13 @@ export class Tables {
       const inner = this.#includedIn(run, handler.value, call.file)
       if (inner || value instanceof List) {
         const included = inner ?? this.include(run, value, call.file)
-        if (included) router.mount(included, path)
+        if (included) for (const path of paths) router.mount(included, path)
         return
       }
       if (value instanceof ModuleValue || (value instanceof Library && value.name.endsWith('include'))) return
       const methods =
         value instanceof Thing && value.name.endsWith('.as_asgi') ? ['WS'] : this.#djangoMethods(run, value)
-      this.#handlers.addRoute(run, router, methods, path, { ...handler, value }, site)
+      for (const path of paths) this.#handlers.addRoute(run, router, methods, path, { ...handler, value }, site)
     }
     return this.row(add, name, call.code)
   }

@@ -236,7 +236,7 @@ export class Views {
         return [{ root: verb.toUpperCase(), path: '', by: action ? methodsFor(action) : [name] }]
       })
     const found = VERBS.flatMap(byVerb)
-    return found.length === 0 && /WebSocket/.test(bases) ? [{ root: 'WS', path: '', by: MESSAGES }] : found
+    return found.length === 0 && /Web[sS]ocket/.test(bases) ? [{ root: 'WS', path: '', by: MESSAGES }] : found
   }
 
   /** Returns the arguments of the decorators with one of these names. */
