@@ -36,6 +36,10 @@ test('places files by their layer, and helpers that only screens use with the sc
       'shop/forms/scoring.py': 'other',
       'ui/graphql/cart.graphql': 'schema',
       'packages/db/schema/stock.ts': 'other',
+      'shop/templatetags/money.py': 'other',
+      'src/client-side.js': 'other',
+      'shop/fixtures/rates.json': 'other',
+      'src/routes/openAPI.js': 'other',
     },
     [
       ['plugin', 'format'],
@@ -69,6 +73,10 @@ test('places files by their layer, and helpers that only screens use with the sc
     'scoring.py': 'services',
     'cart.graphql': 'ui',
     'stock.ts': 'data',
+    'money.py': 'ui',
+    'client-side.js': 'ui',
+    'rates.json': 'data',
+    'openAPI.js': 'handlers',
   })
 })
 

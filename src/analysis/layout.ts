@@ -3,6 +3,7 @@ import { groupBy } from '../../common/group-by.ts'
 import { COLUMN, COLUMNS, type Column } from '../../common/map-columns.ts'
 import type { MapEdge, MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
+import { anyPattern } from '../packs/shared/any-pattern.ts'
 import { isBrowserCode } from './effects/browser-code.ts'
 import { entryId } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
@@ -18,9 +19,11 @@ const LAYERS: Record<Column, readonly Layer[]> = {
 }
 const ROUNDS = 4
 const HELPERS = new Set<Layer>(['other', 'schema'])
-/** Folders of web clients. Their scripts and services belong to the UI even if no screen on the map uses them. */
-const CLIENT =
-  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/
+/** Web clients and the helpers of templates. They belong to the UI even if no screen on the map uses them. */
+const CLIENT = anyPattern(
+  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|client-?side|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/,
+  /(?:^|\/)(?:client-?side\.[jt]s|templatetags\/.+\.py)$/,
+)
 /** Translations. Those of a server may be for its mails. */
 const TEXTS =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|intl|lang|languages|locales?|translations?)\/(?:.+\/)?[^/]+\.(?:json5?|pot?|xlf|arb)$/
@@ -29,9 +32,11 @@ const TEXT_MODULES =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|lang|languages|locales?|translations?)\/(?:.+\/)?[a-z]{2}(?:[-_][A-Za-z]{2,4})?(?:\/\w+)?\.[cm]?[jt]s$/
 /** The shapes of requests and responses: `dto/order.go`, `order_serializers.py`, `organization.validation.ts` */
 const SHAPES =
-  /(?:^|[/._-])(?:dtos?|schemas?|serializers?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py|go)$/
+  /(?:^|[/._-])(?:dtos?|open-?api|schemas?|serializers?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py|go)$/i
 /** Its schemas are those of tables. */
 const DATABASE = /(?:^|\/)(?:db|database)\//
+/** The rows that a Django application starts with */
+const ROWS = /(?:^|\/)fixtures\/.+\.json$/
 
 /**
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
@@ -57,6 +62,7 @@ function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): numb
   const { layer, file } = node
   if ((HELPERS.has(layer) || layer === 'service') && (CLIENT.test(file) || isBrowserCode(run, file))) return COLUMN.ui
   if (layer === 'other' && (TEXTS.test(file) || TEXT_MODULES.test(file))) return COLUMN.ui
+  if (layer === 'other' && ROWS.test(file)) return COLUMN.data
   if (layer === 'other' && SHAPES.test(file)) return DATABASE.test(file) ? COLUMN.data : COLUMN.handlers
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }

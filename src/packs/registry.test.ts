@@ -16,7 +16,7 @@ test('lists every pack, and keeps the order of parts in each table', async () =>
   const packs = new Set(modules.flatMap((module) => Object.values(module)).filter(isPack))
   expect(PACKS.map(({ id }) => id).sort()).toEqual([...packs].map(({ id }) => id).sort())
 
-  expect([...new Set(ROLES.map(({ layer }) => layer))]).toEqual(['entry', 'data', 'ui'])
+  expect([...new Set(ROLES.map(({ layer }) => layer))]).toEqual(['test', 'entry', 'data', 'ui'])
   expect([...new Set(CONCERNS.map(({ language }) => language))]).toEqual(['typescript', 'python', 'go'])
 })
 

@@ -1,4 +1,4 @@
-import { basename, dirname, extname } from 'node:path/posix'
+import { basename, dirname } from 'node:path/posix'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { CallPair, MapEdge, MapNode, UiKind } from '../../../common/records/map.ts'
 import type { FileList } from '../../packs/contract.ts'
@@ -13,8 +13,8 @@ interface MapOfRun {
 
 /** Adds a node, unless there is one with the same id. Its column is set later. */
 export function addNode({ nodes, workingFiles }: MapOfRun, node: NewNode<MapNode>): void {
-  const ui = node.type === 'file' && node.layer === 'ui' && { ui: uiKind(node.file, workingFiles) }
-  if (!nodes.has(node.id)) nodes.set(node.id, { ...node, ...ui, col: 0 } as MapNode)
+  const ui = node.type === 'file' && node.layer === 'ui' ? uiKind(node.file, workingFiles) : undefined
+  if (!nodes.has(node.id)) nodes.set(node.id, { ...node, ...(ui && { ui }), col: 0 } as MapNode)
 }
 
 /** The edges of the map, in the order in which they were added. */
@@ -63,7 +63,17 @@ export const fileLabel = (path: string): { label: string; sub: string } => ({
 /** Returns the label of edges to and from an entry point. */
 export const operationWord = ({ root }: Pick<EntryPoint, 'root'>): string => root.toLowerCase()
 
-const HOOK = /^(?:use(?:[A-Z0-9]|-(?!cases?\b))|hooks?$)/
+const HOOK = /(?:^|\/)(?:use(?:[A-Z0-9]|-(?!cases?\b))[^/]*|hooks?|hooks\/(?!index\.)[^/]+)\.[cm]?[jt]sx?$/
+/** Styles, and code without elements of a page */
+const NO_COMPONENT = anyPattern(
+  /\.(?:css|s[ac]ss|less|py)$|(?<!\.(?:component|page|stories))\.[cm]?ts$/,
+  /(?:^|\/)(?:static(?:[-_]src)?|public|assets|htdocs|wwwroot)\/.+\.js$|(?:^|\/)(?:constants?|helpers?|utils?)\.js$/,
+)
+const TEMPLATE = /(?<!\.component)\.(?:html?|gohtml|templ|hbs|handlebars|mustache|liquid|ejs|erb|pug|njk|jinja2?|twig)$/
+const PARTIAL = anyPattern(
+  /(?:^|\/)(?:components?|fragments?|includes?|layouts?|macros?|partials?|shared|snippets|widgets)\//,
+  /(?:^|\/)_[^/]*$|(?:^|[/_-])(?:base|layout|macros?|utils)\.[^/]*$/,
+)
 const PAGE = /(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)\.\w+$|Page\.\w+$/
 const PAGE_FOLDER = /(?:^|\/)(?:(?:pages|routes)\/|views\/.+\.vue$)/
 /** Components in the folder of their page. */
@@ -96,8 +106,10 @@ function isNextToPage(path: string, files: FileList): boolean {
   )
 }
 
-export function uiKind(path: string, files: FileList = new Set()): UiKind {
-  if (HOOK.test(basename(path, extname(path)))) return 'hook'
+export function uiKind(path: string, files: FileList = new Set()): UiKind | undefined {
+  if (HOOK.test(path)) return 'hook'
+  if (NO_COMPONENT.test(path)) return undefined
+  if (TEMPLATE.test(path)) return PARTIAL.test(path) ? 'component' : 'page'
   const isPage = PAGE.test(path) || (PAGE_FOLDER.test(path) && !PART_OF_PAGE.test(path) && !isNextToPage(path, files))
-  return isPage && !path.endsWith('.ts') ? 'page' : 'component'
+  return isPage ? 'page' : 'component'
 }

@@ -1,10 +1,11 @@
-import { basename } from 'node:path/posix'
+import { basename, extname } from 'node:path/posix'
 import { once } from '../../../common/once.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Reading } from '../../git/files/known-files.ts'
 import type { Syntax } from '../../packs/contract.ts'
 import { appliesTo, functionsOf, LAYERS, languageOf, perLanguage, ROLES, SCHEMAS } from '../../packs/registry.ts'
+import { anyPattern } from '../../packs/shared/any-pattern.ts'
 import { NO_CODE } from '../../packs/shared/code.ts'
 import { layerByName } from '../../packs/shared/file-names.ts'
 import { PatternSearch } from '../../packs/shared/pattern-search.ts'
@@ -63,8 +64,30 @@ const RETURNS_TAG = /(?:\breturn|=>)\s*(?:\(\s*)?<[A-Za-z>]/
 /** Without one, a file may only have routes that answer with a page or an image. */
 const SHARES_COMPONENT =
   /^[ \t]*(?:export\s+(?:default\b|\{|(?:async\s+)?(?:const|function|class)\s+[A-Z])|module\.exports\b)/m
+/** A program that sends mails */
+const RENDERS_MAIL = /\brender(?:\w*Email|To\w+)\(\s*</
 const SOME_FUNCTIONS = 2
 const ACTS = /=>|\b(?:class|def|func|function)\b/
+
+// `import place from './place'`, `module.exports.place = require('./place')`, `from .place import place`, `  place,`
+const PASSES_ON = anyPattern(
+  /^\s*(?:$|#|\/\/|\/?\*|[)\]}])|^(?:import|from|__all__|['"])|^export\s*(?:\*|=|\{|type\s*\{|default\b)/,
+  /^(?:module\.)?exports\b[^(]*(?:\brequire\(|$)|^(?:const|let|var)\b.*\brequire\(/,
+  /^\s+[\w$.'"]+(?:\s*:\s*[\w$.]+|\s+as\s+\w+)?,?$/,
+)
+
+/** Whether a file like `controllers/index.ts` only passes on the declarations of others. */
+const onlyPassesOn = (text: string): boolean =>
+  /\b(?:import|require|from)\b/.test(text) && text.split('\n').every((line) => PASSES_ON.test(line))
+
+const MAY_SELL = /store\/[^/]+$/i
+
+/** Returns the layer of the modules next to a file that passes them on: `from .views import orders` */
+const layerOfNeighbors = (path: string, modules: readonly string[]): Layer | undefined =>
+  modules
+    .flatMap((each) => /^\.{1,2}\/?(\w+)$/.exec(each)?.[1] ?? [])
+    .map((name) => layerByName(name + extname(path))?.layer)
+    .find((layer) => layer && layer !== 'other')
 
 const ROLES_FOR = perLanguage((id) => ROLES.filter((role) => appliesTo(role, id)))
 const SEARCHES = perLanguage((id) =>
@@ -81,11 +104,12 @@ const withoutLongComments = (text: string, syntax: Syntax): string =>
 
 /** Checks what a file declares, then its name, and for vague names also its imports. */
 const layerInText: Reading<Layer> = (text, path) => {
-  const { layer } = placeOf(path, { own: [] })
+  const sendsMail = JSX.test(path) && RENDERS_MAIL.test(text) && !RETURNS_TAG.test(text)
+  const layer = sendsMail ? (layerByName(path)?.layer ?? 'other') : placeOf(path, { own: [] }).layer
   if (!text) return layer
   const hasTables = () => SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)
   if (layer === 'schema') return hasTables() ? 'data' : layer
-  const renders = JSX.test(path) ? RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)
+  const renders = JSX.test(path) ? !sendsMail && RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)
   if (renders && SHARES_COMPONENT.test(text)) return 'ui'
   const language = languageOf(path)
   const roles = ROLES_FOR[language.id]
@@ -113,11 +137,15 @@ const layerInText: Reading<Layer> = (text, path) => {
     )
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && uses('ui')) return 'ui'
-  if (layer === 'other') return layer
+  if (layer === 'other') return onlyPassesOn(text) ? (layerOfNeighbors(path, imports()) ?? layer) : layer
   const { isVague, nearer } = layerByName(path) ?? {}
-  if (isVague) return [layer, nearer ?? layer, 'ui' as const].find(uses) ?? 'other'
+  if (isVague)
+    return (
+      [layer, nearer ?? layer, 'ui' as const].find(uses) ??
+      (onlyPassesOn(text) && !MAY_SELL.test(path) ? layer : 'other')
+    )
   if (nearer && uses(nearer)) return nearer
   // Next to services, a class without methods is a command or a record.
   const acts = layerByName(basename(path)) ? ACTS.test(text) : functionsOf(text, path).length > 0
-  return acts ? layer : 'other'
+  return acts || onlyPassesOn(text) ? layer : 'other'
 }

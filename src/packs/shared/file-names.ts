@@ -24,14 +24,15 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   [/config(?:uration)?$/, { layer: 'config', isVague: true }],
   [/(?:endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
   [
-    /(?:database|db|drizzle|entity|knex|model|mongoose|postgres?|prisma|query|repo|repository|sql|storage|store|supabase)$/,
+    /(?:database|db|drizzle|entity|knex|model|mongo|mongoose|postgres?|prisma|query|repo|repository|sql|storage|store|supabase)$/,
     { layer: 'data', isVague: true },
   ],
 ]
-// The names of these files in a Django project. They precede vague names of folders, which may be their subject.
+// The names of files and folders in Python. They precede vague names of folders, which may be their subject.
 const PYTHON = new Map<string, NamedLayer>([
   ['views', { layer: 'entry', isVague: true }],
   ['urls', { layer: 'entry', isVague: true }],
+  ['resources', { layer: 'entry', isVague: true }],
   ['settings', { layer: 'config', isVague: true }],
 ])
 
@@ -79,7 +80,7 @@ function layerOfWord(name: string): NamedLayer | undefined {
 // `orders_to_repo` aren't a repository.
 const FOR_ANOTHER = /[^a-z](?:from|to|into|of|for|with|by)[^a-z]+[a-z]+$/
 
-// `list-repositories.ts` is a function.
+// `list-repositories.ts` is a function, but `list-repositories.controller.ts` a controller.
 const ACTION = /^(?:add|create|delete|fetch|find|get|list|load|remove|update)[^a-z]/
 
 function findLayer(name: string): NamedLayer | undefined {
@@ -89,5 +90,5 @@ function findLayer(name: string): NamedLayer | undefined {
     .replace(FOR_ANOTHER, '')
     .replace(/ies$/, 'y')
     .replace(/s$/, '')
-  return ACTION.test(words) ? undefined : LAYERS.find(([names]) => names.test(words))?.[1]
+  return ACTION.test(words) && !words.includes('.') ? undefined : LAYERS.find(([names]) => names.test(words))?.[1]
 }

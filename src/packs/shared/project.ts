@@ -56,15 +56,15 @@ const layers: LayerRule[] = [
       /\.(component|page|stories)\.[jt]s$/,
       // The hooks of React: `useOrders.ts`, but not `useCase.ts`
       /(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
-      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|hbs|handlebars|ejs|pug|jinja2?|twig|css|s[ac]ss|less)$/,
-      /(^|\/)(static|public|assets|htdocs|wwwroot|webapp\/js)\/(.+\/)?[^/.][^/]*\.js$/,
+      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|templ|hbs|handlebars|mustache|liquid|ejs|erb|pug|njk|jinja2?|twig|css|s[ac]ss|less)$/,
+      /(^|\/)(static([-_]src)?|public|assets|htdocs|wwwroot|webapp\/js)\/(.+\/)?[^/.][^/]*\.js$/,
     ),
   },
   {
     layer: 'config',
     match: anyPattern(
       /package\.json$|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$/,
-      /\.(ya?ml|toml|ini|cfg|conf|nix|patch|plist|properties|service|sample|template)$/,
+      /\.(ya?ml|toml|ini|cfg|conf|env|nix|patch|plist|properties|service|sample|template|(ba|z)?sh|bat|ps1)$|\.dist(\.\w+)?$/,
       /(^|\/)\.([^/]+$|(agents|circleci|claude|cursor|devcontainer|husky|vscode)\/)/,
       // `Makefile`, `LICENSE`, `shop.Dockerfile`
       /(^|\/)([A-Z][A-Za-z]*|[\w-]*\.?[Dd]ockerfile[\w.-]*)$/,
@@ -86,7 +86,14 @@ const markers: StackMarker[] = [
   [/(^|\/)\.github\/workflows\//, 'GitHub Actions', 'ci'],
 ]
 
-export const project: Pack = { id: 'shared/project', name: 'Project layout', layers, markers }
+export const project: Pack = {
+  id: 'shared/project',
+  name: 'Project layout',
+  layers,
+  markers,
+  // Tests with other names, such as `orders.integration.ts`
+  roles: [{ layer: 'test', registers: /^describe(?:\.\w+)?\(/m }],
+}
 
 const GENERATED = '(^|/)(node_modules|\\.next|__generated__|generated-schema|generated)/'
 /** TypeScript and Go are compiled to other files, so a build doesn't write them. */

@@ -18,7 +18,7 @@ const LIBRARIES = {
 } as const
 
 const DATA_IMPORT =
-  /^(?:database\/sql|go\.mongodb\.org\/mongo-driver|github\.com\/(?:jmoiron\/sqlx|jackc\/pgx|Masterminds\/squirrel|doug-martin\/goqu|uptrace\/bun))(?:\/|$)/
+  /^(?:database\/sql|go\.mongodb\.org\/mongo-driver|github\.com\/(?:jmoiron\/sqlx|jackc\/pgx|Masterminds\/squirrel|doug-martin\/goqu|uptrace\/bun|go-pg\/pg))(?:\/|$)/
 
 const BUILDER = String.raw`\b(?:sq|squirrel|goqu|psql|sb|qb|builder)`
 
@@ -53,6 +53,8 @@ export const goSql: Pack = {
   libraries: LIBRARIES,
   roles: [
     { layer: 'data', imports: DATA_IMPORT },
+    // `ID int `db:"id"``
+    { layer: 'data', uses: /`(?:[^`\n]*\s)?(?:bson|bun|db|gorm|pg|xorm):"/ },
     { layer: 'data', uses: /\.BeginTx\(|\bdb\.(?:Exec|Query|QueryRow)(?:Context)?\(/ },
   ],
   ops: OPS,

@@ -26,7 +26,7 @@ export const pythonFrameworks: Pack = {
       layer: 'entry',
       registers: anyPattern(
         /^[ \t]*@\w+\.(?:get|post|put|patch|delete|api_route|route)\(\s*['"]/m,
-        /=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Quart|Starlette)\(/m,
+        /=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Ninja\w*API|Quart|Starlette)\(/m,
         /^class\s+\w+\((?:\w+\.)?(?:MethodView|Resource|RequestHandler)\)/m,
         /\.add_routes\(|\.router\.add_\w+\(|\btornado\.web\.Application\(|(?<![\w.])Route\(\s*['"]\//,
         /\(Controller\)|\broute_handlers\s*=/,
@@ -45,6 +45,17 @@ export const pythonFrameworks: Pack = {
       ),
       imports: /^(?:django\.(?:http|shortcuts|urls|views)|rest_framework)(?:\.|$)/,
     },
+    // Django: routes that other modules provide, feeds, the pages of the administration, and WebSockets
+    {
+      layer: 'entry',
+      registers: anyPattern(
+        /^urlpatterns\s*=/m,
+        /^class\s+\w+\((?:\w+\.)*(?:Feed|\w*(?:ModelAdmin|Websocket\w*Consumer))\)/m,
+        /^(?:@admin|admin\.site)\.register\(/m,
+      ),
+    },
+    // The base class may be the application's own: `class Orders(ShopResource)`
+    { layer: 'entry', uses: /^class\s+\w+\((?:\w+\.)*\w*(?:Resource|View)\)/m },
     // `manage.py` runs them, and cron jobs call it.
     { layer: 'entry', registers: /^class\s+Command\(\s*(?:\w+\.)*\w*Command\b/m },
     // Click and Typer

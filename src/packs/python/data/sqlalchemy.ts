@@ -73,7 +73,15 @@ export const sqlalchemy: Pack = {
     'psycopg2-binary': ['psycopg2', 'database'],
     asyncpg: ['asyncpg', 'database'],
   },
-  roles: [{ layer: 'data', imports: /^(sqlalchemy|sqlmodel|flask_sqlalchemy|psycopg2?|asyncpg)(\.|$)/ }],
+  roles: [
+    {
+      layer: 'data',
+      imports:
+        /^(sqlalchemy|sqlmodel|flask_sqlalchemy|peewee|playhouse|psycopg2?|asyncpg|pymongo|motor|mongoengine)(\.|$)/,
+    },
+    // `self.order_collection.find_one(`: only one file of a package may import the client.
+    { layer: 'data', uses: /_collection\.\w+\(/ },
+  ],
   ops,
   instances: {
     loads: [

@@ -16,7 +16,7 @@ const ROUTE = new RegExp(
 )
 // `app.listen(3000)`, `serve({ fetch: app.fetch, port })`. Mocks of a server have no port: `server.listen()`.
 const STARTS =
-  /(?<![\w$])(?:app|server|fastify|\w+(?:App|Server))\.listen\((?!\s*(?:\)|\{\s*onUnhandled))|(?<![\w$.])(?:(?:Bun|Deno)\.)?serve\(\s*(?:app\b|\{[^{}]{0,300}?\bfetch\b)/
+  /(?<![\w$])(?:api|app|server|fastify|\w+(?:App|Server))\.listen\((?!\s*(?:\)|\{\s*onUnhandled))|(?<![\w$.])(?:(?:Bun|Deno)\.)?serve\(\s*(?:app\b|\{[^{}]{0,300}?\bfetch\b)/
 
 export const express: Pack = {
   id: 'typescript/api/express',
@@ -36,6 +36,8 @@ export const express: Pack = {
       imports: /^(?:express|elysia|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
     { layer: 'entry', registers: STARTS },
+    // `module.exports = (app) => {`, `getOrders(app)`
+    { layer: 'entry', uses: /\(\s*(?:app|router|server)\s*[,)]/ },
     // Commander
     { layer: 'entry', registers: /\bnew\s+Command\(\s*(?:['"][\w-]+['"]\s*)?\)\s*\./ },
   ],
