@@ -78,7 +78,7 @@ export class RouterMethods {
         : argumentOf(given, names, kind === 'Namespace' ? 2 : -1)?.value
     const router = new Router(undefined, '', thing)
     thing.router = router
-    if (kind === 'Namespace' && prefix === undefined) {
+    if (kind === 'Namespace' && !prefix) {
       const name = valueGiven(run, given, 'name', 0)
       if (typeof name === 'string' && /^[a-z\d_/<>:|.-]*$/.test(name)) prefix = `/${name}`
     }
@@ -295,8 +295,11 @@ export class RouterMethods {
   }
 
   #routeDecorator(run: Interpreter, on: Thing, name: string, given: readonly Given[], call: Call): Value | undefined {
-    const texts = given.flatMap((each) => {
-      const isNamed = each.name !== undefined && !/^(?:path|rule|uri|url|endpoint)$/.test(each.name)
+    const texts = given.flatMap((each, at) => {
+      // Flask calls the name of a route "endpoint", too: `@app.route('/orders', endpoint='list')`
+      const isNamed =
+        each.name !== undefined &&
+        !(at === 0 ? /^(?:path|rule|uri|url|endpoint)$/ : /^(?:path|rule|uri|url)$/).test(each.name)
       const text = isNamed ? undefined : textFrom(run, each.value)
       return text === undefined ? [] : [text]
     })
