@@ -36,6 +36,7 @@ import { familyOf, typeOf } from './views.ts'
 /** A list or a dictionary may contain routes. */
 const CHANGES = /^(?:append|extend|insert|update|setdefault)$/
 
+const ENVIRONMENT = /^(?:environ\.\w*Env|environs\.Env|starlette\.config\.Config|decouple\.\w*Config)$/
 const SETTING = /(?:settings|config|os\.environ)\.[A-Z]\w*$/
 
 /** Matches the decorators for functions and methods that libraries export: `@get('/orders')`. */
@@ -371,6 +372,9 @@ export class PythonLibraries implements Language {
   }
 
   callMember = (run: Interpreter, on: Value, name: string, given: readonly Given[], call: Call): Value | undefined => {
+    // `env = environ.Env()`, `env('API_PREFIX', default='/api')`, `env.str('API_PREFIX', '/api')`
+    if (on instanceof Thing && on.type instanceof Library && ENVIRONMENT.test(on.type.name))
+      return callStandard(run, this.#folders, 'env', given)
     if (name === '') return on instanceof Thing ? this.#functions.call(on, given, call) : undefined
     if (isText(on)) return callText(run, this.#folders, on, name, given)
     if (on instanceof List) return callList(run, on, name, given)

@@ -280,6 +280,8 @@ for router, prefix in ROUTERS:
     app.include_router(router, prefix=prefix)
 app.include_router(users.admins, prefix=get_settings().admin_path)
 app.include_router(users.guests, prefix=settings.guest_path)
+env = environ.Env()
+app.include_router(users.helpers, prefix=env('HELP_PATH', default='/help'))
 === shop/settings.py
 class Settings(BaseSettings):
     admin_path: str = '/admin'
@@ -303,14 +305,25 @@ def all(): ...
 pages = APIRouter()
 admins = APIRouter()
 guests = APIRouter()
+helpers = APIRouter()
 @pages.get('/a')
 def page(): ...
 @admins.get('/b')
 def admin(): ...
 @guests.get('/c')
 def guest(): ...
+@helpers.get('/d')
+def helper(): ...
 `,
-    ['GET /admin/b', 'GET /guest/c', 'GET /pages/a', 'GET /stock', 'GET /v1/orders/:id', 'POST /v1/carts'],
+    [
+      'GET /admin/b',
+      'GET /guest/c',
+      'GET /help/d',
+      'GET /pages/a',
+      'GET /stock',
+      'GET /v1/orders/:id',
+      'POST /v1/carts',
+    ],
   ],
   [
     'Django, with the path of an address from the settings',
@@ -582,9 +595,9 @@ stock = api.namespace('stock', description='Items')
 class Item(Resource):
     def get(self, sku): ...
 === shop/orders.py
-orders = Namespace('orders')
+orders = Namespace('orders', path='')
 
-@orders.route('/')
+@orders.route('/', endpoint='all')
 class Orders(Resource):
     def get(self): ...
 === shop/users.py
