@@ -110,6 +110,20 @@ test.each<[LanguageId, before: string, after: string]>([
   ['typescript', 'pay() { const b = get(); all.map((a) => run(b)) }', 'pay() { all.map((a) => run(get())) }'],
   ['typescript', 'pay() { const b = get(); run(end(), b) }', 'pay() { run(end(), get()) }'],
   ['typescript', 'pay() { const b = c + d; run(b * 2) }', 'pay() { run(c + d * 2) }'],
+  ['typescript', 'pay() { const b = take(); return a && b }', 'pay() { return a && take() }'],
+  [
+    'typescript',
+    'pay() {\n  const b = take()\n  try {\n    run(b)\n  } catch {}\n}',
+    'pay() {\n  try {\n    run(take())\n  } catch {}\n}',
+  ],
+  ['typescript', 'pay() { const run = a.run; run(b) }', 'pay() { a.run(b) }'],
+  [
+    'go',
+    'func pay() {\n\tb := take()\n\tif a {\n\t\trun(b)\n\t}\n}',
+    'func pay() {\n\tif a {\n\t\trun(take())\n\t}\n}',
+  ],
+  ['python', 'def pay(a):\n    b = take()\n    return b if a else 1', 'def pay(a):\n    return take() if a else 1'],
+  ['python', 'def pay(a):\n    b = a,\n    run(b)', 'def pay(a):\n    b = a\n    run(b)'],
   ['typescript', 'pay() { if (a) { run() } else { end() } }', 'pay() { if (a) { run() } end() }'],
   [
     'typescript',

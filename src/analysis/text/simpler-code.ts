@@ -1,5 +1,6 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { isWord, LINE, type Tokens, withPairs } from './code-tokens.ts'
+import { hasEffect, includes } from './idle-code.ts'
 
 /** Returns code without needless variables and `else`; undefined if it has none. */
 export function simplerCode(tokens: Tokens, language: LanguageId): Tokens | undefined {
@@ -51,6 +52,25 @@ const REPEATS = /^(?:=>|for|while|function|func|lambda|async|def)$/
 const BEFORE_VALUE = /^(?:[(,=[{:]|:=|=>|return|if|await)$/
 const AFTER_VALUE = /^(?:[),;\]}:]|)$/
 const OPERATOR = /^(?:[-+*/%&|^<>?]|[&|?=!<>][&|?=].*|await|new|not|and|or|if|else|in|is|function|async|yield|=>)$/
+// The code after them may not run: `isPaid && send()`
+const DECIDES = /^(?:\?[?.]?|&&|\|\||and|or|if|else|case)$/
+const BLOCK = /^(?:if|switch|select|try|do)$/
+
+/** Whether the code at `use` only runs under a condition of the statement from `start` to `end`, or where errors are caught. */
+function isConditional(
+  texts: readonly string[],
+  start: number,
+  use: number,
+  end: number,
+  language: LanguageId,
+): boolean {
+  const before = texts.slice(start + 1, use)
+  return (
+    before.some((text) => DECIDES.test(text)) ||
+    (BLOCK.test(texts[start]!) && before.includes('{')) ||
+    (language === 'python' && texts.slice(use, end).includes('if'))
+  )
+}
 
 /** `const order = find(id); return order` becomes `return find(id)`. The variable has to be used once, right after it. */
 function withoutVariables(tokens: Tokens, language: LanguageId): Tokens | undefined {
@@ -67,12 +87,16 @@ function withoutVariables(tokens: Tokens, language: LanguageId): Tokens | undefi
     if (!found || use < 0 || others.length > 0) continue
     const end = endOfStatement(tokens, found.value)
     const next = nextStatement(tokens, end)
-    if (end === found.value || use < next || use >= endOfStatement(tokens, next)) continue
+    const last = endOfStatement(tokens, next)
+    if (end === found.value || use < next || use >= last) continue
+    if (hasEffect(texts, found.value, end) && isConditional(texts, next, use, last, language)) continue
     const before = texts.slice(next, use)
     // Something else would run first, or the value would be computed repeatedly.
     if (before.some((text) => text === ')' || REPEATS.test(text))) continue
     const isWhole = BEFORE_VALUE.test(texts[use - 1] ?? '') || (texts[use - 1] ?? '').startsWith(LINE)
     const after = texts[use + 1] ?? ''
+    // Called as a method, the function would know its object.
+    if (after === '(' || includes(tokens, found.value, end, /^,$/)) continue
     let isChain = true
     for (let part = found.value; part < end; part = Math.max(part, pairs[part]!) + 1)
       isChain &&= !OPERATOR.test(texts[part]!)
