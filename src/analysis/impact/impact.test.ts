@@ -135,6 +135,7 @@ test("finds the unchanged files that a change breaks, affects or doesn't affect"
     'src/b.ts': "import { pay } from './pay'\npay()\n",
     'src/c.ts': "import type { Pay } from './pay'\n",
     'src/passes-on.ts': "import { pay, refund } from './pay'\nexport { pay }\nexport { refund }\n",
+    'src/g.ts': "import { pay } from './passes-on'\npay()\n",
     'src/d.ts': "export * from './mail'\n",
     'src/e.ts': "import { moved } from './old'\nmoved()\n",
     // Comments, strings, members and the methods of other objects don't count as uses.
@@ -171,9 +172,10 @@ test("finds the unchanged files that a change breaks, affects or doesn't affect"
     ['src/passes-on.ts', 'breaks', 'src/pay.ts', 'refund 3'],
     ['src/b.ts', 'affected', 'src/pay.ts', 'pay 2'],
     ['src/f.ts', 'affected', 'src/pay.ts', 'pay 4'],
+    ['src/g.ts', 'affected', 'src/pay.ts', 'pay 2'],
     ['src/c.ts', 'unaffected', 'src/pay.ts', ''],
   ])
-  expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(8)
+  expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(9)
 })
 
 test('lists only the lines that call the method of the changed Go type', () => {

@@ -3,10 +3,11 @@ import { DATA } from '../../packs/shared/project.ts'
 import { namesIn } from '../calls/names-in-file.ts'
 import type { Run } from '../reading/run.ts'
 import { mayHold } from '../reading/search.ts'
+import { importedNames } from '../text/imported-names.ts'
 import { isSource, READER_GLOBS } from '../text/source-files.ts'
 import type { ChangedModule } from './changed-modules.ts'
 import { importName, packageOf } from './module-names.ts'
-import type { Taken } from './uses.ts'
+import { EXPORTED, type Taken } from './uses.ts'
 
 /** Shorter names occur everywhere, so they aren't searched for. */
 export const SHORTEST_NAME = 3
@@ -41,9 +42,21 @@ export function furtherUsers(run: Run, direct: Users, { usesIn }: Taken): Users 
   return users
 }
 
-/** Whether a file re-exports names of others. */
+/** Whether a file re-exports names of others, perhaps after importing them. */
 const passesOn = ({ known }: Run, path: string): boolean =>
-  basename(path) === '__init__.py' || known(path, namesIn).given.some(({ from }) => from)
+  basename(path) === '__init__.py' ||
+  known(path, namesIn).given.some(({ from }) => from) ||
+  known(path, exportsImported)
+
+function exportsImported(text: string): boolean {
+  const exported = new Set(
+    text
+      .match(EXPORTED)
+      ?.join()
+      .match(/[\w$]+/g),
+  )
+  return exported.size > 0 && importedNames(text).some(({ local }) => exported.has(local))
+}
 
 /** Returns the files that contain a name under which a changed module may be imported, or used within its package. */
 function naming(run: Run, modules: readonly ChangedModule[]): string[] {

@@ -33,7 +33,8 @@ const OWNERS = /(?<![\w$])((?:[\w$]+\s*(?:\([^()]*\)\s*)?[?!]?\.\s*)+)$/
 const LONGEST_CHAIN = 300
 // `const rates = require('./rates')`
 const REQUIRES_WHOLE = /\b(?:const|let|var)\s+([\w$]+)\s*=\s*require\(/g
-const EXPORTED = /\bexport\s*(?:type\s*)?\{[^{}]*\}(?!\s*from)/g
+/** Matches a list of exports from the file itself, which it may have imported. */
+export const EXPORTED = /\bexport\s*(?:type\s*)?\{[^{}]*\}(?!\s*from)/g
 const PASSED_ON = /\bexport\s*(?:type\s*)?\{[^{}]*\}\s*from\b/g
 
 /** Returns the names before the dots of a word; undefined if there is any other expression. */
