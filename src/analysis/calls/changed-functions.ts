@@ -10,6 +10,7 @@ import type { Option } from '../text/new-options.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
 import { functionKey } from './links.ts'
 import { declaredOn, declaresRenamed, type Renamed, renamedBy, withoutRefactored } from './refactored.ts'
+import { replacementsIn } from './replacements.ts'
 
 export interface Touched {
   /** By path: the numbers of added lines, except for comments. */
@@ -29,7 +30,7 @@ export const BRACKETS = /^[\s()[\]{};,]*$/
 const DECORATOR = /^\s*@/
 const MOST_DECORATOR_LINES = 5
 
-export function touchedBy(run: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>): Touched {
+export function touchedBy(run: Run): Touched {
   const { reviewed, findings, seeChange } = run
   const renamed = renamedBy(run)
   const found = reviewed.map((file) =>
@@ -42,11 +43,12 @@ export function touchedBy(run: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>)
   const newNames = new Set(found.flatMap(({ whole }) => whole.map(({ name }) => memberName(name))))
   const goneNames = new Set(found.flatMap(({ goneWords }) => goneWords.filter((word) => newNames.has(word))))
   const goneFunctions = new Set(found.flatMap((each) => each.goneFunctions))
+  const replacements = replacementsIn(run)
   const functions = new Map<string, FunctionRef>()
   for (const [at, { path, content, status }] of reviewed.entries()) {
     const { names, whole } = found[at]!
-    // Unchanged code can't call a new function. It may only call another implementation of the same interface.
-    const isNew = (fn: string) => status === 'added' && !goneFunctions.has(memberName(fn))
+    // Other unchanged code can't call a new function. It may only call another implementation of the same interface.
+    const isNew = (fn: string) => status === 'added' && !replacements.has(path) && !goneFunctions.has(memberName(fn))
     for (const fn of names) if (!isNew(fn)) functions.set(functionKey({ file: path, fn }), { file: path, fn })
     const lines = once(() => content.split('\n'))
     // Functions that were only moved here haven't changed.

@@ -377,6 +377,33 @@ test('ignores a new implementation of an interface, unless it replaces another o
   })
 })
 
+test('finds new functions that unchanged code calls because of another import', () => {
+  const route = (name: string) => `app.get('/${name}', (req, res) => res.json(${name}()))\n`
+  const sum = (name: string, total: number) => `export function ${name}() {\n  return ${total}\n}\n`
+  const before = {
+    'src/a.ts': `import { total } from './total'\n${route('total')}`,
+    'src/b.ts': `import { rest } from './sums'\n${route('rest')}`,
+    'src/sums.ts': "export { rest } from './rest'\n",
+    'src/total.ts': sum('total', 1),
+    'src/rest.ts': sum('rest', 1),
+    'shop/app.py': 'from shop.orders import pay\n\n@app.post("/pay")\ndef post():\n    pay(1)\n',
+    'shop/orders.py': 'def pay(order):\n    order.save()\n',
+  }
+  const after = {
+    'src/a.ts': `import { total } from './new-total'\n${route('total')}`,
+    'src/sums.ts': "export { rest } from './new-rest'\n",
+    'src/new-total.ts': sum('total', 2),
+    'src/new-rest.ts': sum('rest', 2),
+    'shop/app.py': 'from shop.cards import pay\n\n@app.post("/pay")\ndef post():\n    pay(1)\n',
+    'shop/cards.py': 'def pay(order):\n    charge(order)\n',
+  }
+  expect(entriesOf(before, after)).toEqual({
+    'GET /total': 'behaviour changed via total()',
+    'GET /rest': 'behaviour changed via rest()',
+    'POST /pay': 'behaviour changed via pay()',
+  })
+})
+
 test('finds functions that lose a decorator, or that use something else under a new name', () => {
   const routes = [
     "import { owner, price } from './orders'",
