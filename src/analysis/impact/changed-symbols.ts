@@ -12,7 +12,7 @@ import { bodiesOf, startWithDecorators } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, settingIn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
-import { type Members, membersIn } from './members.ts'
+import { CONSTRUCTOR, type Members, membersIn } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
 
 /** How a name changed: it was edited or removed, or its parameters are different. */
@@ -32,9 +32,6 @@ export interface ChangedSymbol {
   /** The kind of declaration that has these members. */
   of?: Members['of']
 }
-
-/** Stands for the constructor among the members of a class. Injected classes are constructed elsewhere. */
-export const CONSTRUCTOR = 'constructor'
 
 /** Stands for the new fields of a Python class, which frameworks read from requests and write to responses. */
 export const NEW_FIELD = '\0'
@@ -80,7 +77,8 @@ export function changedSymbols(
       if (name === UNNAMED && LISTED.test(text)) continue
       const type = side.classAt(line)
       touch(name, type, side.membersOf(name).at(line) ?? settingIn(text))
-      if (type && name === CONSTRUCTOR) touch(type, undefined, CONSTRUCTOR)
+      if (type && name === CONSTRUCTOR)
+        for (const member of [CONSTRUCTOR, ...side.membersOf(type).setAt(line)]) touch(type, undefined, member)
       if (type && name === '__init__') touch(type)
     }
   }

@@ -232,6 +232,30 @@ test('affects only the files that may depend on the edited part of a store, serv
 `
   const mailer = (port: number) =>
     `export class Mailer {\n  constructor() {\n    this.client = connect(${port})\n  }\n  send() {}\n}\n`
+  const prices = (currency: string, rate: number) => `export class Prices {
+  private currency = '${currency}'
+
+  constructor(config: Config) {
+    if (config.rate) {
+      this.rate = config.rate * ${rate}
+    }
+  }
+
+  show() {
+    return \`\${this.total()} \${this.currency}\`
+  }
+
+  total() {
+    return this.rate
+  }
+
+  count() {
+    return 1
+  }
+}
+`
+  const priceUser = (code: string) =>
+    `import { Prices } from './prices'\nexport const one = (prices: Prices) => ${code}\n`
   const order = (total: string) => `class Order(Model):\n    note: str\n    total: ${total}\n`
   const storeUser = (code: string) => `import { useCart } from './cart'\nconst cart = useCart()\n${code}\n`
   const mailUser = (code: string) => `import { Mailer } from './mailer'\n${code}\n`
@@ -245,20 +269,31 @@ test('affects only the files that may depend on the edited part of a store, serv
     'src/passes-on.ts': storeUser('provide(cart)'),
     'src/creates.ts': mailUser('new Mailer().send()'),
     'src/injects.ts': mailUser('class Shop {\n  constructor(private mailer: Mailer) {}\n}'),
+    'src/prices.ts': prices('€', 1),
+    'src/shows.ts': priceUser('prices.show()'),
+    'src/sums.ts': priceUser('prices.total()'),
+    'src/counts.ts': priceUser('prices.count()'),
     'shop/total.py': orderUser('order.total'),
     'shop/note.py': orderUser('order.note'),
     'shop/page.py': 'from .order import Order\n\nclass Page(Model):\n    orders: list[Order]\n',
   })
   writeFiles(repo, { 'src/cart.ts': store('$'), 'src/mailer.ts': mailer(2), 'shop/order.py': order('float') })
-  const { impacted } = analyze(repo, { atlas: null })
-  const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
-  expect(affected.sort()).toEqual([
+  const affected = () =>
+    analyze(repo, { atlas: null })
+      .impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
+      .sort()
+  expect(affected()).toEqual([
     'shop/page.py',
     'shop/total.py',
     'src/creates.ts',
     'src/passes-on.ts',
     'src/uses-show.ts',
   ])
+  runGit(repo, 'commit', '--quiet', '--all', '--message', 'Edited')
+  writeFiles(repo, { 'src/prices.ts': prices('$', 1) })
+  expect(affected()).toEqual(['src/shows.ts'])
+  writeFiles(repo, { 'src/prices.ts': prices('€', 2) })
+  expect(affected()).toEqual(['src/shows.ts', 'src/sums.ts'])
 })
 
 test('finds the users of default exports without a name', () => {

@@ -1,7 +1,11 @@
 import { keeping } from '../../../common/once.ts'
+import { quoted } from '../../packs/contract.ts'
 import { isDecorator } from '../calls/changed-functions.ts'
-import type { Body } from '../text/bodies.ts'
+import { type Body, startWithDecorators } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
+
+/** Stands for the constructor among the members of a class. Injected classes are constructed elsewhere. */
+export const CONSTRUCTOR = 'constructor'
 
 /** The members of an object, a type, an enum, or of the object that a function returns. */
 export interface Members {
@@ -12,6 +16,8 @@ export interface Members {
   at(line: number): string | undefined
   /** Returns these members and those that depend on them; undefined if all may do. */
   dependingOn(members: readonly string[]): readonly string[] | undefined
+  /** Returns the fields that the statement at a line sets: `this.client = connect()`. */
+  setAt(line: number): readonly string[]
 }
 
 const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
@@ -19,20 +25,23 @@ const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
 const CLASS = /\b(?:class|enum|interface)\b.*[{<]\s*$|^(?:export\s+)?type\b[^=]*=[^{]*\{\s*$/
 const PYTHON_CLASS = /^class\b.*:\s*$/
 const ENUM = /\benum\b|\([^()]*(?:Enum|Choices)\b/
-// `ITEMS = 5`, `name: str`, `name = models.CharField()`. Frameworks read the other ones: `permission_classes = [...]`
-const CONSTANT =
-  /^\s*(?:([A-Z][A-Z\d_]*)\s*(?::[^=]*)?=(?!=)|(\w+)\s*(?::(?!\s*ClassVar)|=\s*(?:\w+\.)*\w*(?:[Cc]olumn|Field|Key|relationship)\())/
+// `def pay(`, `ITEMS = 5`, `name: str`, `name = models.CharField()`. Frameworks read the other ones:
+// `permission_classes = [...]`
+const PYTHON_MEMBER =
+  /^\s*(?:(?:async\s+)?def\s+(\w+)|([A-Z][A-Z\d_]*)\s*(?::[^=]*)?=(?!=)|(\w+)\s*(?::(?!\s*ClassVar)|=\s*(?:\w+\.)*\w*(?:[Cc]olumn|Field|Key|relationship)\())/
 const STRUCT = /\b(?:struct|interface)\s*\{\s*$/
 // `Name string`, `Width, Height int`, `Find(id int) error`
 const FIELD = /^\s*(\w+)(?:(?:\s*,\s*\w+)*\s+[\w*[(]|\()/
 const MODIFIERS = '(?:(?:async|declare|get|override|private|protected|public|readonly|set|static)\\s+)*'
 const MEMBER = new RegExp(`^\\s*${MODIFIERS}['"]?([\\w$]+)['"]?\\s*(?:[?!]?\\s*[:=,;(<]|$)`)
+// A template also reads the members.
+const TEMPLATE = /^@(?:Component|Directive)\(/m
 const DESCRIPTION = /^\s*(?:"""|"[^"]*"\s*$)/
 const CLOSES = /^\s*[)\]}]/
 
 const same = (members: readonly string[]) => members
 
-const NONE: Members = { of: 'object', names: new Set(), at: () => undefined, dependingOn: same }
+const NONE: Members = { of: 'object', names: new Set(), at: () => undefined, dependingOn: same, setAt: () => [] }
 
 /** Returns a function that finds the members of a declaration or a function by its name. */
 export const membersIn = (lines: readonly string[], declared: readonly Body[]): ((name: string) => Members) =>
@@ -44,16 +53,61 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     const isClass = isStruct || isPython || CLASS.test(first)
     if (!body) return NONE
     if (!(isClass || OBJECT.test(first))) return returnedBy(lines, body) ?? NONE
-    const found = isPython
-      ? readMembers(lines.slice(body.line, body.end - 1), CONSTANT)
-      : readMembers(lines.slice(body.line, body.end - 2), isStruct ? FIELD : MEMBER)
+    const inner = lines.slice(body.line, body.end - (isPython ? 1 : 2))
+    const found = readMembers(inner, isPython ? PYTHON_MEMBER : isStruct ? FIELD : MEMBER)
+    const of = !isClass ? 'object' : ENUM.test(first) ? 'enum' : 'type'
+    const own = new RegExp(`(?<![\\w$.])(?:this|self|cls|${quoted(name)})\\??\\.([\\w$]+)(\\s*=(?!=))?`, 'g')
+    const ownIn = keeping((text: string) => Array.from(text.matchAll(own), ([, member = '', set]) => ({ member, set })))
+    const setIn = (texts: readonly string[]) =>
+      texts.flatMap((text) => ownIn(text).flatMap(({ member, set }) => (set ? member : [])))
+    const setAt = (at: number) => setIn(statementAt(inner, at))
     return {
-      of: !isClass ? 'object' : ENUM.test(first) ? 'enum' : 'type',
-      names: new Set(found.flatMap((each) => each ?? [])),
+      of,
+      names: new Set([...found.flatMap((each) => each ?? []), ...(of === 'type' ? setIn(inner) : [])]),
       at: (line) => found[line - body.line - 1],
-      dependingOn: same,
+      dependingOn(changed) {
+        if (of !== 'type') return changed
+        if (TEMPLATE.test(lines.slice(startWithDecorators(lines, body.line) - 1, body.line).join('\n')))
+          return undefined
+        return dependingOn(changed, inner, (text, at, all) => {
+          if (!ownIn(text).some(({ member }) => all.has(member))) return []
+          return found[at] === CONSTRUCTOR ? [CONSTRUCTOR, ...setAt(at)] : [found[at]]
+        })
+      },
+      setAt: (line) => setAt(line - body.line - 1),
     }
   })
+
+/** Returns the lines of the statement around one, which starts at the same level as the first line of its function. */
+function statementAt(inner: readonly string[], at: number): readonly string[] {
+  const level = levelOf(inner)
+  const head = inner.findLastIndex((text, index) => index < at && indentOf(text) === level && !CLOSES.test(text))
+  const body = inner.slice(head + 1, at + 1)
+  const first = levelOf(body.filter((text) => indentOf(text) > level))
+  const isStart = (text: string) => indentOf(text) === first && !CLOSES.test(text)
+  const start = body.findLastIndex(isStart)
+  const end = inner.findIndex((text, index) => index > at && (isStart(text) || indentOf(text) === level))
+  return start === -1 ? [] : inner.slice(head + 1 + start, end === -1 ? undefined : end)
+}
+
+/** Returns members and those that depend on them. `from` returns the members that depend on a line; undefined for all. */
+function dependingOn(
+  changed: readonly string[],
+  inner: readonly string[],
+  from: (text: string, at: number, all: ReadonlySet<string>) => readonly (string | undefined)[],
+): readonly string[] | undefined {
+  const all = new Set(changed)
+  // Each member is added once, and may be used above its declaration.
+  for (let size = 0; size < all.size; ) {
+    size = all.size
+    for (const [at, text] of inner.entries())
+      for (const member of COMMENT_LINE.test(text) ? [] : from(text, at, all)) {
+        if (member === undefined) return undefined
+        all.add(member)
+      }
+  }
+  return [...all]
+}
 
 const RETURNS_OBJECT = /^\s*return\s*\{/
 const DECLARES = /^\s*(?:(?:const|let|var)\s+|(?:async\s+)?function\*?\s+)([\w$]+)/
@@ -73,21 +127,13 @@ function returnedBy(lines: readonly string[], body: Body): Members | undefined {
     of: 'factory',
     names: new Set(members.flatMap((each) => each ?? [])),
     at: (line) => members[line - body.line - 1],
-    dependingOn(changed) {
-      const all = new Set(changed)
-      // Each member is added once, and may be used above its declaration.
-      for (let size = 0; size < all.size; ) {
-        size = all.size
-        for (const [at, text] of inner.entries()) {
-          if (!text.match(/[\w$]+/g)?.some((word) => all.has(word)) || COMMENT_LINE.test(text)) continue
-          const member = members[at]
-          // The object may be written on a single line.
-          if (member === undefined && at !== last) return undefined
-          if (member !== undefined) all.add(member)
-        }
-      }
-      return [...all]
-    },
+    dependingOn: (changed) =>
+      dependingOn(changed, inner, (text, at, all) => {
+        if (!text.match(/[\w$]+/g)?.some((word) => all.has(word))) return []
+        // The object may be written on a single line.
+        return members[at] === undefined && at === last ? [] : [members[at]]
+      }),
+    setAt: () => [],
   }
 }
 
