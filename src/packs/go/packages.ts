@@ -72,11 +72,14 @@ export function isBuiltWith(path: string, other: string): boolean {
 
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
 
+// Wire generates functions with the same names from those in such a file, which isn't compiled.
+const TEMPLATE = /^\/\/ ?(?:go:|\+)build wireinject\b/m
+
 /** Returns the names for other files: `Order`, `Service.Place`, and `Store{Get` for an interface. */
-export const declaredIn = (text: string): string[] => [
-  ...[...functions(text), ...declarations(text)].map(({ name }) => name),
-  ...interfaceMethods(text),
-]
+export const declaredIn = (text: string): string[] =>
+  TEMPLATE.test(text.slice(0, 1000))
+    ? []
+    : [...[...functions(text), ...declarations(text)].map(({ name }) => name), ...interfaceMethods(text)]
 
 type NewPackage = {
   files: string[]

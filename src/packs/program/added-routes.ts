@@ -68,13 +68,15 @@ export class AddedRoutes {
     const wrapped = handler && this.#isGiven(path) ? handlerIn(handler.value) : undefined
     const value = wrapped ?? handler?.value ?? null
     const origin = givenFunction(value, call) ?? originOf(value)
-    const { file, code, given = [] } = this.siteOf(origin, call)
+    const site = this.siteOf(origin, call)
+    const { file, code, given = [] } = site === call ? this.#callWith(path, call) : site
     const handledBy = handler && handlingFunction(value)
     // A wrapper may be given the method, and compare it with that of the request.
-    const own = code !== call.code && methods[0] === 'ALL' ? given.find(({ value }) => isMethod(value)) : undefined
+    const own =
+      code !== call.code && methods[0] === 'ALL' ? given.flatMap(({ value }) => (isMethod(value) ? value : [])) : []
     const route: Route = {
       router: to,
-      methods: own ? [`${own.value}`] : [...methods],
+      methods: own.length > 0 ? own : [...methods],
       path,
       file,
       code,
@@ -87,6 +89,25 @@ export class AddedRoutes {
     if (handler?.value instanceof FunctionValue) this.#run.called.add(handler.value.code)
     this.all.push(route)
     return route
+  }
+
+  /** Returns the call that gives a path and a handler to a function, which may pass them on until one adds the route. */
+  #callWith(path: PathText, call: Call): Call {
+    const isPath = (value: Value) =>
+      value === path ||
+      (typeof value === 'string' && /^\/./.test(value) && typeof path === 'string' && path.endsWith(value))
+    let site = call
+    for (const outer of this.#frames.calls.toReversed()) {
+      // A function that contains the call adds routes to a group: `r.Route("/orders", func(r chi.Router) { … })`.
+      const mayHandle = (value: Value) =>
+        value instanceof FunctionValue
+          ? value.scope.file !== site.file || !contains(value.code, site.code)
+          : value instanceof Thing && !value.router
+      const values = (outer.given ?? []).map(({ value }) => value)
+      if (!values.some(isPath) || !values.some(mayHandle)) break
+      site = outer
+    }
+    return site
   }
 
   /** Whether the running function gets a path from its caller. */
@@ -129,5 +150,5 @@ export class AddedRoutes {
   }
 }
 
-export const isMethod = (value: Value) =>
+export const isMethod = (value: Value): value is string =>
   typeof value === 'string' && /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)$/.test(value)

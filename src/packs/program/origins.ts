@@ -1,8 +1,8 @@
-import type { Expression } from './code.ts'
+import type { Expression, Span } from './code.ts'
 import type { Call } from './language.ts'
 import { ClassValue, FunctionValue, Library, type Origin, Thing, type Value } from './values.ts'
 
-export const contains = (outer: Expression, inner: Expression) => outer.from <= inner.from && inner.to <= outer.to
+export const contains = (outer: Span, inner: Span) => outer.from <= inner.from && inner.to <= outer.to
 
 export function originOf(value: Value): Origin | undefined {
   return value instanceof Thing ||

@@ -209,7 +209,9 @@ function withPaths(run: RunningProgram, starts: Starts, modules: Modules) {
     ({ file }) => file,
   )
   const isKnown = ({ file, code }: Route) =>
-    certain.get(file)?.some((other) => other.code.to === code.to || contains(other.code, code))
+    certain
+      .get(file)
+      ?.some((other) => contains(other.code, code) || contains(code, other.code) || other.code.to === code.to)
   const used = new Set(added.filter((route) => !starts.isUnused(route) && !route.isAssumed).map(siteOf))
   const placesOf = routerPlaces()
   const routes = added.flatMap((route): FoundRoute[] => {

@@ -175,8 +175,12 @@ export class GoPackages implements Modules {
   #declare(statement: Statement, own: Package, scope: Scope): void {
     if (statement.is === 'function') {
       const { code } = statement
-      if (code.of === undefined) own.scope.names.set(code.name, new FunctionValue(code, scope))
-      else {
+      if (code.of === undefined) {
+        // Files for other systems may declare the same function.
+        const { file } = scope
+        const declaring = this.#sources.index.pkgs.get(folderOf(file))?.decls.get(code.name) ?? file
+        if (declaring === file) own.scope.names.set(code.name, new FunctionValue(code, scope))
+      } else {
         const methods = own.methods.get(code.of) ?? new Map()
         own.methods.set(code.of, methods.set(code.name, { code, scope }))
       }

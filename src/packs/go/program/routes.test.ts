@@ -723,6 +723,68 @@ func main() {
 `,
     ['DELETE /api/orders/:id', 'GET /api/orders', 'GET /api/orders/:id', 'POST /api/orders'],
   ],
+  [
+    'wrappers around ServeMux, which get the path, the handler and the methods, and injected ones',
+    `
+=== main.go
+package main
+import "shop/orders"
+func main() {
+	router := newApp()
+	(&orders.Orders{}).Register(router)
+	http.ListenAndServe(":80", router)
+}
+=== wire.go
+//go:build wireinject
+package main
+func newApp() *routing.AdminRouter {
+	panic(wire.Build(routing.NewAdmin))
+}
+=== wire_gen.go
+//go:build !wireinject
+package main
+import "shop/routing"
+func newApp() *routing.AdminRouter {
+	return routing.NewAdmin()
+}
+=== routing/router.go
+package routing
+import "net/http"
+type router struct {
+	mux    *http.ServeMux
+	prefix string
+}
+type AdminRouter struct{ router }
+func NewAdmin() *AdminRouter {
+	r := &AdminRouter{router: router{mux: http.NewServeMux()}}
+	r.prefix = "/admin"
+	return r
+}
+func (r *router) GET(route string, handler http.HandlerFunc) {
+	r.handle(http.MethodGet, route, handler)
+}
+func (r *router) Only(route string, handler http.HandlerFunc, methods ...string) {
+	r.mux.Handle(r.prefix+route, http.HandlerFunc(func(w http.ResponseWriter, req *http.Request) {
+		if slices.Contains(methods, req.Method) { handler(w, req) }
+	}))
+}
+func (r *router) handle(method, route string, handler http.Handler) {
+	r.mux.Handle(method+" "+r.prefix+route, handler)
+}
+=== orders/orders.go
+package orders
+import "shop/routing"
+type Orders struct{}
+func (o *Orders) Register(admin *routing.AdminRouter) {
+	admin.GET("/orders", logged(o))
+	admin.Only("/tags", logged(o), "GET", "POST")
+}
+func logged(o *Orders) http.HandlerFunc {
+	return func(w http.ResponseWriter, r *http.Request) {}
+}
+`,
+    ['GET /admin/orders', 'GET /admin/tags', 'POST /admin/tags'],
+  ],
 ])('finds the routes of %s', (_, program, routes) => {
   const found = routesOf(program).map(({ root, field }) => `${root} ${field.replace(/^\/\|[^|]*\|/, '')}`)
   expect([...new Set(found)].sort()).toEqual(routes)

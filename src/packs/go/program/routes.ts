@@ -5,7 +5,7 @@ import { ClassValue, type Value } from '../../program/values.ts'
 import { joinPath } from '../../shared/http.ts'
 import { goReader } from '../language.ts'
 import { implementationsOf } from '../methods-meant.ts'
-import { folderOf, type GoIndex, type Method } from '../packages.ts'
+import { folderOf, type GoIndex, isPackageFile, type Method } from '../packages.ts'
 import { translateGo } from './declarations.ts'
 import { goLibraries } from './libraries.ts'
 import { GoPackages } from './packages.ts'
@@ -27,10 +27,12 @@ const ERE = [
   String.raw`${METHOD},[[:space:]]*"/|[mM]ethod:[[:space:]]*(${METHOD}|http\.Method)|[rR]oute[A-Za-z]*\["/|\["[A-Z]+"\]\["/`,
   // `attach(http.MethodGet, "/orders", list)`, `attach("/orders", http.MethodGet, s.list)`, `r.Match([]string{"GET"}, …)`
   String.raw`\.Method[A-Z][a-z]+,[[:space:]]*"/[^"]*",[[:space:]]*[A-Za-z.]+[,(]?|"/[^"]*",[[:space:]]*[a-z]+\.Method[A-Z][a-z]+,[[:space:]]*[A-Za-z]+\.[A-Za-z]+[,)]|Match\(\[\]string`,
+  // `func NewAdminRouter() *AdminRouter {`
+  String.raw`^func .*\) \*?([a-z]+\.)?[A-Za-z]*(Router|Mux)[A-Za-z]* \{`,
   // `web.Router("/orders", …)`, `s.subGroup("/orders")`
   String.raw`(Router|Namespace|WithPrefix|[a-z]Group)\([[:space:]]*"`,
   String.raw`(huma|fuego)\.(Register|Get|Post|Put|Patch|Delete|All)\(|rata\.NewRouter\(|\.ControllerComments\{`,
-  String.raw`\.(ServeMux|Router|RouterGroup|Routes|IRoutes?r?)[,)]|(gin|echo|fiber|huma|chi|iris|server|rest|flamego|web)\.(Engine|Echo|Group|App|Mux|API|Party|Application|Hertz|Server)[,)]`,
+  String.raw`\.(ServeMux|[A-Za-z]*Router[A-Za-z]*|Routes|IRoutes?)[,)]|(gin|echo|fiber|huma|chi|iris|server|rest|flamego|web)\.(Engine|Echo|Group|App|Mux|API|Party|Application|Hertz|Server)[,)]`,
 ].join('|')
 const SIGNS = new RegExp(ERE.replaceAll('[[:space:]]', String.raw`\s`), 'm')
 // An application may collect functions before it calls them with a router.
@@ -84,5 +86,10 @@ function generatedBasePath({ index, textOf }: GoProgram, folder: string): string
 export const goProgram: ProgramReader = {
   ere: ERE,
   translate: translateGo,
-  routesOf: (sources, files) => goRoutesOf({ ...sources, index: goReader.index!(files) as GoIndex }),
+  routesOf: (sources, files) =>
+    goRoutesOf({
+      ...sources,
+      files: sources.files.filter(isPackageFile),
+      index: goReader.index!(files) as GoIndex,
+    }),
 }
