@@ -91,7 +91,10 @@ export class Members {
     }
     if (value instanceof Library)
       return this.#run.language.constant(`${value.name}.${name}`, this.#run) ?? new Library(`${value.name}.${name}`)
-    if (value instanceof FunctionValue) return this.#objects.get(value.scope)?.get(value.code)?.fields.get(name)
+    if (value instanceof FunctionValue)
+      return (
+        this.#objects.get(value.scope)?.get(value.code)?.fields.get(name) ?? this.#run.language.memberOf?.(value, name)
+      )
     if (value instanceof Base) return this.ofBases(value, name)
     if (name === 'length' && (value instanceof List || typeof value === 'string'))
       return value instanceof List ? value.items.length : value.length

@@ -139,6 +139,7 @@ export class PythonLibraries implements Language {
   memberOf = (value: Value, name: string): Value | undefined => {
     if (value instanceof List && name === 'name' && value.items.length === 3) return value.items[1]
     if (value instanceof ClassValue && name === '_meta') return modelOf(value)
+    if (value instanceof FunctionValue) return name === 'mapping' ? this.#methodsOfAction(value) : undefined
     // `Prefix.ORDERS.value`
     if (name === 'value' && (isText(value) || typeof value === 'number')) return value
     if (
@@ -155,6 +156,15 @@ export class PythonLibraries implements Language {
     if (name === 'path' && isText(value))
       return converted(value, (text) => text.replace(/^\w+:\/\/[^/?#]*|[?#].*/g, ''))
     return typeof value === 'string' ? textMember(value, name) : undefined
+  }
+
+  /** Returns `{ 'post': 'archive' }` for a method `archive` with the decorator `@action(methods=['post'])`. */
+  #methodsOfAction({ code }: FunctionValue): Value | undefined {
+    const action = code.decorators?.find((each) => nameOf(each) === 'action')
+    const given = action?.is === 'call' ? action.given.find((each) => each.name === 'methods')?.value : undefined
+    const methods =
+      given?.is === 'list' ? given.items.flatMap((each) => (each.is === 'constant' ? each.value : [])) : ['get']
+    return action && recordOf(methods.map((method) => [`${method}`, code.name]))
   }
 
   itemsOf = (value: Value): List | undefined => {
@@ -243,6 +253,11 @@ export class PythonLibraries implements Language {
         made.router = router
         return made
       }
+      case 'static':
+        return /^django\b/.test(name) ? new List([]) : undefined
+      // Before Django 1.10: `patterns('shop.views', url(r'^orders/$', orders))`
+      case 'patterns':
+        return new List(given.slice(1).map(({ value }) => value))
       case 'i18n_patterns':
       case 'format_suffix_patterns':
         return new List(given.flatMap(({ name: key, value }) => (key === undefined ? [value] : [])))

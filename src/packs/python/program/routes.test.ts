@@ -922,6 +922,42 @@ urlpatterns = [
     ['ALL /api/filters', 'ALL /root', 'GET /api/orders', 'GET /api/orders/:pk', 'GET /v1/users'],
   ],
   [
+    'Django, with an old table, a router that makes all entries itself, and a view for a single action',
+    `
+=== shop/urls.py
+from django.conf.urls import include, patterns, url
+from django.conf.urls.static import static
+from .routers import Router
+from .views import Orders
+
+router = Router()
+router.register('orders', Orders)
+urlpatterns = static('/media/')
+urlpatterns += patterns(
+    '',
+    url(r'^api/', include(router.urls)),
+    url(r'^orders/archive$', Orders.view_of('archive')),
+)
+=== shop/routers.py
+from rest_framework.routers import BaseRouter
+
+class Router(BaseRouter):
+    def get_urls(self):
+        return [url(route.url, view.as_view()) for route, view in self.registry]
+=== shop/views.py
+from rest_framework.viewsets import ReadOnlyModelViewSet
+
+class Orders(ReadOnlyModelViewSet):
+    @classmethod
+    def view_of(cls, action):
+        return cls.as_view(dict(getattr(cls, action).mapping))
+
+    @action(methods=['post'], detail=False, url_path='old')
+    def archive(self, request): ...
+`,
+    ['GET /api/orders', 'GET /api/orders/:pk', 'POST /api/orders/old', 'POST /orders/archive'],
+  ],
+  [
     'Flask, with a class that adds the routes to its own blueprint',
     `
 === shop/main.py

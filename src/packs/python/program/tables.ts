@@ -7,6 +7,7 @@ import {
   ClassValue,
   FunctionValue,
   isText,
+  itemsIn,
   Library,
   List,
   ModuleValue,
@@ -242,8 +243,12 @@ export class Tables {
     if (known) return known
     const table = new Router()
     this.#ownTables.set(on, table)
-    this.add(run, table, run.apply(create, [], undefined))
-    return table
+    const entries = run.apply(create, [], undefined)
+    // Other classes make all entries themselves, like those of the library.
+    const isAdded = itemsIn(run.force(entries)).includes(on)
+    if (isAdded) this.add(run, table, entries)
+    else this.#ownTables.set(on, on.router!)
+    return isAdded ? table : on.router
   }
 
   #djangoMethods(run: Interpreter, value: Value): string[] | undefined {
