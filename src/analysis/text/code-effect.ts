@@ -2,7 +2,7 @@ import { addTo } from '../../../common/group-by.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { isWord, LINE, type Tokens, tokensOf, withPairs } from './code-tokens.ts'
 import { parametersAt, type Step, withoutEmptyConditions, withoutLogging, withoutPunctuation } from './idle-code.ts'
-import { withoutCounting } from './idle-go.ts'
+import { withoutContext, withoutCounting, withoutSignatureTypes } from './idle-go.ts'
 import {
   BLOCK,
   importsIn,
@@ -11,7 +11,13 @@ import {
   withoutParentheses,
   withoutVariableTypes,
 } from './idle-python.ts'
-import { withoutArrowParentheses, withoutModifiers, withoutTypes, withoutUndefined } from './idle-script.ts'
+import {
+  withoutArrowParentheses,
+  withoutModifiers,
+  withoutTypes,
+  withoutUndefined,
+  withoutValueParentheses,
+} from './idle-script.ts'
 import { simplerCode } from './simpler-code.ts'
 
 export interface Effect {
@@ -32,12 +38,20 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutTypes,
     withoutUndefined,
     withoutArrowParentheses,
+    withoutValueParentheses,
     withoutLogging,
     withoutPunctuation,
     withoutEmptyConditions,
   ],
   python: [withoutLogging, withoutIdleLines, withoutParentheses, withoutVariableTypes, withoutPunctuation],
-  go: [withoutCounting, withoutLogging, withoutPunctuation, withoutEmptyConditions],
+  go: [
+    withoutSignatureTypes,
+    withoutContext,
+    withoutCounting,
+    withoutLogging,
+    withoutPunctuation,
+    withoutEmptyConditions,
+  ],
 }
 
 /** The code of a function without the parts that don't change what it does for its callers. */
@@ -53,7 +67,7 @@ export interface Essence {
  * out with `isAnnotated`.
  */
 export function essenceOf(code: string, language: LanguageId, isAnnotated = false): Essence | undefined {
-  const tokens = tokensOf(withModernTypes(code, language), language)
+  const tokens = tokensOf(withModernSyntax(code, language), language)
   return tokens.texts.length > MOST_TOKENS ? undefined : essenceIn(tokens, language, isAnnotated)
 }
 
@@ -122,14 +136,19 @@ export function effectOf({ language, tokens, left }: Essence): Effect {
   return { texts: found, variables: new Set(variables), imports: language === 'python' ? importsIn(texts) : [] }
 }
 
+// `super(Order, self)`
+const OWN_SUPER = /\bsuper\(\w+, ?(?:self|cls)\)/g
 const OPTIONAL = /\b(?:typing\.)?Optional\[((?:[^[\]]|\[[^[\]]{0,99}\]){0,300})\]/g
 const COLLECTION = /\b(?:typing\.)?(Dict|FrozenSet|List|Set|Tuple|Type)(?=\[)/g
 
-/** Writes `Optional[List[str]]` as `list[str] | None`, and `interface{}` as `any`. */
-function withModernTypes(code: string, language: LanguageId): string {
+/** Writes `Optional[List[str]]` as `list[str] | None`, `super(Order, self)` as `super()`, and `interface{}` as `any`. */
+function withModernSyntax(code: string, language: LanguageId): string {
   if (language === 'go') return code.replace(/\binterface ?\{\}/g, 'any')
   if (language !== 'python') return code
-  return code.replace(OPTIONAL, '$1 | None').replace(COLLECTION, (_, name: string) => name.toLowerCase())
+  return code
+    .replace(OWN_SUPER, 'super()')
+    .replace(OPTIONAL, '$1 | None')
+    .replace(COLLECTION, (_, name: string) => name.toLowerCase())
 }
 
 /** Returns the position of the innermost open bracket at each token, or -1. */

@@ -1,3 +1,4 @@
+import { isWord } from './code-tokens.ts'
 import type { Step } from './idle-code.ts'
 
 // `5`, `total`, `len(orders)`
@@ -21,5 +22,41 @@ export const withoutCounting: Step = ({ texts, pairs }, drop) => {
       continue
     drop(at + 3, at + 7)
     drop(last, last + 4)
+  }
+}
+
+/**
+ * Leaves out the types of functions' results, and the packages of their parameters' types. The code of a function shows
+ * whether it treats them differently.
+ */
+export const withoutSignatureTypes: Step = ({ texts, pairs }, drop) => {
+  for (const [at, text] of texts.entries()) {
+    if (text !== 'func') continue
+    // `func (s *Shop) Pay(`
+    const receiver = at === 0 && texts[1] === '(' ? pairs[1]! : at
+    const open = texts.indexOf('(', receiver + 1)
+    const close = pairs[open] ?? -1
+    if (close < 0) continue
+    for (let part = open + 1; part < close; part++)
+      if (isWord(texts[part]) && texts[part + 1] === '.') drop(part, part + 2)
+    const body = texts[close + 1] === '(' ? pairs[close + 1]! + 1 : texts.indexOf('{', close)
+    // `(total int, err error)`
+    const isNamed = texts[close + 1] === '(' && isWord(texts[close + 2]) && isWord(texts[close + 3])
+    if (texts[body] === '{' && !isNamed) drop(close + 1, body)
+  }
+}
+
+/** Leaves out a context that is only passed on: `s.repo.Find(ctx, id)`. */
+export const withoutContext: Step = ({ texts, firsts, pairs }, drop) => {
+  for (const [at, text] of texts.entries()) {
+    if (text !== 'ctx') continue
+    const isParameter = texts.slice(at + 1, at + 4).join('') === 'context.Context'
+    const next = at + (isParameter ? 4 : 1)
+    if (texts[at - 1] === '(' && /^[,)]$/.test(texts[next] ?? '')) drop(at, texts[next] === ',' ? next + 1 : next)
+    if (!firsts[at] || texts[at + 1] !== ':=') continue
+    // `ctx := c.Request().Context()`
+    let end = at + 2
+    while (end < texts.length && !firsts[end]) end = Math.max(end, pairs[end]!) + 1
+    if (texts.slice(end - 4, end).join('') === '.Context()') drop(at, end)
   }
 }

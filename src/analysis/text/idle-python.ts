@@ -27,7 +27,7 @@ export const withoutIdleLines: Step = ({ texts }, drop) => {
   }
 }
 
-const BEFORE_VALUE = /^(?:if|elif|while|return|assert|=)$/
+const BEFORE_VALUE = /^(?:if|elif|while|return|assert|except|=)$/
 
 /** Leaves out parentheses that formatters add around long values, but not those of tuples. */
 export const withoutParentheses: Step = (tokens, drop) => {
@@ -36,7 +36,7 @@ export const withoutParentheses: Step = (tokens, drop) => {
     if (text !== '(' || !BEFORE_VALUE.test(texts[at - 1] ?? '')) continue
     const end = pairs[at]!
     const after = texts[end + 1] ?? LINE
-    if (end < 0 || !(after === ':' || after.startsWith(LINE))) continue
+    if (end < 0 || !(/^(?::|as)$/.test(after) || after.startsWith(LINE))) continue
     if (end === at + 1 || includes(tokens, at + 1, end, /^(?:,|for|yield)$/)) continue
     drop(at)
     drop(end)

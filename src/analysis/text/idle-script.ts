@@ -1,5 +1,5 @@
 import { isWord, type Tokens } from './code-tokens.ts'
-import type { Step } from './idle-code.ts'
+import { includes, type Step } from './idle-code.ts'
 
 const BEFORE_TYPE = /^(?:typeof|keyof|readonly|unique|infer|new|asserts|is|extends|[|&.])$/
 
@@ -40,11 +40,22 @@ function endOfArguments({ texts, pairs }: Tokens, start: number): number | undef
 const NO_FUNCTION = /^(?:if|for|while|switch|with|catch|constructor)$/
 // Unlike names, they don't end a value.
 const KEYWORD = /^(?:async|await|case|default|delete|in|of|return|throw|typeof|void|yield)$/
-const MAY_HAVE_TYPE: ReadonlySet<string> = new Set(['const', 'let', 'var', 'as', 'satisfies', '!', '<', '('])
+const MAY_HAVE_TYPE: ReadonlySet<string> = new Set([
+  'const',
+  'let',
+  'var',
+  'as',
+  'satisfies',
+  '!',
+  '<',
+  '(',
+  'interface',
+  'type',
+])
 const ENDS_VALUE = /^(?:["\w$]|[)\]}]$)/
 
 export const withoutTypes: Step = (tokens, drop) => {
-  const { texts, pairs } = tokens
+  const { texts, pairs, firsts } = tokens
   const dropType = (colon: number) => drop(colon, endOfType(tokens, colon + 1))
   const hasDecorators = texts.includes('@')
   for (let at = 0; at < texts.length; at++) {
@@ -54,6 +65,11 @@ export const withoutTypes: Step = (tokens, drop) => {
     if (/^(?:const|let|var)$/.test(text)) {
       const end = Math.max(at + 1, pairs[at + 1] ?? 0) + 1
       if (texts[end] === ':') dropType(end)
+    } else if (/^(?:interface|type)$/.test(text) && firsts[at] && isWord(after)) {
+      let body = at + 2
+      while (body < texts.length && !firsts[body] && !/^[={]$/.test(texts[body]!)) body++
+      if (texts[body] === '{' && pairs[body]! > 0) drop(at, pairs[body]! + 1)
+      else if (text === 'type' && texts[body] === '=') drop(at, endOfType(tokens, body + 1))
     } else if (/^(?:as|satisfies)$/.test(text) && ENDS_VALUE.test(before) && /^[\w$"{[(]/.test(after)) dropType(at)
     else if (text === '!' && /^[\w$)\]]+$/.test(before) && !KEYWORD.test(before) && /^(?:\.|[)\]},;[]|)$/.test(after))
       drop(at)
@@ -101,6 +117,21 @@ export const withoutArrowParentheses: Step = ({ texts, pairs }, drop, left) => {
   for (let at = 0; at < texts.length; at++) {
     const end = texts[at] === '(' ? pairs[at]! : -1
     if (end < 0 || texts[end + 1] !== '=>' || !isWord(texts[at + 1]) || left.subarray(at + 2, end).includes(1)) continue
+    drop(at)
+    drop(end)
+  }
+}
+
+const BEFORE_VALUE = /^(?:return|=>|=)$/
+
+/** Leaves out parentheses that formatters add around long values. */
+export const withoutValueParentheses: Step = (tokens, drop) => {
+  const { texts, pairs, firsts } = tokens
+  for (const [at, text] of texts.entries()) {
+    if (text !== '(' || !BEFORE_VALUE.test(texts[at - 1] ?? '') || texts[at + 1] === '{') continue
+    const end = pairs[at]!
+    const isEnd = end > 0 && (firsts[end + 1] || /^(?:[;)}\]]|)$/.test(texts[end + 1] ?? ''))
+    if (!isEnd || texts[end + 1] === '.' || includes(tokens, at + 1, end, /^,$/)) continue
     drop(at)
     drop(end)
   }

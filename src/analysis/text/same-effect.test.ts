@@ -59,6 +59,26 @@ test.each<[LanguageId, before: string, after: string]>([
     'def pay(a):\n    if a:\n        return 1\n    if b:\n        return 2\n    run()',
   ],
   ['python', 'def pay(a):\n    return run(a)', 'def pay(a):\n    b = run(a)\n    return b'],
+  [
+    'python',
+    'def pay(self):\n    try:\n        super(A, self).pay()\n    except (B):\n        end()',
+    'def pay(self):\n    try:\n        super().pay()\n    except B:\n        end()',
+  ],
+  [
+    'typescript',
+    'pay() { return (a: B) => run(a) }',
+    'pay() {\n  interface B { c: D }\n  return (a: E<B>) => run(a)\n}',
+  ],
+  [
+    'typescript',
+    'pay() { return a && a.b && a.b.c === 1 && (!d || !d.e) }',
+    'pay() {\n  return (\n    a?.b?.c === 1 && (!d?.e)\n  )\n}',
+  ],
+  [
+    'go',
+    'func (s *Shop) Pay(db *sql.DB) sql.Result {\n\treturn s.run(db)\n}',
+    'func (s *Shop) Pay(ctx context.Context, db *own.DB) own.Result {\n\treturn s.run(ctx, db)\n}',
+  ],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
 })
@@ -125,6 +145,8 @@ test.each<[LanguageId, before: string, after: string]>([
   ['python', 'def pay(a):\n    b = take()\n    return b if a else 1', 'def pay(a):\n    return take() if a else 1'],
   ['python', 'def pay(a):\n    b = a,\n    run(b)', 'def pay(a):\n    b = a\n    run(b)'],
   ['typescript', 'pay() { if (a) { run() } else { end() } }', 'pay() { if (a) { run() } end() }'],
+  ['typescript', 'pay() { return b === a && a.c }', 'pay() { return b === a?.c }'],
+  ['go', 'func pay() {\n\trun(context.Background(), a)\n}', 'func pay() {\n\trun(ctx, a)\n}'],
   [
     'typescript',
     'pay() { if (a) { run() } else if (b) { return } else { end() } }',

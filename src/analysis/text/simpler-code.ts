@@ -2,10 +2,42 @@ import type { LanguageId } from '../../../common/records/profile.ts'
 import { isWord, LINE, type Tokens, withPairs } from './code-tokens.ts'
 import { hasEffect, includes } from './idle-code.ts'
 
-/** Returns code without needless variables and `else`; undefined if it has none. */
+/** Returns code without needless variables, `else` and conditions; undefined if it has none. */
 export function simplerCode(tokens: Tokens, language: LanguageId): Tokens | undefined {
-  const [flat, inlined] = [withoutElse(tokens, language), withoutVariables]
-  return inlined(flat ?? tokens, language) ?? flat
+  const chained = language === 'typescript' ? withOptionalChains(tokens) : undefined
+  const flat = withoutElse(chained ?? tokens, language) ?? chained
+  return withoutVariables(flat ?? tokens, language) ?? flat
+}
+
+const DOT = /^\??\.$/
+const BEFORE_CHAIN = /^(?:[([{,;=?:]|&&|\|\||\?\?|=>|return)$/
+
+/** `order && order.note` becomes `order?.note`, and `!order || !order.note` becomes `!order?.note`. */
+function withOptionalChains({ texts, firsts }: Tokens): Tokens | undefined {
+  const kept: [text: string, isFirst: boolean][] = []
+  const before = (at: number) => kept[at]?.[0] ?? ''
+  for (let at = 0; at < texts.length; at++) {
+    const signs = texts[at] === '&&' ? 0 : 1
+    if ((signs === 0 || texts[at] === '||') && isWord(before(kept.length - 1))) {
+      let start = kept.length - 1
+      while (DOT.test(before(start - 1)) && isWord(before(start - 2))) start -= 2
+      const next = at + 1 + signs
+      const end = next + kept.length - start
+      const isSame = kept.slice(start).every(([text], index) => {
+        const other = texts[next + index]!
+        return text === other || (DOT.test(text) && DOT.test(other))
+      })
+      const isNegated = signs === 0 || (before(start - 1) === '!' && texts[at + 1] === '!')
+      const isWhole = kept[start - signs]?.[1] || BEFORE_CHAIN.test(before(start - signs - 1))
+      if (isSame && isNegated && isWhole && texts[end] === '.') {
+        kept.push(['?.', false])
+        at = end
+        continue
+      }
+    }
+    kept.push([texts[at]!, firsts[at]!])
+  }
+  return kept.length < texts.length ? withPairs(kept) : undefined
 }
 
 const LEAVES = /^(?:return|throw|raise|continue|break|panic)$/
