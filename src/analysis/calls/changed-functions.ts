@@ -8,6 +8,7 @@ import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
+import { withLiterals } from './constants.ts'
 import { functionKey } from './links.ts'
 import { declaredOn, declaresRenamed, type Renamed, renamedBy, withoutRefactored } from './refactored.ts'
 import { replacementsIn } from './replacements.ts'
@@ -36,7 +37,7 @@ export function touchedBy(run: Run): Touched {
   const found = reviewed.map((file) =>
     findings.keep(`touched ${file.path}`, () => {
       seeChange(file.path)
-      return touchedIn(file, renamed())
+      return touchedIn(withLiterals(run, file), renamed())
     }),
   )
   const gone = found.map((each) => each.gone).join('\n')
