@@ -10,6 +10,7 @@ import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
 import { type ImportedName, importedNames } from '../text/imported-names.ts'
 import { type CalledName, calledNames, codeWithoutText, piecesOf, variablesIn } from './called-names.ts'
+import { dataIn } from './data.ts'
 import { importedWords } from './import-lines.ts'
 import type { Gone } from './name-sources.ts'
 import { type MethodRef, type Names, namesOf } from './names.ts'
@@ -295,8 +296,11 @@ function linkFile(
   registry: ServiceRegistry | null,
 ): void {
   const edgeTo = (file: string) => run.edges.addEdge({ from: fileId(path), to: fileId(file), kind: 'call' })
-  for (const file of files)
-    run.edges.addCalls(edgeTo(file), calls.named.has(file) ? (calls.byFile.get(file) ?? []) : undefined)
+  for (const file of files) {
+    const data = new Set(run.known(file, dataIn))
+    const called = calls.byFile.get(file)?.filter(({ to }) => !data.has(to)) ?? []
+    run.edges.addCalls(edgeTo(file), calls.named.has(file) ? called : undefined)
+  }
   for (const { file, fn } of serviceCalls(content, registry)) {
     if (!run.reviewedAt.has(file)) continue
     const edge = edgeTo(file)
