@@ -234,10 +234,13 @@ function topOf(router: Router): Router {
 const isFunctionResult = (value: Value) =>
   value instanceof Thing && !!value.later && value.type instanceof Library && /HandlerFunc$/.test(value.type.name)
 
+/** Whether a router expects middleware after the handler. */
+const hasHandlerFirst = ({ type }: Thing) => type instanceof Library && /\/echo\.\w+$/.test(type.name)
+
 function verb(method: MethodCall): Value | undefined {
   const { run, on, name, given } = method
   const methods = /^a(?:ny|ll)$/i.test(name) ? ['ALL'] : [name.toUpperCase()]
-  const handler = given.at(-1)
+  const handler = hasHandlerFirst(on) ? given[1] : given.at(-1)
   if (!handler) return undefined
   if (isService(on)) {
     const route = run.group(new Thing('', on.type), '')
