@@ -12,6 +12,16 @@ export const classesOf = (lines: readonly string[]): Body[] =>
     }),
   )
 
+/** A reading that returns the classes of a text, with the names of those that they extend. */
+export function classesIn(text: string): (Body & { extended: string[] })[] {
+  const lines = text.split('\n')
+  return classesOf(lines).map((each) => {
+    // `class Orders(CampMixin, views.ListView):`
+    const [, bases = ''] = /\(([^()]*)\)/.exec(lines.slice(each.line - 1, each.line + 9).join(' ')) ?? []
+    return { ...each, extended: /^\s*class\s+\w+\s*\(/.test(lines[each.line - 1]!) ? (bases.match(/\w+/g) ?? []) : [] }
+  })
+}
+
 /** Returns the innermost class around a line. */
 export const classAround = (classes: readonly Body[], line: number): string | undefined =>
   bodiesAround(classes)(line).findLast((each) => each.line < line)?.name

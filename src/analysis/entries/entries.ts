@@ -7,7 +7,7 @@ import { sdlFields } from '../../packs/graphql.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { changedOwners, isTouched, type Touched, touchedBy, wasMoved } from '../calls/changed-functions.ts'
-import { methodsIn } from '../calls/classes.ts'
+import { classesIn, methodsIn } from '../calls/classes.ts'
 import { callsIn, eachOnce, functionKey, localCalls } from '../calls/links.ts'
 import { type MethodRef, namesOf } from '../calls/names.ts'
 import { providedIn } from '../calls/names-in-file.ts'
@@ -258,9 +258,31 @@ const distinctNames = oncePer((fns: readonly Declared[]) => {
 })
 
 const OWN_CALL = /\b(?:self|super\(\))\.(\w+)\(/g
+const ownerByMethod = oncePer((methods: readonly [method: string, owner: string][]) => new Map(methods))
 
-function callsOfParts({ run, calls, linesAt }: Change, parts: readonly Part[]): FunctionRef[] {
+/** Returns the classes around some parts, and those that they extend. */
+function classesBehind({ run }: Change, parts: readonly Part[]): ReadonlySet<string> {
+  const bases = new Map<string, readonly string[]>()
+  const names = new Set<string>()
+  for (const [file, own] of groupBy(parts, ({ file }) => file))
+    for (const { name, line, end, extended } of run.known(file, classesIn)) {
+      bases.set(name, extended)
+      if (own.some((part) => part.start < end && part.end > line)) names.add(name)
+    }
+  for (const name of names) for (const base of bases.get(name) ?? []) names.add(base)
+  return names
+}
+
+function callsOfParts(change: Change, parts: readonly Part[]): FunctionRef[] {
+  const { run, calls, linesAt } = change
   const files = [...new Set(parts.map(({ file }) => file))]
+  const family = once(() => classesBehind(change, parts))
+  const functionsIn = keeping((file) =>
+    distinctNames(functionsAt(run, file)).filter(({ name }) => {
+      const owner = ownerByMethod(run.known(file, methodsIn)).get(name)
+      return owner === undefined || family().has(owner)
+    }),
+  )
   const called = parts.flatMap(({ file, start, end }) => {
     // Remove the names of methods and classes: they would look like calls of the same methods in other classes.
     const piece = linesAt(file)
@@ -268,10 +290,10 @@ function callsOfParts({ run, calls, linesAt }: Change, parts: readonly Part[]): 
       .join('\n')
       .replace(DEFINED, '')
     const reach = calls.reachAt(file)
-    const own = localCalls(distinctNames(functionsAt(run, file)), piece, reach).map((fn) => ({ file, fn }))
+    const own = localCalls(functionsIn(file), piece, reach).map((fn) => ({ file, fn }))
     const inherited = new Set(Array.from(piece.matchAll(OWN_CALL), ([, name = '']) => name))
     const others = files.flatMap((other) =>
-      distinctNames(other === file ? [] : functionsAt(run, other)).flatMap(({ name }) =>
+      (other === file ? [] : functionsIn(other)).flatMap(({ name }) =>
         inherited.has(name) ? { file: other, fn: name } : [],
       ),
     )
@@ -311,12 +333,13 @@ function changeOf(
 
 /** Returns the first changed function that an entry point calls, directly or through functions of its own files. */
 function changedCall(
-  { run, functions, options, isEdited, namesChanged, namesClass, ownersOf, calls: functionCalls }: Change,
+  change: Change,
   declaring: DeclaringFile,
   definition: WholeDefinition,
   handler: FunctionRef | undefined,
   calls: () => readonly FunctionRef[],
 ): FunctionRef | undefined {
+  const { run, functions, options, isEdited, namesChanged, namesClass, ownersOf, calls: functionCalls } = change
   const { path } = declaring
   const { parts } = definition
   const own = new Set(parts ? parts.map(({ file }) => file) : [path])
@@ -324,12 +347,21 @@ function changedCall(
   // A class that is never named here hardly has the method that is called.
   const isNamed = (owner: string) =>
     [...own, ...(handler ? [handler.file] : [])].some((file) => namesClass(file, owner))
+  /** The class that handles the requests, and those that it extends. */
+  const family = once(() => {
+    const { line, end, lines = [] } = (handler && !parts && definitionIn(run, handler)) || {}
+    return handler && line && end && /^class\b/.test(lines[line - 1]!)
+      ? classesBehind(change, [{ file: handler.file, start: line, end }])
+      : undefined
+  })
   const isChanged = (ref: MethodRef) => {
     if (!functions.has(functionKey(ref))) return false
     const owners = ownersOf(ref)
     if (ref.owner && owners.length > 0) return owners.includes(ref.owner)
     const others = run.known(ref.file, methodsIn).filter(([name, owner]) => name === ref.fn && !owners.includes(owner))
-    return owners.length === 0 || others.length === 0 || own.has(ref.file) || owners.some(isNamed)
+    if (owners.length === 0 || others.length === 0) return true
+    if (ref.file === handler?.file && family()) return owners.some((owner) => family()!.has(owner))
+    return own.has(ref.file) || owners.some(isNamed)
   }
   const code = once(() => {
     const answering = handler && !parts ? definitionIn(run, handler) : undefined

@@ -224,7 +224,11 @@ export class Views {
       // `on_get` in Falcon
       const own = methods.find(({ name }) => name === verb || name === `on_${verb}`)
       const isThere = own || actions.some(({ base }) => base.test(bases)) || usual.includes(root)
-      const by = [own?.name ?? verb, ...actions.flatMap(methodsFor)]
+      // `super().post()` in a library may call any other method, such as `form_valid`.
+      const isInherited =
+        !!own && own.text.includes(`super().${own.name}(`) && !actions.some(({ base }) => base.test(bases))
+      const hooks = methods.flatMap(({ name }) => (isInherited && isHookOf(root, name) ? name : []))
+      const by = [own?.name ?? verb, ...actions.flatMap(methodsFor), ...hooks]
       return isThere
         ? [{ root, path: '', by, params: own && acceptsAny(own.code) ? undefined : own && pathParameters(own.code) }]
         : []
@@ -350,6 +354,10 @@ const isAiohttpView = (base: Value): boolean => base instanceof Library && /^aio
 
 const isMappingOf = (code: Expression, name: string): boolean =>
   code.is === 'member' && code.name === 'mapping' && nameOf(code.of) === name
+
+/** Whether a method that isn't one for an HTTP method may take part in a request. */
+const isHookOf = (root: string, name: string): boolean =>
+  !VERBS.includes(name) && (root === 'GET' ? /^(?:get|render)_(?!success)/.test(name) : !name.startsWith('__'))
 
 /** Returns the methods of an answer. One that doesn't call the method that it overrides replaces all that this does. */
 function methodsBehind([action = '', ...others]: readonly string[], methods: readonly Method[]): Method[] {
