@@ -105,6 +105,8 @@ test('finds the effects of changed lines, with the function and the table as its
   const remark = [
     "const role = 'admin' // process.env.ROLE || 'user'",
     "get('https://shop.example') // process.env.URL",
+    'delete process.env.ROLE',
+    'checkProducer.produce()',
   ]
   expect(effectsOf([changed('src/role.ts', remark)])).toEqual([])
   const built = ["addCte('tree', start)", "select('(SELECT id FROM tree)')"]

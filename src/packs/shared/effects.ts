@@ -19,7 +19,7 @@ const ops: OpRule[] = [
   {
     kind: 'event',
     re: new RegExp(
-      String.raw`\.(publish|emit|send|sendMessage|enqueue|produce)\((?<=\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.\w+\()${ARGUMENT}`,
+      String.raw`\.(publish|emit|send|sendMessage|enqueue|produce)\((?<=\b(\w*(?:queue|bus|pubsub|emitter|events|producer|topic|sqs|sns|kafka)\w*)\.\w+\()(?!\))${ARGUMENT}`,
       'i',
     ),
     target: (match) => `event:${nameIn(match)}`,
