@@ -4,8 +4,8 @@ import { argumentOf, textFrom, valueGiven } from './arguments.ts'
 import type { ClassRouters } from './class-routers.ts'
 import { familyOf } from './views.ts'
 
-/** Whether a class of a library is that of Flask-Admin, which contains pages. */
-export const isAdminClass = (name: string): boolean => /^flask_admin\.(?:\w+\.)?Admin$/.test(name)
+/** Matches the class of Flask-Admin that contains pages. */
+export const ADMIN_CLASS = /^flask_admin\.(?:\w+\.)?Admin$/
 
 /** Mounts the pages of Flask-Admin, whose methods have decorators with their paths. */
 export class AdminPages {

@@ -1,16 +1,13 @@
 import type { Folders } from '../../program/folders.ts'
 import type { Call, Given, Interpreter, Language } from '../../program/language.ts'
 import { asDefault } from '../../program/operations.ts'
-import { originOf } from '../../program/origins.ts'
 import type { FoundRoute } from '../../program/routes.ts'
 import {
   ClassValue,
   FunctionValue,
   isText,
-  itemsIn,
   Library,
   List,
-  Router,
   recordOf,
   type Scope,
   Text,
@@ -18,11 +15,12 @@ import {
   type Value,
 } from '../../program/values.ts'
 import { memberName } from '../../shared/member-name.ts'
-import { AdminPages, isAdminClass } from './admin-pages.ts'
+import { ADMIN_CLASS, AdminPages } from './admin-pages.ts'
 import { argumentOf, converted, madeBy, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { ClassRouters } from './class-routers.ts'
-import { addTo, Handlers, methodsIn, type PythonRoute } from './handlers.ts'
+import { addTo, Handlers, type PythonRoute } from './handlers.ts'
 import { callInspection } from './inspection.ts'
+import { libraryFunctions } from './library-functions.ts'
 import type { PythonModules } from './modules.ts'
 import { NamedViews } from './named-views.ts'
 import { ReturnedFunctions } from './returned-functions.ts'
@@ -31,25 +29,13 @@ import { DefaultPaths, isOther, isRouterClass, routerThing } from './routers.ts'
 import type { Setting, Settings } from './settings.ts'
 import { BUILT_IN, callDictionary, callList, callStandard, callText, textMember } from './standard.ts'
 import { TABLES, Tables } from './tables.ts'
-import { familyOf, typeOf } from './views.ts'
+import { familyOf } from './views.ts'
 
 /** A list or a dictionary may contain routes. */
 const CHANGES = /^(?:append|extend|insert|update|setdefault)$/
 
 const ENVIRONMENT = /^(?:environ\.\w*Env|environs\.Env|starlette\.config\.Config|decouple\.\w*Config)$/
 const SETTING = /(?:settings|config|os\.environ)\.[A-Z]\w*$/
-
-/** Matches the decorators for functions and methods that libraries export: `@get('/orders')`. */
-const DECORATORS = new RegExp(
-  [
-    String.raw`^(?:bottle|litestar|starlite|blacksheep|nicegui\.app)\.(?:\w+\.)*(?:get|post|put|patch|delete|route|websocket(?:_listener)?)$`,
-    String.raw`^ninja_extra\.(?:\w+\.)*(?:http_|route\.)(?:get|post|put|patch|delete)$`,
-    String.raw`^flask_(?:admin|appbuilder)\.(?:\w+\.)?expose$`,
-    String.raw`^nicegui\.ui\.page$`,
-  ].join('|'),
-)
-/** Matches those that add the routes of functions to an application without naming it. */
-const APPLICATION = /^(?:bottle|blacksheep|nicegui)/
 
 /** Says what the functions, classes and decorators of libraries do with routes. */
 export class PythonLibraries implements Language {
@@ -69,6 +55,7 @@ export class PythonLibraries implements Language {
   #tables!: Tables
   #routers!: RouterMethods
   #modules!: PythonModules
+  #callFunction!: ReturnType<typeof libraryFunctions>
 
   /** `settingNamed` finds the value of a setting for the code in a file. */
   constructor(
@@ -96,6 +83,16 @@ export class PythonLibraries implements Language {
       this.#namedViews,
       this.#functions,
     )
+    this.#callFunction = libraryFunctions({
+      adminPages: this.#adminPages,
+      classRouters: this.#classRouters,
+      functions: this.#functions,
+      handlers: this.#handlers,
+      modules,
+      namedViews: this.#namedViews,
+      routers: this.#routers,
+      tables: this.#tables,
+    })
   }
 
   /** Adds the routes that depend on all code that has run. */
@@ -235,155 +232,9 @@ export class PythonLibraries implements Language {
 
   callLibrary = (run: Interpreter, callee: Library, given: readonly Given[], call: Call): Value | undefined => {
     const { name } = callee
-    const kind = memberName(name)
     const standard = callStandard(run, this.#folders, name, given) ?? callInspection(run, name, given, call)
     if (standard !== undefined) return standard
-    const [first] = given
-    switch (kind) {
-      case 'path':
-      case 're_path':
-      case 'url':
-      case 'URLSpec':
-        if (TABLES.test(name)) return this.#tables.path(run, name, given, call)
-        break
-      case 'include': {
-        const router = first && this.#tables.include(run, first.value, call.file)
-        if (!router) return callee
-        const made = new Thing('include')
-        made.router = router
-        return made
-      }
-      case 'static':
-        return /^django\b/.test(name) ? new List([]) : undefined
-      // Before Django 1.10: `patterns('shop.views', url(r'^orders/$', orders))`
-      case 'patterns':
-        return new List(given.slice(1).map(({ value }) => value))
-      case 'i18n_patterns':
-      case 'format_suffix_patterns':
-        return new List(given.flatMap(({ name: key, value }) => (key === undefined ? [value] : [])))
-      case 'Route':
-      case 'WebSocketRoute':
-      case 'APIRoute': {
-        const path = this.#handlers.path(textFrom(run, argumentOf(given, 'path', 0)?.value) ?? '', call)
-        const handler = argumentOf(given, 'endpoint', 1)
-        const methods = kind === 'WebSocketRoute' ? ['WS'] : methodsIn(run, given)
-        if (!handler) return undefined
-        const site = run.siteOf(originOf(run.force(handler.value)), call)
-        return this.#tables.row((router) => this.#handlers.addRoute(run, router, methods, path, handler, site), kind)
-      }
-      case 'Mount': {
-        const path = this.#handlers.path(textFrom(run, argumentOf(given, 'path', 0)?.value) ?? '', call)
-        const inner = argumentOf(given, 'app routes', 1)?.value ?? null
-        return this.#tables.row((router) => {
-          const on = new Thing()
-          on.router = router
-          this.#routers.mount(run, on, inner, path, call.file)
-        }, kind)
-      }
-      case 'import_module':
-      case '__import__': {
-        const module = textFrom(run, first?.value)
-        const found = typeof module === 'string' ? this.#modules.named(call.file, module) : undefined
-        return found ?? new Thing(typeof module === 'string' ? module : '')
-      }
-      case 'insert':
-      case 'append': {
-        const folder = name.startsWith('sys.path.') ? textFrom(run, given.at(-1)?.value) : undefined
-        if (typeof folder === 'string') this.#modules.addFolder(folder)
-        break
-      }
-      // Pyramid calls the function when it scans the module.
-      case 'attach': {
-        const [wrapped, callback] = given
-        const fn = name === 'venusian.attach' && callback ? run.force(callback.value) : undefined
-        if (!wrapped || !(fn instanceof FunctionValue)) break
-        const context = { value: new Thing('context'), code: call.code }
-        run.apply(fn, [context, { value: '', code: call.code }, wrapped], call)
-        return new Thing('info')
-      }
-      case 'partial': {
-        return this.#functions.create(kind, (more, at) =>
-          first ? run.invoke(first.value, [...given.slice(1), ...more], at) : null,
-        )
-      }
-      default:
-    }
-    if (/^aiohttp\.web\.(?:get|post|put|patch|delete|head|options|view|route)$/.test(name)) {
-      const [method, path, handler] =
-        kind === 'route' ? [textFrom(run, first?.value), given[1], given[2]] : [kind, ...given]
-      if (!path || !handler) return undefined
-      const methods =
-        kind === 'view' ? undefined : [typeof method === 'string' && method !== '*' ? method.toUpperCase() : 'ALL']
-      const text = this.#handlers.path(textFrom(run, path.value) ?? '', call)
-      const site = run.siteOf(originOf(run.force(handler.value)), call)
-      return this.#tables.row((router) => this.#handlers.addRoute(run, router, methods, text, handler, site), kind)
-    }
-    if (isAdminClass(name)) return this.#adminPages.create(run, callee, given)
-    if (name === 'web.application') {
-      const made = new Thing(kind, callee)
-      const table = first && run.force(first.value)
-      if (table instanceof List) this.#tables.addPairs(run, run.routerOf(made), table, call)
-      return made
-    }
-    if (/^ninja_extra\.(?:\w+\.)*api_controller$/.test(name)) {
-      const path = this.#handlers.path(textFrom(run, argumentOf(given, 'prefix_or_class', 0)?.value) ?? '', call)
-      return this.#functions.decorator(({ value }) => {
-        if (value instanceof ClassValue) this.#classRouters.setPath(value, path)
-      }, kind)
-    }
-    if (DECORATORS.test(name)) return this.#bareDecorator(run, name, kind, given, call)
-    if (kind === 'group' && /Blueprint\.group$/.test(name)) {
-      const group = new Thing(kind)
-      const path = this.#handlers.path(textFrom(run, argumentOf(given, 'url_prefix')?.value) ?? '', call)
-      group.router = new Router(undefined, path, group)
-      for (const { name: key, value } of given) if (key === undefined) this.#tables.add(run, group.router, value)
-      return group
-    }
-    if (kind === 'view_config' || kind === 'view_defaults') {
-      return this.#functions.decorator((handler, at) => {
-        if (kind === 'view_config') this.#namedViews.add(run, given, handler, at)
-      }, kind)
-    }
-    if (/^cherrypy\.(?:tree\.mount|quickstart)$/.test(name)) {
-      const type = first && typeOf(run.force(first.value))
-      type?.declare()
-      const own = type && this.#classRouters.get(type)
-      const path = textFrom(run, argumentOf(given, 'script_name', 1)?.value) ?? ''
-      if (own) new Router().mount(own, path)
-      return undefined
-    }
-    if (isRouterClass(name)) {
-      const made = new Thing(kind, callee)
-      this.#routers.create(run, made, kind, given, call)
-      return made
-    }
-    // Middleware, and functions that only change a router: `app = ProxyMiddleware(app)`
-    if (!/^[a-z]|Middleware$|^\w*[AW]SGI/.test(kind)) return undefined
-    return given.map(({ value }) => value).findLast((value) => value instanceof Thing && value.router)
-  }
-
-  #bareDecorator(run: Interpreter, name: string, kind: string, given: readonly Given[], call: Call): Thing {
-    const methods = kind.startsWith('websocket')
-      ? ['WS']
-      : /^(?:route|expose|page)$/.test(kind)
-        ? (methodsIn(run, given) ?? [/^(?:bottle|flask|nicegui)/.test(name) ? 'GET' : 'ALL'])
-        : [kind.replace('http_', '').toUpperCase()]
-    const written = valueGiven(run, given, 'path url', 0) ?? ''
-    const paths = itemsIn(written).map((each) => this.#handlers.path(textFrom(run, each) ?? '', call))
-    return this.#functions.decorator((handler, at) => {
-      const scope = handler.value instanceof FunctionValue ? handler.value.scope : undefined
-      const type = scope?.declares
-      const isOwn = !type && handler.value instanceof FunctionValue && !APPLICATION.test(name)
-      const router = type
-        ? this.#classRouters.declaredIn(scope)
-        : isOwn
-          ? this.#classRouters.create(handler.value as FunctionValue)
-          : new Router()
-      const resource = scope?.own('resource_name')
-      const written = scope?.own('path') ?? scope?.own('route_base') ?? (resource && run.join(['/api/v1/', resource]))
-      const above = type ? this.#handlers.path(textFrom(run, written) ?? '', call) : ''
-      for (const path of paths) this.#handlers.addRoute(run, router, methods, run.join([above, '/', path]), handler, at)
-    }, kind)
+    return this.#callFunction({ run, callee, kind: memberName(name), given, call })
   }
 
   callMember = (run: Interpreter, on: Value, name: string, given: readonly Given[], call: Call): Value | undefined => {
@@ -407,7 +258,7 @@ export class PythonLibraries implements Language {
       }
       return null
     }
-    if (name === 'add_view' && on.type instanceof Library && isAdminClass(on.type.name)) {
+    if (name === 'add_view' && on.type instanceof Library && ADMIN_CLASS.test(on.type.name)) {
       if (given[0]) this.#adminPages.add(run, on, run.force(given[0].value))
       return undefined
     }

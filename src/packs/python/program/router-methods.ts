@@ -82,9 +82,12 @@ export class RouterMethods {
       const name = valueGiven(run, given, 'name', 0)
       if (typeof name === 'string' && /^[a-z\d_/<>:|.-]*$/.test(name)) prefix = `/${name}`
     }
-    const path = /^Nested\w*Router$/.test(kind)
+    // Azure Functions
+    if (kind === 'FunctionApp') prefix = '/api'
+    const own = /^Nested\w*Router$/.test(kind)
       ? this.#viewSets.nestedPath(run, given, call)
       : this.#handlers.path(textFrom(run, prefix ?? null) ?? '', call)
+    const path = run.join([versionIn(run, thing, given), own])
     if (path !== '') {
       if (/Blueprint$|Namespace$/.test(kind)) this.#defaults.set(router, path)
       else thing.router = new Router(undefined, path, thing)
@@ -143,8 +146,11 @@ export class RouterMethods {
       case 'register_blueprint':
       case 'blueprint':
       case 'add_namespace':
-      case 'add_routes': {
-        const value = argumentOf(given, 'router blueprint ns', 0)?.value
+      case 'add_routes':
+      case 'register_functions':
+      case 'register_api':
+      case 'register_api_view': {
+        const value = argumentOf(given, 'router blueprint ns function_container api api_view', 0)?.value
         if (value !== undefined)
           this.mount(run, on, value, prefixAt(name === 'add_namespace' ? 1 : -1, 'prefix url_prefix path'), call.file)
         return undefined
@@ -299,11 +305,13 @@ export class RouterMethods {
       // Flask calls the name of a route "endpoint", too: `@app.route('/orders', endpoint='list')`
       const isNamed =
         each.name !== undefined &&
-        !(at === 0 ? /^(?:path|rule|uri|url|endpoint)$/ : /^(?:path|rule|uri|url)$/).test(each.name)
+        !(at === 0 ? /^(?:path|rule|uri|url|route|endpoint)$/ : /^(?:path|rule|uri|url|route)$/).test(each.name)
       const text = isNamed ? undefined : textFrom(run, each.value)
       return text === undefined ? [] : [text]
     })
     const functions = given.filter((each) => each.name === undefined && each.value instanceof FunctionValue)
+    // `@orders.get()` in Cornice
+    if (texts.length === 0 && ofLibrary(on, 'cornice')) texts.push('')
     const [first] = texts
     // Slack apps have an `options` method, too, but it gets an id.
     if (first === undefined || (name === 'options' && typeof first === 'string' && !first.includes('/')))
@@ -320,13 +328,14 @@ export class RouterMethods {
           ? listed
           : VERB.test(name)
             ? [name.toUpperCase()]
-            : (methodsIn(run, given) ?? (name === 'all' || name === 'any' ? ['ALL'] : undefined))
+            : (methodsIn(run, given) ??
+              (name === 'all' || name === 'any' || ofLibrary(on, 'azure') ? ['ALL'] : undefined))
+    const pathOf = (text: PathText) => run.join([versionIn(run, on, given), this.#handlers.path(text, call)])
     const add = (handler: Given, at: Call) => {
       const { value } = handler
       if (value instanceof ClassValue && !handlesRequests(value)) return
       const paths = value instanceof ClassValue ? texts : [first]
-      for (const path of paths)
-        this.#handlers.addRoute(run, run.routerOf(on), methods, this.#handlers.path(path, call), handler, at)
+      for (const path of paths) this.#handlers.addRoute(run, run.routerOf(on), methods, pathOf(path), handler, at)
     }
     if (functions.length > 0 && given.length > 1) {
       add(functions.at(-1)!, call)
@@ -334,6 +343,15 @@ export class RouterMethods {
     }
     return this.#functions.decorator((handler) => add(handler, call), name)
   }
+}
+
+const ofLibrary = ({ type }: Thing, name: string): boolean =>
+  type instanceof Library && type.name.startsWith(`${name}.`)
+
+/** Returns the start of the paths in a version of Sanic's routes: `Blueprint('orders', version=1)`. */
+function versionIn(run: Interpreter, on: Thing, given: readonly Given[]): PathText {
+  const version = ofLibrary(on, 'sanic') ? textFrom(run, argumentOf(given, 'version')?.value) : undefined
+  return version === undefined ? '' : run.join(['/v', version])
 }
 
 /** Whether a text that an object gets may be the path of a route. Only routers accept paths without a slash. */

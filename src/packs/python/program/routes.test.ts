@@ -1710,6 +1710,66 @@ urlpatterns = [
       'POST /v1/shop/users/:id',
     ],
   ],
+  [
+    'Azure Functions, Cornice, Esmerald, Flask-OpenAPI3, and Sanic with versions',
+    `
+=== azure/function_app.py
+import azure.functions as func
+app = func.FunctionApp(http_auth_level=func.AuthLevel.ANONYMOUS)
+stock = func.Blueprint()
+@app.route(route="orders/{id}", methods=["GET", func.HttpMethod.DELETE])
+def order(req): ...
+@stock.route("stock")
+def left(req): ...
+app.register_functions(stock)
+=== cornice_app/views.py
+from cornice import Service
+from cornice.resource import resource
+orders = Service(name="orders", path="/carts/{id}")
+@orders.post(validators=(check,))
+def place(request): ...
+@resource(collection_path="/buyers", path="/buyers/{id}")
+class Buyer:
+    def collection_get(self): ...
+    def put(self): ...
+=== esmerald_app/main.py
+from esmerald import APIView, Esmerald, Gateway, Include, get, post
+@post()
+async def create(data: dict) -> None: ...
+class Users(APIView):
+    path = "/users"
+    @get("/all")
+    async def all(self) -> list: ...
+app = Esmerald(routes=[Gateway("/create", handler=create), Include("/shop", routes=[Gateway(handler=Users)])])
+=== flask_app/main.py
+from flask_openapi3 import APIView, OpenAPI
+app = OpenAPI(__name__)
+books = APIView(url_prefix="/library")
+@books.route("/books/<id>")
+class Book:
+    def get(self, path): ...
+app.register_api_view(books)
+=== sanic_app/main.py
+from sanic import Blueprint, Sanic
+tags = Blueprint("tags", url_prefix="/tags", version=2)
+@tags.get("/")
+async def list_tags(request): ...
+app = Sanic("shop")
+app.blueprint(tags)
+`,
+    [
+      'ALL /api/stock',
+      'DELETE /api/orders/:id',
+      'GET /api/orders/:id',
+      'GET /buyers',
+      'GET /library/books/:id',
+      'GET /shop/users/all',
+      'GET /v2/tags',
+      'POST /carts/:id',
+      'POST /create',
+      'PUT /buyers/:id',
+    ],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('runs code that loads the modules of a folder', () => {

@@ -7,7 +7,8 @@ const SHOWS = anyPattern(
   /\b(?:Password(?:ResetDone|ResetComplete|ChangeDone)|APIRoot)View\b|\b(?:JavaScript|JSON)Catalog\b|Spectacular\w+View\b/,
 )
 // These show a form and receive it, whichever of the two methods a class overrides.
-const EDITS = /\b(?:(?:Base)?(?:Create|Update|Delete|Form)|\w*(?:FormSet|Wizard))View\b/
+const EDITS = /\b(?:(?:Base)?(?:Create|Update|Form)|\w*(?:FormSet|Wizard))View\b/
+const DELETES = /\b(?:Base)?DeleteView\b/
 const EDITS_ACCOUNT = /\b(?:Login|Signup|PasswordChange|PasswordReset(?:Confirm)?)View\b/
 // Views of REST APIs have the same names, but only receive data.
 const USES_PAGES = /\bdjango\.contrib\.auth(?:\.views\b|\s+import\b[^\n]*\bviews\b)|\ballauth(?:\.\w+)*\.views\b/
@@ -17,6 +18,7 @@ const USES_PAGES = /\bdjango\.contrib\.auth(?:\.views\b|\s+import\b[^\n]*\bviews
  * Empty for other classes.
  */
 export function usualMethods(classes: string, text: string): string[] {
+  if (DELETES.test(classes)) return ['GET', 'POST', 'DELETE']
   if (EDITS.test(classes) || (EDITS_ACCOUNT.test(classes) && USES_PAGES.test(text))) return ['GET', 'POST']
   return SHOWS.test(classes) ? ['GET'] : []
 }
