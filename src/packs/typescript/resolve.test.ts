@@ -19,6 +19,7 @@ const REPOSITORY: Record<string, string> = {
   'src/components/Button.tsx': '',
   'src/db/client.ts': '',
   'src/env.ts': '',
+  'src/lib.ts': '',
   'src/lib/index.ts': '',
   'src/x.ts': '',
   'packages/lib/package.json': JSON.stringify({ name: '@shop/lib', main: './dist/main.js' }),

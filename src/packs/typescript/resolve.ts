@@ -8,7 +8,8 @@ import type { FileList } from '../contract.ts'
 type ReadFile = (path: string) => string
 
 const INDEXES = ['index.ts', 'index.tsx', 'index.js', 'index.jsx']
-const EXTENSIONS = ['', '.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', ...INDEXES.map((index) => `/${index}`)]
+const IN_FOLDER = INDEXES.map((index) => `/${index}`)
+const EXTENSIONS = ['', '.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', ...IN_FOLDER]
 // Sources come first: changes contain sources, and the package may not have been built.
 const CONDITIONS = ['source', 'development', 'import', 'default', 'require', 'node', 'types']
 
@@ -95,8 +96,9 @@ export function createResolver(
 
 /** `path` may lack the extension, or have that of the compiled file. */
 export function existing(path: string, files: FileList): string | undefined {
-  const base = path.endsWith('/') ? path.slice(0, -1) : path
-  for (const extension of EXTENSIONS) {
+  // `./orders/` is a folder, even next to `orders.js`.
+  const [base, extensions] = path.endsWith('/') ? [path.slice(0, -1), IN_FOLDER] : [path, EXTENSIONS]
+  for (const extension of extensions) {
     const file = base + extension
     if (files.has(file)) return file
   }
