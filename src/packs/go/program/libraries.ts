@@ -1,5 +1,6 @@
 import type { Call, Given, Interpreter, Language } from '../../program/language.ts'
-import { isText, itemsIn, Library, List, Thing, type Value } from '../../program/values.ts'
+import { asDefault } from '../../program/operations.ts'
+import { ClassValue, isText, itemsIn, Library, List, Thing, type Value } from '../../program/values.ts'
 import { memberName } from '../../shared/member-name.ts'
 import { callBeego, controllerRoutes } from './beego.ts'
 import { callApplication, createApplication } from './iris.ts'
@@ -127,6 +128,12 @@ export const goLibraries: Omit<Language, 'mayAddRoutes'> = {
     if (name === 'net/http.DefaultServeMux') return new Thing('http', defaultMux)
     const [, method, ofEcho] = METHOD_CONSTANT.exec(name) ?? []
     return method?.toUpperCase() ?? ofEcho
+  },
+  // ``type Config struct { Path string `default:"/orders"` }``, with `envDefault` or `env-default` in some libraries
+  memberOf(value, name) {
+    const type = value instanceof Thing && value.type instanceof ClassValue ? value.type : undefined
+    const [, text] = /\b(?:env-?)?default:"([^"]*)"/i.exec(type?.code.tags?.get(name) ?? '') ?? []
+    return text === undefined ? undefined : asDefault(text)
   },
   // `Orders{{Id: 1}, {Id: 2}}`
   itemsOf: (value) =>

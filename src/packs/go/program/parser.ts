@@ -636,22 +636,26 @@ export class Parser {
       const first = this.#type()
       const names = [first.code]
       while (tokens.skip(',')) names.push(this.#name())
-      if (tokens.isFirst || tokens.kind === 'string' || tokens.is('}') || tokens.is(';')) {
-        const own = first.code.is === 'name' || first.code.is === 'member' ? first.code.name : ''
-        fields.set(own, first.code)
-        embedded.push(own)
-        if (tokens.kind === 'string') tags.set(own, unquoted(tokens.value))
-      } else {
-        const { code } = this.#type()
-        for (const each of names) if (each.is === 'name') fields.set(each.name, code)
+      const isEmbedded = tokens.isFirst || tokens.kind === 'string' || tokens.is('}') || tokens.is(';')
+      const { code } = isEmbedded ? first : this.#type()
+      // `gin.Context`, `Id, parentId string`
+      const own =
+        code.is === 'member' && isEmbedded
+          ? [code.name]
+          : names.flatMap((each) => (each.is === 'name' ? each.name : []))
+      for (const each of own) fields.set(each, code)
+      if (isEmbedded) embedded.push(...own)
+      if (tokens.kind === 'string') {
+        const tag = unquoted(tokens.value)
+        if (isEmbedded || /default:"/i.test(tag)) for (const each of own) tags.set(each, tag)
+        tokens.next()
       }
-      if (tokens.kind === 'string') tokens.next()
       tokens.skip(';')
       if (tokens.from === start) tokens.next()
     }
     tokens.next()
-    const inner = embedded.length > 0 && { embedded, tags }
-    return { ...this.#span(from), name, bases: [], fields, ...inner, methods: [] }
+    const own = { ...(embedded.length > 0 && { embedded }), ...(tags.size > 0 && { tags }) }
+    return { ...this.#span(from), name, bases: [], fields, ...own, methods: [] }
   }
 }
 

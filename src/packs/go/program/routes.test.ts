@@ -650,6 +650,10 @@ func main() {
 	}
 	crud[Order](api, "/orders")
 	api.Post("/upgrade", upgrade)
+	addQueries(r, paths.Load())
+}
+func addQueries(r chi.Router, settings *paths.Settings) {
+	r.Get(settings.Path+"/all", list)
 }
 func crud[T any](r chi.Router, path string) {
 	r.Get(path, list)
@@ -661,8 +665,24 @@ func upgrade(w http.ResponseWriter, r *http.Request) {
 === paths/paths.go
 package paths
 const Base = "/api"
+func Load() *Settings {
+	settings := &Settings{}
+	defaults.Set(settings)
+	return settings
+}
+type Settings struct {
+	Port int
+	Path string \`default:"/queries" yaml:"path"\`
+}
 `,
-    ['GET /api/orders', 'GET /api/shops', 'GET /api/stations/:id', 'GET /whoami', 'POST /api/upgrade'],
+    [
+      'GET /api/orders',
+      'GET /api/shops',
+      'GET /api/stations/:id',
+      'GET /queries/all',
+      'GET /whoami',
+      'POST /api/upgrade',
+    ],
   ],
   [
     'generated servers, which create a router unless they get one',
