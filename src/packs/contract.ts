@@ -146,8 +146,6 @@ export type EntryDefinition = {
   on?: string
   /** Set if the route doesn't exist unless the router `on` is mounted. */
   isOnlyMounted?: true
-  /** The API version in the path; '' for none. Default: the program's `defaultVersion`. */
-  version?: string
 }
 
 /**
@@ -160,17 +158,10 @@ export type MountPrefix = {
   name?: string
   /** The router's name in the module `name`. */
   member?: string
-  /** Set if the mount has its own copy of the router, so that several files may mount one. */
-  isCopy?: true
   /** As in `EntryDefinition`. */
   on?: string
-  /** Set if the prefix applies to the whole program that this file starts, except for some paths. */
-  everywhere?: {
-    except?: readonly string[]
-    /** The text before the version in a path, such as "v". */
-    version?: string
-    defaultVersion?: string
-  }
+  /** Set if the prefix applies to the whole program that this file starts. */
+  everywhere?: true
 }
 
 /** `ere` is an extended regular expression for git: use `[[:space:]]`, and neither `\s` nor `\b`. */

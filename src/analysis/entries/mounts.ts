@@ -21,7 +21,7 @@ const MOST_LEVELS = 6
  */
 export type RoutePaths = (
   file: string,
-  route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'version' | 'isOnlyMounted'>,
+  route: Pick<EntryDefinition, 'root' | 'field' | 'on' | 'isOnlyMounted'>,
 ) => Pick<EntryDefinition, 'root' | 'field'>[]
 
 export interface Mounts {
@@ -37,13 +37,10 @@ interface Router {
 }
 
 /** The router on which another one is mounted. */
-interface Mount extends Router, Pick<MountPrefix, 'isCopy'> {
+interface Mount extends Router {
   prefix: string
   mounted: Router
 }
-
-/** The prefix of all routes of a program. */
-type Program = NonNullable<MountPrefix['everywhere']> & { prefix: string }
 
 /** Returns the mounts in a text. Some only mark a line as wiring, and have neither a name nor a module. */
 export function mountsIn(text: string, path: string): MountPrefix[] {
@@ -66,7 +63,8 @@ export function readMounts(
   const mounts = new Map<string, Mount[]>()
   const mounted = new Map<string, Set<string>>()
   const own = new Map<string, string>()
-  const programs = new Map<string, Program>()
+  /** The prefixes of programs, by folder. */
+  const programs = new Map<string, string>()
   const routers = routerNames(run)
   const explained = explainPaths(run, routers.homeOf)
 
@@ -75,12 +73,12 @@ export function readMounts(
   const hasOneRouter = (file: string) => !!file && new Set(declared(file).map(({ on }) => on)).size === 1
 
   function read(file: string, mount: MountPrefix): void {
-    const { on, everywhere, name, member, isCopy } = mount
+    const { on, everywhere, name, member } = mount
     const router = name && name !== on ? routers.named(file, name, member) : undefined
     const isOwn = on !== undefined && !name
     if (!everywhere && !router && !isOwn) return
     const prefix = explained(file, mount.prefix, true)
-    if (everywhere) programs.set(folderOfProgram(run, file), { ...everywhere, prefix })
+    if (everywhere) programs.set(folderOfProgram(run, file), prefix)
     if (router) put(router, prefix)
     else if (isOwn) own.set(keyOf({ file: on.startsWith('@') ? '' : file, name: on }), prefix)
 
@@ -90,7 +88,7 @@ export function readMounts(
       const isMember = member && !hasOneRouter(target.file)
       const isOne = target.file === file || isMember || !target.file || hasRouter(target)
       const outer = routers.on(file, on)
-      const found = { ...outer, prefix: under, mounted: target, isCopy }
+      const found = { ...outer, prefix: under, mounted: target }
       for (const key of isOne ? [keyOf(target)] : [keyOf(target), target.file]) addTo(mounts, key, found)
     }
   }
@@ -108,14 +106,14 @@ export function readMounts(
       return placesOf(mount, outer, [...below, mount]).map((start) => joinPath(start, mount.prefix, prefix))
     })
   }
-  const programOf = (file: string): Program | undefined => {
+  const prefixOf = (file: string): string => {
     for (let folder = dirname(file); ; folder = dirname(folder)) {
-      const program = programs.get(folder)
-      if (program || folder === '.') return program
+      const prefix = programs.get(folder)
+      if (prefix !== undefined || folder === '.') return prefix ?? ''
     }
   }
   const pathsOf: RoutePaths = (file, route) => {
-    const { root: given, field, on: name, version, isOnlyMounted } = route
+    const { root: given, field, on: name, isOnlyMounted } = route
     // A contract in another file may contain the method, too.
     const root = given.includes('|') ? explained(file, given, true).slice(1).toUpperCase() : given
     if (!root) return []
@@ -127,13 +125,9 @@ export function readMounts(
     const isIncluded = router.file === file && `${path}/`.startsWith(`${inner}/`)
     const below = isIncluded ? path.slice(inner.length) : path
     const places = placesOf(router, isIncluded || router.file !== file ? inner : '')
-    const paths = [...new Set(places.map((start) => joinPath(start, below)))]
-    const program = programOf(file)
-    if (!program) return paths.map((path) => ({ root, field: path }))
-    const { prefix, except = [], version: sign, defaultVersion = '' } = program
-    const chosen = version ?? defaultVersion
-    const versioned = chosen && sign !== undefined ? sign + chosen : ''
-    return paths.map((path) => ({ root, field: joinPath(except.includes(path) ? '' : prefix, versioned, path) }))
+    const prefix = prefixOf(file)
+    const paths = new Set(places.map((start) => joinPath(prefix, start, below)))
+    return Array.from(paths, (path) => ({ root, field: path }))
   }
   return { pathsOf, mounted }
 }
@@ -146,11 +140,7 @@ function differentMounts(all: readonly Mount[]): Mount[] {
   const first = all.find(({ file, mounted }) => file === mounted.file) ?? all[0]
   const found = new Map<string, Mount>()
   for (const mount of all)
-    if (
-      first &&
-      (mount.file === first.file || (mount.isCopy && first.isCopy)) &&
-      keyOf(mount.mounted) === keyOf(first.mounted)
-    ) {
+    if (first && mount.file === first.file && keyOf(mount.mounted) === keyOf(first.mounted)) {
       const key = `${mount.prefix} ${keyOf(mount)}`
       if (!found.has(key)) found.set(key, mount)
     }

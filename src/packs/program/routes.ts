@@ -277,7 +277,9 @@ function pathOf(run: RunningProgram, parts: readonly PathText[]): string | undef
       else {
         // `"/" + shop.slug` always adds a part, but `"/" + config.start` may not.
         const isPart = pieces[index - 1] === '/' && IDENTIFIES.test(piece.name)
-        path += isFirst && !isPart ? piece.name && `|${piece.name}|` : nameInPath(piece)
+        if (isFirst && !isPart) path += piece.name && `|${piece.name}|`
+        // Several settings may start the path.
+        else if (piece.name || !/^(?:\/|\|[^|]*\|)*$/.test(path)) path += nameInPath(piece)
       }
     }
   }

@@ -81,7 +81,7 @@ const BASE_PATH = /\bbasePath:\s*['"`](\/[^'"`\n]*)['"`]/
 /** Reads the path that the configuration puts before all others of the application. */
 function basePath(text: string): MountPrefix[] {
   const [, prefix] = (/\bnextConfig\b|\breactStrictMode:/i.test(text) && BASE_PATH.exec(text)) || []
-  return prefix ? [{ prefix, everywhere: {} }] : []
+  return prefix ? [{ prefix, everywhere: true }] : []
 }
 
 export const nextjs: Pack = {

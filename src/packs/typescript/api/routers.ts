@@ -1,4 +1,3 @@
-import { codeOf, partsBetween } from '../../shared/code.ts'
 import { pathIn } from '../../shared/path-values.ts'
 
 const SETTING = /^[\w$.]*(?:prefix|path|base|root|url|version)$/i
@@ -13,14 +12,3 @@ export function prefixIn(text: string, code = ''): string | undefined {
   const [, read = code] = READ_SETTING.exec(code) ?? []
   return SETTING.test(read) ? `|${read}|` : undefined
 }
-
-/** Returns the parts of a list or an object. */
-export function partsOf(written: string): string[] {
-  if (!/^[[{]/.test(written)) return []
-  const code = codeOf(written, 'script')
-  return partsBetween(code, 1, code.pair.get(0) ?? 1)
-}
-
-/** Returns the values of an object as they are written. */
-export const propertiesOf = (object: string): Partial<Record<string, string>> =>
-  Object.fromEntries(partsOf(object).map((part) => part.split(/:\s*(.*)/s, 2)))

@@ -10,26 +10,6 @@ import { sails } from './sails.ts'
 import { tanstack } from './tanstack.ts'
 import { trpc } from './trpc.ts'
 
-const CONTROLLER = `@Controller({ path: 'orders', version: '1' })
-class Orders {
-  @Get()
-  list(
-    @Query() page: Page,
-  ) {
-    if (page.size) {}
-  }
-  @Post(':id/refund')
-  refund() {}
-}`
-
-const DECORATED = `const ORDERS = 'orders'
-@controller(ORDERS)
-@ApiExcludeController()
-class Orders {
-  @httpGet('/:id', isUser)
-  show() {}
-}`
-
 const RESOLVER = `@Resolver()
 class Orders {
   @Mutation(() => Order)
@@ -63,16 +43,6 @@ const quotes = [
 ]
 export const place = publicProcedure.mutation(create)`
 
-const DESCRIBED = `@HTTPController({ path: '/orders' })
-class OrderController {
-  @HTTPMethod({ method: HTTPMethodEnum.GET, path: '/:id' })
-  show() {}
-  @POST({ url: '/all', options })
-  all() {}
-  @del()
-  remove() {}
-}`
-
 const ACTIONS = `'use server'
 export async function placeOrder() {}
 export function format() {}
@@ -96,12 +66,6 @@ export const PATCH = removed
 
 test.each<[Pack, path: string, text: string, entries: string[]]>([
   [sails, 'config/routes.js', ACTIONS_BY_ROUTE, ['2 GET /orders/:id', '4 ALL /login', '5 GET /files/:id.:type']],
-  [nest, 'a.ts', CONTROLLER, ['3 GET /orders', '9 POST /orders/:id/refund']],
-  [nest, 'a.ts', `@Controller()\n@Get('health')\n@Controller('late')`, ['2 GET /health']],
-  [nest, 'a.ts', DECORATED, ['5 GET /orders/:id']],
-  [nest, 'a.ts', `@nest.Controller('orders')\nclass A {\n  @nest.Get(':id')\n  show() {}\n}`, ['3 GET /orders/:id']],
-  [nest, 'a.ts', `class OrdersController {\n  @get('/orders/{id}')\n  show() {}\n}`, ['2 GET /orders/:id']],
-  [nest, 'a.ts', DESCRIBED, ['3 GET /orders/:id', '5 POST /orders/all', '7 DELETE /orders']],
   [nest, 'a.ts', RESOLVER, ['3 Mutation createOrder', '9 Query orders']],
   [nextjs, 'app/api/orders/[id]/route.ts', METHODS, ['1 GET /api/orders/:id', '2 DELETE /api/orders/:id']],
   [nextjs, 'src/app/(shop)/cart/route.ts', METHODS, ['1 GET /cart', '2 DELETE /cart']],

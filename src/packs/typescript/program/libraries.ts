@@ -1,13 +1,15 @@
 import { posix } from 'node:path'
-import { once } from '../../../../common/once.ts'
 import type { Folders } from '../../program/folders.ts'
 import type { Given, Interpreter, Language } from '../../program/language.ts'
 import { ClassValue, FunctionValue, Library, List, Router, Thing, type Value } from '../../program/values.ts'
+import { memberName } from '../../shared/member-name.ts'
+import type { ClassPrograms } from './class-programs.ts'
+import { isRouteDecorator } from './decorators.ts'
 import { createsRouter, isClient, isFramework, isRequestHandler, isSharedRouter } from './kinds.ts'
 import { ROOT, type ScriptModules } from './modules.ts'
 import { isRouterMethod, ScriptRouters } from './routers.ts'
 import { callMethod, callRuntime } from './runtime.ts'
-import { defaultSetting } from './settings.ts'
+import { Settings } from './settings.ts'
 
 const BUILT_IN = new Set(
   'require import process console Object Array String Number Boolean RegExp Map Set Promise JSON Math Date URL Bun Deno Reflect Symbol Error Buffer'.split(
@@ -21,11 +23,13 @@ const SETTING = /^(?:process|import\.meta)\.env\./
 export function scriptLibraries(
   decisions: Pick<Language, 'mayAddRoutes' | 'mayConstruct'>,
   modules: () => ScriptModules,
+  programs: () => ClassPrograms,
   folders: Folders,
 ): Language {
   let routers: ScriptRouters | undefined
   const shared = new Thing('router')
   shared.router = new Router(undefined, '', shared)
+  const settings = new Settings(modules, folders, () => programs().listed())
   const routersOf = (run: Interpreter) => {
     routers ??= new ScriptRouters(run, modules, folders)
     return routers
@@ -57,23 +61,28 @@ export function scriptLibraries(
         const [start] = path?.parts ?? []
         return typeof start === 'string' ? loadable(start, call.file, folders, modules()) : undefined
       }
-      const result = callRuntime(run, name, given, call, folders)
+      const result = callRuntime(run, name, given, call, folders) ?? settings.call(run, name, given, call)
       if (result !== undefined) return result
-      const setting = name === 'config.get' && first ? run.textOf(first.value) : undefined
-      if (typeof setting === 'string')
-        return defaultSetting(run, modules(), folders, call.file, setting) ?? new Thing(setting)
       if (first && (name === 'Bun.serve' || name === 'Deno.serve')) return routersOf(run).serve(first.value, call)
       if (isClient(name)) return undefined
       if (name === 'koa-mount' && first && second) return routersOf(run).around(first.value, second.value)
-      const route = routersOf(run).middleware(name, given, call)
-      if (route) return route
+      const own = memberName(name)
+      if (isRouteDecorator(own)) return undefined
+      if (own === 'applyDecorators') return new List(given.map(({ value }) => value))
+      const server = programs().start(name, given, call) ?? routersOf(run).middleware(name, given, call)
+      if (server) return server
       const around = wrapped(run, given)
       if (around instanceof Thing && around.router) {
         const made = new Thing('', new Library(name))
         made.router = around.router
         return made
       }
-      if (createsRouter(name)) return routersOf(run).create(name, first?.value)
+      if (createsRouter(name)) {
+        const made = routersOf(run).create(name, first?.value)
+        if (first && name.endsWith('.NestFactory.create'))
+          programs().add({ on: made, file: call.file, module: first.value })
+        return made
+      }
       return call.code.is === 'call' && call.code.isNew ? undefined : around
     },
     callMember(run, on, name, given, call) {
@@ -81,12 +90,16 @@ export function scriptLibraries(
       if (result !== undefined || !(on instanceof Thing) || name === '') return result
       const [first, second] = given
       if (name === 'then' && first) return run.invoke(first.value, [{ value: on, code: first.code }], call)
-      const added = routersOf(run).call(on, name, given, call)
+      const added = programs().set(on, name, given, call) ?? routersOf(run).call(on, name, given, call)
       if (added !== undefined || !first) return added
-      // A map: `files.get('orders')`
-      const key = once(() => run.textOf(first.value))
-      if (name === 'set' && second && typeof key() === 'string') on.fields.set(key() as string, second.value)
-      return name === 'get' && !second && typeof key() === 'string' ? on.fields.get(key() as string) : undefined
+      if (name === 'set' && second) {
+        const key = run.textOf(first.value)
+        if (typeof key === 'string') on.fields.set(key, second.value)
+        return undefined
+      }
+      return /^(?:get|getOrThrow|resolve)$/.test(name)
+        ? settings.valueIn(run, on, first.value, second?.value)
+        : undefined
     },
   }
 }

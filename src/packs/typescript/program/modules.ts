@@ -6,6 +6,7 @@ import { namesIn } from '../../program/declared-names.ts'
 import type { Interpreter } from '../../program/language.ts'
 import type { Modules } from '../../program/routes.ts'
 import { ClassValue, FunctionValue, Library, ModuleValue, Scope, Thing, type Value } from '../../program/values.ts'
+import { decoratorName, ROUTE } from './decorators.ts'
 
 /** The path of the repository in the running code. */
 export const ROOT = '/@repository'
@@ -50,6 +51,7 @@ interface Module {
  * needed.
  */
 export class ScriptModules implements Modules {
+  complete?: () => void
   readonly #run: Interpreter
   readonly #sources: ScriptSources
   readonly #isRelevant: (file: string) => boolean
@@ -69,13 +71,27 @@ export class ScriptModules implements Modules {
 
   functionsIn(file: string): readonly FunctionValue[] {
     this.run(file)
-    const { scope, code } = this.#module(file)
     // Functions usually follow those that they call.
-    return code.statements.toReversed().flatMap((statement) => {
-      if (statement.is !== 'function' && statement.is !== 'class') return []
-      const value = scope.own(statement.code.name)
-      if (value instanceof FunctionValue) return [value]
-      return value instanceof ClassValue && !value.code.isInterface ? methodsOf(value) : []
+    return this.#declaredIn(file)
+      .toReversed()
+      .flatMap((value) => (value instanceof FunctionValue ? [value] : methodsOf(value)))
+  }
+
+  classesIn(file: string): readonly ClassValue[] {
+    return this.#declaredIn(file).filter((value) => value instanceof ClassValue)
+  }
+
+  #declaredIn(file: string): (FunctionValue | ClassValue)[] {
+    const { scope, code, exported } = this.#module(file)
+    return code.statements.flatMap((statement) => {
+      const isDeclared = statement.is === 'function' || statement.is === 'class'
+      const isExported = statement.is === 'export' && statement.value.is === 'class'
+      const value = isDeclared
+        ? scope.own(statement.code.name)
+        : isExported
+          ? exported.get(statement.name)?.()
+          : undefined
+      return value instanceof FunctionValue || (value instanceof ClassValue && !value.code.isInterface) ? [value] : []
     })
   }
 
@@ -274,7 +290,11 @@ function methodsOf(type: ClassValue): FunctionValue[] {
     parameters: [],
     body: () => [],
   }
-  return [create, ...code.methods.filter((method) => method !== create)].map(
+  // A method with a decorator for its route only handles requests.
+  const others = code.methods.filter(
+    (method) => method !== create && !method.decorators?.some((each) => ROUTE.test(decoratorName(each))),
+  )
+  return [create, ...others].map(
     (method) => new FunctionValue(method, type.scope, method.isStatic ? type : undefined, undefined, type),
   )
 }

@@ -22,7 +22,7 @@ import { type Actions, ADONIS, EGG, eggController, FEATHERS, isService, methodNa
 const VERB = /^(get|post|put|patch|delete|del|head|options|opts|all|any)(?:Async)?$/i
 const METHODS = /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|ALL|\*)$/i
 const OTHERS =
-  /^(?:use|route|register|mount|group|guard|prefix|basePath|namespace|openapi|on|resources?|configure|applyRoutes)$/
+  /^(?:use|route|register|mount|group|guard|prefix|basePath|namespace|openapi|on|resources?|configure|applyRoutes|setGlobalPrefix|enableVersioning)$/
 
 export const isRouterMethod = (name: string) => VERB.test(name) || OTHERS.test(name)
 

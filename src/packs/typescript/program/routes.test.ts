@@ -1206,6 +1206,212 @@ require('express')().use(config.get('base'), require('express').Router().get('/s
 `,
     ['GET /api/:id/items', 'GET /shop/v1/:id/items', 'GET /v2/stock'],
   ],
+  [
+    'NestJS, with versions, paths for modules, and a prefix that the settings of a module contain',
+    `
+=== api/package.json
+{}
+=== api/src/main.ts
+import { NestFactory } from '@nestjs/core'
+import { VersioningType, VERSION_NEUTRAL } from '@nestjs/common'
+import { AppModule } from './app.module'
+import { configure } from './configure'
+async function start() {
+  const app = await NestFactory.create(AppModule)
+  configure(app)
+  app.enableVersioning({ type: VersioningType.URI, defaultVersion: ['1', VERSION_NEUTRAL] })
+}
+start()
+=== api/src/configure.ts
+import { RequestMethod } from '@nestjs/common'
+import { ConfigService } from '@nestjs/config'
+export function configure(app) {
+  const config = app.get(ConfigService)
+  const exclude = ['health', { path: 'shop/files/*path', method: RequestMethod.GET }]
+  app.setGlobalPrefix(config.get<string>('http.prefix'), { exclude })
+}
+=== api/src/import-orders.ts
+import { NestFactory } from '@nestjs/core'
+import { AppModule } from './app.module'
+NestFactory.create(AppModule).then((app) => app.get(Orders).import())
+=== api/src/settings.ts
+export default () => ({ http: { prefix: process.env.PREFIX || 'api' } })
+=== api/src/app.module.ts
+import { Module } from '@nestjs/common'
+import { ConfigModule } from '@nestjs/config'
+import { RouterModule } from '@nestjs/core'
+import { Health } from './controllers'
+import settings from './settings'
+import { ShopModule } from './shop.module'
+const routes = [{ path: 'shop', module: ShopModule }]
+@Module({
+  imports: [ConfigModule.forRoot({ load: [settings] }), RouterModule.register(routes), ShopModule.forRoot()],
+  controllers: [Health],
+})
+export class AppModule {}
+=== api/src/shop.module.ts
+import { Module } from '@nestjs/common'
+import { Files, Orders } from './controllers'
+@Module({ controllers: [Files] })
+export class ShopModule {
+  static forRoot() {
+    return { module: ShopModule, controllers: [Orders] }
+  }
+}
+=== api/src/controllers.ts
+import { applyDecorators, Controller, Get, Post, UseGuards, Version, VERSION_NEUTRAL } from '@nestjs/common'
+const Admin = (path: string) => applyDecorators(UseGuards(IsAdmin), Post(path))
+abstract class Table {
+  @Get(':id')
+  @Version('3')
+  show() {}
+  @Get('all')
+  all() {}
+}
+@Controller({ path: 'orders', version: '2' })
+export class Orders extends Table {
+  @Get(['', 'open'])
+  list() {}
+  @Admin('import')
+  import() {}
+  all() {}
+}
+@Controller({ path: 'files', version: VERSION_NEUTRAL })
+export class Files {
+  @Get('/*path')
+  show() {}
+}
+@Controller()
+export class Health {
+  @Get('health')
+  check() {}
+}
+=== web/package.json
+{}
+=== web/main.ts
+import { NestFactory } from '@nestjs/core'
+import { VersioningType } from '@nestjs/common'
+const app = await NestFactory.create(Web)
+app.enableVersioning({ type: VersioningType.HEADER, header: 'Version' })
+=== web/stub.controller.ts
+import { Controller, Get } from '@nestjs/common'
+@Controller({ path: 'stub', version: '1' })
+export class Stub {
+  @Get()
+  show() {}
+}
+`,
+    [
+      'GET /api/v2/shop/orders',
+      'GET /api/v2/shop/orders/open',
+      'GET /api/v3/shop/orders/:id',
+      'GET /health',
+      'GET /shop/files/*',
+      'GET /stub',
+      'GET /v1/health',
+      'POST /api/v2/shop/orders/import',
+    ],
+  ],
+  [
+    'other libraries with decorated controllers, and their prefixes',
+    `
+=== shop/package.json
+{}
+=== shop/src/server.ts
+import { Configuration } from '@tsed/di'
+import * as rest from './rest'
+import { Pages } from './pages'
+@Configuration({ mount: { '/rest': [...Object.values(rest)], '/': [Pages] } })
+export class Server {}
+=== shop/src/rest.ts
+import { Controller, Get } from '@tsed/common'
+@Controller('/lines')
+class Lines {
+  @Get('/')
+  list() {}
+}
+@Controller({ path: '/orders/:order', children: [Lines] })
+export class Orders {
+  @Get('/')
+  show() {}
+}
+=== shop/src/pages.ts
+import { Controller, Get } from '@tsed/common'
+@Controller('/')
+export class Pages {
+  @Get('/about')
+  about() {}
+}
+=== users/package.json
+{}
+=== users/src/config/config.default.ts
+export default (app) => ({ koa: { port: 7001, globalPrefix: '/v1' } })
+=== users/src/controller.ts
+import { Controller, Del } from '@midwayjs/core'
+@Controller('/users')
+export class Users {
+  @Del('/:id')
+  remove() {}
+}
+=== stock/package.json
+{}
+=== stock/app.ts
+import { createExpressServer } from 'routing-controllers'
+createExpressServer({ routePrefix: '/stock', controllers: [__dirname + '/controllers/*.ts'] }).listen(80)
+=== stock/controllers/items.ts
+import { Get, JsonController } from 'routing-controllers'
+@JsonController('/items')
+export default class {
+  @Get('/:id')
+  show() {}
+}
+=== files/tsoa.json
+{ "spec": { "basePath": "/files" } }
+=== files/controller.ts
+import { Get, Route, Tags } from 'tsoa'
+@Tags('files')
+@Route('{folder}')
+export class Files {
+  @Get('{name}')
+  show() {}
+}
+=== carts/package.json
+{}
+=== carts/controllers.ts
+const CARTS = 'carts'
+@controller(CARTS)
+@ApiExcludeController()
+class Carts {
+  @httpGet('/:id', isUser)
+  show() {}
+}
+@HTTPController({ path: '/lines' })
+class Lines {
+  @HTTPMethod({ method: HTTPMethodEnum.GET, path: '/:id' })
+  show() {}
+}
+class PayController {
+  @post('/pay/{id}')
+  pay() {}
+}
+=== carts/modules/base/controller/admin/sys/log.ts
+import { CoolController } from '@cool-midway/core'
+@CoolController({ api: ['page'] })
+export class Logs {}
+`,
+    [
+      'DELETE /v1/users/:id',
+      'GET /about',
+      'GET /carts/:id',
+      'GET /files/:folder/:name',
+      'GET /lines/:id',
+      'GET /rest/orders/:order',
+      'GET /rest/orders/:order/lines',
+      'GET /stock/items/:id',
+      'POST /admin/base/sys/log/page',
+      'POST /pay/:id',
+    ],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('adds the routes of a large folder', () => {

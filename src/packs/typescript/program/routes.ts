@@ -1,4 +1,4 @@
-import { oncePer } from '../../../../common/once.ts'
+import { once, oncePer } from '../../../../common/once.ts'
 import { type FileList, quoted } from '../../contract.ts'
 import type { ClassCode, FunctionCode, ModuleCode, Statement } from '../../program/code.ts'
 import { foldersOf } from '../../program/folders.ts'
@@ -7,6 +7,8 @@ import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type S
 import { addSpecifiedRoutes } from '../../program/specifications.ts'
 import { ClassValue, type FunctionValue } from '../../program/values.ts'
 import { typescriptReader } from '../reader.ts'
+import { ClassPrograms } from './class-programs.ts'
+import { addControllers } from './controllers.ts'
 import { ROUTING_LIBRARIES } from './kinds.ts'
 import { scriptLibraries } from './libraries.ts'
 import { fileName, importsIn, ScriptModules } from './modules.ts'
@@ -31,11 +33,14 @@ const FILES = [
   // `addOrders(app)`, `export default (app) => …`, but no path with a folder "(app)"
   '[A-Za-z0-9_ ][(](app|router|server|fastify)[,)]',
   'Bun[.]serve[(]',
+  // `@Controller('orders')`, `class OrdersController`, and the starts of such programs
+  '@([A-Za-z_]+[.])?([A-Za-z]*[cC]ontroller|Route|Configuration)[(]|class [A-Za-z]+Controller(Base)? ',
+  'NestFactory|setGlobalPrefix|enableVersioning|(create|use)(Express|Koa)Server[(]|RegisterRoutes|InversifyExpressServer',
 ].join('|')
 
 // Calls that may add routes or create routers.
 const SIGNS =
-  /['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^\s'"]*['"]:|\.\s*(?:get|post|put|patch|delete|del|all|head|options)(?:Async)?\s*(?:<[^()]{0,200}>)?\(\s*(?:['"`]|\[|\/|\{|[\w$.]*(?:[pP]ath|[pP]refix|[rR]oute|PATH|ROUTE|PREFIX|[uU]rl|URL|[bB]ase))|\.\s*(?:use|route|register|mount|group|guard|openapi|basePath|resources?|configure)\s*(?:<[^()]{0,200}>)?\(|\b(?:Router|express|[fF]astify|\w*Hono|Elysia|Koa|polka|createServer|createRouter)\s*(?:<[^()]{0,200}>)?\(|\b(?:Bun|Deno)\.serve\(|\](?:\s*as \w+\))?\(\s*[\w$.]*(?:[pP]ath|[rR]oute|[uU]rl)|\(\s*(?:app|router|server|fastify)\s*[,)]/
+  /['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^\s'"]*['"]:|\.\s*(?:get|post|put|patch|delete|del|all|head|options)(?:Async)?\s*(?:<[^()]{0,200}>)?\(\s*(?:['"`]|\[|\/|\{|[\w$.]*(?:[pP]ath|[pP]refix|[rR]oute|PATH|ROUTE|PREFIX|[uU]rl|URL|[bB]ase))|\.\s*(?:use|route|register|mount|group|guard|openapi|basePath|resources?|configure)\s*(?:<[^()]{0,200}>)?\(|\b(?:Router|express|[fF]astify|\w*Hono|Elysia|Koa|polka|createServer|createRouter)\s*(?:<[^()]{0,200}>)?\(|\b(?:Bun|Deno)\.serve\(|\](?:\s*as \w+\))?\(\s*[\w$.]*(?:[pP]ath|[rR]oute|[uU]rl)|\(\s*(?:app|router|server|fastify)\s*[,)]|NestFactory\.|\b(?:setGlobalPrefix|enableVersioning|\w+ExpressServer|\w+KoaServer|RegisterRoutes)\(/
 
 const ROW = /['"](?:get|post|put|patch|delete) \//iy
 
@@ -49,10 +54,19 @@ export function typescriptRoutesOf(program: ScriptProgram): FoundRoute[] {
     scriptLibraries(
       { mayAddRoutes: (fn) => routeFunctions.has(fn), mayConstruct: routeFunctions.mayConstruct },
       () => modules,
+      () => programs,
       foldersOf(program.all),
     ),
   )
   const modules: ScriptModules = new ScriptModules(run, program, (file) => files.has(file))
+  const programs: ClassPrograms = new ClassPrograms(run, program.all, (file) => modules.at(file))
+  modules.complete = once(() =>
+    addControllers(
+      run,
+      programs,
+      program.files.flatMap((file) => modules.classesIn(file)),
+    ),
+  )
   const controllerNamed = (name: string, specification: string) => {
     const found = controllerFile(program.all, name, specification)
     return found === undefined ? undefined : modules.at(found)

@@ -155,16 +155,12 @@ export function callRuntime(
       if (own === 'Object.keys') return new List(entries.map(([key]) => key))
       return new List(entries.map(([key, each]) => (own === 'Object.values' ? each : new List([key, each]))))
     }
-    case 'Object.assign': {
-      const target = run.force(first)
-      if (!(target instanceof Thing)) return first
-      for (const value of values.slice(1)) {
-        const from = run.force(value)
-        if (from instanceof Thing || from instanceof ModuleValue)
-          for (const [key, each] of from.fields) target.fields.set(key, each)
-      }
-      return target
-    }
+    case 'Object.assign':
+      return assign(run, values, 1)
+    case 'deepmerge':
+    case 'lodash.merge':
+    case 'lodash/merge':
+      return assign(run, values)
     case 'Object.freeze':
     case 'Array.from':
     case 'Promise.all':
@@ -209,6 +205,21 @@ export function callRuntime(
     default:
       return undefined
   }
+}
+
+/** Sets the fields of all other objects in the first one. `levels` is 1 if their own objects stay as they are. */
+function assign(run: Interpreter, [first = null, ...others]: readonly Value[], levels = 5): Value {
+  const target = run.force(first)
+  if (!(target instanceof Thing)) return first
+  for (const value of others) {
+    const from = run.force(value)
+    if (!(from instanceof Thing || from instanceof ModuleValue)) continue
+    for (const [key, each] of from.fields) {
+      const own = levels > 1 ? run.force(target.fields.get(key) ?? null) : null
+      target.fields.set(key, own instanceof Thing && own.isRecord ? assign(run, [own, each], levels - 1) : each)
+    }
+  }
+  return target
 }
 
 function filesOf(glob: string, folders: Folders, file: string): readonly string[] {
