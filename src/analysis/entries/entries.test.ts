@@ -524,6 +524,44 @@ test('lists a route as new if only the line with its address changed', () => {
   })
 })
 
+test('finds routes whose decorators or prefix changed elsewhere', () => {
+  const orders = (path: string, role: string) => `@Roles('${role}')
+@Controller('${path}')
+export class Orders {
+  @Get()
+  list() {
+    return all()
+  }
+}
+
+@Controller('carts')
+export class Carts {
+  @Roles('${role}')
+  @Post()
+  add() {
+    return one()
+  }
+
+  @Get()
+  list() {
+    return all()
+  }
+}
+`
+  const app = (prefix: string) =>
+    `const app = require('express')()\napp.use('${prefix}', require('./users'))\napp.get('/health', (req, res) => res.json(1))\n`
+  const users = "const router = require('express').Router()\nrouter.get('/users', list)\nmodule.exports = router\n"
+  const before = { 'src/orders.controller.ts': orders('orders', 'user'), 'app.js': app('/api'), 'users.js': users }
+  expect(entriesOf(before, { 'src/orders.controller.ts': orders('orders', 'admin') })).toEqual({
+    'GET /orders': 'handler changed',
+    'POST /carts': 'handler changed',
+  })
+  expect(entriesOf(before, { 'src/orders.controller.ts': orders('sales', 'user'), 'app.js': app('/v2') })).toEqual({
+    'GET /sales': 'added',
+    'GET /v2/users': 'added',
+  })
+})
+
 test('finds the handlers of entry points that a schema or a route table only names', () => {
   const schema = 'type Mutation {\n  cancel: Order\n  find(\n    id: ID!,\n  ): Order\n  list: [Order]\n}\n'
   const view = [

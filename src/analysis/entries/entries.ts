@@ -17,7 +17,7 @@ import { wordsAmong } from '../reading/words.ts'
 import { takenFrom } from './bundles.ts'
 import { entryDefsOf, entryKey, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { earlierEntries, type WasThere } from './earlier-entries.ts'
-import { bodyCalls, bodyEnd, type DeclaringFile } from './entry-body.ts'
+import { bodyCalls, bodyEnd, type DeclaringFile, decoratorsAbove } from './entry-body.ts'
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { definitionIn, handlerOf, handlerTouched } from './handlers.ts'
@@ -51,6 +51,8 @@ interface Change extends Touched {
   pathsOf: RoutePaths
   programs: ProgramRoutes
   wasThere: WasThere
+  /** Whether the change edits code on which the paths of routes depend, such as the prefix of a router. */
+  mayMove(): boolean
   linesAt(path: string): readonly string[]
   /** Whether the change edits a function itself, and not only others that it calls. */
   isEdited(ref: FunctionRef): boolean
@@ -91,6 +93,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     linesAt: (path) => lines(path)(),
     programs,
     wasThere: (file, definition) => before()(file, definition),
+    mayMove: once(() => run.reviewed.some(({ path }) => programs.reads(path))),
     namesClass: (path, name) => classes(path)()(name),
     namesChanged: (path) => namesIn(path).length > 0,
   }
@@ -316,11 +319,14 @@ function changeOf(
   const { status } = run.reviewedAt.get(path) ?? {}
   const isDeclared = status === 'added' || (!wholeFile && !!lines.get(path)?.has(line))
   const isClassTouched = !!parts?.some((part) => isTouched(change, part.file, part.start, part.end))
-  const isBodyTouched = lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition))
+  const isBodyTouched =
+    lines.has(path) &&
+    (isTouched(change, path, line, bodyEnd(file, definition)) ||
+      decoratorsAbove(file, definition).some(([start, end]) => isTouched(change, path, start, end)))
   // The address may be on a later line, a class may have a new method, and the path of a renamed file may be the address.
   const mayBeNew =
     isDeclared || isBodyTouched || status === 'renamed' || (!!parts && !!handler && lines.has(handler.file))
-  if (mayBeNew && !change.wasThere(path, definition)) return 'added'
+  if ((mayBeNew || (definition.isRun && change.mayMove())) && !change.wasThere(path, definition)) return 'added'
   const isMoved = () =>
     isDeclared && wasMoved(change, file.lines.slice(wholeFile ? 0 : line - 1, bodyEnd(file, definition) - 1))
   const isOwnTouched = (isDeclared || isBodyTouched) && !isMoved()

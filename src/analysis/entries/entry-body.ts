@@ -1,8 +1,9 @@
 import type { Declared, EntryDefinition, FunctionRef } from '../../packs/contract.ts'
 import { withoutName } from '../calls/called-names.ts'
 import { decorated, isDecorator } from '../calls/changed-functions.ts'
+import { classesOf } from '../calls/classes.ts'
 import { callsIn, localCalls, type Reach } from '../calls/links.ts'
-import { endOfBody } from '../text/bodies.ts'
+import { bodiesAround, endOfBody, startWithDecorators } from '../text/bodies.ts'
 
 export interface DeclaringFile {
   path: string
@@ -21,6 +22,16 @@ export function bodyEnd({ lines, fns, definitions }: DeclaringFile, { line, end,
 }
 
 type Code = Pick<DeclaringFile, 'lines' | 'fns'>
+
+/** Returns the parts of a file above a definition that apply to it: other decorators of its function and of its class. */
+export function decoratorsAbove({ lines, fns }: Code, { line }: EntryDefinition): [start: number, end: number][] {
+  const own = ownFunction({ lines, fns }, line)
+  const around = own && bodiesAround(classesOf(lines))(own.line).findLast((each) => each.line < own.line)
+  return [
+    ...(own ? [[startWithDecorators(lines, own.line), line] as [number, number]] : []),
+    ...(around ? [[startWithDecorators(lines, around.line), around.line] as [number, number]] : []),
+  ]
+}
 
 /** Returns the function below the decorator that declares an entry point. */
 function ownFunction({ lines, fns }: Code, line: number): Declared | undefined {

@@ -26,6 +26,8 @@ export interface ProgramRoutes {
   at(file: string): readonly WholeDefinition[]
   /** Returns the files that declare them. */
   files(): Iterable<string>
+  /** Whether the routes may depend on the code of a file. */
+  reads(file: string): boolean
 }
 
 /** The code of a program: that in the worktree, or that at the base of the change. */
@@ -72,20 +74,30 @@ export function codeBefore(run: Run): Code {
 }
 
 export function programRoutes(run: Run, version: Code): ProgramRoutes {
-  const all = once(() =>
-    Object.entries(PROGRAMS).flatMap(([id, reader]) =>
-      explained(run, routesOf(run, version, id as LanguageId, reader)),
-    ),
+  const programs = once(() =>
+    Object.entries(PROGRAMS).map(([id, reader]) => routesOf(run, version, id as LanguageId, reader)),
   )
+  const all = once(() => programs().flatMap(({ routes }) => explained(run, routes)))
   const byFile = once(() => groupBy(all(), ({ file }) => file))
-  return { all, at: (file) => byFile().get(file) ?? [], files: () => byFile().keys() }
+  return {
+    all,
+    at: (file) => byFile().get(file) ?? [],
+    files: () => byFile().keys(),
+    reads: (file) => programs().some(({ read }) => read.has(file)),
+  }
 }
 
 type ProgramRoute = WholeDefinition & { file: string }
 
+interface Program {
+  routes: ProgramRoute[]
+  /** The files that were read to find them. */
+  read: ReadonlySet<string>
+}
+
 const pathsIn = (joined: string) => (joined ? joined.split('\0') : [])
 
-function routesOf(run: Run, version: Code, language: LanguageId, reader: ProgramReader): ProgramRoute[] {
+function routesOf(run: Run, version: Code, language: LanguageId, reader: ProgramReader): Program {
   const { findings } = run
   const { globs, files } = READERS[language]
   /** Sorts by the paths in the worktree, because both versions of a program must run in the same order. */
@@ -122,10 +134,12 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
   const seeBase = findings.source('commit at the base', () => run.commit)
   // Each worktree has its own, because others have other edits.
   return findings.keep(`${version.name} routes in ${language} ${run.repo}`, () => {
+    const read = new Set<string>()
     const sources = {
       files: pathsIn(adding('')),
       textOf: version.textOf,
       codeOf: (file: string) => {
+        read.add(file)
         // The text at the base stays the same while the file is edited.
         if (version.edited.has(file)) seeBase('')
         // Its imports may lead to a module that is created later.
@@ -137,9 +151,10 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     const lineOf = keeping((file) => lineStarts(version.textOf(file)))
     // An error in one language must not hide the routes of the others.
     const routes = attemptTo(`find the routes in ${language}`, () => reader.routesOf(sources, version.files)) ?? []
-    return routes.map((route) =>
+    const found = routes.map((route) =>
       definitionOf(route, version.textOf(route.file), lineOf(route.file), language !== 'typescript'),
     )
+    return { routes: found, read }
   })
 }
 
