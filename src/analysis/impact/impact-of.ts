@@ -30,13 +30,18 @@ export function impactOf(run: Run, path: string, module: ChangedModule, uses: re
 // `@router.get("/orders", response_model=list[Order])`, or a field of another schema: `orders: list[Order] = []`
 const SERIALIZES = /\bresponse_model\s*=|^\w+\s*:(?!.*\bMapped\[).*[^,(:]$/
 
+/** Whether a line declares a class that inherits the members of the one that it names. */
+const inherits = ({ as, code }: Use): boolean =>
+  /\bclass\b/.test(code) &&
+  new RegExp(`(?:\\bextends\\s+|^class\\s+\\w+\\((?:.*,)?\\s*)(?:[\\w$]+\\.)*${quoted(as)}(?![\\w$])`).test(code)
+
 /** Returns the uses of names that changed in a module, breaking ones first. */
 function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
   const names = keeping((code) => new RegExp(`(?<![\\w$])${code}(?![\\w$])`).test(run.textOf(path)))
   const dependsOn = ({ members, of }: ChangedSymbol, use: Use) => {
     if (!members || (of === 'factory' && !readsMembers(path, run.textOf(path), use))) return true
     if (of === 'object' || of === 'enum') return !use.members?.every((member) => !members.includes(member))
-    if (path.endsWith('.py') && SERIALIZES.test(use.code)) return true
+    if (inherits(use) || (path.endsWith('.py') && SERIALIZES.test(use.code))) return true
     // Other code may reach the members through any variable.
     return members.some((member) =>
       names(member === CONSTRUCTOR ? `(?:new|extends)\\s+(?:[\\w$]+\\.)*${quoted(use.as)}` : quoted(member)),

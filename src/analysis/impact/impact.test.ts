@@ -275,6 +275,7 @@ test('affects only the files that may depend on the edited part of a store, serv
     'src/counts.ts': priceUser('prices.count()'),
     'shop/total.py': orderUser('order.total'),
     'shop/note.py': orderUser('order.note'),
+    'shop/sale.py': 'from .order import Order\n\nclass Sale(Order):\n    pass\n',
     'shop/page.py': 'from .order import Order\n\nclass Page(Model):\n    orders: list[Order]\n',
   })
   writeFiles(repo, { 'src/cart.ts': store('$'), 'src/mailer.ts': mailer(2), 'shop/order.py': order('float') })
@@ -284,6 +285,7 @@ test('affects only the files that may depend on the edited part of a store, serv
       .sort()
   expect(affected()).toEqual([
     'shop/page.py',
+    'shop/sale.py',
     'shop/total.py',
     'src/creates.ts',
     'src/passes-on.ts',
