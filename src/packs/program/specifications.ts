@@ -1,7 +1,6 @@
 import type { FileList } from '../contract.ts'
-import { joinPath } from '../shared/http.ts'
 import type { Interpreter } from './language.ts'
-import { FunctionValue, Thing, type Value } from './values.ts'
+import { FunctionValue, Router, Thing, type Value } from './values.ts'
 
 /** A route of an OpenAPI specification that names its function. */
 interface SpecifiedRoute {
@@ -11,7 +10,7 @@ interface SpecifiedRoute {
   operation: string
 }
 
-const FILE = /(?:^|[/._-])(?:swagger|openapi|api|spec)[^/]*\.(?:ya?ml|json)$/i
+const FILE = /(?:^|[/._-])(?:(?:swagger|openapi|api|spec)[^/]*|(?:swagger|openapi|specs?)\/[^/]+)\.(?:ya?ml|json)$/i
 const CONTROLLER = /^x-(?:swagger-router-controller|openapi-router-controller|eov-operation-handler)$/
 // `operationId: shop.orders.list` is enough for a library that imports the module.
 const NAMES_FUNCTIONS =
@@ -29,23 +28,30 @@ export function addSpecifiedRoutes(
   textOf: (file: string) => string,
   /** Returns the module or class with the functions. */
   controllerNamed: (name: string, specification: string) => Value | undefined,
+  /** Mounts the router with the routes of a specification. `base` is the path that it contains itself. */
+  mount = (router: Router, base: string, _specification: string) => new Router().mount(router, base),
 ): void {
   for (const file of files) {
     const text = FILE.test(file) ? textOf(file) : ''
     if (!NAMES_FUNCTIONS.test(text)) continue
     const base = (BASE_PATH.exec(text) ?? SERVER.exec(text))?.[1] ?? ''
     const application = new Thing(file)
+    mount(run.routerOf(application), base, file)
     for (const { method, path, controller, operation } of routesIn(text))
       run.limited(() => {
         const found = controllerNamed(controller, file)
         const handler = found === undefined ? null : run.force(run.member(run.force(found), operation))
-        if (!(handler instanceof FunctionValue)) return
-        const { code, scope } = handler
-        const declaration = { is: 'function', code, from: code.from, to: code.to } as const
-        const given = { value: new FunctionValue(code, scope), code: declaration }
-        run.addRoute(application, [method], joinPath(base, path), given, { file: scope.file, code: declaration })
+        if (handler instanceof FunctionValue) addNamedRoute(run, application, method, path, handler)
       })
   }
+}
+
+/** Adds a route where its handler is declared, because a file without code names both. */
+export function addNamedRoute(run: Interpreter, on: Thing, method: string, path: string, handler: FunctionValue): void {
+  const { code, scope } = handler
+  const declaration = { is: 'function', code, from: code.from, to: code.to } as const
+  const given = { value: new FunctionValue(code, scope), code: declaration }
+  run.addRoute(on, [method], path, given, { file: scope.file, code: declaration })
 }
 
 /** Reads YAML and indented JSON line by line. */

@@ -95,6 +95,10 @@ export class PythonLibraries implements Language {
     })
   }
 
+  addSpecification(...specified: Parameters<RouterMethods['addSpecification']>): void {
+    this.#routers.addSpecification(...specified)
+  }
+
   /** Adds the routes that depend on all code that has run. */
   complete(run: Interpreter, files: readonly string[]): void {
     this.#tables.complete(run, files)

@@ -29,7 +29,7 @@ import { typeOf } from './views.ts'
 const DECORATES =
   /^(?:get|post|put|patch|delete|head|options|trace|route|api_route|websocket|websocket_route|ws|all|any|view|http_\w+|api_operation|resource|page|api)$/
 const MOUNTS =
-  /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_namespace|add_routes|add_url_rule|add_\w*route|add_\w*resource|add_(?:get|post|put|patch|delete|head|options|view|static)|add_handlers?|register\w*|auto_discover_controllers|add_\w+_(?:endpoint|handler)|namespace|init_app|host|include)$/
+  /^(?:include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_api|add_namespace|add_routes|add_url_rule|add_\w*route|add_\w*resource|add_(?:get|post|put|patch|delete|head|options|view|static)|add_handlers?|register\w*|auto_discover_controllers|add_\w+_(?:endpoint|handler)|namespace|init_app|host|include)$/
 // The others need an object that may be a router.
 const CERTAIN =
   /^(?:get|post|put|patch|delete|head|route|api_route|websocket|include_router|register_blueprint|add_url_rule|add_api_route|add_resource|add_namespace)$/
@@ -49,6 +49,8 @@ export class RouterMethods {
   readonly #namedViews: NamedViews
   readonly #functions: ReturnedFunctions
   readonly #viewSets: ViewSetRouters
+  /** By file. */
+  readonly #specifications = new Map<string, Router>()
 
   constructor(
     handlers: Handlers,
@@ -65,6 +67,12 @@ export class RouterMethods {
     this.#namedViews = namedViews
     this.#functions = functions
     this.#viewSets = new ViewSetRouters(handlers)
+  }
+
+  /** Adds a router with the routes of an OpenAPI specification, for libraries that get its name. */
+  addSpecification(router: Router, base: string, file: string): void {
+    this.#specifications.set(file, router)
+    this.#defaults.set(router, base)
   }
 
   /** Makes an object the router that a class of a library creates. */
@@ -160,6 +168,13 @@ export class RouterMethods {
       case 'add_subapp': {
         const value = argumentOf(given, 'app router', 1)?.value
         if (value !== undefined) this.mount(run, on, value, prefixAt(0, 'path prefix'), call.file)
+        return undefined
+      }
+      // Connexion: `app.add_api('openapi.yaml', base_path='/v1')`
+      case 'add_api': {
+        const name = textFrom(run, argumentOf(given, 'specification', 0)?.value)
+        const [, router] = [...this.#specifications].find(([file]) => `/${file}`.endsWith(`/${name}`)) ?? []
+        if (router) run.routerOf(on).mount(router, pathAt(-1, 'base_path') ?? this.#defaults.of(router))
         return undefined
       }
       case 'namespace': {

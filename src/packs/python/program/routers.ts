@@ -3,7 +3,7 @@ import { Library, type PathText, Router, Thing, type Value } from '../../program
 
 /** Classes of libraries whose objects contain routes. */
 const ROUTER =
-  /(?:^|\.)(?:FastAPI|APIRouter|Flask|Quart|\w*Blueprint|Starlette|Sanic|Bottle|Litestar|Starlite|Robyn|SubRouter|Application|WebApplication|HTTPApplication|App|API|Api|\w*API|Namespace|\w*Router|Configurator|RouteTableDef|OpenAPI|APIFlask|Microdot|Falcon|Esmerald|Ravyn|FunctionApp)$/
+  /(?:^|\.)(?:FastAPI|APIRouter|Flask|Quart|\w*Blueprint|Starlette|Sanic|Bottle|Litestar|Starlite|Robyn|SubRouter|Application|WebApplication|HTTPApplication|App|API|Api|\w*API|Namespace|\w*Router|Configurator|RouteTableDef|OpenAPI|APIFlask|Microdot|Falcon|Esmerald|Ravyn|FunctionApp|FlaskApp|AioHttpApp|AsyncApp)$/
 const NO_ROUTER = /(?:^|\.)(?:celery|typer|kivy|textual|PyQt\d|discord|telegram|slack_bolt|dash)\b/i
 
 /** Whether the objects of a class in a library contain routes. */

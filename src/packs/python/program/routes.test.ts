@@ -1770,6 +1770,36 @@ app.blueprint(tags)
       'PUT /buyers/:id',
     ],
   ],
+  [
+    'Connexion, with a path for a specification that replaces its own',
+    `
+=== shop/app.py
+import connexion
+app = connexion.FlaskApp(__name__, specification_dir="openapi/")
+app.add_api("shop.yaml", base_path="/v2")
+app.add_api("users.yaml")
+=== shop/openapi/shop.yaml
+openapi: "3.0.0"
+servers:
+  - url: /v1
+paths:
+  /orders:
+    get:
+      operationId: shop.orders.list
+=== shop/openapi/users.yaml
+openapi: "3.0.0"
+servers:
+  - url: /v1
+paths:
+  /users/{id}:
+    get:
+      operationId: shop.orders.user
+=== shop/orders.py
+def list(): ...
+def user(id): ...
+`,
+    ['GET /v1/users/:id', 'GET /v2/orders'],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('runs code that loads the modules of a folder', () => {

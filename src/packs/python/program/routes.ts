@@ -24,7 +24,7 @@ export interface PythonProgram extends Sources {
 
 const VERBS = 'get|post|put|patch|delete|head|options|websocket|all|any'
 const METHODS =
-  'include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_namespace|add_url_rule|add_routes|add_view|add_handlers?|register_endpoint|(?:add|register)_\\w{0,30}(?:route|resource|endpoint|handler)|add_(?:get|post|put|patch|delete)'
+  'include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_api|add_namespace|add_url_rule|add_routes|add_view|add_handlers?|register_endpoint|(?:add|register)_\\w{0,30}(?:route|resource|endpoint|handler)|add_(?:get|post|put|patch|delete)'
 const CLASSES =
   'FastAPI|Flask|Quart|Blueprint|Starlette|Sanic|Bottle|Litestar|Robyn|Application|A[Pp][Ii]|Namespace|Router|RouteTableDef|Route|Mount'
 
@@ -85,7 +85,13 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
   const settings = new Settings(run, modules, program)
   libraries.use(modules)
   startApplications(run, program, modules)
-  addSpecifiedRoutes(run, program.all, textOf, (name, specification) => modules.named(specification, name))
+  addSpecifiedRoutes(
+    run,
+    program.all,
+    textOf,
+    (name, specification) => modules.named(specification, name),
+    (...specified) => libraries.addSpecification(...specified),
+  )
   const routes: (FoundRoute & PythonRoute)[] = findRoutes(run, program, modules, routeFunctions)
   const found = withViews(
     run,
