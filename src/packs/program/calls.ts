@@ -3,7 +3,7 @@ import { type AddedRoutes, isMethod } from './added-routes.ts'
 import type { Expression, FunctionCode } from './code.ts'
 import type { Call, Given, Interpreter } from './language.ts'
 import type { Members } from './members.ts'
-import { Base, ClassValue, FunctionValue, Library, List, type Scope, Thing, type Value } from './values.ts'
+import { Base, ClassValue, FunctionValue, isText, Library, List, type Scope, Thing, type Value } from './values.ts'
 
 /** Methods with the same name may call each other. */
 const MOST_GUESSES = 20
@@ -70,7 +70,8 @@ export class Calls {
       values.length > 0 &&
       this.#run.language.isRouterMethod(name) &&
       result instanceof Thing &&
-      (result === on || !this.#run.carriesRouter(result))
+      (result === on || !this.#run.carriesRouter(result)) &&
+      !isText(this.#run.force(result))
     return (isOwnRouter && this.#run.language.callMember(this.#run, on, name, values, call)) || result
   }
 

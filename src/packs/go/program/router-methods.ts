@@ -14,6 +14,7 @@ import {
   Thing,
   type Value,
 } from '../../program/values.ts'
+import { addResource } from './buffalo.ts'
 import { bindControllers } from './goframe.ts'
 
 /** A call of a method that isn't declared in the repository. */
@@ -47,6 +48,12 @@ mean('Route', (call) => (call.given.length > 2 ? withMethods(call) : group(call)
 // `m.Routes("/orders", "GET,POST", list)`, `app.HandleMany("GET POST", "/orders", list)`
 mean('Routes HandleMany', (call) => (call.given.length > 2 ? withMethods(call) : undefined))
 mean('Mount MountRouter', mount)
+// `app.Resource("/orders", OrdersResource{})`
+mean('Resource', ({ run, on, given: [first, second], call }) => {
+  const path = first && pathOf(run, first.value)
+  if (path !== undefined && second) addResource(run, on, path, second, call)
+  return on
+})
 // `ws.Route(ws.GET("/orders").To(list))`
 mean('To', (call) => (described.get(call.on)?.isIncomplete ? addRoute(call, [], '', call.given[0]!) : undefined))
 // `m.Combo("/orders").Get(list).Post(create)`

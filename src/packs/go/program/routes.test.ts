@@ -18,6 +18,7 @@ function routesOf(program: string) {
   const textOf = (file: string) => texts.get(file) ?? ''
   const files = [...texts.keys()].filter((file) => file.endsWith('.go'))
   return goRoutesOf({
+    all: new Set(texts.keys()),
     index: indexPackages(new Set(texts.keys()), textOf),
     files: files.filter((file) => FILES.test(textOf(file))),
     textOf,
@@ -804,6 +805,59 @@ func logged(o *Orders) http.HandlerFunc {
 }
 `,
     ['GET /admin/orders', 'GET /admin/tags', 'POST /admin/tags'],
+  ],
+  [
+    'Revel and Buffalo, with the methods of controllers, and tables with a method that returns paths',
+    `
+=== app/controllers/orders.go
+package controllers
+import "github.com/revel/revel"
+type Orders struct { *revel.Controller }
+func (c Orders) Index() revel.Result { return c.Render() }
+func (c Orders) Show(id int) revel.Result { return c.Render() }
+=== conf/routes
+# Routes
+module:testrunner
+GET     /orders                 Orders.Index
+*       /orders/:id             Orders.Show
+GET     /public/*filepath       Static.Serve("public")
+=== main.go
+package main
+import (
+	"net/http"
+	"github.com/gobuffalo/buffalo"
+)
+type Route struct {
+	Method, Path string
+	Handler      http.HandlerFunc
+}
+type Base struct { prefix string }
+func (b Base) Path(name string) string { return b.prefix + name }
+type Stock struct { Base }
+func (s *Stock) Routes() []Route {
+	return []Route{{http.MethodGet, s.Path("/stock"), s.left}}
+}
+func main() {
+	mux := http.NewServeMux()
+	for _, r := range (&Stock{Base{"/v1"}}).Routes() {
+		mux.HandleFunc(r.Method+" "+r.Path, r.Handler)
+	}
+	app := buffalo.New(buffalo.Options{})
+	app.Resource("/items", ItemsResource{})
+}
+type ItemsResource struct { buffalo.Resource }
+func (v ItemsResource) List(c buffalo.Context) error { return nil }
+func (v ItemsResource) Edit(c buffalo.Context) error { return nil }
+func (v ItemsResource) Destroy(c buffalo.Context) error { return nil }
+`,
+    [
+      'ALL /orders/:id',
+      'DELETE /items/:item_id',
+      'GET /items',
+      'GET /items/:item_id/edit',
+      'GET /orders',
+      'GET /v1/stock',
+    ],
   ],
 ])('finds the routes of %s', (_, program, routes) => {
   const found = routesOf(program).map(({ root, field }) => `${root} ${field.replace(/^\/\|[^|]*\|/, '')}`)

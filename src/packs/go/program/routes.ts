@@ -1,4 +1,5 @@
 import { keeping } from '../../../../common/once.ts'
+import type { FileList } from '../../contract.ts'
 import { RunningProgram } from '../../program/interpreter.ts'
 import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type Sources } from '../../program/routes.ts'
 import { ClassValue, type Value } from '../../program/values.ts'
@@ -9,10 +10,13 @@ import { folderOf, type GoIndex, isPackageFile, type Method } from '../packages.
 import { translateGo } from './declarations.ts'
 import { goLibraries } from './libraries.ts'
 import { GoPackages } from './packages.ts'
+import { addListedRoutes } from './revel.ts'
 import { isRequestHandler } from './router-methods.ts'
 
 export interface GoProgram extends Sources {
   index: GoIndex
+  /** All files of the repository. */
+  all: FileList
 }
 
 // `r.Get("/orders", list)`, `r.Get(ordersPath, list)`, `r.Get(base+"/orders", list)`
@@ -21,7 +25,7 @@ const METHOD = '"(GET|POST|PUT|PATCH|DELETE)"'
 /** Matches the code that adds routes or gets a router. */
 const ERE = [
   String.raw`\.(GET|POST|PUT|PATCH|DELETE|ANY|ALL)\(|Auto(Router|Prefix)\(|\.BindHandler\(`,
-  String.raw`(^|[^A-Za-z_])(Get|Post|Put|Patch|Delete|Any|All|Add|Path|Route|Register|Method|Static[A-Za-z]*)\([[:space:]]*${PATH}`,
+  String.raw`(^|[^A-Za-z_])(Get|Post|Put|Patch|Delete|Any|All|Add|Path|Resource|Route|Register|Method|Static[A-Za-z]*)\([[:space:]]*${PATH}`,
   String.raw`\.(Group|PathPrefix|Combo|Party|Mount[A-Za-z]*|Methods|(Add|Register)(Route|Endpoint)s?|Handle|HandleFunc|Handler|ServeFiles)\(|[hH]andleFunc\(|[^p]\.HandlerFunc\(|ServeHTTP\(`,
   // `{"GET", "/orders", list}`, `{Method: http.MethodGet, Path: "/orders"}`, `routes["/orders"] = list`
   String.raw`${METHOD},[[:space:]]*"/|[mM]ethod:[[:space:]]*(${METHOD}|http\.Method)|[rR]oute[A-Za-z]*\["/|\["[A-Z]+"\]\["/`,
@@ -62,6 +66,11 @@ export function goRoutesOf(program: GoProgram): FoundRoute[] {
     methodNames: (type) => packages.methodNames(type),
   })
   const packages: GoPackages = new GoPackages(run, program)
+  addListedRoutes(run, program.all, program.textOf, (folder, type, name) => {
+    const methods = program.index.methods.get(name) ?? []
+    const method = methods.find((each) => each.type === type && each.file.startsWith(folder))
+    return method && packages.method(method.file, type, name)
+  })
   const basePath = keeping((folder) => generatedBasePath(program, folder))
   return findRoutes(run, program, packages, functions).map((route) => {
     const prefix = route.isAssumed ? basePath(folderOf(route.file)) : ''
@@ -89,6 +98,7 @@ export const goProgram: ProgramReader = {
   routesOf: (sources, files) =>
     goRoutesOf({
       ...sources,
+      all: files,
       files: sources.files.filter(isPackageFile),
       index: goReader.index!(files) as GoIndex,
     }),
