@@ -1412,6 +1412,97 @@ export class Logs {}
       'POST /pay/:id',
     ],
   ],
+  [
+    'functions in the configuration of a cloud',
+    `
+=== orders/serverless.yml
+functions:
+  list:
+    handler: src/orders.list
+    events:
+      - http: GET orders
+      - schedule: rate(1 hour)
+  show:
+    handler: dist/orders.show
+    events:
+      - httpApi: { path: '/orders/{id}', method: get }
+  files:
+    handler: src/orders.show
+    events:
+      - http:
+          path: files/{path+}
+          method: any
+=== orders/src/orders.ts
+export const list = withUser(async () => {})
+export async function show() {}
+=== users/serverless.ts
+import add from './src/add'
+export default { service: 'users', functions: { add } }
+=== users/src/add/index.ts
+export default {
+  handler: \`\${__dirname.split(process.cwd())[1].substring(1)}/handler.main\`,
+  events: [{ http: { method: 'post', path: 'users' } }],
+}
+=== users/src/add/handler.ts
+export const main = () => {}
+=== stock/template.yaml
+Globals:
+  Function:
+    Handler: app.handler
+Resources:
+  Items:
+    Type: AWS::Serverless::Function
+    Properties:
+      CodeUri: items/
+      Events:
+        List:
+          Type: Api
+          Properties:
+            Path: /items
+            Method: get
+=== stock/items/app.js
+exports.handler = async () => {}
+`,
+    ['ALL /files/*', 'GET /items', 'GET /orders', 'GET /orders/:id', 'POST /users'],
+  ],
+  [
+    'Strapi, and React Router with a list of its pages',
+    `
+=== api/src/api/order/routes/order.js
+const { createCoreRouter } = require('@strapi/strapi').factories
+module.exports = createCoreRouter('api::order.order', { except: ['delete', 'update'] })
+=== api/src/api/order/content-types/order/schema.json
+{ "kind": "collectionType", "info": { "singularName": "order", "pluralName": "orders" } }
+=== api/src/api/order/routes/pay.ts
+export default { routes: [{ method: 'POST', path: '/orders/:id/pay', handler: 'order.pay' }] }
+=== web/app/routes.ts
+import { index, layout, prefix, route, type RouteConfig } from '@react-router/dev/routes'
+export default [
+  index('./home.tsx'),
+  layout('./frame.tsx', [
+    ...prefix('shop', [route('orders', './orders/list.tsx', [route(':id', './orders/show.tsx')])]),
+  ]),
+] satisfies RouteConfig
+=== web/app/home.tsx
+export default () => <p>Home</p>
+=== web/app/frame.tsx
+export const loader = () => user()
+=== web/app/orders/list.tsx
+export const loader = withUser(() => list())
+=== web/app/orders/show.tsx
+export async function loader() {}
+export async function action() {}
+`,
+    [
+      'GET /api/orders',
+      'GET /api/orders/:id',
+      'GET /shop/orders',
+      'GET /shop/orders/:id',
+      'POST /api/orders',
+      'POST /api/orders/:id/pay',
+      'POST /shop/orders/:id',
+    ],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('adds the routes of a large folder', () => {

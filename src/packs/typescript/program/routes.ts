@@ -9,6 +9,7 @@ import { ClassValue, type FunctionValue } from '../../program/values.ts'
 import { typescriptReader } from '../reader.ts'
 import { ClassPrograms } from './class-programs.ts'
 import { addControllers } from './controllers.ts'
+import { addFileRoutes } from './file-routes.ts'
 import { ROUTING_LIBRARIES } from './kinds.ts'
 import { scriptLibraries } from './libraries.ts'
 import { fileName, importsIn, ScriptModules } from './modules.ts'
@@ -60,13 +61,11 @@ export function typescriptRoutesOf(program: ScriptProgram): FoundRoute[] {
   )
   const modules: ScriptModules = new ScriptModules(run, program, (file) => files.has(file))
   const programs: ClassPrograms = new ClassPrograms(run, program.all, (file) => modules.at(file))
-  modules.complete = once(() =>
-    addControllers(
-      run,
-      programs,
-      program.files.flatMap((file) => modules.classesIn(file)),
-    ),
-  )
+  modules.complete = once(() => {
+    const classes = program.files.flatMap((file) => modules.classesIn(file))
+    addControllers(run, programs, classes)
+    addFileRoutes(run, { ...program, moduleAt: (file) => modules.at(file) })
+  })
   const controllerNamed = (name: string, specification: string) => {
     const found = controllerFile(program.all, name, specification)
     return found === undefined ? undefined : modules.at(found)
