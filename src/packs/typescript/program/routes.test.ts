@@ -1503,6 +1503,55 @@ export async function action() {}
       'POST /shop/orders/:id',
     ],
   ],
+  [
+    'Moleculer, with aliases, and actions that name their routes',
+    `
+=== api.service.js
+const ApiGateway = require('moleculer-web')
+module.exports = {
+  name: 'api',
+  mixins: [ApiGateway],
+  settings: {
+    path: '/api',
+    routes: [
+      { path: '/', whitelist: ['v1.orders.*'], autoAliases: true, aliases: { 'GET health': 'node.health' } },
+      { path: '/admin', aliases: { 'REST users': 'users' } },
+    ],
+  },
+}
+=== orders.service.js
+const DbService = require('moleculer-db')
+module.exports = {
+  name: 'orders',
+  version: 1,
+  mixins: [DbService],
+  actions: {
+    pay: { rest: 'POST /:id/pay', handler() {} },
+    items: { rest: { method: 'GET', path: '/:id/items' }, handler() {} },
+    get: { cache: false },
+    create: { visibility: 'protected' },
+    remove: { visibility: 'private' },
+    find() {},
+  },
+}
+=== users.service.js
+module.exports = { name: 'users', actions: { list: { rest: 'GET /' } } }
+`,
+    [
+      'DELETE /api/admin/users/:id',
+      'GET /api/admin/users',
+      'GET /api/admin/users/:id',
+      'GET /api/health',
+      'GET /api/v1/orders',
+      'GET /api/v1/orders/:id',
+      'GET /api/v1/orders/:id/items',
+      'PATCH /api/admin/users/:id',
+      'POST /api/admin/users',
+      'POST /api/v1/orders/:id/pay',
+      'PUT /api/admin/users/:id',
+      'PUT /api/v1/orders/:id',
+    ],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('adds the routes of a large folder', () => {

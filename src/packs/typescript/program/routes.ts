@@ -13,6 +13,7 @@ import { addFileRoutes } from './file-routes.ts'
 import { ROUTING_LIBRARIES } from './kinds.ts'
 import { scriptLibraries } from './libraries.ts'
 import { fileName, importsIn, ScriptModules } from './modules.ts'
+import { addMoleculerRoutes } from './moleculer.ts'
 import { translateScript } from './translate.ts'
 
 export interface ScriptProgram extends Sources {
@@ -65,6 +66,7 @@ export function typescriptRoutesOf(program: ScriptProgram): FoundRoute[] {
     const classes = program.files.flatMap((file) => modules.classesIn(file))
     addControllers(run, programs, classes)
     addFileRoutes(run, { ...program, moduleAt: (file) => modules.at(file) })
+    addMoleculerRoutes(run, program.all, (file) => modules.at(file))
   })
   const controllerNamed = (name: string, specification: string) => {
     const found = controllerFile(program.all, name, specification)
