@@ -8,7 +8,7 @@ import { git, gitSync } from '../../git/run/run-git.ts'
 import { isOurFile } from '../../git/worktree/own-folder.ts'
 import { quoted } from '../../packs/contract.ts'
 import { LANGUAGES, type Tagged } from '../../packs/registry.ts'
-import { IGNORE } from '../../packs/shared/project.ts'
+import { IGNORE, VENDORED } from '../../packs/shared/project.ts'
 import { READER_GLOBS } from '../text/source-files.ts'
 import { type Run, textIdentity } from './run.ts'
 import { longestWordOf, wordsIn } from './words.ts'
@@ -111,7 +111,7 @@ function holdingAtBase(run: SearchedRun, search: Search, holds: (text: string) =
   const isLarge = code.length > MOST_SEARCHED
   const found = isLarge
     ? merged(
-        filesWith(repo, search).filter((path) => !isOther.has(path)),
+        filesWith(repo, search).filter((path) => !isOther.has(path) && !VENDORED.test(path)),
         files.filter(
           code.paths.filter((path) => isOther.has(path)),
           holds,
@@ -147,7 +147,8 @@ function codeAt(commit: string, { paths, isLink, find }: CommittedFiles, globs: 
   const key = [commit, ...globs].join()
   const known = codes.get(key)
   if (known) return known
-  const searched = pathsLike(paths, globs).filter((path) => !IGNORE.test(path) && !isLink(path))
+  // Copies of libraries don't use the application, but they may be much larger.
+  const searched = pathsLike(paths, globs).filter((path) => !IGNORE.test(path) && !VENDORED.test(path) && !isLink(path))
   const length = find(searched, 'length', (text) => text.length).reduce((sum, each) => sum + each, 0)
   const size = searched.join().length + Math.min(length, MOST_SEARCHED) * SHARE_OF_WORDS
   return codes.keep(key, { paths: searched, length, searches: 0 }, size)
