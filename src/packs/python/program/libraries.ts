@@ -273,6 +273,12 @@ export class PythonLibraries implements Language {
       const [key, otherwise] = given.map(({ value }) => run.force(value))
       return otherwise ?? new Thing(typeof key === 'string' ? `${on.name}.${key}` : '')
     }
+    // `router.registry.extend(orders.registry)`
+    const added = on.memberOf?.name === 'registry' && given[0] ? run.force(given[0].value) : undefined
+    if (name === 'extend' && added instanceof Thing && added.memberOf?.name === 'registry') {
+      const [outer, inner] = [run.force(on.memberOf!.value), run.force(added.memberOf.value)]
+      if (outer instanceof Thing) this.#routers.mount(run, outer, inner, '', call.file)
+    }
     if (CHANGES.test(name)) return undefined
     // A router's class adds entries to those of the library.
     if (name === 'get_urls' && on.router) return new List([on])

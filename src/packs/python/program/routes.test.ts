@@ -910,12 +910,14 @@ router.register('orders', Orders)
 router.register_view('filters', show_filters)
 listed = DefaultRouter()
 listed.register('users', Users)
+all_routes = DefaultRouter()
+all_routes.registry.extend(listed.registry)
 === shop/urls.py
 from django.urls import include, path
-from .routers import listed, router
+from .routers import all_routes, listed, router
 urlpatterns = [
     path('api/', include(router.urls)),
-    path('v1/', include(listed.urls)),
+    path('v1/', include(all_routes.urls)),
     path('root/', listed.get_api_root_view()),
 ]
 `,
