@@ -32,8 +32,8 @@ const layers: LayerRule[] = [
     layer: 'test',
     match: anyPattern(
       new RegExp(`(^|/)(${TEST_FOLDERS.join('|')})/`),
-      // `orders.test.ts`, `orders-spec.js`
-      /\.(\w*(?<!la)test|spec|cy|e2e(-\w+)?)\.\w+$|-(test|spec)\.\w+$|(^|\/)setup-?[tT]ests?\.\w+$/,
+      // `orders.test.ts`, `orders.spec-helpers.ts`, `orders-spec.js`
+      /\.(\w*(?<!la)test|spec|integ|cy|e2e)(-\w+)?\.\w+$|-(test|spec)\.\w+$|(^|\/)setup-?[tT]ests?\.\w+$/,
       /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$/,
       /_test(_(helpers?|utils?))?\.go$|^testing\//,
       // An application may have routes that add data.

@@ -87,7 +87,11 @@ export function scriptLibraries(
     },
     callMember(run, on, name, given, call) {
       const result = callMethod(run, on, name, given, call)
-      if (result !== undefined || !(on instanceof Thing) || name === '') return result
+      if (result !== undefined || !(on instanceof Thing)) return result
+      if (name === '') {
+        if (on.router) routersOf(run).pass(on)
+        return undefined
+      }
       const [first, second] = given
       if (name === 'then' && first) return run.invoke(first.value, [{ value: on, code: first.code }], call)
       const added = programs().set(on, name, given, call) ?? routersOf(run).call(on, name, given, call)

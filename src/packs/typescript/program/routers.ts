@@ -1,3 +1,4 @@
+import type { Statement } from '../../program/code.ts'
 import type { Folders } from '../../program/folders.ts'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
 import type { Route } from '../../program/route.ts'
@@ -50,6 +51,9 @@ export class ScriptRouters {
   readonly #groups = new WeakMap<Thing, Group>()
   /** The routes like `app.put('/api/*', isUser)`, which may be middleware. `above` ends with a slash. */
   readonly #wildcards = new Map<Router, { above: string; route: Route }[]>()
+
+  /** The routers that get the requests of the running handler. */
+  #passed: Set<Thing> | undefined
 
   constructor(run: Interpreter, modules: () => ScriptModules, folders: Folders) {
     this.#run = run
@@ -392,10 +396,8 @@ export class ScriptRouters {
       } else if (givenTo) run.incomplete.add(givenTo)
       else useInstead(fields.get('router') ?? fields.get('default'))
     } else if (value instanceof FunctionValue) {
-      const router = this.#passedTo(value)
-      if (router) this.#mount(on, router, path)
-      else if (!isRequestHandler(value))
-        run.invoke(value, [{ value: run.group(on, path), code: given.code }, given], call)
+      if (this.#mountPassed(on, path, value)) return
+      if (!isRequestHandler(value)) run.invoke(value, [{ value: run.group(on, path), code: given.code }, given], call)
       else if (mayAnswer && !(typeof path === 'string' && /^\/?$|\*$/.test(path)))
         this.#addAnswer(on, path, value, given, call)
     }
@@ -409,16 +411,22 @@ export class ScriptRouters {
     if ([handler, ...wrapped].some(answersAll)) this.#run.addRoute(on, [method], path, given, call)
   }
 
-  /** Returns the router to which a handler passes its request: `(req, res, next) => orders(req, res, next)`. */
-  #passedTo({ code, scope }: FunctionValue): Thing | undefined {
-    const request = code.parameters[0]?.to
-    const [only, another] = code.body()
-    const value = only && (only.is === 'return' || only.is === 'run') ? only.value : undefined
-    if (another || value?.is !== 'call' || value.callee.is !== 'name' || request?.is !== 'name') return undefined
-    const first = value.given[0]?.value
-    if (first?.is !== 'name' || first.name !== request.name) return undefined
-    const found = this.#run.force(this.#run.evaluate(value.callee, scope))
-    return found instanceof Thing && found.router ? found : undefined
+  /** Mounts the routers to which a handler passes its requests; returns false if there are none. */
+  #mountPassed(on: Thing, path: PathText, handler: FunctionValue): boolean {
+    const [request] = handler.code.parameters
+    if (request?.to.is !== 'name' || !passesRequest(handler.code.body(), request.to.name)) return false
+    const outer = this.#passed
+    const found = new Set<Thing>()
+    this.#passed = found
+    this.#run.limited(() => this.#run.apply(handler, [], undefined))
+    this.#passed = outer
+    for (const each of found) this.#mount(on, each, path)
+    return found.size > 0
+  }
+
+  /** Called when code calls a router like a function: `orders(req, res, next)` */
+  pass(router: Thing): void {
+    this.#passed?.add(router)
   }
 
   /** `app.group('/v1', (api) => …)`, `app.guard({ beforeHandle: isUser }, (api) => …)`, `router.group(() => …)` */
@@ -507,6 +515,18 @@ export class ScriptRouters {
     }
   }
 }
+
+/** Whether code calls a function with the request: `return orders(req, res, next)` */
+const passesRequest = (statements: readonly Statement[], request: string): boolean =>
+  statements.some((statement) => {
+    if (statement.is === 'block') return passesRequest(statement.body, request)
+    if (statement.is === 'branches') return statement.blocks.some((block) => passesRequest(block, request))
+    const value = statement.is === 'run' || statement.is === 'return' ? statement.value : undefined
+    return (value?.is === 'choice' ? value.options : [value]).some((each) => {
+      const first = each?.is === 'call' && each.callee.is === 'name' && each.given[1] && each.given[0]?.value
+      return !!first && first.is === 'name' && first.name === request
+    })
+  })
 
 const SHORT: Readonly<Record<string, string>> = { '*': 'ALL', ANY: 'ALL', DEL: 'DELETE', OPTS: 'OPTIONS' }
 

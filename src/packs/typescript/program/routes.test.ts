@@ -1552,6 +1552,38 @@ module.exports = { name: 'users', actions: { list: { rest: 'GET /' } } }
       'PUT /api/v1/orders/:id',
     ],
   ],
+  [
+    'Express, with handlers that pass requests to a router, which may only be loaded then',
+    `
+=== app.ts
+import express, { Router } from 'express'
+import { users } from './users'
+const app = express()
+async function load() {
+  const { list } = await import('./list')
+  const router = Router()
+  router.get('/', list)
+  return router
+}
+let loaded = null
+app.use('/orders', async (req, res, next) => {
+  try {
+    loaded ??= load()
+    const orders = await loaded
+    orders(req, res, next)
+  } catch (error) {
+    next(error)
+  }
+})
+app.use('/users', (req, res, next) => (req.user ? users(req, res, next) : next()))
+=== list.ts
+export const list = (req, res) => res.json([])
+=== users.ts
+import { Router } from 'express'
+export const users = Router().get('/:id', show)
+`,
+    ['GET /orders', 'GET /users/:id'],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('adds the routes of a large folder', () => {
