@@ -33,7 +33,7 @@ const SERIALIZES = /\bresponse_model\s*=|^\w+\s*:(?!.*\bMapped\[).*[^,(:]$/
 /** Whether a line declares a class that inherits the members of the one that it names. */
 const inherits = ({ as, code }: Use): boolean =>
   /\bclass\b/.test(code) &&
-  new RegExp(`(?:\\bextends\\s+|^class\\s+\\w+\\((?:.*,)?\\s*)(?:[\\w$]+\\.)*${quoted(as)}(?![\\w$])`).test(code)
+  new RegExp(`(?:\\bextends\\s+|^class\\s+\\w+\\((?:[^[]*,)?\\s*)(?:[\\w$]+\\.)*${quoted(as)}(?![\\w$])`).test(code)
 
 /** Returns the uses of names that changed in a module, breaking ones first. */
 function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
