@@ -97,8 +97,7 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
   const refactored = withoutRefactored(file, withoutForm(path, content, hunks), renamed)
   /** Returns the name of a function that loses a decorator, unless it is removed, too. */
   const undecorated = (lines: readonly DiffLine[], line: DiffLine, next: number): string[] => {
-    const after = lines.slice(lines.indexOf(line)).find((each) => !isDecorator(each.text))
-    const fn = isDecorator(line.text) && after?.t !== '-' ? decorated(bodies(), next - 1) : undefined
+    const fn = losesDecorator(lines, line) === undefined ? undefined : decorated(bodies(), next - 1)
     const isMoved = !!fn && text.slice(startWithDecorators(text, fn.line) - 1, fn.line).includes(line.text)
     return fn && !isMoved ? [fn.name] : []
   }
@@ -116,7 +115,10 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
         const at = placeOfCut(text, bodies(), next, level)
         cut.add(at)
         touch(bodiesAround(bodies())(at).flatMap((fn) => (fn.line < at ? fn.name : [])))
-        touch(undecorated(hunk.lines, line, next))
+        const decorated = undecorated(hunk.lines, line, next)
+        touch(decorated)
+        // The class or route below is no longer the same.
+        if (decorated.length > 0 || losesDecorator(hunk.lines, line)?.includes('class ')) added.add(next)
       }
     }
   }
@@ -142,6 +144,13 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
       (line) => declaredOn(line) ?? [],
     ),
   }
+}
+
+/** Returns the line that a removed decorator was for, unless it is removed, too; '' if the diff doesn't contain it. */
+function losesDecorator(lines: readonly DiffLine[], line: DiffLine): string | undefined {
+  if (!isDecorator(line.text)) return undefined
+  const after = lines.slice(lines.indexOf(line)).find((each) => !isDecorator(each.text))
+  return after?.t === '-' ? undefined : (after?.text ?? '')
 }
 
 const indentOf = (text: string): number => text.search(/\S|$/)

@@ -37,8 +37,8 @@ export interface Reach {
   imported: ReadonlySet<string>
   /** Returns the function of another file that a call means. If several match, the last one above `line` wins. */
   called(call: CalledName, line?: number): MethodRef | undefined
-  /** Returns the functions that a framework calls to provide the parameters in a piece of code. */
-  provided(piece: string): FunctionRef[]
+  /** Returns the functions that a framework calls for a piece of code: to provide parameters, or to allow a request. */
+  provided(piece: string): MethodRef[]
   /** Returns the methods that a piece of code calls through the service registry. */
   services(piece: string): FunctionRef[]
   /** Returns further calls into other files that only the language's reader can find. */
@@ -57,6 +57,25 @@ const HOLDER =
 // An injected parameter: `user: CurrentUser`
 const HANDED_IN = /\w\s*:\s*([A-Z]\w*)\s*(?=[,)=])/g
 const typesHandedIn = (piece: string) => Array.from(piece.matchAll(HANDED_IN), ([, type = '']) => type)
+
+// `@UseGuards(Session('jwt'), RolesGuard)`, `@Param('id', ParseId)`, `Depends(Authenticated(scope=ADMIN))`, `permission_classes = [IsOwner]`
+const HANDED_OVER =
+  /(?:@(?:Use(?:Filters|Guards|Interceptors|Pipes)|Body|Param|Query)\s*|\bDepends|_classes\s*=\s*)[([]((?:[^()[\]]|\([^()]*\)){1,500})/g
+const classesHandedOver = (piece: string): string[] => [
+  ...new Set(Array.from(piece.matchAll(HANDED_OVER), ([, list = '']) => list.match(/\b[A-Z][\w$]*/g) ?? []).flat()),
+]
+const BY_FRAMEWORK = [
+  'canActivate',
+  'catch',
+  'intercept',
+  'transform',
+  '__call__',
+  'has_permission',
+  'has_object_permission',
+]
+
+/** Whether a framework calls a method of the classes that it is given, so that no code does. */
+export const isForFramework = (method: string): boolean => BY_FRAMEWORK.includes(method)
 
 /** Without `names`, only the file's own imports are resolved. */
 export function reachOf(
@@ -94,7 +113,12 @@ export function reachOf(
       if (imported || !names?.isChanged(call.name)) return imported
       return first || words().has(call.name) ? meant(call, line) : undefined
     },
-    provided: (piece) => typesHandedIn(piece).flatMap((type) => names?.providerOf(path, type) ?? []),
+    provided: (piece) => [
+      ...typesHandedIn(piece).flatMap((type) => names?.providerOf(path, type) ?? []),
+      ...(names ? BY_FRAMEWORK.filter(names.isChanged) : []).flatMap((method) =>
+        classesHandedOver(piece).flatMap((name) => names?.meant(path, [name, method]) ?? []),
+      ),
+    ],
     services: (piece) => serviceCalls(piece, registry),
     seen: (piece) => reader.callsIn?.(path, content, piece, files) ?? [],
     ...(reader.callsWithin && { seenWithin: (piece) => reader.callsWithin!(path, content, piece, files) }),

@@ -1,4 +1,5 @@
 import { basename } from 'node:path/posix'
+import { groupBy } from '../../../common/group-by.ts'
 import { keeping, once } from '../../../common/once.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import type { EntryDefinition } from '../../packs/contract.ts'
@@ -7,12 +8,12 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import { entryDefsOf, entryKey, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { fixedParts } from './entry-uses.ts'
 import type { RoutePaths } from './mounts.ts'
-import { codeBefore, programRoutes } from './programs.ts'
+import { codeBefore, type ProgramRoutes, programRoutes } from './programs.ts'
 
 /** Whether an entry point existed at the base: in this file or, if it is a route, in any changed file. */
 export type WasThere = (file: string, definition: WholeDefinition) => boolean
 
-export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
+export function earlierEntries(run: Run, pathsOf: RoutePaths, now: ProgramRoutes): WasThere {
   const files = run.reviewed.filter(({ status }) => status !== 'added')
   const texts = once(() => textsAt(run.repo, run.commit, files.map(pathBefore)))
   const declaredIn = keeping((path): readonly EntryDefinition[] => {
@@ -27,14 +28,24 @@ export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
   const placesIn = keeping(
     (path) => new Set(wholeDefinitions(path, declaredIn(path), pathsOf).map((definition) => placeOf(path, definition))),
   )
-  const programs = once(
-    () =>
-      new Set(
-        programRoutes(run, codeBefore(run))
-          .all()
-          .map((route) => placeOf('', route)),
+  const programs = once(() => {
+    const all = programRoutes(run, codeBefore(run)).all()
+    const left = new Set(now.all().map((route) => placeOf('', route)))
+    return {
+      places: new Set(all.map((route) => placeOf('', route))),
+      replaced: groupBy(
+        all.filter((route) => !left.has(placeOf('', route))),
+        ({ field }) => unnamed(field),
       ),
-  )
+    }
+  })
+  // A route may now accept other methods, too.
+  const acceptsMore = ({ root, field }: WholeDefinition) =>
+    !!programs()
+      .replaced.get(unnamed(field))
+      ?.some(
+        (was) => [root, was.root].includes('ALL') || was.root.split('/').some((one) => root.split('/').includes(one)),
+      )
   const changed = once(() => files.map(({ path }) => placesIn(path)))
   // An old route may have a longer path now: it was moved below a router, or the router's prefix was written out.
   const isMoved = (path: string, { api, root, field }: EntryDefinition, start = '') =>
@@ -55,7 +66,7 @@ export function earlierEntries(run: Run, pathsOf: RoutePaths): WasThere {
     gone.some((path) => isMoved(path, definition) || isMoved(path, definition, basename(path).replace(/\W.*/, '')))
   return (path, definition) => {
     const place = placeOf(path, definition)
-    if (definition.isRun) return programs().has(place)
+    if (definition.isRun) return programs().places.has(place) || acceptsMore(definition)
     // Most entry points are still in the same file, so the others needn't be read.
     return (
       placesIn(path).has(place) ||

@@ -514,6 +514,18 @@ func show(r *http.Request) {
   expect(analyze(repo, { atlas: null }).entries).toEqual([])
 })
 
+test("doesn't list a route as new if it only accepts more methods", () => {
+  const views = (decorator: string) => `${decorator}def preview(request):\n    return show(request)\n`
+  const before = {
+    'shop/urls.py':
+      "from django.urls import path\nfrom shop import views\n\nurlpatterns = [path('preview/', views.preview)]\n",
+    'shop/views.py': views('@require_POST\n'),
+  }
+  expect(entriesOf(before, { 'shop/views.py': views('') })).toEqual({
+    'ALL /preview': 'handler changed',
+  })
+})
+
 test('lists a route as new if only the line with its address changed', () => {
   const route = (path: string) => ({ 'app.py': `@app.get(\n    "${path}",\n)\ndef show(id):\n    return find(id)\n` })
   expect(entriesOf(route('/orders/{id}/binary'), route('/orders/{id}/data'))).toEqual({
@@ -556,9 +568,58 @@ export class Carts {
     'GET /orders': 'handler changed',
     'POST /carts': 'handler changed',
   })
+  const open = orders('orders', 'user').replace(/ *@Roles.*\n/g, '')
+  expect(entriesOf(before, { 'src/orders.controller.ts': open })).toEqual({
+    'GET /orders': 'handler changed',
+    'POST /carts': 'handler changed',
+  })
   expect(entriesOf(before, { 'src/orders.controller.ts': orders('sales', 'user'), 'app.js': app('/v2') })).toEqual({
     'GET /sales': 'added',
     'GET /v2/users': 'added',
+  })
+})
+
+test('finds routes for which a framework calls a changed method', () => {
+  const guard = (role: string) =>
+    `export class RolesGuard {\n  canActivate(context) {\n    return isA(context, '${role}')\n  }\n}\n`
+  const user = (scope: string) =>
+    `class User:\n    def __call__(self, token):\n        return find(token, "${scope}")\n`
+  const before = {
+    'src/guard.ts': guard('user'),
+    'src/orders.ts': `import { RolesGuard } from './guard'
+
+@Controller('orders')
+export class Orders {
+  @UseGuards(AuthGuard('jwt'), RolesGuard)
+  @Get()
+  list() {
+    return all()
+  }
+
+  @Post()
+  add() {
+    return one()
+  }
+}
+`,
+    'shop/user.py': user('all'),
+    'shop/app.py': `from fastapi import Depends, FastAPI
+from shop.user import User
+
+app = FastAPI()
+
+@app.get("/me")
+def me(user=Depends(User())):
+    return user
+
+@app.get("/health")
+def health():
+    return 1
+`,
+  }
+  expect(entriesOf(before, { 'src/guard.ts': guard('admin'), 'shop/user.py': user('own') })).toEqual({
+    'GET /orders': 'behaviour changed via canActivate()',
+    'GET /me': 'behaviour changed via __call__()',
   })
 })
 

@@ -8,7 +8,7 @@ import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { changedOwners, isTouched, type Touched, touchedBy, wasMoved } from '../calls/changed-functions.ts'
 import { classesIn, methodsIn } from '../calls/classes.ts'
-import { callsIn, eachOnce, functionKey, localCalls } from '../calls/links.ts'
+import { callsIn, eachOnce, functionKey, isForFramework, localCalls } from '../calls/links.ts'
 import { type MethodRef, namesOf } from '../calls/names.ts'
 import { providedIn } from '../calls/names-in-file.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
@@ -74,8 +74,8 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   const mounting = once(() => mountingFiles(run))
   const mounts = once(() => readMounts(run, mounting(), (path) => run.known(path, entryDefsOf)))
   const pathsOf: RoutePaths = (file, route) => mounts().pathsOf(file, route)
-  const before = once(() => earlierEntries(run, pathsOf))
   const programs = programRoutes(run, codeNow(run))
+  const before = once(() => earlierEntries(run, pathsOf, programs))
   const lines = keeping((path) => run.findings.once(() => run.textOf(path).split('\n')))
   const classes = keeping((path) =>
     run.findings.once(() => {
@@ -114,10 +114,13 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
   }
 }
 
-/** Returns the names by which other code uses a function: its own, and the types for which a framework calls it. */
+/** Returns the names by which other code uses a function: its own, and the types and classes for which a framework calls it. */
 function namesFor({ known }: Run, { file, fn }: FunctionRef): string[] {
   const types = known(file, providedIn).flatMap((each) => (each.fn === fn ? each.type : []))
-  return [memberName(fn), ...types]
+  const classes = isForFramework(fn)
+    ? known(file, methodsIn).flatMap(([name, owner]) => (name === fn ? owner : []))
+    : []
+  return [memberName(fn), ...types, ...classes]
 }
 
 /** Adds the functions that call a changed one in their own file, because other files may use only these. */

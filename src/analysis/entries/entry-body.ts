@@ -61,7 +61,9 @@ export function bodyCalls(
     const name = inner.get(start + at)
     return name ? withoutName(text, name) : text
   })
-  const body = code.join('\n').replace(EXPORTED, '')
+  const above = definition.wholeFile ? [] : decoratorsAbove(file, definition)
+  const decorators = above.flatMap(([from, to]) => lines.slice(from - 1, to - 1))
+  const body = [...decorators, ...code].join('\n').replace(EXPORTED, '')
   const hidden = new Set(Array.from(inner, ([line, name]) => (IN_SCOPE.test(lines[line - 1] ?? '') ? name : '')))
   const outside = fns.filter(({ line, name }) => (line < start || line >= end) && !hidden.has(name))
   return [localCalls(outside, body, reach).map((fn) => ({ file: path, fn })), callsIn(reach, body, end)]
