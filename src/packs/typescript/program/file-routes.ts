@@ -114,24 +114,11 @@ class FileRoutes {
     const file = found.find((each) => this.#files.all.has(each))
     const whole = typeof path === 'string' ? path.replace(/\{\w+\+\}/, '*') : path
     const root = /^(?:any|\*)$/i.test(method) ? 'ALL' : method.toUpperCase()
-    if (file !== undefined) this.#addExported(root, whole, file, handler.slice(handler.lastIndexOf('.') + 1))
-  }
-
-  /** Adds the route of an exported function. If it passes requests to a router, that has the actual routes. */
-  #addExported(method: string, path: PathText, file: string, name: string, isOptional = false): void {
-    const run = this.#run
-    const module = run.force(this.#files.moduleAt(file))
-    const found = module instanceof ModuleValue ? module.member(name) : fieldOf(run, module, name)
-    const value = found === undefined || found === null ? undefined : run.force(found)
-    if (isOptional && value === undefined) return
-    let place: Call = { file, code: { is: 'other', parts: [], from: 0, to: 0 } }
-    if (value instanceof FunctionValue) {
-      const { code, scope } = value
-      place = { file: scope.file, code: { is: 'function', code, from: code.from, to: code.to } }
-    } else if (value instanceof Thing && value.origin?.file === file) place = value.origin
-    const handler = value instanceof FunctionValue ? new FunctionValue(value.code, value.scope) : (value ?? null)
-    const below = value instanceof Thing ? value.router : undefined
-    run.addRoute(new Thing(file), [method], path, { value: handler, code: place.code }, place, below)
+    if (file === undefined) return
+    const name = handler.slice(handler.lastIndexOf('.') + 1)
+    const place: Call = { file, code: { is: 'other', parts: [], from: 0, to: 0 } }
+    if (!addExported(this.#run, this.#files.moduleAt(file), name, new Thing(file), root, whole))
+      this.#run.addRoute(new Thing(file), [root], whole, undefined, place)
   }
 
   /** `createCoreRouter('api::order.order')`, `{ routes: [{ method: 'GET', path: '/orders', handler: 'order.find' }] }` */
@@ -191,13 +178,44 @@ class FileRoutes {
           ['GET', 'loader'],
           ['POST', 'action'],
         ] as const)
-          this.#addExported(method, path, found, name, true)
+          addExported(run, this.#files.moduleAt(found), name, new Thing(found), method, path)
       const children = given
         .map((argument) => run.force(argument.value))
         .findLast((argument) => argument instanceof List)
       if (children) this.#addPagesIn(children, path, folder, levels - 1)
     }
   }
+}
+
+/**
+ * Adds the route of an exported function, or of the last one in a list; returns false if there is none. If it passes
+ * requests to a router, that has the actual routes.
+ */
+export function addExported(
+  run: Interpreter,
+  exported: Value,
+  name: string,
+  on: Thing,
+  method: string,
+  path: PathText,
+): boolean {
+  const module = run.force(exported)
+  const found = module instanceof ModuleValue ? module.member(name) : fieldOf(run, module, name)
+  const value = run.force(itemsIn(run.force(found ?? null)).at(-1) ?? null)
+  const place: Call | undefined =
+    value instanceof FunctionValue
+      ? {
+          file: value.scope.file,
+          code: { is: 'function', code: value.code, from: value.code.from, to: value.code.to },
+        }
+      : value instanceof Thing
+        ? value.origin
+        : undefined
+  if (!place) return false
+  const handler = value instanceof FunctionValue ? new FunctionValue(value.code, value.scope) : value
+  const below = value instanceof Thing ? value.router : undefined
+  run.addRoute(on, [method], path, { value: handler, code: place.code }, place, below)
+  return true
 }
 
 /** The actions of Strapi. The last member is set if the path ends with an id. */

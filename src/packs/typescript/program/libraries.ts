@@ -65,6 +65,7 @@ export function scriptLibraries(
       if (result !== undefined) return result
       if (first && (name === 'Bun.serve' || name === 'Deno.serve')) return routersOf(run).serve(first.value, call)
       if (isClient(name)) return undefined
+      if (first && name === 'express-openapi.initialize') routersOf(run).addOperations(first.value)
       if (name === 'koa-mount' && first && second) return routersOf(run).around(first.value, second.value)
       const own = memberName(name)
       if (isRouteDecorator(own)) return undefined

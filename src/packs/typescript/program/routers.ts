@@ -16,6 +16,8 @@ import {
   type Value,
 } from '../../program/values.ts'
 import { memberName } from '../../shared/member-name.ts'
+import { fieldOf } from './decorators.ts'
+import { addExported } from './file-routes.ts'
 import { answersAll, isNamedRouter, isRequestHandler, isRouter, passesOn } from './kinds.ts'
 import { ROOT, type ScriptModules } from './modules.ts'
 import { type Actions, ADONIS, EGG, eggController, FEATHERS, isService, methodNames } from './resources.ts'
@@ -42,6 +44,7 @@ interface Group {
 }
 
 const MOST_WILDCARDS = 20
+const OPERATIONS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'get', 'post', 'put', 'patch', 'del']
 
 /** Adds the routes that code declares with the methods of routers. */
 export class ScriptRouters {
@@ -487,6 +490,25 @@ export class ScriptRouters {
           ? (found.fields.get('plugin') ?? found.fields.get('register') ?? found.fields.get('default'))
           : undefined
     return inner === undefined || levels === 0 ? found : this.#pluginIn(inner, levels - 1)
+  }
+
+  /** express-openapi: `initialize({ app, apiDoc, paths: './paths' })` adds the functions that files export. */
+  addOperations(options: Value): void {
+    const run = this.#run
+    const app = run.force(fieldOf(run, options, 'app') ?? null)
+    const folder = run.textOf(fieldOf(run, options, 'paths'))
+    if (!(app instanceof Thing) || typeof folder !== 'string' || !folder.startsWith(`${ROOT}/`)) return
+    const document = fieldOf(run, options, 'apiDoc')
+    const [server = null] = itemsIn(run.force(fieldOf(run, document, 'servers') ?? null))
+    const base = run.textOf(fieldOf(run, server, 'url') ?? fieldOf(run, document, 'basePath') ?? '')
+    const on = run.group(app, typeof base === 'string' ? base.replace(/^\w+:\/\/[^/]*/, '') : base)
+    const root = folder.slice(ROOT.length + 1)
+    for (const file of this.#folders.below(root)) {
+      const [, path] = /^(.*?)(?:(?:^|\/)index)?\.[jt]s$/.exec(file.slice(root.length + 1)) ?? []
+      if (path === undefined || /\.(?:test|spec|d)$/.test(path)) continue
+      const module = this.#modules().at(file)
+      for (const name of OPERATIONS) run.limited(() => addExported(run, module, name, on, methodOf(name), path))
+    }
   }
 
   /** Registers all files of a folder. Their folders are prefixes. */

@@ -1584,6 +1584,26 @@ export const users = Router().get('/:id', show)
 `,
     ['GET /orders', 'GET /users/:id'],
   ],
+  [
+    'express-openapi, with a file for each path',
+    `
+=== src/app.ts
+import express from 'express'
+import { initialize } from 'express-openapi'
+import path from 'path'
+const apiDoc = { openapi: '3.0.0', servers: [{ url: 'http://localhost:80/api' }] }
+initialize({ apiDoc: { ...apiDoc }, app: express(), paths: path.resolve(__dirname, 'paths') })
+=== src/paths/orders/index.ts
+export const GET: Operation = [isUser(), list()]
+GET.apiDoc = { responses: {} }
+function list() {
+  return async (req, res) => res.json([])
+}
+=== src/paths/orders/{id}/pay.ts
+export const POST = (req, res) => res.end()
+`,
+    ['GET /api/orders', 'POST /api/orders/:id/pay'],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('adds the routes of a large folder', () => {
