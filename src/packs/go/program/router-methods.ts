@@ -248,7 +248,8 @@ function verb(method: MethodCall): Value | undefined {
   const { run, on, name, given } = method
   const methods = /^a(?:ny|ll)$/i.test(name) ? ['ALL'] : [name.toUpperCase()]
   const handler = hasHandlerFirst(on) ? given[1] : given.at(-1)
-  if (!handler) return undefined
+  // Middleware may be next to the handler, but no plain values: `users.Get("", false, id)`
+  if (!handler || given.slice(1).some(({ value }) => typeof value === 'boolean')) return undefined
   if (isService(on)) {
     const route = run.group(new Thing('', on.type), '')
     route.router = run.routerOf(run.group(on, pathOf(run, handler.value)))

@@ -844,6 +844,7 @@ func main() {
 	}
 	app := buffalo.New(buffalo.Options{})
 	app.Resource("/items", ItemsResource{})
+	user, err := store.Users.Get("", false, id)
 }
 type ItemsResource struct { buffalo.Resource }
 func (v ItemsResource) List(c buffalo.Context) error { return nil }

@@ -11,7 +11,7 @@ export const templatePath = (path: string): string =>
   path
     .replace(/(?:\{(\w+):(?:path|\.[*+])\}|<path:(\w+)>|<(\w+):path>)$/, ':$1$2$3*')
     .replace(/\{(\w+)(?::(?:[^{}]|\{[^{}]*\})*)?\}/g, ':$1')
-    .replace(/<(?:([^<>:]+):)?(\w+)(?::[^<>]*)?>/g, (_, first, second) => parameterIn(first, second))
+    .replace(/<(?:(\w+\([^<>]*\)|[^<>:]+):)?(\w+)(?::[^<>]*)?>/g, (_, first, second) => parameterIn(first, second))
 
 /** Converts a parameter for the rest of the path to `*`. */
 export const withCatchAll = (path: string): string => path.replace(/(:\w+)\*(?=.)/g, '$1').replace(/:\w+\*$/, '*')

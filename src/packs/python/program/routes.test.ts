@@ -34,6 +34,7 @@ const routesOf = (program: string): string[] =>
 test.each([
   ['@app.get("/orders/{id:int}", response_model=Order)\ndef show(id): ...', ['1 GET /orders/:id show']],
   ['@bp.route(\n  "/<int:id>", methods=["GET", "POST"])\ndef show(id): ...', ['1 GET /:id show', '1 POST /:id show']],
+  ['@bp.route(\'/<regex("[a-z]+:[0-9]+"):tag>\')\ndef show(tag): ...', ['1 GET /:tag show']],
   ['app.route("/ping", methods=["POST"])(ping)\ndef ping(): ...', ['1 POST /ping ping']],
   ['@orders.route("/<id>", "/one/<id>")\nclass Order(Resource): ...', ['1 ALL /:id', '1 ALL /one/:id']],
   ['@orders.route("/<id>")\nclass Order(Page): ...', []],
