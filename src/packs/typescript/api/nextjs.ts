@@ -48,12 +48,22 @@ function routeHandlers(text: string, path: string): EntryDefinition[] {
   return [...handlers(text, field), ...passedOn]
 }
 
+// next-connect: `handler.get(list)`, or a chain of such calls
+const CONNECTED = /^(?:[\w$]+|[ \t]+)\.(get|post|put|patch|delete)\(/
+// `if (req.method !== 'POST') return res.status(405).end()`
+const ONLY_METHOD = /\.method\s*([!=]==?)\s*['"](\w+)['"]/g
+
 export function apiRoute(text: string, path: string): EntryDefinition[] {
   const [, route] = PAGES_API_FILE.exec(path) ?? []
   const found = route && DEFAULT.exec(text)
   if (!found) return []
   const field = pathFromSegments(route.split('/'))
-  return [{ api: 'http', root: 'ALL', field, line: 1, wholeFile: true, ...(!found[1] && { handler: 'default' }) }]
+  const connected = text.includes('next-connect') ? matchingLines(text, CONNECTED) : []
+  if (connected.length > 0)
+    return connected.map(({ match, line }) => ({ api: 'http', root: match[1]!.toUpperCase(), field, line }))
+  const [[, sign, method = ''] = [], another] = text.matchAll(ONLY_METHOD)
+  const root = sign?.startsWith('!') && !another ? method.toUpperCase() : 'ALL'
+  return [{ api: 'http', root, field, line: 1, wholeFile: true, ...(!found[1] && { handler: 'default' }) }]
 }
 
 const LOADS_DATA = new Set(['getServerSideProps'])

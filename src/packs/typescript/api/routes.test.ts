@@ -79,6 +79,18 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [nextjs, 'pages/api/orders.ts', "export { default } from '@/orders'", ['1 ALL /api/orders whole']],
   [
     nextjs,
+    'pages/api/orders.ts',
+    "import nc from 'next-connect'\nconst handler = nc()\nhandler.get(list)\nhandler.post(isUser, async () => {\n  db.get(1)\n})\nexport default handler",
+    ['3 GET /api/orders', '4 POST /api/orders'],
+  ],
+  [
+    nextjs,
+    'pages/api/pay.ts',
+    "export default (req, res) => {\n  if (req.method !== 'POST') return res.status(405).end()\n}",
+    ['1 POST /api/pay whole'],
+  ],
+  [
+    nextjs,
     'src/pages/orders/[id].page.tsx',
     'export default Order\nexport const getServerSideProps = withUser(load)',
     ['2 GET /orders/:id'],

@@ -77,8 +77,18 @@ export function typescriptRoutesOf(program: ScriptProgram): FoundRoute[] {
   const routes = findRoutes(run, { ...program, files: inOrder(program) }, modules, routeFunctions)
   // Other tables with such keys may describe the routes of another program.
   const hasTable = routes.some(({ isAssumed, file, code }) => !isAssumed && isRow(program.textOf(file), code.from))
-  return routes.filter(({ file, isAssumed }) => !isDisabled.has(file) && (!isAssumed || hasTable))
+  const nameOf = ({ root, field }: FoundRoute) => `${root} ${field}`
+  const written = new Set(routes.filter(({ file }) => !isGenerated(program.textOf(file))).map(nameOf))
+  return routes.filter(
+    (route) =>
+      !isDisabled.has(route.file) &&
+      (!route.isAssumed || hasTable) &&
+      !(written.has(nameOf(route)) && isGenerated(program.textOf(route.file))),
+  )
 }
+
+/** Whether tsoa generated a file from controllers. */
+const isGenerated = (text: string) => text.includes('export function RegisterRoutes(')
 
 /** Returns the file of a controller in a specification: `api/controllers/orders.js` for "orders". */
 function controllerFile(files: FileList, name: string, specification: string): string | undefined {
