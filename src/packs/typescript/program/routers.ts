@@ -337,11 +337,18 @@ export class ScriptRouters {
   #route(on: Thing, given: readonly Given[], call: Call): Value {
     const [first] = given
     const paths = this.#pathsIn(first!.value)
-    if (!paths) this.#addDescribed(on, first!.value, call)
+    if (!paths) this.#addDescribed(on, this.#listIn(first!.value), call)
     if (!paths || given.length > 1) return paths ? this.#use(on, given, call) : on
     const made = this.#run.group(on, paths[0])
     this.#groups.set(made, { isRoute: true })
     return made
+  }
+
+  /** Returns the list that an unknown function gets: `server.route(withoutDrafts(routes))` */
+  #listIn(value: Value): Value {
+    const found = this.#run.force(value)
+    const given = found instanceof Thing && !found.isRecord ? (found.madeBy?.given ?? []) : []
+    return given.map((each) => this.#run.force(each.value)).find((each) => each instanceof List) ?? found
   }
 
   /** Adds the routes of the methods that an object has. */

@@ -553,7 +553,7 @@ export class Orders {
 import Hapi from '@hapi/hapi'
 import { items } from './items'
 const server = Hapi.server({ port: 3000 })
-server.route(Object.keys(config.shops).map((shop) => ({ method: 'GET', path: \`/shops/\${shop}\`, handler: list })))
+server.route(withoutDrafts(Object.keys(config.shops).map((shop) => ({ method: 'GET', path: \`/shops/\${shop}\`, handler: list }))))
 await server.register([{ plugin: items, options: { db } }], { routes: { prefix: '/v1' } })
 await server.register({ plugin: require(\`./plugins/\${name}\`), routes: { prefix: '/v2' } })
 === stock/plugins/books.ts
