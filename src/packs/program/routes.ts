@@ -113,7 +113,7 @@ export function findRoutes(
   for (let round = 1; ; round++) {
     const { routes, givenTo } = withPaths(run, starts, modules)
     const needed = [...givenTo].filter((fn) => !sought.has(fn.code) && namesOf([fn], modules).length > 0)
-    if (needed.length === 0 || round === MOST_ROUNDS) return routes
+    if (needed.length === 0 || round === MOST_ROUNDS) return atDeclarations(routes, sources)
     for (const { code } of needed) sought.add(code)
     const callers = callersOf(needed, sources, modules, functionsIn)
     for (const fn of callers) routeFunctions.add(fn)
@@ -237,6 +237,30 @@ function withPaths(run: RunningProgram, starts: Starts, modules: Modules) {
   // A function may have been called several times.
   const different = new Map(needed.map((route) => [`${route.root} ${route.field} ${siteOf(route)}`, route]))
   return { routes: [...different.values()], givenTo }
+}
+
+/**
+ * A program may collect routes first, and add them in a loop: `web.Add("GET", "/orders", list)`. Returns such routes at
+ * the code that has their path, instead of in the loop.
+ */
+function atDeclarations(routes: readonly FoundRoute[], { textOf }: Sources): FoundRoute[] {
+  const nameOf = ({ root, field }: FoundRoute) => `${root} ${field.slice(field.lastIndexOf('/'))}`
+  const assumed = groupBy(
+    routes.filter(({ isAssumed }) => isAssumed),
+    nameOf,
+  )
+  if (assumed.size === 0) return [...routes]
+  const placed = new Set<FoundRoute>()
+  const found = routes.map((route) => {
+    const written = route.isAssumed
+      ? undefined
+      : assumed.get(nameOf(route))?.find(({ field }) => route.field.endsWith(field))
+    if (!written || textOf(route.file).slice(route.code.from, route.code.to).includes(written.field)) return route
+    placed.add(written)
+    const { file, code, handler, handledBy } = written
+    return { ...route, file, code, ...(handler && { handler }), ...(handledBy && { handledBy }) }
+  })
+  return found.filter((route) => !placed.has(route))
 }
 
 // The row of a table may start with a key, which other code doesn't count as part of it.

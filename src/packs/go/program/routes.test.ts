@@ -623,6 +623,38 @@ func (c *Client) request(method, path string, change func(r *resty.Request)) {}
     ['ALL /orders', 'GET /api/tags', 'POST /carts'],
   ],
   [
+    'packages that register them before the server adds them in a loop',
+    `
+=== web/server.go
+package web
+import (
+	"net/http"
+	"github.com/go-chi/chi/v5"
+)
+var routes []*route
+func Add(method, pattern string, handler http.HandlerFunc) {
+	routes = append(routes, &route{method: method, pattern: pattern, handler: handler})
+}
+func NewServer() *http.Server {
+	r := chi.NewRouter()
+	for _, route := range routes {
+		r.Method(route.method, "/api"+route.pattern, logged(route.handler))
+	}
+	return &http.Server{Handler: r}
+}
+=== orders/orders.go
+package orders
+import (
+	"net/http"
+	"shop/web"
+)
+func init() {
+	web.Add(http.MethodPost, "/orders", list)
+}
+`,
+    ['POST /api/orders'],
+  ],
+  [
     'parts that settings turn on, loops over unknown lists, generic functions, and a router that a handler creates',
     `
 === main.go

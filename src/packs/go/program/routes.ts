@@ -41,6 +41,8 @@ const ERE = [
 const SIGNS = new RegExp(ERE.replaceAll('[[:space:]]', String.raw`\s`), 'm')
 // An application may collect functions before it calls them with a router.
 const COLLECTS = /[rR]egist|[rR]oute|= append\(/
+// `func Add(method, path string, handler Handler) { routes = append(routes, Route{method, path, handler}) }`
+const KEEPS_HANDLER = /^[^{]*Handler(?:Func)?\b[^{]*\{[^}]*= append\(/
 // Middleware is a closure: `next.ServeHTTP(w, r)`. Other handlers only matter if they call routers with a part of the
 // path, or create one.
 const FORWARDS = /\.ServeHTTP\(/
@@ -51,7 +53,7 @@ const MOST_IMPLEMENTATIONS = 80
 export function goRoutesOf(program: GoProgram): FoundRoute[] {
   const functions = new RouteFunctions(program, (fn, text) => {
     const forwards = (fn.code.name ? DISPATCHES : FORWARDS).test(text)
-    const adds = SIGNS.test(text) || (fn.code.name === 'init' && COLLECTS.test(text))
+    const adds = SIGNS.test(text) || (fn.code.name === 'init' && COLLECTS.test(text)) || KEEPS_HANDLER.test(text)
     return (forwards || adds) && (isRequestHandler(fn) ? forwards : adds)
   })
   const files = new Set(program.files)
