@@ -48,6 +48,9 @@ interface Parts {
   tables: Tables
 }
 
+const entriesIn = (given: readonly Given[]) =>
+  new List(given.flatMap(({ name, value }) => (name === undefined ? [value] : [])))
+
 /** Matches the decorators that add the routes of functions to an application without naming it. */
 const APPLICATION = /^(?:bottle|blacksheep|nicegui)/
 
@@ -81,9 +84,18 @@ export function libraryFunctions(parts: Parts): LibraryFunction {
     [/^django\.(?:\w+\.)*static$/, () => new List([])],
     // Before Django 1.10: `patterns('shop.views', url(r'^orders/$', orders))`
     [/(?:^|\.)patterns$/, ({ given }) => new List(given.slice(1).map(({ value }) => value))],
+    [/(?:^|\.)format_suffix_patterns$/, ({ given }) => entriesIn(given)],
     [
-      /(?:^|\.)(?:i18n|format_suffix)_patterns$/,
-      ({ given }) => new List(given.flatMap(({ name, value }) => (name === undefined ? [value] : []))),
+      /(?:^|\.)i18n_patterns$/,
+      ({ run, given, call }) => {
+        const entries = entriesIn(given)
+        if (valueGiven(run, given, 'prefix_default_language') === false) return entries
+        const add = (router: Router) => {
+          const inner = tables.include(run, entries, call.file)
+          if (inner) router.mount(inner, '/:lang')
+        }
+        return new List([tables.row(add, 'i18n_patterns')])
+      },
     ],
     // `Route('/orders', list)`
     [

@@ -929,6 +929,7 @@ urlpatterns = [
     `
 === shop/urls.py
 from django.conf.urls import include, patterns, url
+from django.conf.urls.i18n import i18n_patterns
 from django.conf.urls.static import static
 from .routers import Router
 from .views import Orders
@@ -941,6 +942,7 @@ urlpatterns += patterns(
     url(r'^api/', include(router.urls)),
     url(r'^orders/archive$', Orders.view_of('archive')),
 )
+urlpatterns += i18n_patterns(url(r'^help$', show_help))
 === shop/routers.py
 from rest_framework.routers import BaseRouter
 
@@ -958,7 +960,7 @@ class Orders(ReadOnlyModelViewSet):
     @action(methods=['post'], detail=False, url_path='old')
     def archive(self, request): ...
 `,
-    ['GET /api/orders', 'GET /api/orders/:pk', 'POST /api/orders/old', 'POST /orders/archive'],
+    ['ALL /:lang/help', 'GET /api/orders', 'GET /api/orders/:pk', 'POST /api/orders/old', 'POST /orders/archive'],
   ],
   [
     'Flask, with a class that adds the routes to its own blueprint',
