@@ -136,6 +136,13 @@ function importRenamer(hunks: readonly DiffHunk[]): (code: string) => string {
   return (code) => (renamed.size > 0 ? code.replace(/(?<![\w.])\w+(?=\.)/g, (name) => renamed.get(name) ?? name) : code)
 }
 
+/** Replaces what newer versions of Python and its formatters write differently. */
+const withoutOldForms = (code: string): string =>
+  code
+    .replace(/\bsuper\(\w+,\s*(?:self|cls)\)/g, 'super()')
+    .replace(/\bOptional\[((?:[^[\]]|\[[^[\]]*\])*)\]/g, '$1 | None')
+    .replace(/^\(([\w\s,]+)\)\s*=(?!=)/, '$1 =')
+
 /**
  * Returns the lines that only have another indentation, line ending, comment or return type, with their replacements.
  */
@@ -146,9 +153,10 @@ function similarLines(
   renameImports: (code: string) => string,
 ): DiffLine[] {
   const [was, is] = (['-', '+'] as const).map((side) => lines.filter(({ t }) => t === side)) as [DiffLine[], DiffLine[]]
-  const textOf = ({ t, text: written }: DiffLine) => {
-    const text = t === '-' ? renameImports(written) : written
-    const code = CODE.test(path) ? withoutNote(text, languageOf(path).syntax).trim() : text.trim()
+  const textOf = (line: DiffLine) => {
+    const text = line.t === '-' ? renameImports(line.text) : line.text
+    const written = CODE.test(path) ? withoutNote(text, languageOf(path).syntax).trim() : text.trim()
+    const code = path.endsWith('.py') ? withoutOldForms(written) : written
     if (!path.endsWith('.go')) return withoutOptionalParentheses(hasTypes ? code.replace(RETURN_TYPE, ')') : code)
     // Gofmt aligns the lines around an edited one.
     return code.replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' ')).replace(FORMATTED_ERROR, 'fmt.Errorf($1)')
