@@ -8,10 +8,11 @@ import { BRACKETS, ownersOf } from '../calls/changed-functions.ts'
 import { classAround, classesOf } from '../calls/classes.ts'
 import { codeOfBody, doTheSame, optionsOf, type Renamed } from '../calls/refactored.ts'
 import type { ChangedFile } from '../reading/run.ts'
-import { bodiesOf, startWithDecorators } from '../text/bodies.ts'
+import { type Body, bodiesOf, startWithDecorators } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, settingIn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
+import { type Cause, dependentsOf, extendedAt } from './dependents.ts'
 import { CONSTRUCTOR, type Members, membersIn } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
 
@@ -31,6 +32,8 @@ export interface ChangedSymbol {
   members?: readonly string[]
   /** The kind of declaration that has these members. */
   of?: Members['of']
+  /** Whether methods of the class changed. They matter to classes that inherit them, and to frameworks. */
+  hasMethods?: true
 }
 
 /** Stands for the new fields of a Python class, which frameworks read from requests and write to responses. */
@@ -39,6 +42,8 @@ export const NEW_FIELD = '\0'
 /** By name; methods don't include their type. */
 export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
+/** Code that reads settings usually doesn't depend on an edited one: `loadConfig()` */
+const IS_CONFIG = /(?:config|settings|env)$/i
 const MOST_PARAMETER_LINES = 40
 const MOST_OF_ONE_NAME = 50
 const typeOfMethod = (name: string): string | undefined => /^(.+)\./.exec(name)?.[1]
@@ -69,10 +74,14 @@ export function changedSymbols(
   const edited = withoutForm(path, after, hunks).flatMap((hunk) =>
     hunk.lines.filter((line) => !addsSetting(line, hunk)),
   )
+  // The names that other statements extend: `app.use(place)`
+  const extended = new Set<string>()
   for (const { t, text, oldNo = 0, newNo = 0 } of edited) {
     if (t === ' ' || BRACKETS.test(text) || COMMENT_ONLY_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
-    for (const name of side.ownersOf(line)) {
+    const around = side.ownersOf(line)
+    if (around.length === 0) extended.add(extendedAt(side.lines, line))
+    for (const name of around) {
       // Listed functions have names of their own.
       if (name === UNNAMED && LISTED.test(text)) continue
       const type = side.classAt(line)
@@ -94,16 +103,19 @@ export function changedSymbols(
 
   const declared = new Set([...old.declarations, ...now.declarations].map(({ name }) => name))
   const symbols = new Map<string, ChangedSymbol>()
+  const causes: Cause[] = []
   const isScript = languageOf(path).id === 'typescript'
   const types = once(() => new Set(languageOf(path).pureTypes?.(after)))
-  const oldNames = new Set(old.all.map(({ name }) => name))
+  const [oldNames, nowNames] = [old, now].map(({ all }) => new Set(all.map(({ name }) => name))) as [
+    Set<string>,
+    Set<string>,
+  ]
   for (const [name, change] of found) {
     const type = typeOfMethod(name)
     // Nothing uses a new type yet. Its methods may have the same names as those of other types.
     if (type && !oldNames.has(name) && !oldNames.has(type)) continue
     // A name in capitals without a declaration is a macro or a constant that was mistaken for a function.
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
-    if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) continue
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
     const [was, is] = [old, now].map((side) => side.functionsCalled(name)) as [string[], string[]]
     const isSameValue = () => {
@@ -131,9 +143,25 @@ export function changedSymbols(
       ...(classes && { owners: classes }),
       ...(parts && { members: parts, of }),
     }
-    const namesake = symbols.get(memberName(name))
-    if (!namesake || namesake.why === 'changed' || symbol.why !== 'changed') symbols.set(memberName(name), symbol)
+    const own = memberName(name)
+    if (of === 'type') causes.push({ name: own, isClass: true })
+    else if (nowNames.has(name) && !options && !IS_CONFIG.test(own))
+      causes.push(...(type ? [type] : (classes ?? [undefined])).map((type) => ({ name: own, type, members: parts })))
+    const namesake = symbols.get(own)
+    if (!namesake || namesake.why === 'changed' || symbol.why !== 'changed') symbols.set(own, symbol)
   }
+  for (const name of extended) if (oldNames.has(name) && !found.has(name)) causes.push({ name })
+  const dependents = dependentsOf(causes, path, after, now.bodies, now.others)
+  for (const { name, type, isClass } of [...causes, ...dependents]) {
+    const symbol = symbols.get(name)
+    const isMethodOfType = oldNames.has(`${type}.${name}`)
+    if (isClass && oldNames.has(name))
+      symbols.set(name, { ...(symbol ?? { why: 'changed', members: [] }), hasMethods: true })
+    else if (!symbol && (isMethodOfType || oldNames.has(name)))
+      symbols.set(name, { why: 'changed', ...(type && !isMethodOfType && { owners: [type] }) })
+  }
+  for (const name of symbols.keys())
+    if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) symbols.delete(name)
   return symbols
 }
 
@@ -152,6 +180,9 @@ const isRenamedDefault = (path: string, name: string, before: string, after: str
 
 interface Spans {
   text: string
+  /** The functions and the other declarations. */
+  bodies: readonly Body[]
+  others: readonly Body[]
   lines: readonly string[]
   functions: readonly Declared[]
   declarations: readonly Declared[]
@@ -194,6 +225,8 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
     classAt: (line) => classAround(classes(), line),
     membersOf: membersIn(lines, [...bodies, ...others]),
     text,
+    bodies,
+    others,
     lines,
     functions,
     declarations,

@@ -10,7 +10,7 @@ import { quoteLine } from '../text/lines.ts'
 import { callArguments, mayPass } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
 import { type ChangedSymbol, UNNAMED } from './changed-symbols.ts'
-import { CONSTRUCTOR } from './members.ts'
+import { CONSTRUCTOR, overlap } from './members.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
 import type { Use } from './uses.ts'
@@ -30,6 +30,9 @@ export function impactOf(run: Run, path: string, module: ChangedModule, uses: re
 // `@router.get("/orders", response_model=list[Order])`, or a field of another schema: `orders: list[Order] = []`
 const SERIALIZES = /\bresponse_model\s*=|^\w+\s*:(?!.*\bMapped\[).*[^,(:]$/
 
+/** Frameworks call the methods of their classes: `OrderForm(request.POST).is_valid()` */
+const FORMS = /(?:^|[/_])(?:forms?|serializers?)(?:\/[^/]+)?\.py$/
+
 /** Whether a line declares a class that inherits the members of the one that it names. */
 const inherits = ({ as, code }: Use): boolean =>
   /\bclass\b/.test(code) &&
@@ -38,9 +41,13 @@ const inherits = ({ as, code }: Use): boolean =>
 /** Returns the uses of names that changed in a module, breaking ones first. */
 function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
   const names = keeping((code) => new RegExp(`(?<![\\w$])${code}(?![\\w$])`).test(run.textOf(path)))
-  const dependsOn = ({ members, of }: ChangedSymbol, use: Use) => {
+  const isRunByFramework = module.file.layer === 'entry' || module.file.layer === 'ui' || FORMS.test(module.path)
+  const dependsOn = ({ members, of, hasMethods }: ChangedSymbol, use: Use) => {
+    if (hasMethods && (isRunByFramework || inherits(use))) return true
+    if (members?.length === 0) return false
     if (!members || (of === 'factory' && !readsMembers(path, run.textOf(path), use))) return true
-    if (of === 'object' || of === 'enum') return !use.members?.every((member) => !members.includes(member))
+    if (of === 'object' || of === 'enum')
+      return !use.members?.every((read) => !members.some((each) => overlap(each, read)))
     if (inherits(use) || (path.endsWith('.py') && SERIALIZES.test(use.code))) return true
     // Other code may reach the members through any variable.
     return members.some((member) =>

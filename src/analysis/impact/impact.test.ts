@@ -120,6 +120,38 @@ test.each([
     { Paid: 'changed' },
   ],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
+  // Newer Python has shorter forms.
+  [
+    'a.py',
+    'def pay(a: Optional[int]):\n    (b, c) = a\n    super(A, self).pay()\n',
+    'def pay(a: int | None):\n    b, c = a\n    super().pay()\n',
+    {},
+  ],
+  // Functions, values and registries that use something changed
+  [
+    'a.py',
+    'RATE = 1\n\ndef rate():\n    return RATE\n\ndef total():\n    return rate()\n\ndef count(rate):\n    return rate\n',
+    'RATE = 2\n\ndef rate():\n    return RATE\n\ndef total():\n    return rate()\n\ndef count(rate):\n    return rate\n',
+    { RATE: 'changed', rate: 'changed', total: 'changed' },
+  ],
+  [
+    'a.py',
+    'app = Shop()\n\n@app.get("/")\ndef pay():\n    one()\n',
+    'app = Shop()\n\n@app.get("/")\ndef pay():\n    two()\n',
+    { app: 'changed', pay: 'changed' },
+  ],
+  [
+    'a.js',
+    "const api = shop()\napi.get('/', pay)\nmodule.exports = api",
+    "const api = shop()\napi.get('/all', pay)\nmodule.exports = api",
+    { api: 'changed' },
+  ],
+  [
+    'a.go',
+    'func (s *Shop) Serve() {\n\ts.pay()\n}\n\nfunc (s *Shop) pay() {\n\tone()\n}\n',
+    'func (s *Shop) Serve() {\n\ts.pay()\n}\n\nfunc (s *Shop) pay() {\n\ttwo()\n}\n',
+    { pay: 'changed', Serve: 'changed' },
+  ],
 ])('finds out how names in %s changed from %j', (path, before, after, symbols) => {
   const hunks = [{ header: '', oldStart: 1, newStart: 1, lines: linesOf(before, after) }]
   const found = Array.from(changedSymbols({ path, hunks }, before, after), ([name, { why }]) => [name, why])
@@ -194,7 +226,7 @@ test('lists only the lines that call the method of the changed Go type', () => {
 
 test('affects only the files that may read the changed member of an object, struct or class', () => {
   const rates = (vat: number) =>
-    `const rates = {\n  vat: ${vat},\n  discounts: {\n    staff: 1,\n  },\n}\nexport default rates\n`
+    `const rates = {\n  vat: ${vat},\n  discounts: {\n    staff: 1,\n    loyal: ${vat},\n  },\n}\nexport default rates\n`
   const order = (total: string) => `package shop\n\ntype Order struct {\n\tNote  string\n\tTotal ${total}\n}\n`
   const limits = (items: number) => `class Limits:\n    ITEMS = ${items}\n    "For each order"\n\n    NOTES = 1\n`
   const using = (code: string) => `import rates from './rates'\n${code}\n`
@@ -202,7 +234,8 @@ test('affects only the files that may read the changed member of an object, stru
     'src/rates.ts': rates(1),
     'src/a.ts': using('pay(rates.vat)'),
     'src/b.ts': using('pay(rates.discounts.staff)'),
-    'src/c.ts': using('const { discounts } = rates'),
+    'src/c.ts': using('const { all } = rates'),
+    'src/e.ts': using('show(rates.discounts)'),
     'src/d.ts': using('pay(rates[kind])'),
     'go.mod': 'module shop\n',
     'order.go': order('int'),
@@ -215,7 +248,29 @@ test('affects only the files that may read the changed member of an object, stru
   writeFiles(repo, { 'src/rates.ts': rates(2), 'order.go': order('float64'), 'shop/limits.py': limits(9) })
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
-  expect(affected).toEqual(['shop/items.py', 'src/a.ts', 'src/d.ts', 'sum.go'])
+  expect(affected).toEqual(['shop/items.py', 'src/a.ts', 'src/d.ts', 'src/e.ts', 'sum.go'])
+})
+
+test('affects the files that inherit changed methods, or hand the class to a framework', () => {
+  const texts = (call: string) => ({
+    'shop/rows.py': `class Row:\n    def save(self):\n        ${call}()\n`,
+    'shop/views.py': `class Orders(View):\n    def get(self, request):\n        ${call}()\n`,
+  })
+  const repo = scratchRepo({
+    ...texts('one'),
+    'shop/order.py': 'from .rows import Row\n\nclass Order(Row):\n    pass\n',
+    'shop/list.py': 'from .rows import Row\n\ndef list(row: Row):\n    return row\n',
+    'shop/urls.py': "from .views import Orders\n\nurlpatterns = [path('', Orders.as_view())]\n",
+    // It only passes the class on.
+    'shop/__init__.py': 'from .rows import Row\n',
+  })
+  writeFiles(repo, texts('two'))
+  const { impacted } = analyze(repo, { atlas: null })
+  expect(impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([
+    ['shop/order.py', 'affected'],
+    ['shop/urls.py', 'affected'],
+    ['shop/list.py', 'unaffected'],
+  ])
 })
 
 test('affects only the files that may depend on the edited part of a store, service or schema', () => {

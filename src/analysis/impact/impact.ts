@@ -4,7 +4,7 @@ import { layerOf } from '../reading/roles.ts'
 import { isEmpty, type Run } from '../reading/run.ts'
 import { changedModules, goneFrom } from './changed-modules.ts'
 import { impactOf } from './impact-of.ts'
-import { directUsers, furtherUsers, SHORTEST_NAME } from './users.ts'
+import { directUsers, furtherUsers, passesOn, SHORTEST_NAME } from './users.ts'
 import { takenFrom } from './uses.ts'
 
 const MOST_DRAWN = 16
@@ -29,16 +29,17 @@ export function findImpacted(run: Run, isGenerated: (path: string) => boolean): 
   )
   const impacted = [...direct, ...further].flatMap(([path, used]) => {
     if (changed.has(path)) return []
-    return run.findings.keep(`impact on ${path} of ${used.map((module) => module.path).join()}`, (): ImpactedFile[] => {
+    const imported = direct.get(path) ?? []
+    const key = used.map((module) => `${module.path} ${module.file.layer} ${imported.includes(module)}`).join()
+    return run.findings.keep(`impact on ${path} of ${key}`, (): ImpactedFile[] => {
       if (run.known(path, isEmpty)) return []
       for (const module of used) seeSymbols(module.path)
       const [layer, uses] = [layerAt(path), taken.usesIn(path)]
-      return used.map((module) => ({
-        file: path,
-        uses: module.file.path,
-        layer,
-        impact: impactOf(run, path, module, uses),
-      }))
+      return used.flatMap((module) => {
+        const impact = impactOf(run, path, module, uses)
+        const isOmitted = impact.kind === 'unaffected' && (!imported.includes(module) || passesOn(run, path, module))
+        return isOmitted ? [] : { file: path, uses: module.file.path, layer, impact }
+      })
     })
   })
   impacted.sort(byKind)

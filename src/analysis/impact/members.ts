@@ -54,7 +54,7 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     if (!body) return NONE
     if (!(isClass || OBJECT.test(first))) return returnedBy(lines, body) ?? NONE
     const inner = lines.slice(body.line, body.end - (isPython ? 1 : 2))
-    const found = readMembers(inner, isPython ? PYTHON_MEMBER : isStruct ? FIELD : MEMBER)
+    const found = isClass ? readMembers(inner, isPython ? PYTHON_MEMBER : isStruct ? FIELD : MEMBER) : readKeys(inner)
     const of = !isClass ? 'object' : ENUM.test(first) ? 'enum' : 'type'
     const own = new RegExp(`(?<![\\w$.])(?:this|self|cls|${quoted(name)})\\??\\.([\\w$]+)(\\s*=(?!=))?`, 'g')
     const ownIn = keeping((text: string) => Array.from(text.matchAll(own), ([, member = '', set]) => ({ member, set })))
@@ -142,6 +142,26 @@ const indentOf = (text: string) => text.search(/\S/)
 /** Returns the smallest indentation. The head of a class may end on a later line: `> {`. */
 const levelOf = (inner: readonly string[]): number =>
   inner.reduce((least, text) => (/^\s+\S/.test(text) ? Math.min(least, indentOf(text)) : least), Infinity)
+
+const OPENS = /:\s*\{\s*$/
+
+/** Returns the key to which each line of an object belongs, with those of the objects around it: `rates.vat`. */
+function readKeys(inner: readonly string[]): (string | undefined)[] {
+  const found = readMembers(inner, MEMBER)
+  for (let start = 0, end = 0; start < inner.length; start = end) {
+    const key = found[start]
+    end = start + 1
+    while (end < inner.length && found[end] === key) end++
+    if (key === undefined || !OPENS.test(inner[start]!) || !CLOSES.test(inner[end - 1]!)) continue
+    const within = readKeys(inner.slice(start + 1, end - 1))
+    for (const [at, each] of within.entries()) if (each !== undefined) found[start + 1 + at] = `${key}.${each}`
+  }
+  return found
+}
+
+/** Whether code that reads one of these keys depends on the other: `rates` and `rates.vat`. */
+export const overlap = (key: string, other: string): boolean =>
+  `${key}.`.startsWith(`${other}.`) || `${other}.`.startsWith(`${key}.`)
 
 /** Returns the member to which each line between the first and the last one of a declaration belongs. */
 function readMembers(inner: readonly string[], form: RegExp): (string | undefined)[] {

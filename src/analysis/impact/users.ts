@@ -30,7 +30,7 @@ export function directUsers(run: Run, modules: readonly ChangedModule[], { links
 
 /** Returns the files that use a changed module only through the re-exports of a direct user. */
 export function furtherUsers(run: Run, direct: Users, { usesIn }: Taken): Users {
-  const passedOn = new Set([...direct].flatMap(([path, used]) => (passesOn(run, path) ? used : [])))
+  const passedOn = new Set([...direct].flatMap(([path, used]) => (reexports(run, path) ? used : [])))
   const changed = new Set(run.files.map(({ path }) => path))
   const users = new Map<string, readonly ChangedModule[]>()
   for (const path of mentioning(run, [...passedOn])) {
@@ -43,7 +43,7 @@ export function furtherUsers(run: Run, direct: Users, { usesIn }: Taken): Users 
 }
 
 /** Whether a file re-exports names of others, perhaps after importing them. */
-const passesOn = ({ known }: Run, path: string): boolean =>
+const reexports = ({ known }: Run, path: string): boolean =>
   basename(path) === '__init__.py' ||
   known(path, namesIn).given.some(({ from }) => from) ||
   known(path, exportsImported)
@@ -56,6 +56,21 @@ function exportsImported(text: string): boolean {
       .match(/[\w$]+/g),
   )
   return exported.size > 0 && importedNames(text).some(({ local }) => exported.has(local))
+}
+
+/** Whether a file re-exports changed names of a module, so that it may affect others. */
+export function passesOn(run: Run, path: string, { path: module, symbols }: ChangedModule): boolean {
+  if (symbols.size === 0) return false
+  if (basename(path) === '__init__.py')
+    return (
+      run
+        .textOf(path)
+        .match(/\w+/g)
+        ?.some((word) => symbols.has(word)) ?? false
+    )
+  return run
+    .known(path, namesIn)
+    .given.some(({ own, from }) => from?.includes(importName(module)) && (own === '*' || symbols.has(own)))
 }
 
 /** Returns the files that contain a name under which a changed module may be imported, or used within its package. */

@@ -20,7 +20,7 @@ export interface Use extends MethodRef {
   /** The name that is used there. */
   as: string
   line: number
-  /** The members that the code reads: `rates.vat`, `const { vat } = rates`. Undefined if it may read all. */
+  /** The members that the code reads: `rates.vat.low`, `const { vat } = rates`. Undefined if it may read all. */
   members?: readonly string[]
   /** The line, as quoted in findings. */
   code: string
@@ -48,12 +48,12 @@ function ownersAt(code: string, index: number): string[] | undefined {
   )
 }
 
-const MEMBER_READ = /^\s*[?!]?\.\s*([\w$]+)/
+const MEMBER_READ = /^(?:\s*[?!]?\.\s*[\w$]+)+/
 const MEMBERS_TAKEN = /\{([^{}.]*)\}\s*=\s*$/
 
 function membersAt(code: string, index: number, { length }: string): string[] | undefined {
-  const [, read] = MEMBER_READ.exec(code.slice(index + length, index + length + LONGEST_CHAIN)) ?? []
-  if (read) return [read]
+  const [read] = MEMBER_READ.exec(code.slice(index + length, index + length + LONGEST_CHAIN)) ?? []
+  if (read) return [read.match(WORD)!.join('.')]
   const [, taken] = MEMBERS_TAKEN.exec(code.slice(Math.max(0, index - LONGEST_CHAIN), index)) ?? []
   return taken?.split(',').flatMap((each) => each.match(/[\w$]+/)?.[0] ?? [])
 }
