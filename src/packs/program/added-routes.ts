@@ -1,3 +1,4 @@
+import type { Expression } from './code.ts'
 import type { Frames } from './frames.ts'
 import { handlerIn, handlingFunction } from './handler.ts'
 import type { Call, Given, Interpreter } from './language.ts'
@@ -68,7 +69,9 @@ export class AddedRoutes {
     const wrapped = handler && this.#isGiven(path) ? handlerIn(handler.value) : undefined
     const value = wrapped ?? handler?.value ?? null
     const origin = givenFunction(value, call) ?? originOf(value)
-    const site = this.siteOf(origin, call)
+    // A handler may be in an object with others: `get('/orders', handlers.list)`.
+    const place = origin && writesPath(call.code, path) ? { file: origin.file, code: origin.code } : origin
+    const site = this.siteOf(place, call)
     const { file, code, given = [] } = site === call ? this.#callWith(path, call) : site
     const handledBy = handler && handlingFunction(value)
     // A wrapper may be given the method, and compare it with that of the request.
@@ -148,6 +151,14 @@ export class AddedRoutes {
     }
     return false
   }
+}
+
+/** Whether a call contains the path itself: `get('/orders', list)`, `route('/orders').get(list)` */
+function writesPath(code: Expression, path: PathText): boolean {
+  if (code.is !== 'call') return false
+  if (path !== '') return code.given.some(({ value }) => value.is === 'constant' && value.value === path)
+  const outer = code.callee.is === 'member' ? code.callee.of : code
+  return outer.is === 'call' && outer.given.some(({ value }) => value.is === 'constant' && /^\//.test(`${value.value}`))
 }
 
 export const isMethod = (value: Value): value is string =>

@@ -3,14 +3,14 @@ import { createResolver } from '../resolve.ts'
 import { typescriptProgram, typescriptRoutesOf } from './routes.ts'
 import { translateScript } from './translate.ts'
 
-/** Returns the routes of these files. Each file starts with a line "=== path". */
-function routesOf(program: string): string[] {
+/** Runs these files. Each starts with a line "=== path". */
+function routesIn(program: string) {
   const parts = program.split(/^=== /m).slice(1)
   const texts = new Map(parts.map((file) => file.split(/\n(.*)/s, 2) as [string, string]))
   const textOf = (file: string) => texts.get(file) ?? ''
   const all = new Set(texts.keys())
   const scripts = [...all].filter((file) => /\.[jt]sx?$/.test(file))
-  const found = typescriptRoutesOf({
+  return typescriptRoutesOf({
     all,
     files: scripts.filter((file) => new RegExp(typescriptProgram.ere).test(textOf(file))),
     textOf,
@@ -18,9 +18,12 @@ function routesOf(program: string): string[] {
     resolve: createResolver(all, textOf),
     filesWith: (names) => scripts.filter((file) => names.some((name) => textOf(file).includes(name))),
   })
+}
+
+function routesOf(program: string): string[] {
   // Unknown settings are dropped later.
   const pathOf = (field: string) => field.replace(/^\/\|[^|]*\|\/?/, '/')
-  return [...new Set(found.map(({ root, field }) => `${root} ${pathOf(field)}`))].sort()
+  return [...new Set(routesIn(program).map(({ root, field }) => `${root} ${pathOf(field)}`))].sort()
 }
 
 test.each([
@@ -1605,6 +1608,27 @@ export const POST = (req, res) => res.end()
     ['GET /api/orders', 'POST /api/orders/:id/pay'],
   ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
+
+test('places a route where the code writes its path', () => {
+  const program = `
+=== app.js
+const app = require('express')()
+const handlers = require('./handlers')
+const table = require('./table')
+app.get('/orders', handlers.list)
+app.route('/shops').get(handlers.shops)
+for (const { path, handler } of table) app.get(path, handler)
+=== handlers.js
+module.exports = { list: wrap(list), shops: wrap(shops) }
+=== table.js
+module.exports = [{ path: '/users', handler: list }]
+`
+  expect(routesIn(program).map(({ field, file }) => `${field} ${file}`)).toEqual([
+    '/orders app.js',
+    '/shops app.js',
+    '/users table.js',
+  ])
+})
 
 test('adds the routes of a large folder', () => {
   const modules = Array.from(
