@@ -1,4 +1,4 @@
-import { groupBy } from '../../../common/group-by.ts'
+import { addTo, groupBy } from '../../../common/group-by.ts'
 import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { quoted } from '../../packs/contract.ts'
@@ -125,6 +125,32 @@ function bodiesWith(numbers: readonly (number | undefined)[]): (body: Body) => b
     const next = marks.indexOf(1, line)
     return next !== -1 && next < end
   }
+}
+
+/** Whether the lines from `start` to before `end` do the same as the ones that they replace. */
+export function areRefactored(
+  { path, content, hunks }: Pick<ChangedFile, 'path' | 'content' | 'hunks'>,
+  renamed: Renamed,
+  start: number,
+  end: number,
+): boolean {
+  const added = new Set<number>()
+  const removed = new Map<number, string[]>()
+  for (const { newStart, lines } of hunks) {
+    // A hunk without lines starts after the line with its number.
+    let next = lines.some(({ t }) => t !== '-') ? newStart : newStart + 1
+    for (const { t, text } of lines) {
+      if (t === '-') addTo(removed, next, text)
+      else if (t === '+') added.add(next++)
+      else next++
+    }
+  }
+  const now = content.split('\n').slice(start - 1, end - 1)
+  const before = now.flatMap((text, at) => [
+    ...(removed.get(start + at) ?? []),
+    ...(added.has(start + at) ? [] : [text]),
+  ])
+  return doTheSame(path, [before.join('\n')], [now.join('\n')], renamed)
 }
 
 interface Refactored {

@@ -8,9 +8,11 @@ import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { changedOwners, isTouched, type Touched, touchedBy, wasMoved } from '../calls/changed-functions.ts'
 import { classesIn, methodsIn } from '../calls/classes.ts'
+import { withLiterals } from '../calls/constants.ts'
 import { callsIn, eachOnce, functionKey, isForFramework, localCalls } from '../calls/links.ts'
 import { type MethodRef, namesOf } from '../calls/names.ts'
 import { providedIn } from '../calls/names-in-file.ts'
+import { areRefactored, renamedBy } from '../calls/refactored.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
@@ -319,20 +321,26 @@ function changeOf(
   const { run, lines } = change
   const { path } = file
   const { line, wholeFile, api, parts } = definition
-  const { status } = run.reviewedAt.get(path) ?? {}
+  const changed = run.reviewedAt.get(path)
+  const status = changed?.status
   const isDeclared = status === 'added' || (!wholeFile && !!lines.get(path)?.has(line))
   const isClassTouched = !!parts?.some((part) => isTouched(change, part.file, part.start, part.end))
+  const isDecorated =
+    lines.has(path) && decoratorsAbove(file, definition).some(([start, end]) => isTouched(change, path, start, end))
   const isBodyTouched =
-    lines.has(path) &&
-    (isTouched(change, path, line, bodyEnd(file, definition)) ||
-      decoratorsAbove(file, definition).some(([start, end]) => isTouched(change, path, start, end)))
+    isDecorated || (lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition)))
   // The address may be on a later line, a class may have a new method, and the path of a renamed file may be the address.
   const mayBeNew =
     isDeclared || isBodyTouched || status === 'renamed' || (!!parts && !!handler && lines.has(handler.file))
   if ((mayBeNew || (definition.isRun && change.mayMove())) && !change.wasThere(path, definition)) return 'added'
   const isMoved = () =>
     isDeclared && wasMoved(change, file.lines.slice(wholeFile ? 0 : line - 1, bodyEnd(file, definition) - 1))
-  const isOwnTouched = (isDeclared || isBodyTouched) && !isMoved()
+  const isRefactored = () =>
+    !wholeFile &&
+    !isDecorated &&
+    !!changed &&
+    areRefactored(withLiterals(run, changed), renamedBy(run)(), line, bodyEnd(file, definition))
+  const isOwnTouched = (isDeclared || isBodyTouched) && !isMoved() && !isRefactored()
   const isHandlerTouched = () => !!handler && !!definition.handler && !parts && handlerTouched(run, handler, change)
   if (isOwnTouched || isClassTouched || isHandlerTouched())
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
