@@ -138,6 +138,9 @@ export function effectOf({ language, tokens, left }: Essence): Effect {
 
 // `super(Order, self)`
 const OWN_SUPER = /\bsuper\(\w+, ?(?:self|cls)\)/g
+// `getattr(order, "total")`, `setattr(order, "total", 1)`
+const READ = /\bgetattr\((\w+), ?["'](\w+)["']\)/g
+const WRITTEN = /^([ \t]*)setattr\((\w+), ?["'](\w+)["'], ?(.*)\)$/gm
 const OPTIONAL = /\b(?:typing\.)?Optional\[((?:[^[\]]|\[[^[\]]{0,99}\]){0,300})\]/g
 const COLLECTION = /\b(?:typing\.)?(Dict|FrozenSet|List|Set|Tuple|Type)(?=\[)/g
 
@@ -147,6 +150,8 @@ function withModernSyntax(code: string, language: LanguageId): string {
   if (language !== 'python') return code
   return code
     .replace(OWN_SUPER, 'super()')
+    .replace(READ, '$1.$2')
+    .replace(WRITTEN, '$1$2.$3 = $4')
     .replace(OPTIONAL, '$1 | None')
     .replace(COLLECTION, (_, name: string) => name.toLowerCase())
 }

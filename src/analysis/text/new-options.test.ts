@@ -8,6 +8,13 @@ const optionsOf = (language: LanguageId, was: string, is: string) =>
 test.each<[LanguageId, was: string, is: string, options: string[]]>([
   ['typescript', 'pay(a: A) { run(a) }', 'pay(a: A, b?: B) { if (b) { send(b) } run(a) }', ['b 1']],
   ['typescript', 'pay(a) { run(a, true) }', 'pay(a, isNew = true) { run(a, isNew) }', ['isNew 1']],
+  ['typescript', 'pay(a) { send(a); run(a) }', 'pay(a, b = true) { if (b) { send(a) } run(a) }', ['b 1']],
+  [
+    'python',
+    'def pay(a):\n    send(a)\n    run(a)',
+    'def pay(a, b=True):\n    if not b:\n        end()\n    if b:\n        send(a)\n    run(a)',
+    ['b 1'],
+  ],
   ['typescript', 'pay({ a }) { run({ a }) }', 'pay({ a, b }: C) { run({ a, b, ...(b && { c: 1 }) }) }', ['b 0 field']],
   ['typescript', 'pay(a) { run(a.id) }', 'pay(a, b) { run(a.isOpen && b ? a.key : a.id) }', ['b 1']],
   [
@@ -33,6 +40,7 @@ test.each<[LanguageId, was: string, is: string]>([
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (!b) { return } run(a) }'],
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (b) { send(b) } else { send(a) } run(a) }'],
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b = now()) { run(a, b) }'],
+  ['typescript', 'pay(a) { send(a) }', 'pay(a, b = true) { if (b) { send(a) } else { run(a) } }'],
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { if (b) { send(b) } run(a, 1) }'],
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b) { run(b === undefined ? 1 : a) }'],
   ['typescript', 'pay(a) { run(a) }', "pay(a, b = '') { if (b !== undefined) { send(b) } run(a) }"],

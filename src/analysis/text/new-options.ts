@@ -125,7 +125,12 @@ function withoutOption(all: readonly string[], name: string, value: readonly str
   const texts = [...all]
   for (let at = texts.indexOf(name); at !== -1; at = texts.indexOf(name)) {
     const [start, end] = conditionAround(texts, at)
-    if (isFalse(texts, start, end, at, fixed)) {
+    const isTrue = /^(?:true|True)$/.test(fixed) && end === start + 1
+    if (isTrue && /^(?:!|not)$/.test(texts[start - 1] ?? '')) {
+      if (!removeCondition(texts, start - 1, end, fixed)) return undefined
+    } else if (isTrue && runAlways(texts, start, end)) {
+      // Its block is left.
+    } else if (isFalse(texts, start, end, at, fixed)) {
       if (!removeCondition(texts, start, end, fixed)) return undefined
     } else if (LITERAL.test(fixed) && !NOTHING.test(fixed)) texts[at] = fixed
     else return undefined
@@ -230,11 +235,34 @@ function removeCondition(texts: string[], start: number, end: number, fixed: str
   return before === ',' && after === ')' && isUnset(start) && remove(start - 1, end)
 }
 
+/** Removes a condition that is true, but not its block. Returns whether it could. */
+function runAlways(texts: string[], start: number, end: number): boolean {
+  if (texts[start - 1] === 'if' && texts[end] === ':') {
+    const next = endOfBlock(texts, start - 2, end)
+    if (/^(?:else|elif)$/.test(texts[next + 1] ?? '')) return false
+    for (let at = end + 1; at < next; at++)
+      if (texts[at]!.startsWith(LINE)) texts[at] = `${LINE}${Number(texts[at]!.slice(LINE.length)) - 1}`
+    return texts.splice(start - 2, end + 1 - (start - 2)).length > 0
+  }
+  const open = end + 1
+  if (texts[start - 2] !== 'if' || texts[start - 3] === 'else' || texts[open] !== '{') return false
+  const close = closing(texts, open)
+  if (texts[close + 1] === 'else') return false
+  texts.splice(close, 1)
+  return texts.splice(start - 2, open + 1 - (start - 2)).length > 0
+}
+
 /** Removes a block of Python code that starts at the line before `condition`. */
 function removeBlock(texts: string[], line: number, end: number): boolean {
+  const next = endOfBlock(texts, line, end)
+  return !/^(?:else|elif)$/.test(texts[next + 1] ?? '') && texts.splice(line, next - line).length > 0
+}
+
+/** Returns the position of the line after a block of Python code. `end` is the end of its first line. */
+function endOfBlock(texts: readonly string[], line: number, end: number): number {
   const levelOf = (text: string) => (text.startsWith(LINE) ? Number(text.slice(LINE.length)) : Number.POSITIVE_INFINITY)
   const level = levelOf(texts[line] ?? '')
   let next = end
   while (next < texts.length && levelOf(texts[next]!) > level) next++
-  return !/^(?:else|elif)$/.test(texts[next + 1] ?? '') && texts.splice(line, next - line).length > 0
+  return next
 }
