@@ -9,6 +9,7 @@ import {
   withoutAnnotations,
   withoutIdleLines,
   withoutParentheses,
+  withoutResultType,
   withoutVariableTypes,
 } from './idle-python.ts'
 import {
@@ -43,7 +44,14 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutPunctuation,
     withoutEmptyConditions,
   ],
-  python: [withoutLogging, withoutIdleLines, withoutParentheses, withoutVariableTypes, withoutPunctuation],
+  python: [
+    withoutResultType,
+    withoutLogging,
+    withoutIdleLines,
+    withoutParentheses,
+    withoutVariableTypes,
+    withoutPunctuation,
+  ],
   go: [
     withoutSignatureTypes,
     withoutContext,
@@ -142,6 +150,10 @@ const OWN_SUPER = /\bsuper\(\w+, ?(?:self|cls)\)/g
 const READ = /\bgetattr\((\w+), ?["'](\w+)["']\)/g
 const WRITTEN = /^([ \t]*)setattr\((\w+), ?["'](\w+)["'], ?(.*)\)$/gm
 const OPTIONAL = /\b(?:typing\.)?Optional\[((?:[^[\]]|\[[^[\]]{0,99}\]){0,300})\]/g
+const UNION = /\b(?:typing\.)?Union\[((?:[^[\]]|\[[^[\]]{0,99}\]){0,300})\]/g
+const BETWEEN_TYPES = /,(?![^[\]]*\])\s*/g
+// `session: "Session"`
+const QUOTED_TYPE = /(?<=\w: ?)"([A-Za-z_][\w.]*)"(?=\s*[,)=])/g
 const COLLECTION = /\b(?:typing\.)?(Dict|FrozenSet|List|Set|Tuple|Type)(?=\[)/g
 
 /** Writes `Optional[List[str]]` as `list[str] | None`, `super(Order, self)` as `super()`, and `interface{}` as `any`. */
@@ -153,6 +165,8 @@ function withModernSyntax(code: string, language: LanguageId): string {
     .replace(READ, '$1.$2')
     .replace(WRITTEN, '$1$2.$3 = $4')
     .replace(OPTIONAL, '$1 | None')
+    .replace(UNION, (_, types: string) => types.replace(BETWEEN_TYPES, ' | '))
+    .replace(QUOTED_TYPE, '$1')
     .replace(COLLECTION, (_, name: string) => name.toLowerCase())
 }
 

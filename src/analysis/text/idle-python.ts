@@ -72,3 +72,13 @@ export const withoutAnnotations: Step = ({ texts, pairs }, drop) => {
   while (end < texts.length && texts[end] !== ':') end = next(end)
   drop(close + 1, end)
 }
+
+/** Leaves out the type of a Python function's result, unless a decorator may use it. */
+export const withoutResultType: Step = ({ texts, pairs }, drop) => {
+  const open = parametersAt(texts)
+  const close = pairs[open] ?? -1
+  if (texts[open - 2] !== 'def' || close < 0 || texts.slice(0, open).includes('@')) return
+  let end = close + 1
+  while (end < texts.length && texts[end] !== ':') end = Math.max(end, pairs[end]!) + 1
+  drop(close + 1, end)
+}
