@@ -179,10 +179,16 @@ export function changedOwners(touched: Touched, run: Run, { file, fn }: Function
   return changed.includes(undefined) ? [] : changed.flatMap((owner) => owner ?? [])
 }
 
-/** Whether the change adds or removes code between two lines. `end` is exclusive. */
-export function isTouched({ lines, cuts }: Touched, path: string, start: number, end: number): boolean {
+/** Whether the change adds or removes code between two lines, except for some. `end` is exclusive. */
+export function isTouched(
+  { lines, cuts }: Touched,
+  path: string,
+  start: number,
+  end: number,
+  except?: ReadonlySet<number>,
+): boolean {
   const among = (numbers: ReadonlySet<number> | undefined, after: number, before: number) =>
-    !!numbers && [...numbers].some((line) => line > after && line < before)
+    !!numbers && [...numbers].some((line) => line > after && line < before && !except?.has(line))
   return among(lines.get(path), start - 1, end) || among(cuts.get(path), start, end)
 }
 

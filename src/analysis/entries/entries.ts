@@ -2,10 +2,11 @@ import { groupBy } from '../../../common/group-by.ts'
 import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
-import type { Declared, Part } from '../../packs/contract.ts'
+import { type Declared, type Part, quoted } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { codeWithoutText } from '../calls/called-names.ts'
 import { changedOwners, isTouched, type Touched, touchedBy, wasMoved } from '../calls/changed-functions.ts'
 import { classesIn, methodsIn } from '../calls/classes.ts'
 import { withLiterals } from '../calls/constants.ts'
@@ -23,6 +24,7 @@ import { bodyCalls, bodyEnd, type DeclaringFile, decoratorsAbove } from './entry
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { definitionIn, handlerOf, handlerTouched } from './handlers.ts'
+import { linesForOthers } from './method-branches.ts'
 import { mountingFiles, type RoutePaths, readMounts } from './mounts.ts'
 import { passesOption } from './passed-options.ts'
 import { codeNow, type ProgramRoutes, programRoutes } from './programs.ts'
@@ -320,19 +322,21 @@ function changeOf(
 ): EntryPoint['change'] | undefined {
   const { run, lines } = change
   const { path } = file
-  const { line, wholeFile, api, parts } = definition
+  const { root, line, wholeFile, api, parts } = definition
   const changed = run.reviewedAt.get(path)
   const status = changed?.status
   const isDeclared = status === 'added' || (!wholeFile && !!lines.get(path)?.has(line))
   const isClassTouched = !!parts?.some((part) => isTouched(change, part.file, part.start, part.end))
   const isDecorated =
     lines.has(path) && decoratorsAbove(file, definition).some(([start, end]) => isTouched(change, path, start, end))
-  const isBodyTouched =
-    isDecorated || (lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition)))
+  const isBodyTouched = isDecorated || (lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition)))
   // The address may be on a later line, a class may have a new method, and the path of a renamed file may be the address.
   const mayBeNew =
     isDeclared || isBodyTouched || status === 'renamed' || (!!parts && !!handler && lines.has(handler.file))
   if ((mayBeNew || (definition.isRun && change.mayMove())) && !change.wasThere(path, definition)) return 'added'
+  // Browsers send such a request before others. Its answer rarely depends on the function.
+  if (root === 'OPTIONS' && file.definitions.some((other) => other.line === line && other.root !== root))
+    return undefined
   const isMoved = () =>
     isDeclared && wasMoved(change, file.lines.slice(wholeFile ? 0 : line - 1, bodyEnd(file, definition) - 1))
   const isRefactored = () =>
@@ -340,8 +344,13 @@ function changeOf(
     !isDecorated &&
     !!changed &&
     areRefactored(withLiterals(run, changed), renamedBy(run)(), line, bodyEnd(file, definition))
-  const isOwnTouched = (isDeclared || isBodyTouched) && !isMoved() && !isRefactored()
-  const isHandlerTouched = () => !!handler && !!definition.handler && !parts && handlerTouched(run, handler, change)
+  const isBodyEdited = () => {
+    const end = bodyEnd(file, definition)
+    return isTouched(change, path, line, end, linesForOthers(file.lines, line, end, root))
+  }
+  const isOwnTouched = (isDeclared || isDecorated || (isBodyTouched && isBodyEdited())) && !isMoved() && !isRefactored()
+  const isHandlerTouched = () =>
+    !!handler && !!definition.handler && !parts && handlerTouched(run, handler, change, root)
   if (isOwnTouched || isClassTouched || isHandlerTouched())
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
   const called = changedCall(change, file, definition, handler, calls)
@@ -380,11 +389,23 @@ function changedCall(
     if (ref.file === handler?.file && family()) return owners.some((owner) => family()!.has(owner))
     return own.has(ref.file) || owners.some(isNamed)
   }
-  const code = once(() => {
+  const codeFor = (method: string) => {
+    const linesOf = (lines: readonly string[], start: number, end: number) => {
+      const others = linesForOthers(lines, start, end, method)
+      return lines.slice(start - 1, end - 1).filter((_, at) => !others.has(start + at))
+    }
     const answering = handler && !parts ? definitionIn(run, handler) : undefined
-    const ofHandler = answering?.lines.slice(answering.line, answering.end - 1) ?? []
-    return [...declaring.lines.slice(definition.line - 1, bodyEnd(declaring, definition) - 1), ...ofHandler].join('\n')
-  })
+    const ofHandler = answering ? linesOf(answering.lines, answering.line, answering.end).slice(1) : []
+    return [...linesOf(declaring.lines, definition.line, bodyEnd(declaring, definition)), ...ofHandler].join('\n')
+  }
+  const code = once(() => codeFor('ALL'))
+  const ownCode = once(() => codeFor(definition.root))
+  /** Whether the entry point doesn't only call a function for other HTTP methods. */
+  const isReached = ({ fn }: MethodRef) => {
+    if (code() === ownCode()) return true
+    const names = new RegExp(`(?<![\\w$])${quoted(memberName(fn))}(?![\\w$])`)
+    return !names.test(codeWithoutText(code())) || names.test(codeWithoutText(ownCode()))
+  }
   /** Whether the changed functions behind a factory are ones that the entry point doesn't take from it. */
   const takesOthers = (ref: FunctionRef) => {
     if (isEdited(ref)) return false
@@ -405,7 +426,7 @@ function changedCall(
     }
     return !added || (passes(path, code()) ?? inFiles())
   }
-  const isMeant = (ref: MethodRef) => isChanged(ref) && !takesOthers(ref) && isAffected(ref)
+  const isMeant = (ref: MethodRef) => isChanged(ref) && !takesOthers(ref) && isAffected(ref) && isReached(ref)
   // An unchanged handler only calls the changed function, which says more.
   const isHandler = (ref: FunctionRef) => !!handler && functionKey(ref) === functionKey(handler)
   const isCalled = (ref: MethodRef) => !isHandler(ref) && isMeant(ref)

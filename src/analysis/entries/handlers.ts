@@ -5,6 +5,7 @@ import { isTouched, type Touched, wasMoved } from '../calls/changed-functions.ts
 import { namesOf } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { endOfBody } from '../text/bodies.ts'
+import { linesForOthers } from './method-branches.ts'
 
 /** Returns `ordersController.list` for `orders.list` after `const orders = withErrors(ordersController)`. */
 function unwrapped(text: string, [first = '', ...rest]: readonly string[]): string[] {
@@ -42,12 +43,13 @@ interface Definition {
   lines: readonly string[]
 }
 
-/** Whether the change edits a handler, and doesn't only move it. */
-export function handlerTouched(run: Run, handler: FunctionRef, touched: Touched): boolean {
+/** Whether the change edits what a handler does for an HTTP method, and doesn't only move it. */
+export function handlerTouched(run: Run, handler: FunctionRef, touched: Touched, method: string): boolean {
   const definition = touched.lines.has(handler.file) ? definitionIn(run, handler) : undefined
   if (!definition) return false
   const { line, end, lines } = definition
-  return isTouched(touched, handler.file, line, end) && !wasMoved(touched, lines.slice(line - 1, end - 1))
+  const others = linesForOthers(lines, line, end, method)
+  return isTouched(touched, handler.file, line, end, others) && !wasMoved(touched, lines.slice(line - 1, end - 1))
 }
 
 export function definitionIn(run: Run, { file, fn }: FunctionRef): Definition | undefined {
