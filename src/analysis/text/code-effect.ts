@@ -19,6 +19,7 @@ import {
   withoutUndefined,
   withoutValueParentheses,
 } from './idle-script.ts'
+import { withModernForms } from './modern-python.ts'
 import { simplerCode } from './simpler-code.ts'
 
 export interface Effect {
@@ -144,30 +145,9 @@ export function effectOf({ language, tokens, left }: Essence): Effect {
   return { texts: found, variables: new Set(variables), imports: language === 'python' ? importsIn(texts) : [] }
 }
 
-// `super(Order, self)`
-const OWN_SUPER = /\bsuper\(\w+, ?(?:self|cls)\)/g
-// `getattr(order, "total")`, `setattr(order, "total", 1)`
-const READ = /\bgetattr\((\w+), ?["'](\w+)["']\)/g
-const WRITTEN = /^([ \t]*)setattr\((\w+), ?["'](\w+)["'], ?(.*)\)$/gm
-const OPTIONAL = /\b(?:typing\.)?Optional\[((?:[^[\]]|\[[^[\]]{0,99}\]){0,300})\]/g
-const UNION = /\b(?:typing\.)?Union\[((?:[^[\]]|\[[^[\]]{0,99}\]){0,300})\]/g
-const BETWEEN_TYPES = /,(?![^[\]]*\])\s*/g
-// `session: "Session"`
-const QUOTED_TYPE = /(?<=\w: ?)"([A-Za-z_][\w.]*)"(?=\s*[,)=])/g
-const COLLECTION = /\b(?:typing\.)?(Dict|FrozenSet|List|Set|Tuple|Type)(?=\[)/g
-
-/** Writes `Optional[List[str]]` as `list[str] | None`, `super(Order, self)` as `super()`, and `interface{}` as `any`. */
 function withModernSyntax(code: string, language: LanguageId): string {
   if (language === 'go') return code.replace(/\binterface ?\{\}/g, 'any')
-  if (language !== 'python') return code
-  return code
-    .replace(OWN_SUPER, 'super()')
-    .replace(READ, '$1.$2')
-    .replace(WRITTEN, '$1$2.$3 = $4')
-    .replace(OPTIONAL, '$1 | None')
-    .replace(UNION, (_, types: string) => types.replace(BETWEEN_TYPES, ' | '))
-    .replace(QUOTED_TYPE, '$1')
-    .replace(COLLECTION, (_, name: string) => name.toLowerCase())
+  return language === 'python' ? withModernForms(code) : code
 }
 
 /** Returns the position of the innermost open bracket at each token, or -1. */

@@ -7,6 +7,7 @@ import { languageOf } from '../../packs/registry.ts'
 import { NO_CODE, STRING } from '../../packs/shared/code.ts'
 import { COMMENT_ONLY_LINE } from './comment-lines.ts'
 import { linesInBrackets, textBefore, withoutDocstrings } from './docstrings.ts'
+import { withModernForms } from './modern-python.ts'
 
 // `export const`, `const` or `exports.` before the name of a module's value, comments after a statement or an entry,
 // whitespace, semicolons, single quotes, and trailing commas. In Python, "//" divides.
@@ -136,12 +137,8 @@ function importRenamer(hunks: readonly DiffHunk[]): (code: string) => string {
   return (code) => (renamed.size > 0 ? code.replace(/(?<![\w.])\w+(?=\.)/g, (name) => renamed.get(name) ?? name) : code)
 }
 
-/** Replaces what newer versions of Python and its formatters write differently. */
-const withoutOldForms = (code: string): string =>
-  code
-    .replace(/\bsuper\(\w+,\s*(?:self|cls)\)/g, 'super()')
-    .replace(/\bOptional\[((?:[^[\]]|\[[^[\]]*\])*)\]/g, '$1 | None')
-    .replace(/^\(([\w\s,]+)\)\s*=(?!=)/, '$1 =')
+// `(order, total) = find(id)`
+const TUPLE = /^\(([\w\s,]+)\)\s*=(?!=)/
 
 /**
  * Returns the lines that only have another indentation, line ending, comment or return type, with their replacements.
@@ -156,7 +153,7 @@ function similarLines(
   const textOf = (line: DiffLine) => {
     const text = line.t === '-' ? renameImports(line.text) : line.text
     const written = CODE.test(path) ? withoutNote(text, languageOf(path).syntax).trim() : text.trim()
-    const code = path.endsWith('.py') ? withoutOldForms(written) : written
+    const code = path.endsWith('.py') ? withModernForms(written).replace(TUPLE, '$1 =') : written
     if (!path.endsWith('.go')) return withoutOptionalParentheses(hasTypes ? code.replace(RETURN_TYPE, ')') : code)
     // Gofmt aligns the lines around an edited one.
     return code.replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' ')).replace(FORMATTED_ERROR, 'fmt.Errorf($1)')

@@ -1,0 +1,23 @@
+// `super(Order, self)`
+const OWN_SUPER = /\bsuper\(\w+,\s*(?:self|cls)\)/g
+// `getattr(order, "total")`, `setattr(order, "total", 1)`
+const READ = /\bgetattr\((\w+), ?["'](\w+)["']\)/g
+const WRITTEN = /^([ \t]*)setattr\((\w+), ?["'](\w+)["'], ?(.*)\)$/gm
+const TYPES = String.raw`\[((?:[^[\]]|\[[^[\]]{0,99}\]){0,300})\]`
+const OPTIONAL = new RegExp(String.raw`\b(?:typing\.)?Optional${TYPES}`, 'g')
+const UNION = new RegExp(String.raw`\b(?:typing\.)?Union${TYPES}`, 'g')
+const BETWEEN_TYPES = /,(?![^[\]]*\])\s*/g
+const COLLECTION = /\b(?:typing\.)?(Dict|FrozenSet|List|Set|Tuple|Type)(?=\[)/g
+// `session: "Session"`
+const QUOTED_TYPE = /(?<=\w: ?)"([A-Za-z_][\w.]*)"(?=\s*[,)=])/g
+
+/** Writes Python code as newer versions and linters do: `Optional[List[str]]` as `list[str] | None`. */
+export const withModernForms = (code: string): string =>
+  code
+    .replace(OWN_SUPER, 'super()')
+    .replace(READ, '$1.$2')
+    .replace(WRITTEN, '$1$2.$3 = $4')
+    .replace(OPTIONAL, '$1 | None')
+    .replace(UNION, (_, types: string) => types.replace(BETWEEN_TYPES, ' | '))
+    .replace(QUOTED_TYPE, '$1')
+    .replace(COLLECTION, (_, name: string) => name.toLowerCase())
