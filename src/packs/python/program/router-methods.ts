@@ -297,7 +297,9 @@ export class RouterMethods {
     }
     const [first] = texts
     const path = at === -1 && first !== undefined && isMethod(first) ? '' : texts[at]
-    if (path === undefined || !handler) return
+    // `super().add_view(request, form_url)` in Django's admin pages
+    const isOwn = on.type instanceof ClassValue && !on.router
+    if (path === undefined || !handler || (isOwn && !path)) return
     const [, verb = ''] = /^add_(\w+)$/.exec(name) ?? []
     const before = at > 0 ? texts[at - 1] : path === '' && at === -1 ? first : undefined
     const methods = VERB.test(verb)
