@@ -892,6 +892,38 @@ func (v ItemsResource) Destroy(c buffalo.Context) error { return nil }
       'GET /v1/stock',
     ],
   ],
+  [
+    'grpc-gateway, whose generated code is missing',
+    `
+=== proto/shop.proto
+syntax = "proto3";
+service OrderService {
+  // Lists orders.
+  rpc List(ListRequest) returns (ListResponse) {
+    option (google.api.http) = { get: "/v1/{parent=shops/*}/orders" };
+  }
+  rpc Place(Order) returns (Order) {
+    option (google.api.http) = {
+      post: "/v1/orders"
+      body: "*"
+      additional_bindings { put: "/v1/orders/{id}" }
+    };
+  }
+  rpc Internal(Order) returns (Order);
+}
+service UserService {
+  rpc List(ListRequest) returns (ListResponse) { option (google.api.http) = { get: "/v1/users" }; }
+}
+=== server/orders.go
+package server
+type OrderServer struct {}
+func (s *OrderServer) List(ctx context.Context, r *pb.ListRequest) (*pb.ListResponse, error) { return nil, nil }
+func (s *OrderServer) Place(ctx context.Context, r *pb.Order) (*pb.Order, error) { return nil, nil }
+type UserServer struct {}
+func (s *UserServer) List(ctx context.Context, r *pb.ListRequest) (*pb.ListResponse, error) { return nil, nil }
+`,
+    ['GET /v1/shops/:parent/orders', 'GET /v1/users', 'POST /v1/orders', 'PUT /v1/orders/:id'],
+  ],
 ])('finds the routes of %s', (_, program, routes) => {
   const found = routesOf(program).map(({ root, field }) => `${root} ${field.replace(/^\/\|[^|]*\|/, '')}`)
   expect([...new Set(found)].sort()).toEqual(routes)

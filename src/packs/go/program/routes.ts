@@ -8,6 +8,7 @@ import { goReader } from '../language.ts'
 import { implementationsOf } from '../methods-meant.ts'
 import { folderOf, type GoIndex, isPackageFile, type Method } from '../packages.ts'
 import { translateGo } from './declarations.ts'
+import { addGatewayRoutes } from './gateway.ts'
 import { goLibraries } from './libraries.ts'
 import { GoPackages } from './packages.ts'
 import { addListedRoutes } from './revel.ts'
@@ -73,6 +74,9 @@ export function goRoutesOf(program: GoProgram): FoundRoute[] {
     const method = methods.find((each) => each.type === type && each.file.startsWith(folder))
     return method && packages.method(method.file, type, name)
   })
+  addGatewayRoutes(run, program.all, program.textOf, program.index, ({ file, type }, name) =>
+    packages.method(file, type, name),
+  )
   const basePath = keeping((folder) => generatedBasePath(program, folder))
   return findRoutes(run, program, packages, functions).map((route) => {
     const prefix = route.isAssumed ? basePath(folderOf(route.file)) : ''
