@@ -43,7 +43,7 @@ export const NEW_FIELD = '\0'
 export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
 /** Code that reads settings usually doesn't depend on an edited one: `loadConfig()` */
-const IS_CONFIG = /(?:config|settings|env)$/i
+const IS_CONFIG = /^(?:(?:load|parse|read)\w*)?(?:config|settings|env)$/i
 const MOST_PARAMETER_LINES = 40
 const MOST_OF_ONE_NAME = 50
 const typeOfMethod = (name: string): string | undefined => /^(.+)\./.exec(name)?.[1]
@@ -86,9 +86,8 @@ export function changedSymbols(
       if (name === UNNAMED && LISTED.test(text)) continue
       const type = side.classAt(line)
       touch(name, type, side.membersOf(name).at(line) ?? settingIn(text))
-      if (type && name === CONSTRUCTOR)
+      if (type && (name === CONSTRUCTOR || name === '__init__'))
         for (const member of [CONSTRUCTOR, ...side.membersOf(type).setAt(line)]) touch(type, undefined, member)
-      if (type && name === '__init__') touch(type)
     }
   }
   for (const name of found.keys()) {

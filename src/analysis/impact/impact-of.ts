@@ -28,7 +28,7 @@ export function impactOf(run: Run, path: string, module: ChangedModule, uses: re
 }
 
 // `@router.get("/orders", response_model=list[Order])`, or a field of another schema: `orders: list[Order] = []`
-const SERIALIZES = /\bresponse_model\s*=|^\w+\s*:(?!.*\bMapped\[).*[^,(:]$/
+const SERIALIZES = /\bresponse_model\s*=|^\w+\s*:(?!.*\b(?:Mapped\[|\w*(?:Config|Settings)\b)).*[^,(:]$/
 
 /** Frameworks call the methods of their classes: `OrderForm(request.POST).is_valid()` */
 const FORMS = /(?:^|[/_])(?:forms?|serializers?)(?:\/[^/]+)?\.py$/
@@ -50,9 +50,10 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
       return !use.members?.every((read) => !members.some((each) => overlap(each, read)))
     if (inherits(use) || (path.endsWith('.py') && SERIALIZES.test(use.code))) return true
     // Other code may reach the members through any variable.
-    return members.some((member) =>
-      names(member === CONSTRUCTOR ? `(?:new|extends)\\s+(?:[\\w$]+\\.)*${quoted(use.as)}` : quoted(member)),
-    )
+    const constructs = path.endsWith('.py')
+      ? `${quoted(use.as)}\\(.`
+      : `(?:new|extends)\\s+(?:[\\w$]+\\.)*${quoted(use.as)}`
+    return members.some((member) => names(member === CONSTRUCTOR ? constructs : quoted(member)))
   }
   const found = uses.flatMap((use): ImpactUse[] => {
     const name = memberName(use.fn)

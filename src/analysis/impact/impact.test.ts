@@ -353,6 +353,21 @@ test('affects only the files that may depend on the edited part of a store, serv
   expect(affected()).toEqual(['src/shows.ts', 'src/sums.ts'])
 })
 
+test('affects only the files that create an object if its constructor changed', () => {
+  const mailer = (port: number) => `class Mailer:\n    def __init__(self):\n        connect(${port})\n`
+  const repo = scratchRepo({
+    'shop/mailer.py': mailer(1),
+    'shop/creates.py': 'from .mailer import Mailer\n\nmailer = Mailer()\n',
+    'shop/gets.py': 'from .mailer import Mailer\n\ndef send(mailer: Mailer) -> None:\n    mailer.send()\n',
+  })
+  writeFiles(repo, { 'shop/mailer.py': mailer(2) })
+  const { impacted } = analyze(repo, { atlas: null })
+  expect(impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([
+    ['shop/creates.py', 'affected'],
+    ['shop/gets.py', 'unaffected'],
+  ])
+})
+
 test('finds the users of default exports without a name', () => {
   const texts = (rate: number) => ({
     'src/rates.js': `module.exports = {\n  vat: ${rate},\n  staff: 1,\n}\n`,
