@@ -40,6 +40,7 @@ test('places files by their layer, and helpers that only screens use with the sc
       'src/client-side.js': 'other',
       'shop/fixtures/rates.json': 'other',
       'src/routes/openAPI.js': 'other',
+      'packages/client/openapi/index.ts': 'other',
     },
     [
       ['plugin', 'format'],
@@ -77,6 +78,7 @@ test('places files by their layer, and helpers that only screens use with the sc
     'client-side.js': 'ui',
     'rates.json': 'data',
     'openAPI.js': 'handlers',
+    'index.ts': 'ui',
   })
 })
 

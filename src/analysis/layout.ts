@@ -32,7 +32,9 @@ const TEXT_MODULES =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|lang|languages|locales?|translations?)\/(?:.+\/)?[a-z]{2}(?:[-_][A-Za-z]{2,4})?(?:\/\w+)?\.[cm]?[jt]s$/
 /** The shapes of requests and responses: `dto/order.go`, `order_serializers.py`, `organization.validation.ts` */
 const SHAPES =
-  /(?:^|[/._-])(?:dtos?|open-?api|schemas?|serializers?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py|go)$/i
+  /(?:^|[/._-])(?:dtos?|presentation|schemas?|serializers?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py|go)$/i
+/** The description of an API, but not a generated client. */
+const OPEN_API = /^(?!.*\bclient\b)(?:.*[/.])?open-?api(?:\/index)?\.(?:[cm]?[jt]s|py|go)$/i
 /** Its schemas are those of tables. */
 const DATABASE = /(?:^|\/)(?:db|database)\//
 /** The rows that a Django application starts with */
@@ -63,6 +65,7 @@ function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): numb
   if ((HELPERS.has(layer) || layer === 'service') && (CLIENT.test(file) || isBrowserCode(run, file))) return COLUMN.ui
   if (layer === 'other' && (TEXTS.test(file) || TEXT_MODULES.test(file))) return COLUMN.ui
   if (layer === 'other' && ROWS.test(file)) return COLUMN.data
+  if (layer === 'other' && OPEN_API.test(file)) return COLUMN.handlers
   if (layer === 'other' && SHAPES.test(file)) return DATABASE.test(file) ? COLUMN.data : COLUMN.handlers
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }

@@ -74,7 +74,7 @@ const PARTIAL = anyPattern(
   /(?:^|\/)(?:components?|fragments?|includes?|layouts?|macros?|partials?|shared|snippets|widgets)\//,
   /(?:^|\/)_[^/]*$|(?:^|[/_-])(?:base|layout|macros?|utils)\.[^/]*$/,
 )
-const PAGE = /(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)\.\w+$|Page\.\w+$/
+const PAGE = /(?<!\bapps)(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)\.\w+$|Page\.\w+$/
 const PAGE_FOLDER = /(?:^|\/)(?:(?:pages|routes)\/|views\/.+\.vue$)/
 /** Components in the folder of their page. */
 const PART_OF_PAGE = anyPattern(

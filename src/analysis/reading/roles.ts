@@ -1,4 +1,4 @@
-import { basename, extname } from 'node:path/posix'
+import { basename } from 'node:path/posix'
 import { once } from '../../../common/once.ts'
 import type { Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
@@ -82,12 +82,8 @@ const onlyPassesOn = (text: string): boolean =>
 
 const MAY_SELL = /store\/[^/]+$/i
 
-/** Returns the layer of the modules next to a file that passes them on: `from .views import orders` */
-const layerOfNeighbors = (path: string, modules: readonly string[]): Layer | undefined =>
-  modules
-    .flatMap((each) => /^\.{1,2}\/?(\w+)$/.exec(each)?.[1] ?? [])
-    .map((name) => layerByName(name + extname(path))?.layer)
-    .find((layer) => layer && layer !== 'other')
+/** `from .views import orders` */
+const HANDLERS = /^\.\/?(?:controllers?|handlers|routes|views)$/
 
 const ROLES_FOR = perLanguage((id) => ROLES.filter((role) => appliesTo(role, id)))
 const SEARCHES = perLanguage((id) =>
@@ -137,7 +133,7 @@ const layerInText: Reading<Layer> = (text, path) => {
     )
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && uses('ui')) return 'ui'
-  if (layer === 'other') return onlyPassesOn(text) ? (layerOfNeighbors(path, imports()) ?? layer) : layer
+  if (layer === 'other') return onlyPassesOn(text) && imports().some((each) => HANDLERS.test(each)) ? 'entry' : layer
   const { isVague, nearer } = layerByName(path) ?? {}
   if (isVague)
     return (

@@ -55,7 +55,7 @@ const layers: LayerRule[] = [
       /\.(vue|svelte|astro|[jt]sx)$/,
       /\.(component|page|stories)\.[jt]s$/,
       // The hooks of React: `useOrders.ts`, but not `useCase.ts`
-      /(^|\/)use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
+      /^(?!(.+\/)?(backend|middlewares?|server)\/)(.+\/)?use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
       /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|templ|hbs|handlebars|mustache|liquid|ejs|erb|pug|njk|jinja2?|twig|css|s[ac]ss|less)$/,
       /(^|\/)(static([-_]src)?|public|assets|htdocs|wwwroot|webapp\/js)\/(.+\/)?[^/.][^/]*\.js$/,
     ),
@@ -65,7 +65,7 @@ const layers: LayerRule[] = [
     match: anyPattern(
       /package\.json$|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$/,
       /\.(ya?ml|toml|ini|cfg|conf|env|nix|patch|plist|properties|service|sample|template|(ba|z)?sh|bat|ps1)$|\.dist(\.\w+)?$/,
-      /(^|\/)\.([^/]+$|(agents|circleci|claude|cursor|devcontainer|husky|vscode)\/)/,
+      /(^|\/)\.([^/]+$|(agents|circleci|claude|cursor|devcontainer|husky|kiro|vscode)\/)/,
       // `Makefile`, `LICENSE`, `shop.Dockerfile`
       /(^|\/)([A-Z][A-Za-z]*|[\w-]*\.?[Dd]ockerfile[\w.-]*)$/,
       // At the top of a package, data is for its tools: `biome.json`, `apps/web/vercel.json`
@@ -91,8 +91,10 @@ export const project: Pack = {
   name: 'Project layout',
   layers,
   markers,
-  // Tests with other names, such as `orders.integration.ts`
-  roles: [{ layer: 'test', registers: /^describe(?:\.\w+)?\(/m }],
+  // Tests with other names, such as `orders.integration.ts`, and Python's factories for their data
+  roles: [
+    { layer: 'test', registers: /^describe(?:\.\w+)?\(|^class\s+\w+\(factory\.|^class\s+\w+\(DjangoModelFactory\b/m },
+  ],
 }
 
 const GENERATED = '(^|/)(node_modules|\\.next|__generated__|generated-schema|generated)/'

@@ -130,7 +130,7 @@ export const sql: Pack = {
   roles: [
     // The application's own module for its database
     { layer: 'data', imports: /(?:^|[./])(?:database|db|drizzle|knex|prisma|supabase)(?:[.-]?(?:client|service))?$/i },
-    { layer: 'data', uses: /\b(?:INSERT\s+INTO|DELETE\s+FROM|SELECT\s[^;]{1,200}?\sFROM)\s/ },
+    { layer: 'data', uses: /\b(?:CREATE\s+TABLE|INSERT\s+INTO|DELETE\s+FROM|SELECT\s[^;]{1,200}?\sFROM)\s/ },
   ],
   ops,
   schema: { files: (path) => path.endsWith('.sql') || MIGRATION.test(path), tables, removed: removedTables },

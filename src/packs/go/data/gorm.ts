@@ -90,7 +90,11 @@ export const gorm: Pack = {
   id: 'go/data/gorm',
   name: 'GORM',
   libraries: LIBRARIES,
-  roles: [{ layer: 'data', imports: /^(?:gorm\.io\/gorm|github\.com\/jinzhu\/gorm)$/ }],
+  roles: [
+    { layer: 'data', imports: /^(?:gorm\.io\/gorm|github\.com\/jinzhu\/gorm)$/ },
+    // `db.WithContext(ctx).Table("orders")`: only one file of a package may import the library.
+    { layer: 'data', uses: /\.Table\(/ },
+  ],
   ops: OPS,
   instances: {
     loads: LOADS,

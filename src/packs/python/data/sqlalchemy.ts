@@ -77,7 +77,7 @@ export const sqlalchemy: Pack = {
     {
       layer: 'data',
       imports:
-        /^(sqlalchemy|sqlmodel|flask_sqlalchemy|peewee|playhouse|psycopg2?|asyncpg|pymongo|motor|mongoengine)(\.|$)/,
+        /^(sqlalchemy|sqlmodel|flask_sqlalchemy|peewee|playhouse|psycopg2?|asyncpg|pymongo|motor|mongoengine|tortoise)(\.|$)/,
     },
     // `self.order_collection.find_one(`: only one file of a package may import the client.
     { layer: 'data', uses: /_collection\.\w+\(/ },

@@ -38,6 +38,12 @@ export const express: Pack = {
     { layer: 'entry', registers: STARTS },
     // `module.exports = (app) => {`, `getOrders(app)`
     { layer: 'entry', uses: /\(\s*(?:app|router|server)\s*[,)]/ },
+    // Hapi: `{ method: 'GET', path: '/orders', handler }`
+    {
+      layer: 'entry',
+      registers:
+        /\bserver\.route\(|\bmethod:\s*['"](?:GET|POST|PUT|PATCH|DELETE|\*)['"],\s*path:\s*['"`]\/(?=[\s\S]{0,3000}?\bhandler\b)/,
+    },
     // Commander
     { layer: 'entry', registers: /\bnew\s+Command\(\s*(?:['"][\w-]+['"]\s*)?\)\s*\./ },
   ],
