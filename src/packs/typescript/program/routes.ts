@@ -222,12 +222,18 @@ const wrappersIn = oncePer(({ statements, text }: ModuleCode): RegExp | undefine
 const callOf = (functions: Iterable<FunctionCode>) =>
   new RegExp(`(?<![\\w$.]|function )(?:${Array.from(functions, ({ name }) => quoted(name)).join('|')})\\(`)
 
+const contextHandlers = new WeakMap<FunctionCode, boolean>()
+
 /** Whether a function gets a request instead of a router. */
-function isHandler({ parameters: [first], from, to }: FunctionCode, text: string): boolean {
-  if (first?.to.is !== 'name') return false
-  if (/^_*(?:req|request)$/.test(first.to.name)) return true
+function isHandler(code: FunctionCode, text: string): boolean {
+  const first = code.parameters[0]?.to
+  const name = first?.is === 'name' ? first.name : ''
+  if (/^_*(?:req|request)$/.test(name)) return true
+  if (!/^_*(?:ctx|context|c|event|e)$/.test(name)) return false
   // A context may also be that of the program.
-  return /^_*(?:ctx|context|c|event|e)$/.test(first.to.name) && !MAKES_ROUTER.test(text.slice(from, to))
+  const found = contextHandlers.get(code) ?? !MAKES_ROUTER.test(text.slice(code.from, code.to))
+  contextHandlers.set(code, found)
+  return found
 }
 
 export const typescriptProgram: ProgramReader = {
