@@ -8,13 +8,14 @@ import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
+import { readersOf } from './constant-readers.ts'
 import { withLiterals } from './constants.ts'
 import { functionKey } from './links.ts'
 import { declaredOn, declaresRenamed, type Renamed, renamedBy, withoutRefactored } from './refactored.ts'
 import { replacementsIn } from './replacements.ts'
 
 export interface Touched {
-  /** By path: the numbers of added lines, except for comments. */
+  /** By path: the numbers of added lines, except for comments, and of those that read an edited constant. */
   lines: ReadonlyMap<string, ReadonlySet<number>>
   /** By path: the numbers of lines that follow removed code. */
   cuts: ReadonlyMap<string, ReadonlySet<number>>
@@ -101,6 +102,11 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
     const isMoved = !!fn && text.slice(startWithDecorators(text, fn.line) - 1, fn.line).includes(line.text)
     return fn && !isMoved ? [fn.name] : []
   }
+  const edited = once(() => {
+    const sides = (['-', '+'] as const).map((side) => hunks.flatMap(({ lines }) => linesOn(lines, side)))
+    return sides.map((lines) => new Set(lines.map((each) => each.trim())))
+  })
+  const isMovedLine = ({ t, text }: DiffLine) => edited()[t === '+' ? 0 : 1]!.has(text.trim())
   for (const hunk of refactored.hunks) {
     let next = hunk.newStart
     let level = Infinity
@@ -110,6 +116,12 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
       if (line.t === ' ' || !line.text.trim() || COMMENT_ONLY_LINE.test(line.text)) continue
       if (line.t === '+' && line.newNo) added.add(line.newNo)
       if (BRACKETS.test(line.text) || addsSetting(line, hunk) || declaresRenamed(line.text, renamed)) continue
+      const place = line.t === '+' ? next - 1 : next
+      const isOutside = bodiesAround(bodies())(place).length === 0
+      for (const reader of isOutside && !isMovedLine(line) ? readersOf(text, place) : []) {
+        added.add(reader)
+        touch(bodiesAround(bodies())(reader).map(({ name }) => name))
+      }
       if (line.t === '+') touch(ownersOf(text, bodies(), next - 1))
       else {
         const at = placeOfCut(text, bodies(), next, level)

@@ -579,6 +579,37 @@ export class Carts {
   })
 })
 
+test('finds routes whose functions read an edited constant', () => {
+  const orders = (limit: number, vat: number) =>
+    [
+      `const LIMIT = ${limit}`,
+      `const rates = {\n  vat: ${vat},\n}`,
+      'export function list() {\n  return find(LIMIT)\n}',
+      'export function total(order) {\n  return order.price * rates.vat\n}',
+      'export function count() {\n  return size(order.LIMIT)\n}',
+      'export class Pages {',
+      `  private size = ${limit}`,
+      '  show() {\n    return page(this.size)\n  }',
+      '}',
+    ].join('\n')
+  const route = (call: string) => `app.get('/${call.replace(/\W.*/, '')}', (req, res) => res.json(${call}))`
+  const before = {
+    'src/orders.ts': orders(1, 1),
+    'src/app.ts': [
+      "import { count, list, Pages, total } from './orders'",
+      'const pages = new Pages()',
+      ...['list()', 'total(1)', 'count()', 'pages.show()'].map(route),
+    ].join('\n'),
+  }
+  expect(entriesOf(before, { 'src/orders.ts': orders(2, 1) })).toEqual({
+    'GET /list': 'behaviour changed via list()',
+    'GET /pages': 'behaviour changed via show()',
+  })
+  expect(entriesOf(before, { 'src/orders.ts': orders(1, 2) })).toEqual({
+    'GET /total': 'behaviour changed via total()',
+  })
+})
+
 test('finds routes for which a framework calls a changed method', () => {
   const guard = (role: string) =>
     `export class RolesGuard {\n  canActivate(context) {\n    return isA(context, '${role}')\n  }\n}\n`

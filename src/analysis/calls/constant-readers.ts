@@ -1,0 +1,34 @@
+import { quoted } from '../../packs/contract.ts'
+import { COMMENT_LINE } from '../text/comment-lines.ts'
+
+const WITHIN = /^(?:\s|[)\]}]|$)/
+const TYPE = String.raw`\s*(?::[^=]+|\s[\w.[\]]+)?\s*`
+// A value like `Router()` is registered somewhere, and its users don't depend on its options.
+const PLAIN = String.raw`=\s*(?:[[{'"\x60\d-]|(?:true|false|null|nil|None|True|False)\b)`
+// `const limit = 5`, `RATES = Decimal("0.2")`
+const CONSTANT = new RegExp(
+  String.raw`^(?:export\s+)?(?:(?:const|let|var)\s+)?(?:([A-Z][A-Z\d_]+)${TYPE}=(?!=)|([\w$]+)${TYPE}${PLAIN})`,
+)
+const GROUP = /^(?:const|var) \($/
+// `private readonly limit = 5`, `page_size = 20`
+const MEMBER = new RegExp(
+  String.raw`^(?!.*,$)\s+(?:(?:private|protected|public|override|readonly|static)\s+)*([\w$]+)${TYPE}${PLAIN}`,
+)
+const CLASS = /^(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\b/
+
+/** Returns the lines of a file that read the constant to which a line outside of functions belongs. */
+export function readersOf(text: readonly string[], line: number): number[] {
+  const own = text[line - 1] ?? ''
+  const start = text.findLastIndex((each, at) => at < line && !WITHIN.test(each))
+  const first = text[start] ?? ''
+  const isMember = CLASS.test(first)
+  const found = isMember ? MEMBER.exec(own) : CONSTANT.exec(GROUP.test(first) ? own.trim() : first)
+  const name = found?.slice(1).find(Boolean)
+  if (!name) return []
+  const reads = new RegExp(
+    `(?<![\\w$'"\`/${isMember ? '' : '.'}-])${isMember ? '\\w+\\.' : ''}${quoted(name)}(?![\\w$'"\`/-])`,
+  )
+  return text.flatMap((each, at) =>
+    at !== start && at !== line - 1 && reads.test(each) && !COMMENT_LINE.test(each) ? at + 1 : [],
+  )
+}
