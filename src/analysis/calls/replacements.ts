@@ -10,27 +10,34 @@ const IMPORTS = /\b(?:import|from|require)\b/
 /** Returns the new files that code imports under names that meant something else before, so it may call them unchanged. */
 export function replacementsIn(run: Run): ReadonlySet<string> {
   const added = new Set(run.reviewed.flatMap(({ path, status }) => (status === 'added' ? path : [])))
-  const isEdited = ({ path, hunks }: ChangedFile) =>
-    !added.has(path) && hunks.some(({ lines }) => lines.some(({ t, text }) => t === '+' && IMPORTS.test(text)))
-  const edited = added.size === 0 ? [] : run.reviewed.filter(isEdited)
-  const found = edited.flatMap(({ path, content, hunks }) => {
-    const names = namesOf(run)
-    const before = textBefore(content, hunks)
-    const old = importedWords(before.split('\n'))
-    const imported = [...importedWords(content.split('\n'))].flatMap((name) =>
-      old.has(name) ? (names.importedFrom(path, name) ?? []) : [],
-    )
-    const given = new Set(
-      languageOf(path)
-        .given?.(before)
-        .map(({ name }) => name),
-    )
-    const passedOn = run
-      .known(path, namesIn)
-      .given.flatMap(({ name, from }) =>
-        from && given.has(name) ? (names.origin({ file: path, fn: name })?.file ?? []) : [],
-      )
-    return [...imported, ...passedOn]
-  })
+  const edited = added.size === 0 ? [] : run.reviewed.filter(({ path }) => !added.has(path))
+  const found = edited.flatMap((file) =>
+    run.findings.keep(`imported again in ${file.path}`, () => {
+      run.seeChange(file.path)
+      return importedAgain(run, file)
+    }),
+  )
   return new Set(found.filter((path) => added.has(path)))
+}
+
+/** Returns the files that an edited file imports under names that it also imported before. */
+function importedAgain(run: Run, { path, content, hunks }: ChangedFile): string[] {
+  if (!hunks.some(({ lines }) => lines.some(({ t, text }) => t === '+' && IMPORTS.test(text)))) return []
+  const names = namesOf(run)
+  const before = textBefore(content, hunks)
+  const old = importedWords(before.split('\n'))
+  const imported = [...importedWords(content.split('\n'))].flatMap((name) =>
+    old.has(name) ? (names.importedFrom(path, name) ?? []) : [],
+  )
+  const given = new Set(
+    languageOf(path)
+      .given?.(before)
+      .map(({ name }) => name),
+  )
+  const passedOn = run
+    .known(path, namesIn)
+    .given.flatMap(({ name, from }) =>
+      from && given.has(name) ? (names.origin({ file: path, fn: name })?.file ?? []) : [],
+    )
+  return [...imported, ...passedOn]
 }
