@@ -19,18 +19,25 @@ export interface ClientCode {
   bodies: readonly Body[]
 }
 
-export function readClientCode(run: Run, path: string): ClientCode {
-  const lines = run.textOf(path).split('\n')
-  const code = withoutImports(lines).join('\n')
+/** A reading that returns a text without imports, comments and the contents of strings. */
+function bareClientCode(text: string, path: string): string {
+  const code = withoutImports(text.split('\n')).join('\n')
   // Templates have code in the attributes.
-  const bare = TEMPLATE.test(path) ? code.replace(SCRIPT, (script) => bareCode(path, script)) : bareCode(path, code)
+  return TEMPLATE.test(path) ? code.replace(SCRIPT, (script) => bareCode(path, script)) : bareCode(path, code)
+}
+
+export function readClientCode(run: Run, path: string): ClientCode {
+  const bare = run.known(path, bareClientCode)
   // Lazy, because most files only need to be searched for names.
-  const [bareLines, bodies] = [once(() => bare.split('\n')), once(() => bodiesOf(lines, functionsAt(run, path)))]
+  const source = once(() => run.textOf(path).split('\n'))
+  const [lines, bodies] = [once(() => bare.split('\n')), once(() => bodiesOf(source(), functionsAt(run, path)))]
   return {
-    source: lines,
     bare,
+    get source() {
+      return source()
+    },
     get lines() {
-      return bareLines()
+      return lines()
     },
     get bodies() {
       return bodies()
