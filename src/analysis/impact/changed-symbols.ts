@@ -116,7 +116,8 @@ export function changedSymbols(
     // A name in capitals without a declaration is a macro or a constant that was mistaken for a function.
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
     const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
-    const [was, is] = [old, now].map((side) => side.functionsCalled(name)) as [string[], string[]]
+    const oldName = oldNames.has(name) ? name : (renamed.get(name) ?? name)
+    const [was, is] = [old.functionsCalled(oldName), now.functionsCalled(name)]
     const isSameValue = () => {
       const [before, after] = [old, now].map((side) => side.valuesCalled(name)) as [string[], string[]]
       return after.length > 0 && doTheSame(path, before, after, renamed)

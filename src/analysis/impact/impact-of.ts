@@ -1,3 +1,4 @@
+import { basename, dirname } from 'node:path/posix'
 import { keeping } from '../../../common/once.ts'
 import type { Impact, ImpactUse } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
@@ -22,6 +23,8 @@ export function impactOf(run: Run, path: string, module: ChangedModule, uses: re
   const symbols = firstUses(changedUses(run, path, module, uses))
   // Single files of a package aren't imported.
   const isGone = !run.workingFiles.has(module.path) && packageOf(module.path) === undefined
+  if (symbols.length === 0 && !isGone && module.symbols.size > 0)
+    symbols.push(...wholeUses(run.textOf(path), module.path))
   if (symbols.length === 0 && isGone) symbols.push(importOf(module.path, run.textOf(path).split('\n')))
   const breaks = symbols.some(({ why }) => why !== 'changed')
   return { kind: breaks ? 'breaks' : symbols.length > 0 ? 'affected' : 'unaffected', uses: module.file.path, symbols }
@@ -63,7 +66,8 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     const place = [run.textOf(path).split('\n'), use.line, use.as, languageOf(path).id] as const
     if (symbol.options && !mayPass(symbol.options, ...place)) return []
     const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
-    return [{ name: name === UNNAMED ? use.as : name, why, line: use.line, code: use.code }]
+    // In `export default connect(place)(Order)`, the default export is known as `place`.
+    return [{ name: name !== UNNAMED && names(quoted(name)) ? name : use.as, why, line: use.line, code: use.code }]
   })
   return found.sort((a, b) => Number(a.why === 'changed') - Number(b.why === 'changed'))
 }
@@ -92,6 +96,17 @@ function firstUses(uses: readonly ImpactUse[]): ImpactUse[] {
       first.push(use)
   }
   return first
+}
+
+/** Returns the lines that run a whole module: `import './server'`, or `include(shop.urls)` in Django. */
+function wholeUses(text: string, module: string): ImpactUse[] {
+  const name = importName(module)
+  const runs = module.endsWith('.py')
+    ? new RegExp(`\\binclude\\(\\s*['"]?(?:\\w+\\.)*${quoted(basename(dirname(module)))}\\.${quoted(name)}\\b`)
+    : new RegExp(`^\\s*(?:import\\s+|require\\(\\s*)['"](?:[^'"]*/)?${quoted(name)}(?:\\.\\w+)?['"]`)
+  const lines = text.split('\n')
+  const line = lines.findIndex((each) => runs.test(each))
+  return line === -1 ? [] : [{ name, why: 'changed', line: line + 1, code: quoteLine(lines[line]!) }]
 }
 
 /** Returns the line that imports a deleted file. */

@@ -76,6 +76,7 @@ test.each([
     'type Order struct {\n\tID    int // The number\n\tTotal float64\n}',
     {},
   ],
+
   // The users of a default export don't depend on its name.
   ['a.js', 'const old = { pay: 1 }\nmodule.exports = old', 'exports.pay = 1', {}],
   // Only the bracket of the method above a new one changes.
@@ -368,10 +369,30 @@ test('affects only the files that create an object if its constructor changed', 
   ])
 })
 
+test('affects the files that run a whole module', () => {
+  const texts = (path: string) => ({
+    'src/server.js': `const app = shop()\napp.get('/${path}', list)\nmodule.exports = app\n`,
+    'shop/urls.py': `urlpatterns = [\n    path('${path}', list),\n]\n`,
+  })
+  const repo = scratchRepo({
+    ...texts('orders'),
+    'src/index.js': "if (isLocal) {\n  require('./server')\n}\n",
+    'urls.py': "import shop.urls\n\nurlpatterns = [\n    path('shop/', include(shop.urls)),\n]\n",
+  })
+  writeFiles(repo, texts('all'))
+  const { impacted } = analyze(repo, { atlas: null })
+  expect(impacted.map(({ file, impact: { symbols } }) => [file, symbols.map(({ line }) => line)])).toEqual([
+    ['src/index.js', [2]],
+    ['urls.py', [4]],
+  ])
+})
+
 test('finds the users of default exports without a name', () => {
   const texts = (rate: number) => ({
     'src/rates.js': `module.exports = {\n  vat: ${rate},\n  staff: 1,\n}\n`,
     'src/total.ts': `export default (order) => {\n  return ${rate}\n}\n`,
+    // It only has another name in its own file.
+    'src/show.ts': `const show${rate} = () => {\n  one()\n}\nexport default show${rate}\n`,
     'src/tools.js': `const add = () => {}\nmodule.exports = {\n  add,${rate === 1 ? '' : '\n  pay,'}\n}\n`,
   })
   const repo = scratchRepo({
@@ -381,6 +402,7 @@ test('finds the users of default exports without a name', () => {
     'src/c.ts': "import sum from './total'\nsum(order)\n",
     'src/d.ts': "import * as all from './total'\nshow(all)\n",
     'src/e.js': "const tools = require('./tools')\ntools.add()\nshow(tools)\n",
+    'src/f.ts': "import show from './show'\nshow()\n",
   })
   writeFiles(repo, texts(2))
   const { impacted } = analyze(repo, { atlas: null })
