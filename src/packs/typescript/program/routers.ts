@@ -335,7 +335,14 @@ export class ScriptRouters {
 
   /** `app.route('/orders')`, `app.route('/orders', orders)`, `app.route({ method: 'GET', url: '/orders', handler: list })` */
   #route(on: Thing, given: readonly Given[], call: Call): Value {
-    const [first] = given
+    const [first, second] = given
+    // `router.route('GET', '/orders', list)`
+    const methods = given.length > 2 ? this.#methodsIn(first!.value) : []
+    if (methods.length > 0) {
+      for (const path of this.#pathsIn(second!.value) ?? [])
+        this.#run.addRoute(on, methods, path, this.#handlerIn(given), call)
+      return on
+    }
     const paths = this.#pathsIn(first!.value)
     if (!paths) this.#addDescribed(on, this.#listIn(first!.value), call)
     if (!paths || given.length > 1) return paths ? this.#use(on, given, call) : on

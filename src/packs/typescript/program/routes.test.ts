@@ -1607,6 +1607,37 @@ export const POST = (req, res) => res.end()
 `,
     ['GET /api/orders', 'POST /api/orders/:id/pay'],
   ],
+  [
+    'Express, with an own router that gets the method first, and only collects routes',
+    `
+=== app.js
+const { Orders } = require('./orders')
+new Orders().mountOnto(require('express')())
+=== orders.js
+const { Router } = require('./router')
+class Orders extends Router {
+  mountRoutes() {
+    this.route('GET', '/orders/:id', (request) => show(request))
+  }
+}
+module.exports = { Orders }
+=== router.js
+class Router {
+  constructor() {
+    this.routes = []
+    this.mountRoutes()
+  }
+  route(method, path, handler) {
+    this.routes.push({ method, path, handler })
+  }
+  mountOnto(app) {
+    for (const { method, path, handler } of this.routes) app[method.toLowerCase()].call(app, path, handler)
+  }
+}
+module.exports = { Router }
+`,
+    ['GET /orders/:id'],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('places a route where the code writes its path', () => {
