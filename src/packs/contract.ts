@@ -162,6 +162,8 @@ export type MountPrefix = {
   on?: string
   /** Set if the prefix applies to the whole program that this file starts. */
   everywhere?: true
+  /** Set if the program lists its routes here, so that files next to this one have none of the router `on`. */
+  isList?: true
 }
 
 /** `ere` is an extended regular expression for git: use `[[:space:]]`, and neither `\s` nor `\b`. */

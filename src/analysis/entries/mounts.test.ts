@@ -120,6 +120,22 @@ export const orders = c.router(
     ['GET /api/orders', 'GET /api/orders/:id'],
   ],
   [
+    'React Router, with pages that a list or their files determine',
+    `
+=== web/app/routes.ts
+import { index, type RouteConfig } from '@react-router/dev/routes'
+export default [index('routes/home.tsx')] satisfies RouteConfig
+=== web/app/routes/home.tsx
+export const loader = () => ({})
+=== admin/app/routes.ts
+import { flatRoutes } from '@react-router/fs-routes'
+export default flatRoutes()
+=== admin/app/routes/orders.tsx
+export const loader = () => ({})
+`,
+    ['GET /', 'GET /orders'],
+  ],
+  [
     'Next.js, with a base path',
     `
 === web/next.config.js

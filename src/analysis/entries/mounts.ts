@@ -65,6 +65,8 @@ export function readMounts(
   const own = new Map<string, string>()
   /** The prefixes of programs, by folder. */
   const programs = new Map<string, string>()
+  /** The routers whose routes are listed, by folder. */
+  const listed = new Map<string, string>()
   const routers = routerNames(run)
   const explained = explainPaths(run, routers.homeOf)
 
@@ -73,7 +75,8 @@ export function readMounts(
   const hasOneRouter = (file: string) => !!file && new Set(declared(file).map(({ on }) => on)).size === 1
 
   function read(file: string, mount: MountPrefix): void {
-    const { on, everywhere, name, member } = mount
+    const { on, everywhere, name, member, isList } = mount
+    if (isList && on) listed.set(dirname(file), on)
     const router = name && name !== on ? routers.named(file, name, member) : undefined
     const isOwn = on !== undefined && !name
     if (!everywhere && !router && !isOwn) return
@@ -117,6 +120,7 @@ export function readMounts(
     // A contract in another file may contain the method, too.
     const root = given.includes('|') ? explained(file, given, true).slice(1).toUpperCase() : given
     if (!root) return []
+    if ([...listed].some(([folder, on]) => on === name && file.startsWith(`${folder}/`))) return []
     const router = routers.on(file, name)
     if (isOnlyMounted && !mounts.has(keyOf(router))) return []
     const inner = own.get(keyOf(router)) ?? ''

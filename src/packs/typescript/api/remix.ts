@@ -6,6 +6,11 @@ import { exported } from './exported.ts'
 const EXPORTS = /\bexport\b[^;=]{0,80}\b(?:loader|action)\b/
 
 const ROUTE_FILE = /(?:^|\/)app\/routes\/(.+?)(?:\/route)?\.[jt]sx?$/
+/** The router of all pages whose files determine their paths. */
+const PAGES = '@react-router'
+// `export default [index('./home.tsx'), route('orders', './orders.tsx')]` in `app/routes.ts`
+const LISTS_PAGES = /['"]@react-router\/dev\/routes['"][\s\S]*?\b(?:route|index|layout)\(/
+
 const HANDLERS = new Set(['loader', 'action'])
 // Text in brackets belongs to the name: `sitemap[.]xml`, `[robots.txt]`.
 const BETWEEN_SEGMENTS = /[./](?![^[\]]*\])/
@@ -22,6 +27,7 @@ function entries(text: string, path: string): EntryDefinition[] {
     api: 'http',
     root: name === 'loader' ? 'GET' : 'POST',
     field,
+    on: PAGES,
     ...place,
   }))
 }
@@ -39,5 +45,9 @@ export const remix: Pack = {
     { layer: 'entry', uses: EXPORTS },
   ],
   entries,
+  mounts: {
+    ere: '@react-router/dev/routes',
+    find: (text) => (LISTS_PAGES.test(text) ? [{ prefix: '', on: PAGES, isList: true }] : []),
+  },
   example: { api: [example] },
 }
