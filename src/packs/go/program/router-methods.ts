@@ -221,14 +221,24 @@ function addRoute(
   // A handler gets the whole path, unless a prefix is removed.
   if (inner) topOf(router).mount(inner, stripped.get(value as Thing) ?? '')
   const known = described.get(on)
-  const all = methods.length > 0 ? methods : (known?.methods ?? ['ALL'])
+  const row = rowWith(value, path)
+  const all = methods.length > 0 ? methods : (known?.methods ?? row?.methods ?? ['ALL'])
   // `r.Get("/events", rewritten(mux))` is a route, because only groups contain others.
   const isGroup = all[0] === 'ALL' || typeof path !== 'string' || /[/*}]$/.test(path)
-  const route = run.addRoute(on, all, path, handler, call, isGroup ? inner : undefined)
+  const route = run.addRoute(on, all, path, handler, row?.call ?? call, isGroup ? inner : undefined)
   const result = new Thing(on.name, on.type)
   result.router = router
   described.set(result, { route })
   return result
+}
+
+/** Returns what an object that handles its own path says about the route: `&Command{Path: "/orders", GET: list}` */
+function rowWith(value: Value, path: PathText): { call: Call; methods?: string[] } | undefined {
+  if (!(value instanceof Thing && value.isRecord && value.origin) || path === '') return undefined
+  const fields = [...value.fields]
+  if (!fields.some(([, field]) => field === path)) return undefined
+  const methods = fields.flatMap(([name, field]) => (METHOD.test(name) && isHandler(field) ? name : []))
+  return { call: value.origin, ...(methods.length > 0 && { methods }) }
 }
 
 function topOf(router: Router): Router {

@@ -924,6 +924,42 @@ func (s *UserServer) List(ctx context.Context, r *pb.ListRequest) (*pb.ListRespo
 `,
     ['GET /v1/shops/:parent/orders', 'GET /v1/users', 'POST /v1/orders', 'PUT /v1/orders/:id'],
   ],
+  [
+    'objects that handle their own path, with a field for each HTTP method',
+    `
+=== main.go
+package main
+import (
+	"net/http"
+	"github.com/gorilla/mux"
+)
+type Command struct {
+	Path string
+	GET  Respond
+	POST Respond
+}
+func (c *Command) ServeHTTP(w http.ResponseWriter, r *http.Request) {
+	if r.Method == "GET" { c.GET(w, r) }
+}
+var ordersCmd = &Command{
+	Path: "/orders",
+	GET:  list,
+	POST: place,
+}
+var api = []*Command{ordersCmd, {Path: "/users", GET: users}}
+func list(w http.ResponseWriter, r *http.Request) {}
+func place(w http.ResponseWriter, r *http.Request) {}
+func users(w http.ResponseWriter, r *http.Request) {}
+func main() {
+	router := mux.NewRouter()
+	for _, c := range api {
+		router.Handle(c.Path, c)
+	}
+	http.ListenAndServe(":80", router)
+}
+`,
+    ['GET /orders', 'GET /users', 'POST /orders'],
+  ],
 ])('finds the routes of %s', (_, program, routes) => {
   const found = routesOf(program).map(({ root, field }) => `${root} ${field.replace(/^\/\|[^|]*\|/, '')}`)
   expect([...new Set(found)].sort()).toEqual(routes)
