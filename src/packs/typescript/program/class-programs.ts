@@ -77,6 +77,12 @@ export class ClassPrograms {
 
   /** `app.setGlobalPrefix('api', { exclude: ['health'] })`, `app.enableVersioning({ defaultVersion: '1' })` */
   set(on: Thing, name: string, [first, second]: readonly Given[], { file }: Call): Thing | undefined {
+    // `fastify.register(bootstrap, { directory: './controllers', prefix: '/api' })`
+    const plugin = name === 'register' && first ? this.#run.force(first.value) : undefined
+    if (plugin instanceof Library && plugin.name === 'fastify-decorators.bootstrap') {
+      this.add({ on, file, prefix: fieldOf(this.#run, second?.value, 'prefix') })
+      return on
+    }
     if (name !== 'setGlobalPrefix' && name !== 'enableVersioning') return undefined
     const known = this.#all.find((each) => each.on === on)
     const program: ClassProgram = known ?? { on, file }

@@ -15,7 +15,7 @@ import { memberName } from '../../shared/member-name.ts'
 import { fieldOf } from './decorators.ts'
 import { exportedSettings } from './settings.ts'
 
-/** What the search for routes in files needs. */
+/** The files of the repository. */
 interface Files {
   all: ReadonlySet<string>
   textOf(file: string): string

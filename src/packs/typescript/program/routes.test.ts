@@ -1378,6 +1378,33 @@ export class Files {
   @Get('{name}')
   show() {}
 }
+=== mail/package.json
+{}
+=== mail/app.ts
+import fastify from 'fastify'
+import { bootstrap } from 'fastify-decorators'
+fastify().register(bootstrap, { directory: __dirname, prefix: '/mail' })
+=== mail/inbox.ts
+import { Controller, GET } from 'fastify-decorators'
+@Controller('/inbox')
+export default class Inbox {
+  @GET({ url: '/:id' })
+  show() {}
+}
+=== todos/package.json
+{}
+=== todos/app.js
+import { loadControllers } from 'awilix-express'
+import express from 'express'
+express().use('/api', loadControllers('routes/*.js', { cwd: __dirname }))
+=== todos/routes/todos.js
+import { GET, route } from 'awilix-express'
+@route('/todos')
+export default class Todos {
+  @route('/:id')
+  @GET()
+  show() {}
+}
 === carts/package.json
 {}
 === carts/controllers.ts
@@ -1405,9 +1432,11 @@ export class Logs {}
     [
       'DELETE /v1/users/:id',
       'GET /about',
+      'GET /api/todos/:id',
       'GET /carts/:id',
       'GET /files/:folder/:name',
       'GET /lines/:id',
+      'GET /mail/inbox/:id',
       'GET /rest/orders/:order',
       'GET /rest/orders/:order/lines',
       'GET /stock/items/:id',

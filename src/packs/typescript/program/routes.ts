@@ -36,7 +36,7 @@ const FILES = [
   '[A-Za-z0-9_ ][(](app|router|server|fastify)[,)]',
   'Bun[.]serve[(]',
   // `@Controller('orders')`, `class OrdersController`, and the starts of such programs
-  '@([A-Za-z_]+[.])?([A-Za-z]*[cC]ontroller|Route|Configuration)[(]|class [A-Za-z]+Controller(Base)? ',
+  '@([A-Za-z_]+[.])?([A-Za-z]*[cC]ontroller|[rR]oute|Configuration)[(]|class [A-Za-z]+Controller(Base)? ',
   'NestFactory|setGlobalPrefix|enableVersioning|(create|use)(Express|Koa)Server[(]|RegisterRoutes|InversifyExpressServer',
 ].join('|')
 
