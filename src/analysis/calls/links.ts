@@ -179,6 +179,10 @@ function passedOn(path: string, content: string, files: FileList, imported: read
   return [...from].flatMap((specifier) => (used.has(specifier) ? [] : (fileNamed(path, specifier, files) ?? [])))
 }
 
+// `order: Order,`, `orders: list[Order] = …`, `-> Order:`, `find<Order>(id)`
+const TYPE =
+  /(?<=[\w)\]?]):\s*(?:[\w.]+[<[])?[A-Z][\w.]*[>\]]*(?:\s*\|\s*\w+)*(?=\s*(?:[,)={;]|$))|->[^:\n]+(?=:)|(?<=\w)<[A-Z][^<>()\n]*>(?=\()/gm
+
 /** Returns which function calls which, within the file and in others. */
 export function callPairs(
   path: string,
@@ -202,8 +206,9 @@ export function callPairs(
   }
 
   for (const { from, piece, end } of piecesOf(content, fns)) {
-    // Every use of an imported name counts: functions are also assigned, passed as arguments and extended.
-    const words = new Set(codeWithoutText(piece).match(/[\w$]+/g))
+    // Every use of an imported name counts, except as a type: functions are also assigned, passed as arguments and extended.
+    const code = codeWithoutText(piece)
+    const words = new Set((from === null ? code : code.replace(TYPE, '')).match(/[\w$]+/g))
     const certain = [
       ...[...reach.named].flatMap(([name, ref]) => (words.has(name) ? ref : [])),
       ...defaults.flatMap((local) => (words.has(local) ? functionBehind(local, end) : [])),
