@@ -1,3 +1,4 @@
+import { oncePer } from '../../../common/once.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode } from '../calls/bare-code.ts'
@@ -96,12 +97,16 @@ function piecesOf(path: string, text: string, functions: readonly Body[], others
   return found
 }
 
-/** Returns the name that the statement at a line extends; '' if there is none. */
-export function extendedAt(lines: readonly string[], line: number): string {
-  let at = line - 1
-  while (at > 0 && !/^[\w$@]/.test(lines[at]!)) at--
-  return STATEMENT.exec(lines[at] ?? '')?.[1] ?? ''
-}
+/** Returns the name that the statement at each line extends; '' if there is none. */
+const extendedIn = oncePer((lines: readonly string[]) => {
+  let name = ''
+  return lines.map((line) => {
+    if (/^[\w$@]/.test(line)) name = STATEMENT.exec(line)?.[1] ?? ''
+    return name
+  })
+})
+
+export const extendedAt = (lines: readonly string[], line: number): string => extendedIn(lines)[line - 1] ?? ''
 
 const keyOf = ({ name, type, isClass }: Cause) => (isClass ? `class ${name}` : type ? `${type}.${name}` : name)
 
