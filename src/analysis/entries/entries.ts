@@ -339,11 +339,14 @@ function changeOf(
     return undefined
   const isMoved = () =>
     isDeclared && wasMoved(change, file.lines.slice(wholeFile ? 0 : line - 1, bodyEnd(file, definition) - 1))
-  const isRefactored = () =>
-    !wholeFile &&
-    !isDecorated &&
-    !!changed &&
-    areRefactored(withLiterals(run, changed), renamedBy(run)(), line, bodyEnd(file, definition))
+  const isRefactored = () => {
+    if (wholeFile || isDecorated || !changed) return false
+    const end = bodyEnd(file, definition)
+    return run.findings.keep(`refactored ${path} ${line} ${end}`, () => {
+      run.seeChange(path)
+      return areRefactored(withLiterals(run, changed), renamedBy(run)(), line, end)
+    })
+  }
   const isBodyEdited = () => {
     const end = bodyEnd(file, definition)
     return isTouched(change, path, line, end, linesForOthers(file.lines, line, end, root))
