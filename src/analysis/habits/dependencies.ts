@@ -1,19 +1,35 @@
-import type { ChangedFile } from '../reading/run.ts'
+import { once } from '../../../common/once.ts'
+import type { ChangedFile, Run } from '../reading/run.ts'
+import { textBefore } from '../text/docstrings.ts'
 import type { UntitledFinding } from './structure.ts'
 
 const TABLE = /^\s*"(?:dev|peer|optional)?[dD]ependencies"\s*:\s*\{/
-const MEMBER = /^\s*"([^"]+)"\s*:/
+const USED = /^\s*"(@?[\w./-]+)"\s*:\s*"(?:[\^~<>=*\d]|catalog:|npm:|workspace:)/gm
 const VERSION = /^\s*"(@?[\w./-]+)"\s*:\s*"[\^~]?\d/
 
-/** Returns the packages that the change adds to a `package.json`. Updated versions don't count. */
-export function newDependencies({ path, content, hunks }: ChangedFile): UntitledFinding[] {
-  if (!path.endsWith('package.json')) return []
+const MANIFEST = /(?:^|\/)package\.json$/
+
+/** Returns the packages that the change adds to a `package.json`, unless another one already contained them. */
+export function newDependencies(run: Pick<Run, 'files' | 'workingFiles' | 'textOf'>): UntitledFinding[] {
+  const changed = run.files.filter(({ path, layer }) => layer === 'config' && MANIFEST.test(path))
+  const known = once(() => {
+    const paths = new Set(changed.map(({ path }) => path))
+    const others = [...run.workingFiles].filter((path) => MANIFEST.test(path) && !paths.has(path))
+    const texts = [...others.map(run.textOf), ...changed.map(({ content, hunks }) => textBefore(content, hunks))]
+    return new Set(texts.flatMap((text) => Array.from(text.matchAll(USED), ([, name]) => name)))
+  })
+  return changed.flatMap((file) => addedTo(file, known))
+}
+
+function addedTo(
+  { path, content, hunks }: ChangedFile,
+  known: () => ReadonlySet<string | undefined>,
+): UntitledFinding[] {
   const lines = hunks.flatMap((hunk) => hunk.lines)
-  const removed = new Set(lines.flatMap(({ t, text }) => (t === '-' ? (MEMBER.exec(text)?.[1] ?? []) : [])))
   const all = content.split('\n')
   return lines.flatMap(({ t, text, newNo }): UntitledFinding[] => {
     const name = t === '+' ? VERSION.exec(text)?.[1] : undefined
-    if (!name || !newNo || removed.has(name) || !TABLE.test(lineAround(all, newNo))) return []
+    if (!name || !newNo || known().has(name) || !TABLE.test(lineAround(all, newNo))) return []
     return [
       {
         id: `dep:${name}`,

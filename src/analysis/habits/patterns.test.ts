@@ -213,16 +213,17 @@ test('leaves code with other purposes to the written rules', () => {
   ])
 })
 
-test('reports new packages, new folders and file names, but no updated versions', () => {
+test('reports new packages, new folders and file names, but no packages that the repository uses', () => {
   const manifest = (version: string, more: string) =>
     `{\n  "version": "${version}",\n  "engines": {\n    "node": "${version}"\n  },\n  "dependencies": {\n    "zod": "${version}"${more}\n  }\n}\n`
   const repo = scratchRepo({
     'package.json': manifest('1.0.0', ''),
+    'packages/ui/package.json': manifest('1.0.0', ',\n    "react": "^18"'),
     ...Object.fromEntries(['a', 'b', 'c'].map((name) => [`src/orders/${name}.service.ts`, ''])),
     'src/orders/index.ts': '',
   })
   writeFiles(repo, {
-    'package.json': manifest('2.0.0', ',\n    "lodash": "^4.17.21"'),
+    'package.json': manifest('2.0.0', ',\n    "lodash": "^4.17.21",\n    "react": "^19.2.7"'),
     'src/orders/refund.ts': 'a\n',
     'src/orders/sale.service.ts': 'a\n',
     'src/refunds/a.ts': 'a\n',

@@ -17,7 +17,7 @@ import { competes } from './variant-finder.ts'
 export function checkPatterns(run: Run): PatternFinding[] {
   const found: UntitledFinding[] = [
     ...checkConcerns(run),
-    ...run.files.filter(({ layer }) => layer === 'config').flatMap(newDependencies),
+    ...newDependencies(run),
     ...otherRegistries(run),
     ...checkStructure(run.reviewed, run.baseFiles),
   ]
