@@ -69,7 +69,7 @@ const NO_COMPONENT = anyPattern(
   /\.(?:css|s[ac]ss|less|py)$|(?<!\.(?:component|page|stories))\.[cm]?ts$/,
   /(?:^|\/)(?:static(?:[-_]src)?|public|assets|htdocs|wwwroot)\/.+\.js$|(?:^|\/)(?:constants?|helpers?|utils?)\.js$/,
 )
-const TEMPLATE = /(?<!\.component)\.(?:html?|gohtml|templ|hbs|handlebars|mustache|liquid|ejs|erb|pug|njk|jinja2?|twig)$/
+const TEMPLATE = /\.(?:html?|gohtml|templ|hbs|handlebars|mustache|liquid|ejs|erb|pug|njk|jinja2?|twig)$/
 const PARTIAL = anyPattern(
   /(?:^|\/)(?:components?|fragments?|includes?|layouts?|macros?|partials?|shared|snippets|widgets)\//,
   /(?:^|\/)_[^/]*$|(?:^|[/_-])(?:base|layout|macros?|utils)\.[^/]*$/,
@@ -109,6 +109,8 @@ function isNextToPage(path: string, files: FileList): boolean {
 export function uiKind(path: string, files: FileList = new Set()): UiKind | undefined {
   if (HOOK.test(path)) return 'hook'
   if (NO_COMPONENT.test(path)) return undefined
+  // Angular
+  if (/\.component\.\w+$/.test(path)) return /[-.]page\.component\.\w+$/.test(path) ? 'page' : 'component'
   if (TEMPLATE.test(path)) return PARTIAL.test(path) ? 'component' : 'page'
   const isPage = PAGE.test(path) || (PAGE_FOLDER.test(path) && !PART_OF_PAGE.test(path) && !isNextToPage(path, files))
   return isPage ? 'page' : 'component'

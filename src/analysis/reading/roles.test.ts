@@ -79,6 +79,7 @@ test.each([
   ['src/mocks.js', 'export const start = () => server.listen()', 'other'],
   ['shop/__init__.py', 'from flask import Flask\n\napp = Flask(__name__)\n', 'entry'],
   ['shop/management/commands/send.py', 'class Command(BaseCommand):\n    def handle(self): ...', 'entry'],
+  ['shop/management/commands/read.py', 'class Command(OrderImporter):\n    x = 1\n', 'entry'],
   ['shop/orders.py', "class Order(db.Model):\n    __tablename__ = 'orders'\n", 'data'],
   [
     'src/graphql/OrderMutations.ts',
@@ -204,7 +205,8 @@ test.each([
   ['web/static/js/orders.js', undefined],
   ['templates/orders.html', 'page'],
   ['templates/includes/total.html', 'component'],
-  ['src/orders.component.html', 'component'],
+  ['src/pages/orders.component.html', 'component'],
+  ['src/pages/orders-page.component.ts', 'page'],
   ['src/components/pages/orders/table.tsx', 'component'],
   ['src/views/Orders.vue', 'page'],
   ['src/views/orders/components/Total.vue', 'component'],

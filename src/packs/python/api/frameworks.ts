@@ -57,7 +57,7 @@ export const pythonFrameworks: Pack = {
     // The base class may be the application's own: `class Orders(ShopResource)`
     { layer: 'entry', uses: /^class\s+\w+\((?:\w+\.)*\w*(?:Resource|View)\)/m },
     // `manage.py` runs them, and cron jobs call it.
-    { layer: 'entry', registers: /^class\s+Command\(\s*(?:\w+\.)*\w*Command\b/m },
+    { layer: 'entry', registers: /^class\s+Command\((?!\s*(?:\w+\.)*(?:ABC|BaseModel|Enum|Protocol|object)\b)/m },
     // Click and Typer
     { layer: 'entry', registers: /^@(?:click|\w*(?:app|cli|typer))\.(?:command|group)\(/m },
   ],
