@@ -14,6 +14,8 @@ const GROUP = /^(?:const|var) \($/
 const MEMBER = new RegExp(
   String.raw`^(?!.*,$)\s+(?:(?:private|protected|public|override|readonly|static)\s+)*([\w$]+)${TYPE}${PLAIN}`,
 )
+// Each release edits it: `softwareVersion = "1.4.2"`
+const OWN_VERSION = /ver(?:sion)?['"]?\s*[:=]\s*['"`]v?\d+\.\d+\.\d+/i
 const CLASS = /^(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\b/
 
 /** Returns the lines of a file that read the constant to which a line outside of functions belongs. */
@@ -24,7 +26,7 @@ export function readersOf(text: readonly string[], line: number): number[] {
   const isMember = CLASS.test(first)
   const found = isMember ? MEMBER.exec(own) : CONSTANT.exec(GROUP.test(first) ? own.trim() : first)
   const name = found?.slice(1).find(Boolean)
-  if (!name) return []
+  if (!name || OWN_VERSION.test(own)) return []
   const reads = new RegExp(
     `(?<![\\w$'"\`/${isMember ? '' : '.'}-])${isMember ? '\\w+\\.' : ''}${quoted(name)}(?![\\w$'"\`/-])`,
   )
