@@ -238,6 +238,15 @@ test('reports new packages, new folders and file names, but no packages that the
   ])
 })
 
+test('recognizes new applications of a Django project', () => {
+  const repo = scratchRepo(Object.fromEntries(['carts', 'orders', 'stock'].map((name) => [`${name}/urls.py`, ''])))
+  writeFiles(repo, { 'api/urls.py': '', 'api/routes/order.py': '' })
+  expect(analyze(repo).patterns.map(({ verdict, note }) => `${verdict}: ${note}`)).toEqual([
+    'follows: New folder, like 3 others with urls.py.',
+    'follows: New folder, like 3 others with urls.py.',
+  ])
+})
+
 test('recognizes folders and barrel files that the repository has many of', () => {
   const judged = (...features: string[]) => {
     const files = features.flatMap((name) => [`src/${name}/index.ts`, `src/${name}/types/${name}.ts`])

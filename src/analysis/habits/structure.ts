@@ -57,7 +57,9 @@ export function checkStructure(files: readonly ChangedFile[], baseFiles: readonl
   return [
     ...added.flatMap((file) => barrel(file, names, folders)),
     ...added.flatMap(({ path }) =>
-      names.has(dirname(path)) ? naming(path, habits.get(dirname(path)), paths) : newFolder(path, names, folders),
+      names.has(dirname(path))
+        ? naming(path, habits.get(dirname(path)), paths)
+        : newFolder(path, paths, names, folders),
     ),
   ]
 }
@@ -90,8 +92,24 @@ function barrel(
   ]
 }
 
+/** Returns a file that a new folder at the top shares with many others, like `urls.py` in a Django project. */
+function sharedFile(
+  folder: string,
+  added: ReadonlySet<string>,
+  names: ReadonlyMap<string, readonly string[]>,
+  folders: ReadonlyMap<string, ReadonlySet<string>>,
+): { file: string; count: number } | undefined {
+  const others = [...(folders.get('.') ?? [])]
+  return [...added]
+    .filter((path) => dirname(path) === folder)
+    .map((path) => basename(path))
+    .map((file) => ({ file, count: others.filter((other) => names.get(other)?.includes(file)).length }))
+    .find(({ count }) => count >= MANY_FOLDERS)
+}
+
 function newFolder(
   path: string,
+  added: ReadonlySet<string>,
   names: ReadonlyMap<string, readonly string[]>,
   folders: ReadonlyMap<string, ReadonlySet<string>>,
 ): UntitledFinding[] {
@@ -104,9 +122,12 @@ function newFolder(
   const beside = parent === '.' ? 0 : [...(folders.get(parent) ?? [])].filter((name) => !name.includes('.')).length
   const name = basename(folder)
   const alike = [...folders.values()].filter((inner) => inner.has(name)).length
+  const sharing =
+    parent === '.' && alike < MANY_FOLDERS ? sharedFile(folder.split('/', 1)[0]!, added, names, folders) : undefined
   const note = () => {
     if (beside > 0) return `New folder next to ${beside} existing ${beside > 1 ? 'ones' : 'one'} in ${parent}/.`
     if (alike >= MANY_FOLDERS) return `New folder, like ${alike} others named ${name}/.`
+    if (sharing) return `New folder, like ${sharing.count} others with ${sharing.file}.`
     return `New directory ${folder}/ (no existing files there).`
   }
   return [
@@ -114,7 +135,7 @@ function newFolder(
       id: `dir:${folder}`,
       concern: 'Project structure',
       variant: `${folder}/`,
-      verdict: beside > 0 || alike >= MANY_FOLDERS || ROUTE.test(path) ? 'follows' : 'new',
+      verdict: beside > 0 || alike >= MANY_FOLDERS || sharing || ROUTE.test(path) ? 'follows' : 'new',
       note: note(),
       locations: [nameOf(path)],
       baseline: [],
