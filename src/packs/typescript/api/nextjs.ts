@@ -49,7 +49,8 @@ function routeHandlers(text: string, path: string): EntryDefinition[] {
 }
 
 // next-connect: `handler.get(list)`, or a chain of such calls
-const CONNECTED = /^(?:[\w$]+|[ \t]+)\.(get|post|put|patch|delete)\(/
+const CONNECTED = /^([\w$]+|[ \t]+)\.(get|post|put|patch|delete)\((['"`]?)/
+const EXPORTED = /\bexport\s+default\s+([\w$]+)/
 // `if (req.method !== 'POST') return res.status(405).end()`
 const ONLY_METHOD = /\.method\s*([!=]==?)\s*['"](\w+)['"]/g
 
@@ -58,9 +59,15 @@ export function apiRoute(text: string, path: string): EntryDefinition[] {
   const found = route && DEFAULT.exec(text)
   if (!found) return []
   const field = pathFromSegments(route.split('/'))
-  const connected = text.includes('next-connect') ? matchingLines(text, CONNECTED) : []
+  const [, handler] = EXPORTED.exec(text) ?? []
+  const connected = matchingLines(text, CONNECTED).filter(
+    ({ match }) => match[1] === handler || text.includes('next-connect'),
+  )
   if (connected.length > 0)
-    return connected.map(({ match, line }) => ({ api: 'http', root: match[1]!.toUpperCase(), field, line }))
+    return connected.flatMap(({ match, line }) =>
+      // Routes with a path are found by running the program.
+      match[3] ? [] : { api: 'http', root: match[2]!.toUpperCase(), field, line },
+    )
   const [[, sign, method = ''] = [], another] = text.matchAll(ONLY_METHOD)
   const root = sign?.startsWith('!') && !another ? method.toUpperCase() : 'ALL'
   return [{ api: 'http', root, field, line: 1, wholeFile: true, ...(!found[1] && { handler: 'default' }) }]

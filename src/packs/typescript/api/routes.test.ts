@@ -80,7 +80,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [
     nextjs,
     'pages/api/orders.ts',
-    "import nc from 'next-connect'\nconst handler = nc()\nhandler.get(list)\nhandler.post(isUser, async () => {\n  db.get(1)\n})\nexport default handler",
+    'const handler = createHandler()\nhandler.use(log)\nhandler.get(list)\nhandler.post(isUser, async () => {\n  db.get(1)\n})\nexport default handler',
     ['3 GET /api/orders', '4 POST /api/orders'],
   ],
   [

@@ -17,6 +17,7 @@ const FRAMEWORKS = [
   'router',
   'find-my-way',
   'itty-router',
+  'next-connect',
   'fastify',
   'hono',
   'hono/[a-z/-]+',

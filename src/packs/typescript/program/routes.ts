@@ -23,7 +23,7 @@ export interface ScriptProgram extends Sources {
   resolve(file: string, specifier: string): string | undefined
 }
 
-const ROUTERS = 'app|App|router|Router|server|fastify|routes'
+const ROUTERS = 'app|App|router|Router|server|fastify|routes|handler'
 
 /** Matches the files that may add routes, as an extended regular expression. */
 const FILES = [
