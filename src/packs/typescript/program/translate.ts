@@ -1,8 +1,8 @@
+import { parseDocument } from 'yaml'
 import { attempt } from '../../../../common/attempt.ts'
 import { switchOn } from '../../program/cases.ts'
 import type { Entry, Expression, Import, ModuleCode, Span, Statement } from '../../program/code.ts'
 import { namesIn } from '../../program/declared-names.ts'
-import { parseYaml } from '../../shared/yaml.ts'
 import { ClassParser } from './classes.ts'
 import { asTest, nothing, targetOf, unquoted } from './expressions.ts'
 
@@ -31,6 +31,10 @@ function statementsOf(text: string, hasElements: boolean): Statement[] {
     return new ScriptParser(text.slice(0, to), hasElements).statementsIn({ from, to })
   })
 }
+
+/** Unknown tags are ignored: `!Ref Orders` is "Orders". Errors in one part don't hide the others. */
+const parseYaml = (text: string): unknown =>
+  text.length > LONGEST ? null : parseDocument(text, { logLevel: 'silent', merge: true }).toJS()
 
 function translateData(text: string, parse: (text: string) => unknown): ModuleCode {
   const span = { from: 0, to: text.length }
