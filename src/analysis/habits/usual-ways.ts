@@ -33,7 +33,7 @@ const removedIn = oncePer((hunks: readonly DiffHunk[]) =>
   hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? quoteUse(text) : []))),
 )
 
-/** Returns the removed lines of the edit that adds a line, and what it adds up to there. */
+/** Returns the removed lines of the edit that adds a line, and what it adds up to there; undefined if it removes none. */
 function editAt(hunks: readonly DiffHunk[], line: number): { removed: string[]; addedUntil: string[] } | undefined {
   for (const { lines } of hunks) {
     const at = lines.findIndex(({ t, newNo }) => t === '+' && newNo === line)
@@ -42,6 +42,7 @@ function editAt(hunks: readonly DiffHunk[], line: number): { removed: string[]; 
     const start = lines.slice(0, at).findLastIndex((each) => !isEdited(each)) + 1
     const next = lines.slice(at).findIndex((each) => !isEdited(each))
     const edit = lines.slice(start, next < 0 ? undefined : at + next)
+    if (!edit.some(({ t }) => t === '-')) return undefined
     const textsOf = (kind: string, part: typeof edit) => part.flatMap(({ t, text }) => (t === kind ? text : []))
     return { removed: textsOf('-', edit), addedUntil: textsOf('+', edit.slice(0, at - start + 1)) }
   }
@@ -67,7 +68,7 @@ export function editedCode({ reviewed, reviewedAt }: Run) {
     if (removed().has(code)) return true
     const file = reviewedAt.get(path)
     const edit = file && editAt(file.hunks, line)
-    if (!edit || edit.removed.length === 0) return false
+    if (!edit) return false
     const count = (lines: readonly string[]) => variantFinder([variant])(lines.join('\n'), file.content).length
     return count(edit.removed) >= count(edit.addedUntil)
   }
