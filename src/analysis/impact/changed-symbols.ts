@@ -64,7 +64,8 @@ export function changedSymbols(
   const touch = (name: string, type?: string, member?: string) => {
     const { of, names: known } = old.membersOf(name)
     // Other files don't use a new member of a class yet, but they may read all members of an object.
-    const isNew = of !== 'object' && member !== undefined && member !== CONSTRUCTOR && !known.has(member)
+    const isNew =
+      of !== 'object' && of !== 'factory' && member !== undefined && member !== CONSTRUCTOR && !known.has(member)
     const isField = isNew && of === 'type' && path.endsWith('.py')
     if (!names.has(name) || (isNew && !isField)) return
     found.set(name, 'changed')

@@ -31,6 +31,8 @@ const PARAMETERS = /^[^\n(]*(?:\([^()\n]*\)\s*\w+)?\(([^()\n]*)/
 const RECEIVER = /^func\s*\(\s*(\w+)\s/
 const STATEMENT = /^@?([A-Za-z_$][\w$]*)\s*\.(?!\s*(?:displayName|propTypes)\b)/
 const EXPORT = /^(?:export\s+default|module\.exports\s*=)\s+(?!\{|(?:async\s+)?(?:function|class)\b)/
+/** The listed names are exported by themselves. */
+const LISTS = /^(?:export\s+default|export\s*=|module\.exports\s*=)\s*\{/
 const OWN = ['this', 'self', 'cls']
 
 function wordsIn(path: string, code: string): Piece['words'] {
@@ -77,7 +79,7 @@ function piecesOf(path: string, text: string, functions: readonly Body[], others
     ]
   })
   take(functions)
-  for (const body of others.filter(isOuter)) {
+  for (const body of others.filter((each) => isOuter(each) && !LISTS.test(written[each.line - 1]!))) {
     const isClass = classes.some(({ line }) => line === body.line)
     found.push(piece({ name: body.name, isClass }, codeAt(startWithDecorators(written, body.line), body.end)))
   }

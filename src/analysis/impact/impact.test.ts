@@ -427,13 +427,21 @@ test('finds the callers of cached functions and of modules with very short names
   const repo = scratchRepo({
     'src/db.ts': "import { cache } from 'react'\nexport const find = cache(async (id: string) => {\n  return id\n})\n",
     'src/a.ts': "import { find } from './db'\nfind(1)\n",
+    'src/pay.js': 'function go() {\n  one()\n}\nmodule.exports = {\n  go,\n  stop,\n}\n',
+    'src/c.js': "const pay = require('./pay')\npay.stop()\n",
+    'src/b.js': "const pay = require('./pay')\npay.go()\n",
   })
   writeFiles(repo, {
+    'src/pay.js': 'function go() {\n  two()\n}\nmodule.exports = {\n  go,\n  stop,\n}\n',
     'src/db.ts':
       "import { cache } from 'react'\nexport const find = cache(async (id: string, shop: string) => {\n  return id\n})\n",
   })
   const { impacted } = analyze(repo, { atlas: null })
-  expect(impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([['src/a.ts', 'breaks']])
+  expect(impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([
+    ['src/a.ts', 'breaks'],
+    ['src/b.js', 'affected'],
+    ['src/c.js', 'unaffected'],
+  ])
 })
 
 test('draws the importers of different files in turn', () => {

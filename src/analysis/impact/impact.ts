@@ -4,7 +4,7 @@ import { layerOf } from '../reading/roles.ts'
 import { isEmpty, type Run } from '../reading/run.ts'
 import { changedModules, goneFrom } from './changed-modules.ts'
 import { impactOf } from './impact-of.ts'
-import { directUsers, furtherUsers, passesOn, SHORTEST_NAME } from './users.ts'
+import { directUsers, furtherUsers, passesOn } from './users.ts'
 import { takenFrom } from './uses.ts'
 
 const MOST_DRAWN = 16
@@ -13,7 +13,7 @@ const MOST_DRAWN = 16
 export function findImpacted(run: Run, isGenerated: (path: string) => boolean): ImpactedFile[] {
   const modules = changedModules(run, isGenerated)
   if (modules.length === 0) return []
-  const names = modules.flatMap(({ symbols }) => [...symbols.keys()].filter((name) => name.length >= SHORTEST_NAME))
+  const names = modules.flatMap(({ symbols }) => [...symbols.keys()].filter((name) => name.length > 1))
   const taken = takenFrom(run, new Set(names), goneFrom(run, modules))
   const direct = directUsers(run, modules, taken)
   const further = furtherUsers(run, direct, taken)

@@ -10,7 +10,7 @@ import { importName, packageOf } from './module-names.ts'
 import { EXPORTED, type Taken } from './uses.ts'
 
 /** Shorter names occur everywhere, so they aren't searched for. */
-export const SHORTEST_NAME = 3
+const SHORTEST_NAME = 3
 const MOST_CANDIDATES = 2000
 const MOST_NAMES = 200
 
