@@ -14,6 +14,8 @@ test.each([
   ['src/routes/orders.test.ts', ROUTE, 'test'],
   ['tests/app/api/route.ts', '', 'test'],
   ['src/setupTests.ts', '', 'test'],
+  ['server/localMockData/orders.ts', '', 'test'],
+  ['requirements.in', '', 'config'],
   ['src/Orders.test.tsx', 'render(<Orders />)', 'test'],
   ['shop/tests.py', '', 'test'],
   ['shop/common.py', 'class Orders(Resource):\n    def get(self): ...', 'entry'],

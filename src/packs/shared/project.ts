@@ -2,7 +2,7 @@ import type { LayerRule, Pack, StackMarker } from '../contract.ts'
 import { anyPattern } from './any-pattern.ts'
 
 const TEST_FOLDERS = [
-  '__tests__|__mocks__|__snapshots__|mocks|tests?|spec|e2e|cypress|playwright|test-?data',
+  '__tests__|__mocks__|__snapshots__|mocks|tests?|spec|e2e|cypress|playwright|test-?data|[a-zA-Z]*[mM]ock-?[dD]ata',
   '(?:[\\w-]+[-_])?(acceptance|functional|integration|smoke|system|unit)[-_]?tests?',
   // `shop-tests`, but not `ab-tests`, which an application may offer
   '(?!ab[-_])[\\w-]+[-_]tests',
@@ -63,7 +63,7 @@ const layers: LayerRule[] = [
   {
     layer: 'config',
     match: anyPattern(
-      /package\.json$|requirements[^/]*\.txt$|(^|\/)(Pipfile|go\.(mod|sum))$/,
+      /package\.json$|requirements[^/]*\.(txt|in)$|(^|\/)(Pipfile|go\.(mod|sum))$/,
       /\.(ya?ml|toml|ini|cfg|conf|env|nix|patch|plist|properties|service|sample|template|(ba|z)?sh|bat|ps1)$|\.dist(\.\w+)?$/,
       /(^|\/)\.([^/]+$|(agents|circleci|claude|cursor|devcontainer|husky|kiro|vscode)\/)/,
       // `Makefile`, `LICENSE`, `shop.Dockerfile`
