@@ -1,4 +1,3 @@
-import { keeping, oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 
@@ -19,14 +18,6 @@ const MEMBER = new RegExp(
 const OWN_VERSION = /ver(?:sion)?['"]?\s*[:=]\s*['"`]v?\d+\.\d+\.\d+/i
 const CLASS = /^(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\b/
 
-/** Returns the lines that match a pattern. Cached, because many lines may belong to the same constant. */
-const linesLike = oncePer((text: readonly string[]) =>
-  keeping((pattern) => {
-    const reads = new RegExp(pattern)
-    return text.flatMap((each, at) => (reads.test(each) && !COMMENT_LINE.test(each) ? at + 1 : []))
-  }),
-)
-
 /** Returns the lines of a file that read the constant to which a line outside of functions belongs. */
 export function readersOf(text: readonly string[], line: number): number[] {
   const own = text[line - 1] ?? ''
@@ -36,6 +27,10 @@ export function readersOf(text: readonly string[], line: number): number[] {
   const found = isMember ? MEMBER.exec(own) : CONSTANT.exec(GROUP.test(first) ? own.trim() : first)
   const name = found?.slice(1).find(Boolean)
   if (!name || OWN_VERSION.test(own)) return []
-  const reads = `(?<![\\w$'"\`/${isMember ? '' : '.'}-])${isMember ? '\\w+\\.' : ''}${quoted(name)}(?![\\w$'"\`/-])`
-  return linesLike(text)(reads).filter((at) => at !== start + 1 && at !== line)
+  const reads = new RegExp(
+    `(?<![\\w$'"\`/${isMember ? '' : '.'}-])${isMember ? '\\w+\\.' : ''}${quoted(name)}(?![\\w$'"\`/-])`,
+  )
+  return text.flatMap((each, at) =>
+    at !== start && at !== line - 1 && reads.test(each) && !COMMENT_LINE.test(each) ? at + 1 : [],
+  )
 }
