@@ -50,6 +50,9 @@ test.each([
     'func (h *Shop) place(w http.ResponseWriter, r *http.Request) *api.HandlerError {\n}\n',
     'entry',
   ],
+  ['internal/middlewares.go', 'func (m *Users) Required() func(http.Handler) http.Handler {\n}\n', 'entry'],
+  ['shop/services/orders.py', "order = Service(name='order', path='/orders/{id}')\n", 'entry'],
+  ['shop/orders/queryset.py', 'class OrderQuerySet(models.QuerySet):\n    x = 1\n', 'data'],
   ['http/raw.go', 'func get(w http.ResponseWriter, r *http.Request, d *data) (int, error) {\n}\n', 'entry'],
   ['api/orders.go', 'func (r *queryResolver) Orders(ctx context.Context) ([]*Order, error) {\n}\n', 'entry'],
   [

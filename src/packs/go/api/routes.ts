@@ -29,6 +29,9 @@ const SIGNATURES = [
   String.raw`\w+\s+(?:\w+\.)?Context,\s*\w+\s+\*connect\.Request\[[^{\n]*`,
   // `func Orders() http.HandlerFunc {`
   String.raw`[^\n]*\)\s*http\.HandlerFunc`,
+  // Middleware: `func Logged(next http.Handler) http.Handler {`, `func (s *Server) Logged() echo.MiddlewareFunc {`
+  String.raw`\w+\s+http\.Handler\)\s*http\.Handler`,
+  String.raw`[^\n]*\)\s*(?:func\((?:\w+\s+)?http\.Handler\)\s*http\.Handler|gin\.HandlerFunc|echo\.MiddlewareFunc|fiber\.Handler)`,
 ]
 const HANDLES = new RegExp(String.raw`^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:${SIGNATURES.join('|')})\s*\{`, 'm')
 

@@ -32,6 +32,8 @@ export const pythonFrameworks: Pack = {
         /\(Controller\)|\broute_handlers\s*=/,
         /^[ \t]*@(?:\w+\.)*view_config\(|\bconfig\.add_route\(/m,
         /^[ \t]+@(?:cherrypy\.)?expose\b/m,
+        // Cornice
+        /=\s*(?:cornice\.)?Service\(\s*name\s*=\s*['"][^'"\n]*['"],\s*path\s*=/,
       ),
       imports: /^(?:aiohttp\.web|cherrypy|fastapi|flask|litestar|quart|sanic|starlette|tornado)(?:\.|$)/,
       // Comments also mention requests, perhaps those that the code sends.

@@ -86,7 +86,13 @@ function tables(text: string, path: string): SchemaTable[] {
 export const djangoOrm: Pack = {
   id: 'python/data/django',
   name: 'Django ORM',
-  roles: [{ layer: 'data', imports: /^django\.db(\.|$)/ }],
+  roles: [
+    {
+      layer: 'data',
+      registers: /^class\s+\w+\((?:\w+\.)*(?:\w*QuerySet|(?<=models\.)Manager|(?:Base|Model)Manager)\b/m,
+      imports: /^django\.db(\.|$)/,
+    },
+  ],
   ops,
   instances: {
     loads: [
