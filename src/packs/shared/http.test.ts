@@ -6,6 +6,7 @@ test('joins the parts of a path', () => {
   expect(joinPath('/files/$' + '{a.b}')).toBe('/files/*')
   expect(joinPath('/orders{/:id}/lines/:line{[0-9]+}')).toBe('/orders/:id?/lines/:line')
   expect(joinPath('/files/*path', 'by/:name(*)')).toBe('/files/*/by/*')
+  expect(joinPath('/shops{/}', '{:shop}', 'files{/{*path}}')).toBe('/shops/:shop?/files/*')
   expect(joinPath('', '')).toBe('/')
 })
 

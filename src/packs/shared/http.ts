@@ -2,6 +2,8 @@
 const WILDCARD = /:\w+\(\.?\*\)|(?<=\/)\*\w+/g
 // `/orders/:id(\\d+)`, `/files/:path{.+}`
 const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)|\{(?!\/)[^{}]*\})/g
+// `/orders{/:id}`, `/files{/*path}`, `/shops{/}`
+const OPTIONAL = /\{(?:\/|(\/?:\w+)|(\/\*))\}/g
 
 /** Interpolated names become parameters. */
 export function joinPath(...parts: readonly string[]): string {
@@ -11,8 +13,8 @@ export function joinPath(...parts: readonly string[]): string {
       .replace(/\$\{[^}]*\}/g, '*')
       .replace(WILDCARD, '*')
       .replace(PATTERN, '$1')
-      .replace(/\{\/?\*\w+\}/g, '*')
-      .replace(/\{(\/:\w+)\}/g, '$1?')
+      .replace(/\{\*\w+\}/g, '*')
+      .replace(OPTIONAL, (_, parameter?: string, rest = '') => (parameter ? `${parameter}?` : rest))
       .replace(/^\/+|\/+$/g, ''),
   )
   // `router.Group(".")` adds no path.
