@@ -172,6 +172,7 @@ export class Expressions {
           : this.#run.evaluate(value, scope)
       if (value.is === 'spread') {
         const spread = this.#run.force(field)
+        if (spread instanceof Thing && !spread.isRecord) delete thing.isRecord
         if (spread instanceof Thing || spread instanceof ModuleValue)
           for (const [name, each] of spread.fields) thing.fields.set(name, each)
         continue

@@ -98,15 +98,21 @@ export function createResolver(
 export function existing(path: string, files: FileList): string | undefined {
   // `./orders/` is a folder, even next to `orders.js`.
   const [base, extensions] = path.endsWith('/') ? [path.slice(0, -1), IN_FOLDER] : [path, EXTENSIONS]
+  const source = sourceNextTo(base, files)
+  if (source) return source
   for (const extension of extensions) {
     const file = base + extension
     if (files.has(file)) return file
   }
   // Joined paths have no leading "./", so the index file of the root needs its own check.
-  if (base === '.') return INDEXES.find((file) => files.has(file))
-  const compiled = /\.([mc]?)js$/.exec(base)
+  return base === '.' ? INDEXES.find((file) => files.has(file)) : undefined
+}
+
+/** Returns `orders.ts` for `orders.js`, if both are in the same folder. */
+export function sourceNextTo(path: string, files: FileList): string | undefined {
+  const compiled = /\.([mc]?)js$/.exec(path)
   if (!compiled) return undefined
-  const source = `${base.slice(0, compiled.index)}.${compiled[1]}ts`
+  const source = `${path.slice(0, compiled.index)}.${compiled[1]}ts`
   if (files.has(source)) return source
   return !compiled[1] && files.has(`${source}x`) ? `${source}x` : undefined
 }

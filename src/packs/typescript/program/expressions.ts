@@ -29,7 +29,14 @@ const POWERS = new Map([
   ...['*', '/', '%'].map((sign) => [sign, 9] as const),
   ['**', 10],
 ])
-const OPERATORS: Readonly<Record<string, Operator>> = { '==': '==', '===': '==', '!=': '!=', '!==': '!=', '-': '-' }
+const OPERATORS: Readonly<Record<string, Operator>> = {
+  '==': '==',
+  '===': '==',
+  '!=': '!=',
+  '!==': '!=',
+  '-': '-',
+  in: 'in',
+}
 const ASSIGNS = /^(?:[-+*/%&|^]|\*\*|&&|\|\||\?\?|<<)?=$/
 export const MODIFIERS =
   /^(?:public|private|protected|readonly|override|static|abstract|declare|async|get|set|accessor)$/

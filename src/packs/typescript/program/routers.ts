@@ -272,8 +272,10 @@ export class ScriptRouters {
     const isUnread = handler.value instanceof Thing && handler.value.later && method !== 'ALL'
     const value = isUnread ? null : run.force(handler.value)
     // A router that handles a path like this gets requests with the whole path: `app.all('/orders*', orders)`.
-    if (value instanceof Thing && value.router && value !== on) this.#mount(on, value, '')
-    else if (method !== 'ALL' || !passesOn(value))
+    if (value instanceof Thing && value.router && value !== on) {
+      this.#mount(on, value, '')
+      for (const path of paths) run.addRoute(on, [method], path, handler, call, value.router)
+    } else if (method !== 'ALL' || !passesOn(value))
       for (const path of paths) this.#addRoute(on, method, path, handler, call)
     return on
   }

@@ -616,6 +616,51 @@ module.exports = Router().get('/orders', list)
     ['GET /health', 'GET /orders', 'GET /users'],
   ],
   [
+    'Express, without a router whose neighbors are imported, and without compiled files next to their sources',
+    `
+=== src/app.ts
+import express from 'express'
+import orders from './routes/orders.js'
+import shops from './routes/shops.js'
+const app = express()
+app.use('/orders', orders)
+app.use('/shops', shops)
+=== src/routes/orders.ts
+import { Router } from 'express'
+export default Router().get('/:id', show)
+=== src/routes/orders.js
+import { Router } from 'express'
+export default Router().get('/:id', show)
+=== src/routes/shops.ts
+import { Router } from 'express'
+export default Router().get('/:id', show)
+=== src/routes/old.ts
+import { Router } from 'express'
+export default Router().get('/old', show)
+`,
+    ['GET /orders/:id', 'GET /shops/:id'],
+  ],
+  [
+    'Express, with routers as handlers, and a table of functions for each method',
+    `
+=== app.ts
+import express, { Router } from 'express'
+const app = express()
+const chain = (functions) => {
+  const router = Router()
+  functions.forEach((each) => router.use(each))
+  return router
+}
+app.get('/search', chain([parse, search]))
+const table = { '/orders': { getCall: list, postCall: add }, '/shops': { getCall: list }, '/users': { ...users } }
+for (const [path, calls] of Object.entries(table)) {
+  if ('getCall' in calls) app.get(path, calls.getCall)
+  if ('postCall' in calls) app.post(path, calls.postCall)
+}
+`,
+    ['GET /orders', 'GET /search', 'GET /shops', 'GET /users', 'POST /orders', 'POST /users'],
+  ],
+  [
     'Feathers, with the methods that each service has, and Egg, with those of a controller',
     `
 === chat/app.ts

@@ -1,12 +1,15 @@
-import { once, oncePer } from '../../../../common/once.ts'
+import { posix } from 'node:path'
+import { keeping, once, oncePer } from '../../../../common/once.ts'
 import { type FileList, quoted } from '../../contract.ts'
 import type { ClassCode, FunctionCode, ModuleCode, Statement } from '../../program/code.ts'
 import { foldersOf } from '../../program/folders.ts'
 import { RunningProgram } from '../../program/interpreter.ts'
+import type { Route } from '../../program/route.ts'
 import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type Sources } from '../../program/routes.ts'
 import { addSpecifiedRoutes } from '../../program/specifications.ts'
-import { ClassValue, type FunctionValue } from '../../program/values.ts'
+import { ClassValue, type FunctionValue, Library } from '../../program/values.ts'
 import { typescriptReader } from '../reader.ts'
+import { sourceNextTo } from '../resolve.ts'
 import { ClassPrograms } from './class-programs.ts'
 import { addControllers } from './controllers.ts'
 import { addFileRoutes } from './file-routes.ts'
@@ -49,7 +52,9 @@ const ROW = /['"](?:get|post|put|patch|delete) \//iy
 const MAKES_ROUTER = /\b(?:Router|[eE]xpress|[fF]astify|\w*Hono|Elysia|Koa|polka)\s*(?:<[^()]{0,200}>)?\(/
 
 /** Finds the routes of a program in TypeScript or JavaScript by running the code that adds them. */
-export function typescriptRoutesOf(program: ScriptProgram): FoundRoute[] {
+export function typescriptRoutesOf(given: ScriptProgram): FoundRoute[] {
+  // The compiler may have written its output next to the sources.
+  const program = { ...given, files: given.files.filter((file) => !sourceNextTo(file, given.all)) }
   const files = new Set(program.files)
   const routeFunctions = new ScriptFunctions(program, SIGNS)
   const run: RunningProgram = new RunningProgram(
@@ -73,15 +78,15 @@ export function typescriptRoutesOf(program: ScriptProgram): FoundRoute[] {
     return found === undefined ? undefined : modules.at(found)
   }
   addSpecifiedRoutes(run, program.all, program.textOf, controllerNamed)
-  const isDisabled = disabledModules(program)
   const routes = findRoutes(run, { ...program, files: inOrder(program) }, modules, routeFunctions)
+  const unused = unusedModules(program, routes)
   // Other tables with such keys may describe the routes of another program.
   const hasTable = routes.some(({ isAssumed, file, code }) => !isAssumed && isRow(program.textOf(file), code.from))
   const nameOf = ({ root, field }: FoundRoute) => `${root} ${field}`
   const written = new Set(routes.filter(({ file }) => !isGenerated(program.textOf(file))).map(nameOf))
   return routes.filter(
     (route) =>
-      !isDisabled.has(route.file) &&
+      !unused.has(route.file) &&
       (!route.isAssumed || hasTable) &&
       !(written.has(nameOf(route)) && isGenerated(program.textOf(route.file))),
   )
@@ -103,21 +108,39 @@ function isRow(text: string, from: number): boolean {
   return ROW.test(text)
 }
 
-const IMPORTED_IN_COMMENT = /^[ \t]*\/\/.*?\b(?:from\s|require\()\s*['"](\.[^'"\n]+)['"]/gm
+/**
+ * Returns the modules whose routers nothing mounts: code imports them only in a comment, or it imports most of their
+ * neighbors, but not them.
+ */
+function unusedModules({ textOf, resolve, filesWith }: ScriptProgram, routes: readonly Route[]): ReadonlySet<string> {
+  const unmounted = new Set(routes.filter(isUnmounted).map(({ file }) => file))
+  if (unmounted.size === 0) return unmounted
+  const folders = new Set(Array.from(unmounted, (file) => posix.dirname(file)))
+  const neighbors = new Set(routes.flatMap(({ file }) => (folders.has(posix.dirname(file)) ? file : [])))
+  const importing = filesWith([...new Set(Array.from(neighbors, fileName))])
+  const importedBy = (codeIn: (text: string) => string) =>
+    new Set(importing.flatMap((file) => importsIn(codeIn(textOf(file))).flatMap((each) => resolve(file, each) ?? [])))
+  const imported = importedBy((text) => text.replace(/^[ \t]*\/\/.*/gm, ''))
+  const mentioned = importedBy((text) => text)
+  const unused = [...unmounted].filter((file) => !imported.has(file))
+  const countIn = (files: Iterable<string>, folder: string) =>
+    Array.from(files).filter((file) => posix.dirname(file) === folder).length
+  // A function that isn't known may mount all files of a folder.
+  const isFolderImported = keeping((folder) => countIn(unused, folder) < countIn(neighbors, folder) / 2)
+  return new Set(unused.filter((file) => mentioned.has(file) || isFolderImported(posix.dirname(file))))
+}
 
-/** Returns the modules that are only imported in comments: `// const orders = require('./orders')`. */
-function disabledModules({ files, textOf, resolve, filesWith }: ScriptProgram): ReadonlySet<string> {
-  const found = files.flatMap((file) =>
-    Array.from(
-      textOf(file).matchAll(IMPORTED_IN_COMMENT),
-      ([, specifier = '']) => resolve(file, specifier) ?? [],
-    ).flat(),
+/** Libraries whose routers have no effect until another one mounts them. */
+const NEEDS_MOUNT = /^(?:express\.Router|(?:@koa\/|koa-)router)$/
+
+function isUnmounted({ router }: Route): boolean {
+  let top = router
+  while (top.parent) top = top.parent
+  const { type, givenTo } = top.thing ?? {}
+  return (
+    top.mounts.length === 0 &&
+    ((!!givenTo && !givenTo.owner) || (type instanceof Library && NEEDS_MOUNT.test(type.name)))
   )
-  const isImported = (module: string) =>
-    filesWith([fileName(module)]).some((file) =>
-      importsIn(textOf(file).replace(/^[ \t]*\/\/.*/gm, '')).some((specifier) => resolve(file, specifier) === module),
-    )
-  return new Set([...new Set(found)].filter((module) => !isImported(module)))
 }
 
 /** Returns files that others import after those, because most functions then run with their callers. */
