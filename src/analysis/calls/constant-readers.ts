@@ -1,3 +1,4 @@
+import { oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 
@@ -18,10 +19,20 @@ const MEMBER = new RegExp(
 const OWN_VERSION = /ver(?:sion)?['"]?\s*[:=]\s*['"`]v?\d+\.\d+\.\d+/i
 const CLASS = /^(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\b/
 
+/** Returns the index of the last top-level line up to each line; -1 if there is none. */
+const startsIn = oncePer((text: readonly string[]) => {
+  let start = -1
+  return text.map((line, at) => {
+    if (!WITHIN.test(line)) start = at
+    return start
+  })
+})
+
 /** Returns the lines of a file that read the constant to which a line outside of functions belongs. */
 export function readersOf(text: readonly string[], line: number): number[] {
   const own = text[line - 1] ?? ''
-  const start = text.findLastIndex((each, at) => at < line && !WITHIN.test(each))
+  const starts = startsIn(text)
+  const start = starts[line - 1] ?? starts.at(-1)!
   const first = text[start] ?? ''
   const isMember = CLASS.test(first)
   const found = isMember ? MEMBER.exec(own) : CONSTANT.exec(GROUP.test(first) ? own.trim() : first)
