@@ -98,7 +98,10 @@ export class AddedRoutes {
   #callWith(path: PathText, call: Call): Call {
     const isPath = (value: Value) =>
       value === path ||
-      (typeof value === 'string' && /^\/./.test(value) && typeof path === 'string' && path.endsWith(value))
+      (typeof value === 'string' &&
+        /^\/./.test(value) &&
+        typeof path === 'string' &&
+        withoutNames(path).endsWith(withoutNames(value)))
     let site = call
     for (const outer of this.#frames.calls.toReversed()) {
       // A function that contains the call adds routes to a group: `r.Route("/orders", func(r chi.Router) { … })`.
@@ -152,6 +155,9 @@ export class AddedRoutes {
     return false
   }
 }
+
+/** Returns a path without the names of its parameters, which libraries write differently, and without a slash at its end. */
+const withoutNames = (path: string): string => path.replace(/(?<=\/)[:<{*][^/]*/g, '*').replace(/(?<=.)\/$/, '')
 
 /** Whether a call contains the path itself: `get('/orders', list)`, `route('/orders').get(list)` */
 function writesPath(code: Expression, path: PathText): boolean {

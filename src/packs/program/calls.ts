@@ -51,6 +51,14 @@ export class Calls {
   }
 
   #callOn(on: Value, name: string, values: readonly Given[], call: Call): Value {
+    const [self, ...others] = values
+    // `Application.__init__(self, handlers)` in a class that extends it
+    if (self && name === this.#run.language.constructorName && (on instanceof ClassValue || on instanceof Library)) {
+      const method = on instanceof ClassValue ? this.#members.inherited(on, name, self.value) : undefined
+      return method instanceof FunctionValue
+        ? this.#run.apply(method, others, call)
+        : this.#callMember(this.#run.force(self.value), name, others, call)
+    }
     const method = this.#members.known(on, name)
     if (method === undefined) {
       const made = this.#callMember(on, name, values, call)
@@ -96,9 +104,22 @@ export class Calls {
     // Without a type, any method with this name may be meant, so it must at least get a router.
     if (!type && isGivenRouter) this.#unknownCalls.push(() => this.#callAll(undefined, name, given, call, true))
     const results = isOwn ? this.#callAll(type, name, given, call, isGivenRouter) : []
-    if (results.length > 0) return results.find((result) => result instanceof Thing && result.router) ?? results[0]!
+    if (results.length > 0) return this.#combined(results)
     const receiver = on instanceof Base ? on.self : on
     return this.#run.language.callMember(this.#run, receiver, name, given, call) ?? new Thing()
+  }
+
+  /** Returns the result of several methods, of which each may be meant: `for _, route := range controller.Routes()` */
+  #combined(results: readonly Value[]): Value {
+    const router = results.find((result) => result instanceof Thing && result.router)
+    if (router !== undefined || results.length === 1) return router ?? results[0]!
+    const lists = results.flatMap((result) => this.#listOf(result) ?? [])
+    return lists.length > 0 ? new List(lists.flatMap(({ items }) => items)) : results[0]!
+  }
+
+  #listOf(value: Value): List | undefined {
+    const found = value instanceof Thing && value.isRecord ? this.#run.language.itemsOf?.(value) : value
+    return found instanceof List ? found : undefined
   }
 
   /** Calls the methods that may be behind an interface. */

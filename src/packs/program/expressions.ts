@@ -8,13 +8,13 @@ import { withOrigin } from './origins.ts'
 import {
   ClassValue,
   FunctionValue,
-  isText,
   itemsIn,
   List,
   ModuleValue,
   type Origin,
   recordOf,
   Scope,
+  setItem,
   Thing,
   type Value,
 } from './values.ts'
@@ -102,10 +102,9 @@ export class Expressions {
     frame.yielded = yielded
     if (!isRecord) return new List(items)
     return recordOf(
-      items.map((item, index) => {
+      items.map((item) => {
         const [key = null, value = null] = itemsIn(item)
-        const name = this.#run.force(key)
-        return [typeof name === 'string' ? name : `${index}`, value]
+        return [this.#run.force(key), value]
       }),
     )
   }
@@ -177,8 +176,8 @@ export class Expressions {
           for (const [name, each] of spread.fields) thing.fields.set(name, each)
         continue
       }
-      const name = key ? this.#run.force(this.#run.evaluate(key, scope)) : names[index]
-      thing.fields.set(isText(name) && typeof name === 'string' ? name : `${index}`, field)
+      if (key) setItem(thing, this.#run.force(this.#run.evaluate(key, scope)), field)
+      else thing.fields.set(names[index] ?? `${index}`, field)
     }
     frame.row = row
     this.#assumeRoutes(thing, code, scope)
@@ -202,7 +201,9 @@ export class Expressions {
   }
 
   #choice({ test, options }: Expression & { is: 'choice' }, scope: Scope): Value {
-    const isTrue = test && truth(this.#run.evaluate(test, scope))
+    const decision =
+      test?.is === 'operation' ? this.#operation(test, scope, true) : test && this.#run.evaluate(test, scope)
+    const isTrue = decision === undefined ? undefined : truth(decision)
     if (isTrue !== undefined) return this.#run.evaluate(options[isTrue ? 0 : 1]!, scope)
     if (!test) return this.#firstOf(options, scope, [])
     const values = options.map((option) => this.#run.evaluate(option, scope))
@@ -221,9 +222,11 @@ export class Expressions {
     })
   }
 
-  #operation({ operator, parts }: Expression & { is: 'operation' }, scope: Scope): Value {
+  /** `isNeeded` is set if the result decides a value. Otherwise it may only decide whether code runs, and all code does. */
+  #operation({ operator, parts }: Expression & { is: 'operation' }, scope: Scope, isNeeded = false): Value {
     const values = parts.map((part) => this.#run.evaluate(part, scope))
-    const [left = null, right = null] = operator === 'in' ? values.map((value) => this.#run.force(value)) : values
+    const [left = null, right = null] =
+      isNeeded || operator === 'in' ? values.map((value) => this.#run.force(value)) : values
     if (operator === '-') return typeof left === 'number' && typeof right === 'number' ? left - right : new Thing()
     const result = operate(operator, left, right)
     return result === undefined ? new Thing() : result

@@ -90,7 +90,7 @@ export class Functions {
     for (const { to, type, otherwise, isRest, isNamedRest } of fn.code.parameters) {
       const name = to.is === 'name' ? to.name : ''
       let value: Value | undefined
-      if (isRest) value = new List(byPosition.slice(position).map((each) => each.value))
+      if (isRest) value = this.#rest(fn, byPosition.slice(position), type)
       else if (isNamedRest) value = recordOf(named)
       else value = named.has(name) ? named.get(name) : byPosition[position++]?.value
       named.delete(name)
@@ -98,6 +98,15 @@ export class Functions {
       if (value === undefined) value = this.#unknown(fn, name, type)
       this.#run.bind(to, value, scope, true)
     }
+  }
+
+  #rest(fn: FunctionValue, given: readonly Given[], type: Expression | undefined): List {
+    // If no caller gives any, only the type of the items is known.
+    const declared = given.length === 0 && type ? this.#run.force(this.#run.evaluate(type, fn.scope)) : undefined
+    return new List(
+      given.map(({ value }) => value),
+      declared,
+    )
   }
 
   /** Returns an argument that no caller gives: an instance of its declared type, if that is known. */

@@ -1,6 +1,17 @@
 import type { Expression, FunctionCode } from './code.ts'
 import type { Interpreter } from './language.ts'
-import { Base, ClassValue, FunctionValue, Library, List, ModuleValue, type Scope, Thing, type Value } from './values.ts'
+import {
+  Base,
+  ClassValue,
+  FunctionValue,
+  fieldFor,
+  Library,
+  List,
+  ModuleValue,
+  type Scope,
+  Thing,
+  type Value,
+} from './values.ts'
 
 /** Finds the members of values: fields, methods and items. */
 export class Members {
@@ -146,7 +157,8 @@ export class Members {
     // `Repository[Order]` is a type, and `register[Order]` a function.
     const isGeneric = value instanceof ClassValue || value instanceof Library || value instanceof FunctionValue
     if (isGeneric && typeof at !== 'string') return value
-    return typeof at === 'string' ? this.member(value, at) : new Thing(value instanceof Thing ? value.name : '')
+    const name = value instanceof Thing ? fieldFor(value, at) : at
+    return typeof name === 'string' ? this.member(value, name) : new Thing(value instanceof Thing ? value.name : '')
   }
 
   /** Returns the object with the members of a function. */

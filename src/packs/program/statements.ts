@@ -5,7 +5,18 @@ import type { Frames } from './frames.ts'
 import type { Interpreter } from './language.ts'
 import type { Members } from './members.ts'
 import { truth } from './operations.ts'
-import { ClassValue, FunctionValue, itemsIn, List, ModuleValue, Scope, Text, Thing, type Value } from './values.ts'
+import {
+  ClassValue,
+  FunctionValue,
+  itemsIn,
+  List,
+  ModuleValue,
+  Scope,
+  setItem,
+  Text,
+  Thing,
+  type Value,
+} from './values.ts'
 
 const MOST_ITEMS = 500
 
@@ -177,7 +188,7 @@ export class Statements {
         const key = this.#run.force(this.#run.evaluate(to.key, scope))
         if (on instanceof List)
           on.items[typeof key === 'number' && key >= 0 && key < on.items.length ? key : on.items.length] = value
-        else if (on instanceof Thing) on.fields.set(typeof key === 'string' ? key : `${on.fields.size}`, value)
+        else if (on instanceof Thing) setItem(on, key, value)
         const outer = to.of.is === 'item' ? [{ value: this.#run.evaluate(to.of.key, scope), code: to.of.key }] : []
         const row = [...outer, { value: key, code: to.key }, { value, code: to }]
         this.#run.language.assumeRoute?.(this.#run, row, { file: scope.file, code: to })
@@ -194,7 +205,8 @@ export class Statements {
       case 'items': {
         const itemOf = (index: number): Value => {
           const list = this.#run.force(value)
-          return (list instanceof List ? list.items[index] : index === 0 ? list : undefined) ?? new Thing()
+          const item = list instanceof List ? list.items[index] : index === 0 ? list : undefined
+          return item === undefined ? new Thing() : item
         }
         for (const [index, inner] of to.items.entries())
           if (inner) this.#run.bind(inner, this.#itemWhenNeeded(value, index, itemOf), scope, declares)
@@ -211,5 +223,6 @@ export class Statements {
   }
 }
 
+// A record may have the type of a map: `type Routes map[string]Route`
 const hasFields = (value: Value | undefined): value is Thing | ModuleValue =>
-  (value instanceof ModuleValue || (value instanceof Thing && !value.type)) && value.fields.size > 0
+  (value instanceof ModuleValue || (value instanceof Thing && (value.isRecord || !value.type))) && value.fields.size > 0

@@ -51,6 +51,8 @@ export const itemsIn = (value: Value): readonly Value[] => (value instanceof Lis
 /** An object of any kind: an instance, a dictionary, a router, or an unknown value. */
 export class Thing {
   readonly fields = new Map<string, Value>()
+  /** The classes and tuples that are keys of a dictionary, with the names of their fields. */
+  keys?: Map<object, { key: Value; name: string }>
   router?: Router
   origin?: Origin
   /** The function that was run without a caller, if this is one of its arguments. */
@@ -95,11 +97,35 @@ export class Thing {
   }
 }
 
+const identityOf = (key: object): object => (key instanceof ClassValue ? key.code : key)
+
+/** Sets a value in a dictionary, whose keys may be classes or tuples. */
+export function setItem(on: Thing, key: Value, value: Value): void {
+  const name = fieldFor(on, key) ?? `${on.fields.size}`
+  if (typeof key === 'object' && key !== null) {
+    on.keys ??= new Map()
+    on.keys.set(identityOf(key), { key, name })
+  }
+  on.fields.set(name, value)
+}
+
+/** Returns the name of the field for a key of a dictionary; undefined if it has none. */
+export function fieldFor({ keys }: Thing, key: Value): string | undefined {
+  if (typeof key === 'string') return key
+  return typeof key === 'object' && key !== null ? keys?.get(identityOf(key))?.name : undefined
+}
+
+/** Returns the keys and values of a dictionary. */
+export function entriesOf({ fields, keys }: Thing): [key: Value, value: Value][] {
+  const byName = new Map(Array.from(keys?.values() ?? [], ({ key, name }) => [name, key]))
+  return Array.from(fields, ([name, value]) => [byName.get(name) ?? name, value])
+}
+
 /** Returns an object that is written as a whole, such as a dictionary. */
-export function recordOf(entries: Iterable<readonly [name: string, value: Value]>): Thing {
+export function recordOf(entries: Iterable<readonly [key: Value, value: Value]>): Thing {
   const record = new Thing()
   record.isRecord = true
-  for (const [name, value] of entries) record.fields.set(name, value)
+  for (const [key, value] of entries) setItem(record, key, value)
   return record
 }
 

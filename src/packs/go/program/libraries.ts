@@ -97,6 +97,11 @@ function callLibrary(run: Interpreter, callee: Library, given: readonly Given[],
   if (name.startsWith('strings.')) return run.whenNeeded(values, () => changed(run, member, values) ?? new Thing())
   if (/\b(?:huma|fuego)\.(?:Register|(?:New)?Group|Get|Post|Put|Patch|Delete|All)$/.test(name))
     return addTo(run, member, given, call)
+  // `rest.MakeRouter(rest.Get("/orders", list))`
+  if (/\/go-json-rest\/rest\.(?:Get|Post|Put|Patch|Delete|Head|Options)$/.test(name) && given[1]) {
+    run.addRoute(new Thing(), [member.toUpperCase()], pathOf(run, values[0]!) ?? '', given[1], call)
+    return undefined
+  }
   if (/\/beego\b/.test(name)) return callBeego(run, member, given, call)
   if (/\/iris\/mvc\.(?:New|Configure)$/.test(name)) return createApplication(run, given, call)
   if (member === 'WithPrefix') {

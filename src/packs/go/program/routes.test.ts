@@ -452,6 +452,60 @@ func NewRouter() *mux.Router {
     ['GET /api/orders/:id', 'GET /shops', 'GET /shops/:shop', 'POST /orders/:id/pay'],
   ],
   [
+    'tables that several types return, maps with a named type, and go-json-rest',
+    `
+=== server.go
+package shop
+import (
+	"github.com/gin-gonic/gin"
+	"github.com/gorilla/mux"
+)
+type Controller interface { Routes() []Route }
+type Route struct {
+	Method, Path string
+	Handler http.HandlerFunc
+}
+func NewHandler(controllers ...Controller) http.Handler {
+	router := mux.NewRouter()
+	for _, controller := range controllers {
+		for _, route := range controller.Routes() {
+			router.HandleFunc("/api"+route.Path, route.Handler).Methods(route.Method)
+		}
+	}
+	return router
+}
+type Named map[string]Route
+var users = Named{
+	"Users": Route{"GET", "/users", listUsers},
+	"NewUser": Route{"POST", "/users", addUser},
+}
+func Start(group *gin.RouterGroup) {
+	for _, route := range users {
+		group.Handle(route.Method, route.Path, route.Handler)
+	}
+}
+=== orders/orders.go
+package orders
+type Orders struct{}
+func (o *Orders) Routes() []shop.Route {
+	return []shop.Route{{Method: "GET", Path: "/orders", Handler: o.list}}
+}
+=== tags/tags.go
+package tags
+type Tags struct{}
+func (t *Tags) Routes() []shop.Route {
+	return []shop.Route{{Method: "PUT", Path: "/tags", Handler: t.set}}
+}
+=== status/status.go
+package status
+import "github.com/ant0ine/go-json-rest/rest"
+func (s *Status) Routes() []*rest.Route {
+	return []*rest.Route{rest.Get("/status", s.show)}
+}
+`,
+    ['GET /api/orders', 'GET /status', 'GET /users', 'POST /users', 'PUT /api/tags'],
+  ],
+  [
     'gRPC gateways, which match the whole path wherever they are mounted',
     `
 === main.go
