@@ -19,7 +19,7 @@ import { ADMIN_CLASS, AdminPages } from './admin-pages.ts'
 import { argumentOf, converted, madeBy, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { ClassRouters } from './class-routers.ts'
 import { addTo, Handlers, type PythonRoute } from './handlers.ts'
-import { callInspection } from './inspection.ts'
+import { atDeclaration, callInspection } from './inspection.ts'
 import { libraryFunctions } from './library-functions.ts'
 import type { PythonModules } from './modules.ts'
 import { NamedViews } from './named-views.ts'
@@ -27,7 +27,16 @@ import { ReturnedFunctions } from './returned-functions.ts'
 import { belongsToRouter, isRouterMethod, RouterMethods } from './router-methods.ts'
 import { DefaultPaths, isOther, isRouterClass, routerThing } from './routers.ts'
 import type { Setting, Settings } from './settings.ts'
-import { BUILT_IN, callDictionary, callList, callStandard, callText, textMember } from './standard.ts'
+import {
+  BUILT_IN,
+  callDictionary,
+  callList,
+  callStandard,
+  callText,
+  callWithFunction,
+  keysOf,
+  textMember,
+} from './standard.ts'
 import { TABLES, Tables } from './tables.ts'
 import { familyOf } from './views.ts'
 
@@ -52,6 +61,8 @@ export class PythonLibraries implements Language {
   readonly #classRouters = new ClassRouters()
   readonly #adminPages = new AdminPages(this.#classRouters)
   readonly #namedViews = new NamedViews()
+  /** Set while a decorator gets a class, which any function that it calls may keep for a table. */
+  #isRegistering = false
   #tables!: Tables
   #routers!: RouterMethods
   #modules!: PythonModules
@@ -64,7 +75,7 @@ export class PythonLibraries implements Language {
     folders: Folders,
     settingNamed: Settings['find'],
   ) {
-    this.mayAddRoutes = mayAddRoutes
+    this.mayAddRoutes = (fn) => this.#isRegistering || mayAddRoutes(fn)
     this.declaresRoutes = declaresRoutes
     this.#folders = folders
     this.#settingNamed = settingNamed
@@ -177,7 +188,7 @@ export class PythonLibraries implements Language {
     if (!(value instanceof Thing)) return undefined
     // `for app in settings.INSTALLED_APPS`
     const setting = this.#valueOf(value)
-    return setting instanceof List ? setting : new List(value.isRecord ? [...value.fields.keys()] : [])
+    return setting instanceof List ? setting : new List(value.isRecord ? keysOf(value) : [])
   }
 
   // Functions and classes
@@ -200,8 +211,12 @@ export class PythonLibraries implements Language {
       // It may keep the class for a table.
       if (value instanceof ClassValue) run.extendLimit(call)
       this.#handlers.decorating.add(code)
-      if (decorator instanceof FunctionValue) run.apply(decorator, given, call)
-      else if (decorator instanceof Thing) {
+      if (decorator instanceof FunctionValue) {
+        const before = this.#isRegistering
+        this.#isRegistering = value instanceof ClassValue
+        run.apply(decorator, given, call)
+        this.#isRegistering = before
+      } else if (decorator instanceof Thing) {
         this.#functions.call(decorator, given, call) ?? this.#decorateWith(run, decorator, given, call)
       } else if (decorator instanceof Library) this.#decorateByLibrary(run, decorator, named, call, scope)
       this.#handlers.decorating.delete(code)
@@ -236,7 +251,12 @@ export class PythonLibraries implements Language {
 
   callLibrary = (run: Interpreter, callee: Library, given: readonly Given[], call: Call): Value | undefined => {
     const { name } = callee
-    const standard = callStandard(run, this.#folders, name, given) ?? callInspection(run, name, given, call)
+    // The values of an enumeration only have to differ.
+    if (name === 'enum.auto') return call.code.from
+    const standard =
+      callStandard(run, this.#folders, name, given) ??
+      callInspection(run, name, given, call) ??
+      callWithFunction(run, name, given, call)
     if (standard !== undefined) return standard
     return this.#callFunction({ run, callee, kind: memberName(name), given, call })
   }
@@ -306,6 +326,7 @@ export class PythonLibraries implements Language {
       })
       return made
     }
+    if (name === '__subclasses__') return new List(this.#modules.subclassesOf(on).map(atDeclaration))
     // Flask-Classful: `OrderView.register(app)`
     if (name === 'register' && given[0]) {
       const router = routerThing(run, run.force(given[0].value))

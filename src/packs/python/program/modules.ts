@@ -216,6 +216,19 @@ export class PythonModules implements Modules {
     return this.moduleAt(file)
   }
 
+  /** Returns the classes that directly extend another one, also in modules that nothing has loaded yet. */
+  subclassesOf({ code }: ClassValue): ClassValue[] {
+    const declaration = new RegExp(String.raw`^class (\w+)\([^)]{0,200}\b${code.name}\b`, 'gm')
+    return this.#sources.filesWith([code.name]).flatMap((file) =>
+      Array.from(this.#sources.textOf(file).matchAll(declaration)).flatMap(([, name = '']) => {
+        const found = this.#own(file, name)
+        const extendsIt = (type: ClassValue) =>
+          type.bases().some((base) => base instanceof ClassValue && base.code === code)
+        return found instanceof ClassValue && extendsIt(found) ? found : []
+      }),
+    )
+  }
+
   #resolve(from: string, name: string): string | undefined {
     return pythonReader.resolve(from, name, this.#sources.all)
   }

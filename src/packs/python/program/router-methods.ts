@@ -271,7 +271,11 @@ export class RouterMethods {
       (each) => each.name === undefined || /^(?:handler|path|uri|resource|endpoint)$/.test(each.name),
     )
     const values = all.map(({ value }) => run.force(value))
-    const texts = values.map((value) => (isText(value) ? value : undefined))
+    // aiohttp: `app.router.add_route('GET', path, list)`
+    const hasMethod = isMethod(values[0] ?? null) && values.length > 2
+    const texts = values.map((value, index) =>
+      isText(value) ? value : hasMethod && index === 1 ? textFrom(run, value) : undefined,
+    )
     const isPath = (text: PathText | undefined) =>
       text !== undefined && (typeof text !== 'string' || /^[/{<]|^$/.test(text))
     const at = texts.findIndex(isPath)

@@ -1540,6 +1540,97 @@ class OrderPayment(View):
     ['GET /shop/orders', 'POST /shop/orders/:pk/pay'],
   ],
   [
+    'Django, with classes that a decorator keeps in a dictionary with tuples as keys',
+    `
+=== shop/api_urls.py
+from shop.registry import Kind, views
+
+def path_of(app, kind, view, suffix=None):
+    prefix = 'public' if kind == Kind.PUBLIC else None
+    return path('/'.join(filter(None, [prefix, app.name, suffix])), view.as_view())
+
+urlpatterns = [path_of(app, kind, view, suffix=suffix) for (app, kind, suffix), view in views.items()]
+=== shop/registry.py
+from enum import Enum, auto
+
+views = {}
+
+class Kind(Enum):
+    INTERNAL = auto()
+    PUBLIC = auto()
+
+def register_view(suffix=None, is_public=False):
+    def add(view):
+        keep(view, suffix, Kind.PUBLIC if is_public else Kind.INTERNAL)
+        return view
+    return add
+
+def keep(view, suffix, kind):
+    views[(view.app, kind, suffix)] = view
+=== shop/views.py
+from shop.registry import register_view
+
+class Orders:
+    name = 'orders'
+
+@register_view()
+class OrderList(View):
+    app = Orders
+    def get(self, request): ...
+
+@register_view('export', is_public=True)
+class OrderExport(View):
+    app = Orders
+    def post(self, request): ...
+`,
+    ['GET /orders', 'POST /public/orders/export'],
+  ],
+  [
+    'Flask, Tornado and aiohttp, with all subclasses of a view, a constructor called by its class, and an own router',
+    `
+=== shop/app.py
+from flask import Flask
+from shop.views import BaseView
+app = Flask(__name__)
+for view in BaseView.__subclasses__():
+    app.add_url_rule(view.rule, view_func=view.as_view(view.endpoint))
+=== shop/views.py
+class BaseView(MethodView):
+    rule = '/'
+=== shop/orders.py
+from shop.views import BaseView
+class Orders(BaseView):
+    rule = '/orders/<id>'
+    def get(self, id): ...
+=== shop/server.py
+import tornado.web
+class Server(tornado.web.Application):
+    def __init__(self):
+        handlers = [(r'/users', Users)]
+        tornado.web.Application.__init__(self, handlers, debug=True)
+class Users(tornado.web.RequestHandler):
+    def get(self): ...
+=== shop/rest.py
+import re
+from aiohttp import web
+class App:
+    def __init__(self):
+        self.app = web.Application()
+    def route(self, path, *, callback, method):
+        async def respond(request):
+            return await callback(request)
+        path = re.sub(r'<(\\w+)>', r'{\\1}', path)
+        self.app.router.add_route(method, path, respond)
+        self.app.router.add_route('OPTIONS', path, respond)
+class Rest(App):
+    def __init__(self):
+        super().__init__()
+        self.route('/topics/<name>', callback=self.topic, method='GET')
+    async def topic(self, request): ...
+`,
+    ['GET /orders/:id', 'GET /topics/:name', 'GET /users', 'OPTIONS /topics/:name'],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py

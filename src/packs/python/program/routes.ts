@@ -92,7 +92,9 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
     (name, specification) => modules.named(specification, name),
     (...specified) => libraries.addSpecification(...specified),
   )
-  const routes: (FoundRoute & PythonRoute)[] = findRoutes(run, program, modules, routeFunctions)
+  // Django loads its tables after all applications, whose modules may register views for them.
+  const ordered = program.files.toSorted((a, b) => Number(isTable(a)) - Number(isTable(b)))
+  const routes: (FoundRoute & PythonRoute)[] = findRoutes(run, { ...program, files: ordered }, modules, routeFunctions)
   const found = withViews(
     run,
     routes.flatMap((route) => libraries.viewsOf(route)),
@@ -106,6 +108,8 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
     ).values(),
   ]
 }
+
+const isTable = (file: string) => /urls(?:\/|\.py$)/.test(file)
 
 /** Runs the code with which Django's applications start, because tables may read what it registers. */
 function startApplications(run: Interpreter, { all, textOf }: PythonProgram, modules: PythonModules): void {

@@ -1,9 +1,19 @@
 import { posix } from 'node:path'
 import { type Folders, filesLike } from '../../program/folders.ts'
-import type { Given, Interpreter } from '../../program/language.ts'
-import { asDefault } from '../../program/operations.ts'
+import type { Call, Given, Interpreter } from '../../program/language.ts'
+import { asDefault, truth } from '../../program/operations.ts'
 import { trimmed } from '../../program/trimmed.ts'
-import { ClassValue, isText, itemsIn, List, recordOf, Text, Thing, type Value } from '../../program/values.ts'
+import {
+  ClassValue,
+  entriesOf,
+  isText,
+  itemsIn,
+  List,
+  recordOf,
+  Text,
+  Thing,
+  type Value,
+} from '../../program/values.ts'
 import { argumentOf, textFrom, valueGiven } from './arguments.ts'
 import { atDeclaration } from './inspection.ts'
 
@@ -18,11 +28,13 @@ export const BUILT_IN = new Set(
 const pair = (...items: Value[]) => new List(items)
 const isDictionary = (value: Value): value is Thing => value instanceof Thing && !value.router && !value.type
 
+export const keysOf = (dictionary: Thing): Value[] => entriesOf(dictionary).map(([key]) => key)
+
 /** Returns the values over which code iterates: the items of a list, or the keys of a dictionary. */
 function iterated(run: Interpreter, value: Value | undefined): Value[] | undefined {
   const found = value === undefined ? undefined : run.force(value)
   if (found instanceof List) return found.items
-  return found instanceof Thing && found.fields.size > 0 && isDictionary(found) ? [...found.fields.keys()] : undefined
+  return found instanceof Thing && found.fields.size > 0 && isDictionary(found) ? keysOf(found) : undefined
 }
 
 const listOr = (items: Value[] | undefined): Value => (items ? new List(items) : new Thing())
@@ -125,6 +137,9 @@ export function callStandard(
       return first
     case 'typing.cast':
       return second
+    // Most programs use this to write the parameters of a path in another way.
+    case 're.sub':
+      return values[2]
     case 'os.path.dirname':
     case 'os.path.basename': {
       const path = known(run, first)
@@ -162,6 +177,24 @@ export function callStandard(
     default:
       return defaultOf(run, name, given)
   }
+}
+
+/** Calls `map` or `filter`; undefined for all other functions. */
+export function callWithFunction(
+  run: Interpreter,
+  name: string,
+  [fn, ...others]: readonly Given[],
+  call: Call,
+): Value | undefined {
+  if (!fn || !(name === 'map' || name === 'filter')) return undefined
+  const [first = [], ...more] = others.map(({ value }) => iterated(run, value) ?? [])
+  const isAll = run.force(fn.value) === null
+  const results = first.map((item, index) => {
+    const values = [item, ...more.map((list) => list[index] ?? null)]
+    const given = values.map((value) => ({ value, code: call.code }))
+    return run.force(isAll ? item : run.invoke(fn.value, given, call))
+  })
+  return new List(name === 'map' ? results : first.filter((_, index) => truth(results[index]!) !== false))
 }
 
 /** Returns a folder and all folders in it, each with the names of its folders and files. */
@@ -376,11 +409,11 @@ export function callDictionary(run: Interpreter, on: Thing, name: string, given:
   const [first = null, second] = given.map(({ value }) => value)
   switch (name) {
     case 'items':
-      return on.fields.size > 0 ? new List(Array.from(on.fields, ([key, value]) => pair(key, value))) : undefined
+      return on.fields.size > 0 ? new List(entriesOf(on).map(([key, value]) => pair(key, value))) : undefined
     case 'values':
       return on.fields.size > 0 ? new List([...on.fields.values()]) : undefined
     case 'keys':
-      return on.fields.size > 0 ? new List([...on.fields.keys()]) : undefined
+      return on.fields.size > 0 ? new List(keysOf(on)) : undefined
     case 'get':
     case 'pop':
     case 'setdefault': {
