@@ -9,7 +9,9 @@ import {
   withoutAnnotations,
   withoutIdleLines,
   withoutParentheses,
+  withoutReasons,
   withoutResultType,
+  withoutUnusedExceptions,
   withoutVariableTypes,
 } from './idle-python.ts'
 import {
@@ -17,8 +19,10 @@ import {
   withoutModifiers,
   withoutTypes,
   withoutUndefined,
+  withoutUnusedErrors,
   withoutValueParentheses,
 } from './idle-script.ts'
+import { withModernGo } from './modern-go.ts'
 import { withModernForms } from './modern-python.ts'
 import { simplerCode } from './simpler-code.ts'
 
@@ -42,12 +46,15 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutArrowParentheses,
     withoutValueParentheses,
     withoutLogging,
+    withoutUnusedErrors,
     withoutPunctuation,
     withoutEmptyConditions,
   ],
   python: [
     withoutResultType,
     withoutLogging,
+    withoutUnusedExceptions,
+    withoutReasons,
     withoutIdleLines,
     withoutParentheses,
     withoutVariableTypes,
@@ -131,7 +138,11 @@ export function effectOf({ language, tokens, left }: Essence): Effect {
     const isAttribute = after === '=' && /^["{]/.test(texts[next + 1] ?? '') && !DECLARED_AFTER.test(before)
     // `{'total': 1}` and `{total: 1}` are the same in JavaScript.
     if (!isName) found.push(language === 'typescript' && isKey ? `.${text.slice(1)}` : text)
-    else if (before === '.' || before === '?.' || isKey || (language === 'typescript' && isAttribute))
+    else if (
+      (left[at - 1] && (before === '.' || before === '?.')) ||
+      isKey ||
+      (language === 'typescript' && isAttribute)
+    )
       found.push(`.${text}`)
     else {
       if (language === 'typescript' && isListed && /^[,}=]$/.test(after)) found.push(`.${text}`, ':')
@@ -146,7 +157,7 @@ export function effectOf({ language, tokens, left }: Essence): Effect {
 }
 
 function withModernSyntax(code: string, language: LanguageId): string {
-  if (language === 'go') return code.replace(/\binterface ?\{\}/g, 'any')
+  if (language === 'go') return withModernGo(code)
   return language === 'python' ? withModernForms(code) : code
 }
 

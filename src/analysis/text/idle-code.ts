@@ -10,13 +10,13 @@ export type Step = (tokens: Tokens, drop: Drop, left: Uint8Array) => void
 
 const LOGGER = /^(?:[\w$]+\.)*(?:console|_*log|_*logger|logging|slog|zap|logrus|klog|glog)\.(\w+)$/i
 const LEVEL =
-  /^(?:trace|debug|info|log|warn|warning|error|exception|critical|notice|verbose|print|ctx|with\w*)(?:f|ln|w|context|s)?$|^logattrs$/i
+  /^(?:trace|debug|info|log|warn|warning|error|exception|critical|notice|verbose|print|ctx|from\w*|(?:log)?for|with\w*)(?:f|ln|w|context|s)?$|^logattrs$/i
 
 // `log.WithError(err).Fatal("…")`
 const EXITS = /^(?:fatal|panic)/i
 const CHANGES = /^(?:await|yield|delete|:=|[-+*/%|&^]=)$/
 const CONVERTS =
-  /^(?:_|any|basename|bool|dumps|entries|err(?:or)?f?|float\d*|format_exc|id|u?int\d*|itoa|join|keys|len|list|map|name|now|path|repr|round|since|sprintf?|str|string|stringify|type|unix|values)$/i
+  /^(?:_|any|basename|bool|context|dumps|entries|err(?:or)?f?|float\d*|format_exc|id|u?int\d*|itoa|join|keys|len|list|map|name|now|path|repr|round|since|sprintf?|str|string|stringify|type|unix|values)$/i
 const READS = /^(?:[aA]s|[fF]ormat|[gG]et|[hH]as|[iI]s|[tT]o|[tT]rim)(?![a-z])(?!\w*[cC]reate)/
 
 /** Whether code may do more than compute a value. */

@@ -24,22 +24,59 @@ export const withoutIdleLines: Step = ({ texts }, drop) => {
     const returnsNothing =
       first === 'return' && (end === start + 2 || (end === start + 3 && texts[start + 2] === 'None'))
     if (isText || IMPORTS.test(first) || (isLast && returnsNothing)) drop(start, end)
+    // `return None` and `return` are the same.
+    else if (returnsNothing) drop(start + 2, end)
   }
 }
 
 const BEFORE_VALUE = /^(?:if|elif|while|return|assert|except|=)$/
+// In tokens
+const MOST_PARAMETERS = 20
+
+/** Whether the colon at `at` is that of a lambda: `lambda order: (order.total)` */
+const isLambda = (texts: readonly string[], at: number): boolean => {
+  const start = texts.lastIndexOf('lambda', at)
+  return start !== -1 && at - start < MOST_PARAMETERS && texts.indexOf(':', start) === at
+}
 
 /** Leaves out parentheses that formatters add around long values, but not those of tuples. */
 export const withoutParentheses: Step = (tokens, drop) => {
   const { texts, pairs } = tokens
   for (const [at, text] of texts.entries()) {
-    if (text !== '(' || !BEFORE_VALUE.test(texts[at - 1] ?? '')) continue
+    if (text !== '(') continue
+    const isBody = texts[at - 1] === ':' && isLambda(texts, at - 1)
+    if (!isBody && !BEFORE_VALUE.test(texts[at - 1] ?? '')) continue
     const end = pairs[at]!
     const after = texts[end + 1] ?? LINE
-    if (end < 0 || !(/^(?::|as)$/.test(after) || after.startsWith(LINE))) continue
+    if (end < 0 || !((isBody ? /^[,)\]}]$/ : /^(?::|as)$/).test(after) || after.startsWith(LINE))) continue
     if (end === at + 1 || includes(tokens, at + 1, end, /^(?:,|for|yield)$/)) continue
     drop(at)
     drop(end)
+  }
+}
+
+/** `except Error as error:` and `except Error:` are the same if only log messages use the error. */
+export const withoutUnusedExceptions: Step = ({ texts }, drop, left) => {
+  const levelOf = (text: string) => Number(text.slice(LINE.length))
+  let level: number | undefined
+  for (const [at, text] of texts.entries()) {
+    if (text.startsWith(LINE)) level = texts[at + 1] === 'except' ? levelOf(text) : undefined
+    if (text !== 'as' || level === undefined || texts[at + 2] !== ':') continue
+    const end = texts.findIndex((each, next) => next > at && each.startsWith(LINE) && levelOf(each) <= level!)
+    const body = texts.slice(0, end === -1 ? undefined : end)
+    if (!body.some((each, use) => use > at + 2 && left[use] && each === texts[at + 1])) drop(at, at + 2)
+  }
+}
+
+/** `raise NotFound() from error` and `raise NotFound()` are the same for callers. */
+export const withoutReasons: Step = (tokens, drop) => {
+  const { texts, pairs } = tokens
+  for (const [at, text] of texts.entries()) {
+    if (text !== 'raise') continue
+    let reason = at + 1
+    while (reason < texts.length && texts[reason] !== 'from' && !texts[reason]!.startsWith(LINE))
+      reason = Math.max(reason, pairs[reason]!) + 1
+    if (texts[reason] === 'from') drop(reason, reason + 2)
   }
 }
 

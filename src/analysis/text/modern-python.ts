@@ -8,6 +8,11 @@ const OPTIONAL = new RegExp(String.raw`\b(?:typing\.)?Optional${TYPES}`, 'g')
 const UNION = new RegExp(String.raw`\b(?:typing\.)?Union${TYPES}`, 'g')
 const BETWEEN_TYPES = /,(?![^[\]]*\])\s*/g
 const COLLECTION = /\b(?:typing\.)?(Dict|FrozenSet|List|Set|Tuple|Type)(?=\[)/g
+const EMPTY = /(?<![\w.])(dict|list|tuple)\(\)/g
+const BRACKETS: Readonly<Record<string, string>> = { dict: '{}', list: '[]', tuple: '()' }
+// `isinstance(order, (Order, Refund))`, `if name in totals.keys()`
+const ONE_OF = /(?<=\bis(?:instance|subclass)\([^()]{1,200}, ?)\(([\w.]+(?:,\s*[\w.]+)+),?\s*\)(?=\))/g
+const KEYS = /(?<=\bin [\w.]{1,100})\.keys\(\)/g
 // `session: "Session"`
 const QUOTED_TYPE = /(?<=\w: ?)"([A-Za-z_][\w.]*)"(?=\s*[,)=])/g
 
@@ -15,6 +20,9 @@ const QUOTED_TYPE = /(?<=\w: ?)"([A-Za-z_][\w.]*)"(?=\s*[,)=])/g
 export const withModernForms = (code: string): string =>
   code
     .replace(OWN_SUPER, 'super()')
+    .replace(EMPTY, (_, name: string) => BRACKETS[name]!)
+    .replace(ONE_OF, (_, types: string) => types.replace(BETWEEN_TYPES, ' | '))
+    .replace(KEYS, '')
     .replace(READ, '$1.$2')
     .replace(WRITTEN, '$1$2.$3 = $4')
     .replace(OPTIONAL, '$1 | None')

@@ -79,6 +79,34 @@ test.each<[LanguageId, before: string, after: string]>([
     'func (s *Shop) Pay(db *sql.DB) sql.Result {\n\treturn s.run(db)\n}',
     'func (s *Shop) Pay(ctx context.Context, db *own.DB) own.Result {\n\treturn s.run(ctx, db)\n}',
   ],
+  [
+    'python',
+    'def pay(a):\n    b = dict()\n    return sorted(a, key=lambda c: c\n        in b)',
+    'def pay(a):\n    b = {}\n    return sorted(a, key=lambda c: (\n        c in b\n    ))',
+  ],
+  ['go', 'func pay(a Shop, b C) {\n\ta.run(b)\n}', 'func pay(a a.Shop, b C) {\n\ta.run(b)\n}'],
+  [
+    'python',
+    'def pay(self, a: A):\n    try:\n        run(a)\n    except B:\n        return',
+    'def pay(self, a: list[B]):\n    try:\n        run(a)\n    except B as error:\n        log.warning(f"{error}")\n        return None',
+  ],
+  ['typescript', 'pay() { try { run() } catch (e) { end() } }', 'pay() { try { run() } catch {\n  end()\n} }'],
+  [
+    'typescript',
+    'pay() { if (a) return; if (b) run()\n else send(); end() }',
+    'pay() { if (a) { return; }\n if (b) { run(); } else { send() }\n end() }',
+  ],
+  [
+    'python',
+    'def pay(a):\n    if isinstance(a, (B, C)) and a in b.keys():\n        raise D(tuple()) from None',
+    'def pay(a):\n    if isinstance(a, B | C) and a in b:\n        raise D(())',
+  ],
+  [
+    'go',
+    'func pay() error {\n\tvar a = get()\n\tfor b, _ := range a {\n\t\trun(b)\n\t}\n\treturn fmt.Errorf("x")\n}',
+    'func pay() error {\n\ta := get()\n\tfor b := range a {\n\t\trun(b)\n\t}\n\treturn errors.New("x")\n}',
+  ],
+  ['go', 'func pay() {\n\tfor b, c := range a {\n\t\td[b] = c\n\t}\n}', 'func pay() {\n\tmaps.Copy(d, a)\n}'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
 })
@@ -157,6 +185,14 @@ test.each<[LanguageId, before: string, after: string]>([
     'def pay(a):\n    if a:\n        run()\n    elif b:\n        run()',
     'def pay(a):\n    if a:\n        run()\n    if b:\n        run()',
   ],
+  ['typescript', 'pay() { if (a) { return; }\n run() }', 'pay() { if (a) return run() }'],
+  ['typescript', 'pay() { if (a) { if (b) run() } else end() }', 'pay() { if (a) if (b) run(); else end() }'],
+  [
+    'python',
+    'def pay():\n    try:\n        run()\n    except A as b:\n        end(b)',
+    'def pay():\n    try:\n        run()\n    except A:\n        end(b)',
+  ],
+  ['python', 'def __init__(self, a: A):\n    run(a)', 'def __init__(self, a: B):\n    run(a)'],
 ])('finds another effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(false)
 })

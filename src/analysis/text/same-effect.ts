@@ -9,8 +9,9 @@ export type IsRenamed = (old: string, name: string) => boolean
  * of variables, renamed declarations, and needless variables and `else`.
  */
 export function haveSameEffect(was: string, is: string, language: LanguageId, isRenamed: IsRenamed): boolean {
-  // The change only adds types to the parameters.
-  const isAnnotated = language === 'python' && HAS_TYPES.test(was) !== HAS_TYPES.test(is)
+  // The change only adds types to the parameters, or edits those of a method, which no framework reads.
+  const isAnnotated =
+    language === 'python' && (HAS_TYPES.test(was) !== HAS_TYPES.test(is) || (IS_METHOD.test(was) && IS_METHOD.test(is)))
   const [before, after] = [essenceOf(was, language, isAnnotated), essenceOf(is, language, isAnnotated)]
   if (!before || !after) return was === is
   if (isSameEssence(before, after, isRenamed)) return true
@@ -28,9 +29,10 @@ function isSameEssence(before: Essence, after: Essence, isRenamed: IsRenamed): b
 // These decorators of routes, commands and schemas use the types: `@router.get("/")`
 const READS_TYPES =
   '(?:api_route|call(?:back)?|command|delete|field|flow|get|head|inject|mutation|options|patch|post|put|query|register|resource|route|subscription|tool|validate\\w*|websocket)'
-const HAS_TYPES = new RegExp(
-  String.raw`^\s*(?:@(?!(?:\w+\.)*${READS_TYPES}\b(?!\.))[^\n]*\n\s*)*(?:async\s+)?def\s+\w+\([^():]*:`,
-)
+const FUNCTION = String.raw`^\s*(?:@(?!(?:\w+\.)*${READS_TYPES}\b(?!\.))[^\n]*\n\s*)*(?:async\s+)?def\s+`
+const HAS_TYPES = new RegExp(String.raw`${FUNCTION}\w+\([^():]*:`)
+// Containers read the types of constructors.
+const IS_METHOD = new RegExp(String.raw`${FUNCTION}(?!__)\w+\(\s*(?:self|cls)\b`)
 
 export function areSame(before: Effect, after: Effect, isRenamed: IsRenamed): boolean {
   if (before.texts.length !== after.texts.length) return false

@@ -6,7 +6,8 @@ import { hasEffect, includes } from './idle-code.ts'
 export function simplerCode(tokens: Tokens, language: LanguageId): Tokens | undefined {
   const chained = language === 'typescript' ? withOptionalChains(tokens) : undefined
   const flat = withoutElse(chained ?? tokens, language) ?? chained
-  return withoutVariables(flat ?? tokens, language) ?? flat
+  const short = withoutVariables(flat ?? tokens, language) ?? flat
+  return (language === 'typescript' ? withoutBlocks(short ?? tokens) : undefined) ?? short
 }
 
 const DOT = /^\??\.$/
@@ -153,6 +154,28 @@ function withoutVariables(tokens: Tokens, language: LanguageId): Tokens | undefi
   }
   add(0, texts.length, false)
   return withPairs(kept)
+}
+
+const HAS_BLOCK = /^(?:if|for|while)$/
+
+/** `if (…) { return a }` becomes `if (…) return a;`. */
+function withoutBlocks(tokens: Tokens): Tokens | undefined {
+  const { texts, pairs, firsts } = tokens
+  const braces = new Set<number>()
+  for (let at = 1; at < texts.length; at++) {
+    const before = texts[at - 1]!
+    const isBlock = before === 'else' || (before === ')' && HAS_BLOCK.test(texts[pairs[at - 1]! - 1] ?? ''))
+    // An `else` after the braces would belong to an `if` in them.
+    if (texts[at] !== '{' || !isBlock || pairs[at]! <= at + 1 || HAS_BLOCK.test(texts[at + 1]!)) continue
+    if (nextStatement(tokens, endOfStatement(tokens, at + 1)) >= pairs[at]!) braces.add(at).add(pairs[at]!)
+  }
+  if (braces.size === 0) return undefined
+  return withPairs(
+    texts.flatMap((text, at) => {
+      if (!braces.has(at)) return [[text, firsts[at]!] as const]
+      return text === '{' || texts[at - 1] === ';' ? [] : [[';', false] as const]
+    }),
+  )
 }
 
 /** `if (…) { return a } else { b() }` becomes `if (…) { return a } b()`. */
