@@ -2,17 +2,19 @@ import { once } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { STRING } from '../../packs/shared/code.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
-import { linesOn } from '../text/edits.ts'
+import { codeWithoutForm, linesOn } from '../text/edits.ts'
 import { namesOf } from './names.ts'
 
 const LITERAL = String.raw`${STRING}|\d[\d_.]*`
+// Also `timedelta(hours=24)` and `_("Not found")`
+const VALUE = String.raw`${LITERAL}|[\w.]+\((?:${STRING}|[^()'"]){1,300}\)`
 // `const OPEN = 'open'`, `OPEN: Final[str] = "open"`, `Open: 'open',`
 const CONSTANT = new RegExp(
-  String.raw`(?<![\w$.])([A-Z][\w$]*)['"]?(?:[ \t]*:[ \t]*[\w.[\]]{1,60})?[ \t]*[:=][ \t]*(${LITERAL})(?=[ \t]*(?:as const)?[ \t]*(?:[,;})#]|\/\/|$))`,
+  String.raw`(?<![\w$.])([A-Z][\w$]*)['"]?(?:[ \t]*:[ \t]*[\w.[\]]{1,60})?[ \t]*[:=][ \t]*(${VALUE})(?=[ \t]*(?:as const)?[ \t]*(?:[,;})#]|\/\/|$))`,
   'gm',
 )
 
-/** A reading that returns the names and values of a file's constants that are strings or numbers. */
+/** A reading that returns the names and values of a file's constants with simple values. */
 const constantsIn = (text: string): [name: string, value: string][] =>
   Array.from(text.matchAll(CONSTANT), ([, name = '', value = '']) => [name, value])
 
@@ -32,30 +34,60 @@ function literalOf(run: Run, path: string, constant: string): string | undefined
   return new Set(values).size === 1 ? values[0] : undefined
 }
 
-/** Returns a changed file with the literals that it contained before, where the change replaces them by constants. */
+/** Returns a function that checks whether lines contain the value of a constant. */
+function valuesOn(lines: readonly string[]): (value: string) => boolean {
+  const literals = once(() => new Set(lines.join('\n').match(new RegExp(LITERAL, 'g'))?.map(withoutQuotes)))
+  const code = once(() => codeWithoutForm(lines))
+  return (value) =>
+    value.endsWith(')') ? code().includes(codeWithoutForm([value])) : literals().has(withoutQuotes(value))
+}
+
+// `OPEN = `, `export const OPEN = `, `Open: `
+const DECLARES = String.raw`^\s*(?:export\s+)?(?:(?:const|let|var)\s+)?[\w$'"]+\s*[:=](?!=)`
+
+/**
+ * Returns a function that replaces constants on lines by their values, if the lines on the other side of the diff contain
+ * these values instead; undefined if there are none.
+ */
+function inliner(
+  lines: readonly string[],
+  others: readonly string[],
+  literalFor: (name: string) => string | undefined,
+): ((line: string) => string) | undefined {
+  if (lines.length === 0 || others.length === 0) return undefined
+  const [other, isThere] = [others.join('\n'), valuesOn(others)]
+  const names = new Set(lines.join('\n').match(NAME))
+  const values = new Map(
+    [...names].flatMap((name) => {
+      const value = other.includes(name) ? undefined : literalFor(name)
+      return value && isThere(value) ? [[name, value] as const] : []
+    }),
+  )
+  if (values.size === 0) return undefined
+  const form = new RegExp(`${DECLARES}|(?<![\\w$.])(?:${[...values.keys()].map(quoted).join('|')})(?![\\w$(.])`, 'g')
+  return (line) => line.replace(form, (name) => values.get(name) ?? name)
+}
+
+/** Returns a changed file with values instead of the constants that replace them, or that they replace. */
 export function withLiterals(run: Run, file: ChangedFile): ChangedFile {
   const { path, content, hunks } = file
   const lines = hunks.flatMap((hunk) => hunk.lines)
-  const removed = linesOn(lines, '-').join('\n')
-  const literals = once(() => new Set(removed.match(new RegExp(LITERAL, 'g'))?.map(withoutQuotes)))
-  const values = new Map<string, string>()
-  for (const [name] of linesOn(lines, '+').join('\n').matchAll(NAME)) {
-    if (values.has(name) || removed.includes(name) || literals().size === 0) continue
-    const value = literalOf(run, path, name) ?? ''
-    values.set(name, literals().has(withoutQuotes(value)) ? value : '')
-  }
-  const replaced = [...values].flatMap(([name, value]) => (value ? quoted(name) : []))
-  if (replaced.length === 0) return file
-  const names = new RegExp(`(?<![\\w$.])(?:${replaced.join('|')})(?![\\w$(.])`, 'g')
+  const [removed, added] = [linesOn(lines, '-'), linesOn(lines, '+')]
+  const declared = once(() => new Map(constantsIn(removed.join('\n'))))
+  const inlineNew = inliner(added, removed, (name) => literalOf(run, path, name))
+  const inlineOld = inliner(removed, added, (name) => declared().get(name))
+  if (!inlineNew && !inlineOld) return file
   const text = content.split('\n')
   return {
     ...file,
     hunks: hunks.map((hunk) => ({
       ...hunk,
       lines: hunk.lines.map((line) => {
-        if (line.t !== '+' || !line.newNo) return line
-        text[line.newNo - 1] = line.text.replace(names, (name) => values.get(name)!)
-        return { ...line, text: text[line.newNo - 1]! }
+        const inline = line.t === '+' ? inlineNew : line.t === '-' ? inlineOld : undefined
+        if (!inline) return line
+        const written = inline(line.text)
+        if (line.t === '+' && line.newNo) text[line.newNo - 1] = written
+        return { ...line, text: written }
       }),
     })),
     content: text.join('\n'),

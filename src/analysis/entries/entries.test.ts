@@ -611,6 +611,17 @@ test('finds routes whose functions read an edited constant', () => {
   })
 })
 
+test('ignores constants that replace their values, and the other way round', () => {
+  const routes = "import { list, wait } from './orders'\napp.get('/orders', (req, res) => res.json([list(), wait()]))"
+  const ordersOf = (constant: string, limit: string, time: string) =>
+    `${constant}\nexport function list() {\n  return find(${limit})\n}\nexport function wait() {\n  return after(${time})\n}`
+  const before = { 'src/app.ts': routes, 'src/orders.ts': ordersOf('const LIMIT = 5', 'LIMIT', 'seconds(20)') }
+  expect(entriesOf(before, { 'src/orders.ts': ordersOf('const TIME = seconds(20)', '5', 'TIME') })).toEqual({})
+  expect(entriesOf(before, { 'src/orders.ts': ordersOf('const TIME = seconds(30)', '5', 'TIME') })).toEqual({
+    'GET /orders': 'behaviour changed via wait()',
+  })
+})
+
 test('finds routes for which a framework calls a changed method', () => {
   const guard = (role: string) =>
     `export class RolesGuard {\n  canActivate(context) {\n    return isA(context, '${role}')\n  }\n}\n`

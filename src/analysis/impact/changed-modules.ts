@@ -3,9 +3,11 @@ import { workingReader } from '../../git/files/working-files.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { withLiterals } from '../calls/constants.ts'
 import type { Gone } from '../calls/name-sources.ts'
 import { renamedBy } from '../calls/refactored.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
+import { textBefore } from '../text/docstrings.ts'
 import { type ChangedSymbol, type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { packageOf } from './module-names.ts'
 
@@ -43,9 +45,10 @@ function symbolsAt(run: Run, path: string, file: ChangedFile, before: string): C
   const isThere = run.workingFiles.has(path)
   return run.findings.keep(`symbols ${file.path} ${isThere} ${path}`, () => {
     run.seeChange(file.path)
-    return isThere
-      ? changedSymbols(file, before, file.content, renamedBy(run)())
-      : changedSymbols({ path, hunks: [] }, before, '')
+    if (!isThere) return changedSymbols({ path, hunks: [] }, before, '')
+    const inlined = withLiterals(run, file)
+    const earlier = inlined === file ? before : textBefore(inlined.content, inlined.hunks)
+    return changedSymbols(inlined, earlier, inlined.content, renamedBy(run)())
   })
 }
 
