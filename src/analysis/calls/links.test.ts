@@ -58,6 +58,8 @@ test('finds calls in Python modules, but no variables with the names of function
     '',
     'class Orders:',
     '    saves = save',
+    '    def pay(self):',
+    '        self.save()',
   ])
   expect(pairs).toEqual(['place > app/b.py save', 'null > app/b.py save'])
   expect(local).toEqual({ get: ['place'] })
