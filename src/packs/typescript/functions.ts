@@ -52,6 +52,11 @@ const MODIFIERS = '(?:(?:public|private|protected|static|override|readonly|abstr
 // A function in a top-level variable may be wrapped in a call. In inner variables, the result of a call isn't a
 // function.
 const HELD_BY_MODULE = new RegExp(`${HELD}${WRAPPED}*${FUNCTION_VALUE}`, 'y')
+// `app.onStart = async () => {`, `Order.prototype.pay = function () {`
+const HELD_BY_VALUE = new RegExp(
+  `(?!(?:module\\.)?exports\\s*=)(?:${NAME}\\.)+(${NAME})\\s*=\\s*${WRAPPED}*${FUNCTION_VALUE}`,
+  'y',
+)
 const HELD_FURTHER_IN = new RegExp(`[ \\t]+${HELD}${FUNCTION_VALUE}`, 'y')
 const HELD_BY_OBJECT = new RegExp(`[ \\t]+(${NAME})\\s*:\\s*${WRAPPED}*${FUNCTION_VALUE}`, 'y')
 const HELD_BY_CLASS = new RegExp(`[ \\t]+${MODIFIERS}(${NAME})\\s*(?::[^=\\n]*)?=\\s*${WRAPPED}*${FUNCTION_VALUE}`, 'y')
@@ -78,7 +83,7 @@ function otherFunctionAt(text: string, start: number, line: string, top: string)
     return form.exec(text)
   }
   const around = CLASS.test(top) ? HELD_BY_CLASS : MODULE_OBJECT.test(top) ? HELD_BY_OBJECT : undefined
-  const held = at(HELD_BY_MODULE) ?? at(HELD_FURTHER_IN) ?? (around ? at(around) : null)
+  const held = at(HELD_BY_MODULE) ?? at(HELD_BY_VALUE) ?? at(HELD_FURTHER_IN) ?? (around ? at(around) : null)
   if (held) return !held[2] || opensBody(/^\s*(?::|=>)/, text, held) ? held[1] : undefined
   const method = at(OTHER_METHOD)
   const name = method?.[1] ?? ''

@@ -51,6 +51,7 @@ export class Orders {
 }
 function own() {}
 module.exports.place = place
+app.onStart = async () => {}
 `
   const functions = reader.allFunctions?.(text) ?? []
   expect(functions.map(({ name, line }) => `${line} ${name}`)).toEqual([
@@ -60,6 +61,7 @@ module.exports.place = place
     '8 show',
     '12 refund',
     '17 own',
+    '19 onStart',
   ])
   const shared = new Set(reader.shared?.(text, functions))
   const names = ['api', 'Orders', 'place', 'check', 'list', 'show', 'refund', 'log', 'own']
