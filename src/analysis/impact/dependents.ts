@@ -65,17 +65,23 @@ function piecesOf(path: string, text: string, functions: readonly Body[], others
     own: [...OWN, RECEIVER.exec(code)?.[1] ?? [], cause.type ?? []].flat(),
   })
 
+  // Other files get imported objects, such as a logger, from elsewhere.
+  const declared = new Set([...functions, ...others].map(({ name }) => name))
+  const extended = (line: string): string | undefined => {
+    const name = STATEMENT.exec(line)?.[1]
+    return name !== undefined && declared.has(name) ? name : undefined
+  }
+
   const found = functions.flatMap((body): Piece[] => {
     const type = /^(.+)\./.exec(body.name)?.[1] ?? classAround(classes, body.line)
     if (!type && !isOuter(body)) return []
     const [start, name] = [startWithDecorators(written, body.line), memberName(body.name)]
     // `@app.get('/orders')` adds the function to `app`.
-    const registries = type
-      ? []
-      : lines.slice(start - 1, body.line - 1).flatMap((each) => STATEMENT.exec(each)?.[1] ?? [])
+    const registries = type ? [] : lines.slice(start - 1, body.line - 1).flatMap((each) => extended(each) ?? [])
     return [
       piece({ name, type }, codeAt(body.line, body.end)),
-      ...registries.map((registry) => piece({ name: registry }, name)),
+      // Code that calls `app.log()` doesn't depend on the registered functions.
+      ...registries.map((registry) => piece({ name: registry, members: [] }, name)),
     ]
   })
   take(functions)
@@ -90,7 +96,7 @@ function piecesOf(path: string, text: string, functions: readonly Body[], others
     .find((each) => each.name === 'default')?.own
   for (let at = 0; at < lines.length; at++) {
     const line = lines[at]!
-    const name = taken[at + 1] ? undefined : EXPORT.test(line) ? given : STATEMENT.exec(line)?.[1]
+    const name = taken[at + 1] ? undefined : EXPORT.test(line) ? given : extended(line)
     if (!name) continue
     let end = at + 1
     while (end < lines.length && !/^[\w$@]/.test(lines[end]!)) end++
@@ -121,8 +127,8 @@ export function dependentsOf(
   const pieces = piecesOf(...file)
   const changed = new Map(causes.map((each) => [keyOf(each), each]))
   const added = new Map<string, Cause>()
-  const add = ({ name, type, isClass }: Cause) => {
-    const cause = { name, type, isClass }
+  const add = ({ name, type, isClass, members }: Cause) => {
+    const cause = { name, type, isClass, members }
     for (const each of type ? [cause, { name: type, isClass: true }] : [cause])
       if (!changed.has(keyOf(each)) || changed.get(keyOf(each))!.members) {
         changed.set(keyOf(each), each)

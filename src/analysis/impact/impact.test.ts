@@ -36,6 +36,12 @@ test.each([
   ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
   [
+    'a.py',
+    'app = App()\n\n@app.task\ndef pay(a):\n    one()\n\n@app.task\ndef drop(a):\n    app.log(a)\n',
+    'app = App()\n\n@app.task\ndef pay(a):\n    two()\n\n@app.task\ndef drop(a):\n    app.log(a)\n',
+    { app: 'changed', pay: 'changed' },
+  ],
+  [
     'a.ts',
     'export const env = createEnv({\n  MAIL_HOST: z.url(),\n})',
     'export const env = createEnv({\n  MAIL_HOST: z.url(),\n  MAIL_PORT: z.int(),\n})',
