@@ -67,12 +67,12 @@ const HOOK = /(?:^|\/)(?:use(?:[A-Z0-9]|-(?!cases?\b))[^/]*|hooks?|hooks\/(?!ind
 /** Styles, and code without elements of a page */
 const NO_COMPONENT = anyPattern(
   /\.(?:css|s[ac]ss|less|py)$|(?<!\.(?:component|page|stories))\.[cm]?ts$/,
-  /(?:^|\/)(?:static(?:[-_]src)?|public|assets|htdocs|wwwroot)\/.+\.js$|(?:^|\/)(?:constants?|helpers?|utils?)\.js$/,
+  /(?:^|\/)(?:static(?:[-_]src)?|public|assets|htdocs|wwwroot)\/.+\.js$|(?:^|\/)(?:constants?|helpers?|messages|utils?)\.js$/,
 )
 const TEMPLATE = /\.(?:html?|gohtml|templ|hbs|handlebars|mustache|liquid|ejs|erb|pug|njk|jinja2?|twig)$/
 const PARTIAL = anyPattern(
   /(?:^|\/)(?:components?|fragments?|includes?|layouts?|macros?|partials?|shared|snippets|widgets)\//,
-  /(?:^|\/)_[^/]*$|(?:^|[/_-])(?:base|layout|macros?|utils)\.[^/]*$/,
+  /(?:^|\/)_[^/]*$|(?:^|[/_-])(?:base|foot(?:er)?|head(?:er)?|layout|macros?|menu|nav(?:bar|igation)?|sidebar|utils)\.[^/]*$/,
 )
 const PAGE = /(?<!\bapps)(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)\.\w+$|Page\.\w+$/
 const PAGE_FOLDER = /(?:^|\/)(?:(?:pages|routes)\/|views\/.+\.vue$)/

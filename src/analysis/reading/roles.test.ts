@@ -222,6 +222,7 @@ test.each([
   ['app/routes/orders.$id/route.tsx', 'page'],
   ['app/routes/orders.$id/Total.tsx', 'component'],
   ['app/routes/shop.$id+/orders.tsx', 'page'],
+  ['views/shop/foot.ejs', 'component'],
 ])('%s is a %s', (path, kind) => {
   expect(uiKind(path)).toBe(kind)
 })
