@@ -117,7 +117,7 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
       if (line.t === '+' && line.newNo) added.add(line.newNo)
       if (BRACKETS.test(line.text) || addsSetting(line, hunk) || declaresRenamed(line.text, renamed)) continue
       const place = line.t === '+' ? next - 1 : next
-      const isOutside = bodiesAround(bodies())(place).length === 0
+      const isOutside = status !== 'added' && bodiesAround(bodies())(place).length === 0
       for (const reader of isOutside && !isMovedLine(line) ? readersOf(text, place) : []) {
         added.add(reader)
         touch(bodiesAround(bodies())(reader).map(({ name }) => name))

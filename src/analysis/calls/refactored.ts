@@ -173,7 +173,9 @@ export function withoutRefactored(
   const options = new Map<string, readonly Option[]>()
   if (edited.length === 0 || fns.length === 0) return { hunks, options }
   const [before, after] = [textBefore(content, all).split('\n'), content.split('\n')]
-  const [old, now] = [bodiesOf(before, functionsOf(before.join('\n'), path)), bodiesOf(after, fns)]
+  const old = bodiesOf(before, functionsOf(before.join('\n'), path))
+  if (old.length === 0) return { hunks, options }
+  const now = bodiesOf(after, fns)
   const isIn = ({ line, end }: Body, at = 0) => line <= at && at < end
   const isWithin = (body: Body, other: Body, at = 0) => isIn(body, at) && (at > body.line || body.name === other.name)
   const [byOldName, byName] = [groupBy(old, ({ name }) => name), groupBy(now, ({ name }) => name)]

@@ -70,7 +70,11 @@ interface Edit {
 const FIRST = /^\|(?!\|)/
 const CLOSES = /^\s*[)\]}]/
 
+const isCode = (text: string): boolean => /\w/.test(text) && !COMMENT_ONLY_LINE.test(text)
+
 export function editsIn({ lines }: DiffHunk): Edit[] {
+  // New code replaces nothing.
+  if (!lines.some(({ t }) => t === '-') && lines.some(({ t, text }) => t === '+' && isCode(text))) return []
   // After reformatting, an unchanged line may separate the old code from the new one, so compare the whole hunk first.
   const sideOf = (side: DiffLine['t']) =>
     codeWithoutForm(lines.flatMap(({ t, text }) => (t === side || t === ' ' ? text : [])))
