@@ -92,7 +92,9 @@ export function simplified({ tokens, language }: Essence, isAnnotated: boolean):
   // A log message may be the only other use of a variable.
   const left = new Uint8Array(tokens.texts.length).fill(1)
   withoutLogging(tokens, (start, end = start + 1) => left.fill(0, start, end), left)
-  const rest = withPairs(tokens.texts.flatMap((text, at) => (left[at] ? [[text, tokens.firsts[at]!] as const] : [])))
+  const rest = left.includes(0)
+    ? withPairs(tokens.texts.flatMap((text, at) => (left[at] ? [[text, tokens.firsts[at]!] as const] : [])))
+    : tokens
   const simpler = simplerCode(rest, language)
   return simpler && essenceIn(simpler, language, isAnnotated)
 }

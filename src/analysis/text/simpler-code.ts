@@ -1,3 +1,4 @@
+import { addTo } from '../../../common/group-by.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { isWord, LINE, type Tokens, withPairs } from './code-tokens.ts'
 import { hasEffect, includes } from './idle-code.ts'
@@ -108,10 +109,9 @@ function isConditional(
 /** `const order = find(id); return order` becomes `return find(id)`. The variable has to be used once, right after it. */
 function withoutVariables(tokens: Tokens, language: LanguageId): Tokens | undefined {
   const { texts, pairs } = tokens
-  const isVariable = (at: number) => !/^\??\.$/.test(texts[at - 1] ?? '')
+  const isVariable = (at: number) => texts[at - 1] !== '.' && texts[at - 1] !== '?.'
   const uses = new Map<string, number[]>()
-  for (const [at, text] of texts.entries())
-    if (isWord(text) && isVariable(at)) uses.set(text, [...(uses.get(text) ?? []), at])
+  for (const [at, text] of texts.entries()) if (isWord(text) && isVariable(at)) addTo(uses, text, at)
   const values = new Map<number, [start: number, end: number]>()
   const dropped = new Uint8Array(texts.length)
   for (let at = 0; at < texts.length; at++) {
