@@ -109,7 +109,7 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
   const ownCode = (paths: readonly string[], isWanted: (path: string) => boolean) =>
     inOrder(paths.filter((path) => files.test(path) && !isTest(path, run.config) && isWanted(path))).join('\0')
   /** The search only reads the worktree, so files with another text are always included. */
-  const inVersion = (paths: readonly string[], isWanted = (_path: string) => true) =>
+  const inVersion = (paths: readonly string[], isWanted: (path: string) => boolean) =>
     ownCode([...new Set([...paths.filter((path) => version.files.has(path)), ...version.edited])], isWanted)
   // The search returns all changed files, too.
   const isChanged = new Set(run.files.map(({ path }) => path))
@@ -121,8 +121,16 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
   const adding = findings.source(`files that add routes in ${language} ${version.name}`, () =>
     inVersion(mayFit(run, [{ ere: reader.ere, language }], MOST_FILES), mayAdd),
   )
-  const naming = findings.source(`files with names in ${language} ${version.name}`, (names) =>
-    inVersion(mayHold(run, { patterns: names.split(' '), as: 'words', globs })),
+  const naming = findings.source(`files with names in ${language} ${version.name}`, (joined) => {
+    const names = joined.split(' ')
+    const hasName = (path: string) => names.some((name) => version.textOf(path).includes(name))
+    // Else the routes would depend on every edited file.
+    const isWanted = (path: string) => !(isChanged.has(path) || version.edited.has(path)) || hasName(path)
+    return inVersion(mayHold(run, { patterns: names, as: 'words', globs }), isWanted)
+  })
+  const { passedOnIn = () => '' } = reader
+  const passingOn = findings.source(`modules that files pass on in ${language} ${version.name}`, (file) =>
+    version.edited.has(file) ? passedOnIn(version.textOf(file)) : run.known(file, passedOnIn),
   )
   const codeOf = keeping((file) => {
     const id = version.edited.has(file) ? {} : run.known(file, textIdentity)
@@ -147,6 +155,7 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
         return codeOf(file)
       },
       filesWith: (names: readonly string[]) => pathsIn(naming(names.join(' '))),
+      passedOnBy: (file: string) => passingOn(file).split(' ').filter(Boolean),
     }
     const lineOf = keeping((file) => lineStarts(version.textOf(file)))
     // An error in one language must not hide the routes of the others.

@@ -19,6 +19,8 @@ export interface Sources {
   codeOf(file: string): ModuleCode
   /** Returns the files that may contain one of these names. */
   filesWith(names: readonly string[]): readonly string[]
+  /** Returns the modules whose exports a file also exports. Unlike with its text, other edits don't matter. */
+  passedOnBy?(file: string): readonly string[]
 }
 
 /** The modules of a program, as its language loads them. */
@@ -359,5 +361,7 @@ export interface ProgramReader {
   /** An extended regular expression that finds the files whose functions may add routes. */
   ere: string
   translate(text: string, path: string): ModuleCode
+  /** Returns the modules whose exports a text also exports, joined with spaces. */
+  passedOnIn?(text: string): string
   routesOf(sources: Sources, files: FileList): FoundRoute[]
 }

@@ -5,21 +5,25 @@ const PATTERN = /(:\w+)(?:\((?:[^()]|\([^()]*\))*\)|\{(?!\/)[^{}]*\})/g
 // `/orders{/:id}`, `/files{/*path}`, `/shops{/}`
 const OPTIONAL = /\{(?:\/|(\/?:\w+)|(\/\*))\}/g
 
+const SPECIAL = /[*({]/
+
 /** Interpolated names become parameters. */
 export function joinPath(...parts: readonly string[]): string {
-  const clean = parts.filter(Boolean).map((part) =>
-    part
-      .replace(/\$\{\s*(\w+)\s*\}/g, ':$1')
-      .replace(/\$\{[^}]*\}/g, '*')
-      .replace(WILDCARD, '*')
-      .replace(PATTERN, '$1')
-      .replace(/\{\*\w+\}/g, '*')
-      .replace(OPTIONAL, (_, parameter?: string, rest = '') => (parameter ? `${parameter}?` : rest))
-      .replace(/^\/+|\/+$/g, ''),
-  )
+  const clean = parts
+    .filter(Boolean)
+    .map((part) => (SPECIAL.test(part) ? withPlainParameters(part) : part).replace(/^\/+|\/+$/g, ''))
   // `router.Group(".")` adds no path.
   return `/${clean.filter((part) => part && part !== '.').join('/')}`
 }
+
+const withPlainParameters = (path: string) =>
+  path
+    .replace(/\$\{\s*(\w+)\s*\}/g, ':$1')
+    .replace(/\$\{[^}]*\}/g, '*')
+    .replace(WILDCARD, '*')
+    .replace(PATTERN, '$1')
+    .replace(/\{\*\w+\}/g, '*')
+    .replace(OPTIONAL, (_, parameter?: string, rest = '') => (parameter ? `${parameter}?` : rest))
 
 const NOT_IN_PATH = /^(?:\(.*\)|[@_].*|index|route|)$/
 

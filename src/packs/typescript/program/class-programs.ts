@@ -31,6 +31,12 @@ export interface ClassPlace {
   path: PathText
 }
 
+/** A path without the prefix, perhaps only for one method. */
+interface Exception {
+  parts: readonly string[]
+  only?: string
+}
+
 /** The files at the start of a program, and its settings. */
 const START = ['main.ts', 'main.js', 'package.json']
 const SETTINGS = ['tsoa.json', 'src/config/config.default.ts', 'config/config.default.ts', 'config/config.default.js']
@@ -44,6 +50,7 @@ export class ClassPrograms {
   readonly #moduleAt: (file: string) => Value
   readonly #all: ClassProgram[] = []
   readonly #listed = new Map<ClassProgram, ReadonlyMap<ClassCode, ListedController>>()
+  readonly #exceptions = new Map<Value, readonly Exception[]>()
 
   constructor(run: Interpreter, files: ReadonlySet<string>, moduleAt: (file: string) => Value) {
     this.#run = run
@@ -124,7 +131,7 @@ export class ClassPrograms {
   pathsOf({ program, path: module }: ClassPlace, given: Value | undefined, path: PathText, method: string): PathText[] {
     const run = this.#run
     const below = run.join([module, '/', path])
-    const isExcept = itemsIn(run.force(program?.except ?? null)).some((each) => this.#fits(each, below, method))
+    const isExcept = program?.except !== undefined && this.#isExcept(program.except, below, method)
     const prefix = (!isExcept && program?.prefix !== undefined && run.textOf(program.prefix)) || ''
     return this.#versionsOf(program, given).map((version) => run.join([prefix, '/', version, '/', below]))
   }
@@ -144,17 +151,24 @@ export class ClassPrograms {
   }
 
   /** Whether a route is one of those without the prefix: `'health'`, `{ path: 'files/*path', method: RequestMethod.GET }` */
-  #fits(except: Value, path: PathText, method: string): boolean {
-    const run = this.#run
-    const text = run.textOf(fieldOf(run, except, 'path') ?? except)
-    const only = run.force(fieldOf(run, except, 'method') ?? null)
-    if (typeof text !== 'string' || typeof path !== 'string') return false
-    if (only instanceof Library && !['ALL', method].includes(memberName(only.name))) return false
-    const [wanted, found] = [text, path].map((each) => joinPath(each).split('/'))
-    return (
-      (wanted!.length === found!.length || wanted!.at(-1) === '*') &&
-      wanted!.every((part, at) => part === '*' || part === found![at] || part.startsWith(':'))
+  #isExcept(list: Value, path: PathText, method: string): boolean {
+    if (typeof path !== 'string') return false
+    const all = this.#exceptions.get(list) ?? itemsIn(this.#run.force(list)).flatMap((each) => this.#exception(each))
+    this.#exceptions.set(list, all)
+    const found = all.length > 0 ? joinPath(path).split('/') : []
+    return all.some(
+      ({ parts, only }) =>
+        (only === undefined || only === 'ALL' || only === method) &&
+        (parts.length === found.length || parts.at(-1) === '*') &&
+        parts.every((part, at) => part === '*' || part === found[at] || part.startsWith(':')),
     )
+  }
+
+  #exception(given: Value): Exception[] {
+    const text = this.#run.textOf(fieldOf(this.#run, given, 'path') ?? given)
+    const only = this.#run.force(fieldOf(this.#run, given, 'method') ?? null)
+    if (typeof text !== 'string') return []
+    return [{ parts: joinPath(text).split('/'), ...(only instanceof Library && { only: memberName(only.name) }) }]
   }
 
   #controllersOf(program: ClassProgram): ReadonlyMap<ClassCode, ListedController> {

@@ -13,7 +13,11 @@ export const ROOT = '/@repository'
 
 const IMPORTED = /(?:\bfrom\s*|\b(?:import|require)\s*\(?\s*)['"]([^'"\n]+)['"]/g
 
-const EXPORTED = /^export\s+(?:\*|\{[^{}]*\})\s*from\s*['"]([^'"\n]+)['"]/gm
+const PASSED_ON = /^export\s+(?:\*|\{[^{}]*\})\s*from\s*['"]([^'"\n]+)['"]/gm
+
+/** Returns the modules whose exports a file also exports: `export * from './orders'`. */
+export const passedOnIn = (text: string): string =>
+  Array.from(text.matchAll(PASSED_ON), ([, module]) => module).join(' ')
 
 /** Returns the modules that a text imports anywhere. */
 export const importsIn = (text: string): string[] => Array.from(text.matchAll(IMPORTED), ([, module = '']) => module)
@@ -26,6 +30,7 @@ export function fileName(file: string): string {
 
 export interface ScriptSources {
   textOf(file: string): string
+  passedOnBy?(file: string): readonly string[]
   codeOf(file: string): ModuleCode
   /** Returns the file that an import in another file leads to. */
   resolve(file: string, specifier: string): string | undefined
@@ -58,8 +63,7 @@ export class ScriptModules implements Modules {
   readonly #modules = new Map<string, Module>()
   /** Returns the modules that a file exports and that may add routes. */
   readonly #exportedModules = keeping((file) => {
-    const specifiers = Array.from(this.#sources.textOf(file).matchAll(EXPORTED), ([, module = '']) => module)
-    const found = specifiers.map((specifier) => this.#sources.resolve(file, specifier))
+    const found = (this.#sources.passedOnBy?.(file) ?? []).map((specifier) => this.#sources.resolve(file, specifier))
     return found.filter((other) => other !== undefined && this.#isRelevant(other)) as string[]
   })
 

@@ -15,7 +15,7 @@ import { addControllers } from './controllers.ts'
 import { addFileRoutes } from './file-routes.ts'
 import { ROUTING_LIBRARIES } from './kinds.ts'
 import { scriptLibraries } from './libraries.ts'
-import { fileName, importsIn, ScriptModules } from './modules.ts'
+import { fileName, importsIn, passedOnIn, ScriptModules } from './modules.ts'
 import { addMoleculerRoutes } from './moleculer.ts'
 import { translateScript } from './translate.ts'
 
@@ -71,7 +71,8 @@ export function typescriptRoutesOf(given: ScriptProgram): FoundRoute[] {
     const classes = program.files.flatMap((file) => modules.classesIn(file))
     addControllers(run, programs, classes)
     addFileRoutes(run, { ...program, moduleAt: (file) => modules.at(file) })
-    addMoleculerRoutes(run, program.all, (file) => modules.at(file))
+    // Other frameworks name files like services, too.
+    if (program.filesWith(['moleculer']).length > 0) addMoleculerRoutes(run, program.all, (file) => modules.at(file))
   })
   const controllerNamed = (name: string, specification: string) => {
     const found = controllerFile(program.all, name, specification)
@@ -83,17 +84,16 @@ export function typescriptRoutesOf(given: ScriptProgram): FoundRoute[] {
   // Other tables with such keys may describe the routes of another program.
   const hasTable = routes.some(({ isAssumed, file, code }) => !isAssumed && isRow(program.textOf(file), code.from))
   const nameOf = ({ root, field }: FoundRoute) => `${root} ${field}`
-  const written = new Set(routes.filter(({ file }) => !isGenerated(program.textOf(file))).map(nameOf))
+  // tsoa generates such a file from controllers.
+  const isGenerated = keeping((file) => program.textOf(file).includes('export function RegisterRoutes('))
+  const written = new Set(routes.filter(({ file }) => !isGenerated(file)).map(nameOf))
   return routes.filter(
     (route) =>
       !unused.has(route.file) &&
       (!route.isAssumed || hasTable) &&
-      !(written.has(nameOf(route)) && isGenerated(program.textOf(route.file))),
+      !(written.has(nameOf(route)) && isGenerated(route.file)),
   )
 }
-
-/** Whether tsoa generated a file from controllers. */
-const isGenerated = (text: string) => text.includes('export function RegisterRoutes(')
 
 /** Returns the file of a controller in a specification: `api/controllers/orders.js` for "orders". */
 function controllerFile(files: FileList, name: string, specification: string): string | undefined {
@@ -262,6 +262,7 @@ function isHandler(code: FunctionCode, text: string): boolean {
 export const typescriptProgram: ProgramReader = {
   ere: FILES,
   translate: (text, path) => translateScript(path, text),
+  passedOnIn,
   routesOf: (sources, all) =>
     typescriptRoutesOf({ ...sources, all, resolve: (file, specifier) => resolveIn(file, specifier, all) }),
 }
