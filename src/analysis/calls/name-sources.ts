@@ -20,6 +20,8 @@ export interface Gone {
 export interface NameSources {
   /** Makes the current finding depend on a file's text, and on the files that its imports lead to. */
   see(path: string): void
+  /** Makes the current finding depend on these files, but not on the text. */
+  seeImported(path: string): void
   /** Whether a changed file declares this name. */
   isChanged(name: string): boolean
   /** Returns a changed class that extends or implements the type of `Type.method`, and has the method: `path#Class`. */
@@ -73,16 +75,19 @@ export function nameSources(
     () => Array.from(gone?.names ?? [], ([path, names]) => [path, ...names].join()),
   )
   // Many findings depend on the same file.
+  const seeImported = (path: string) => {
+    const { id, index } = languageOf(path)
+    if (index) indexFor(id)
+    else leadsFrom(path)
+  }
   const sees = keeping((path) =>
     findings.once(() => {
       run.see(path)
-      const { id, index } = languageOf(path)
-      if (index) indexFor(id)
-      else leadsFrom(path)
+      seeImported(path)
       if (gone) goneFrom(path)
     }),
   )
-  return { see: (path) => sees(path)(), isChanged, heirOf }
+  return { see: (path) => sees(path)(), seeImported, isChanged, heirOf }
 }
 
 const leadsAmong = oncePer((_: FileList) => new Map<string, { imports: readonly string[]; files: string }>())

@@ -17,6 +17,8 @@ export interface MethodRef extends FunctionRef {
 export interface Names {
   /** Makes the current finding depend on a file's text, and on the files that its imports lead to. */
   see(path: string): void
+  /** Makes the current finding depend on these files, but not on the text. */
+  seeImported(path: string): void
   functionsAt(path: string): Declared[]
   /** Returns the individually imported names of a file, by local name. */
   importedBy(path: string): ReadonlyMap<string, FunctionRef>
@@ -53,7 +55,7 @@ export function readNames(
   gone?: Gone,
 ): Names {
   const workingFiles = gone?.filesWithGone ?? run.workingFiles
-  const { see, isChanged, heirOf } = nameSources(run, workingFiles, gone)
+  const { see, seeImported, isChanged, heirOf } = nameSources(run, workingFiles, gone)
   const files = new Map<string, OpenFile>()
   const fileAt = (path: string) => {
     see(path)
@@ -138,6 +140,7 @@ export function readNames(
   })
   return {
     see,
+    seeImported,
     importedBy: (path) => fileAt(path).named(),
     importedFrom: (path, name) => fileAt(path).other(name),
     functionsAt: (path) => functionsAt(run, path),

@@ -8,6 +8,7 @@ import type { FileList } from '../../packs/contract.ts'
 import { handlerRef } from '../../packs/go/handler-ref.ts'
 import type { ModuleCode } from '../../packs/program/code.ts'
 import { lineStarts } from '../../packs/program/lines.ts'
+import type { Outline } from '../../packs/program/outline.ts'
 import type { FoundRoute, ProgramReader } from '../../packs/program/routes.ts'
 import type { FunctionValue } from '../../packs/program/values.ts'
 import { PROGRAMS, READERS } from '../../packs/registry.ts'
@@ -87,7 +88,7 @@ export function programRoutes(run: Run, version: Code): ProgramRoutes {
   }
 }
 
-type ProgramRoute = WholeDefinition & { file: string }
+type ProgramRoute = WholeDefinition & { file: string; end: number }
 
 interface Program {
   routes: ProgramRoute[]
@@ -128,43 +129,61 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     const isWanted = (path: string) => !(isChanged.has(path) || version.edited.has(path)) || hasName(path)
     return inVersion(mayHold(run, { patterns: names, as: 'words', globs }), isWanted)
   })
-  const { passedOnIn = () => '' } = reader
+  const { outlineOf, passedOnIn = () => '' } = reader
   const passingOn = findings.source(`modules that files pass on in ${language} ${version.name}`, (file) =>
     version.edited.has(file) ? passedOnIn(version.textOf(file)) : run.known(file, passedOnIn),
   )
+  const outlines = keeping((file) => {
+    if (!outlineOf) return undefined
+    return version.edited.has(file) ? outlineOf(version.textOf(file)) : run.known(file, outlineOf)
+  })
+  const seeOutline = findings.source(`outlines in ${language} ${version.name}`, (file) => outlines(file)?.text)
+  const outlineAt = (file: string) => {
+    // The text at the base stays the same while the file is edited.
+    if (!version.edited.has(file)) seeOutline(file)
+    return outlines(file)
+  }
+  const textOf = (file: string) => outlineAt(file)?.text ?? version.textOf(file)
   const codeOf = keeping((file) => {
-    const id = version.edited.has(file) ? {} : run.known(file, textIdentity)
-    const translated = () => attemptTo(`read ${file}`, () => reader.translate(version.textOf(file), file))
+    const id = outlineAt(file) ?? (version.edited.has(file) ? {} : run.known(file, textIdentity))
+    const translated = () => attemptTo(`read ${file}`, () => reader.translate(textOf(file), file))
     const code = codes.get(id) ?? translated() ?? { text: '', statements: [], imports: [] }
     codes.set(id, code)
     return code
   })
   const seeBase = findings.source('commit at the base', () => run.commit)
   // Each worktree has its own, because others have other edits.
-  return findings.keep(`${version.name} routes in ${language} ${run.repo}`, () => {
+  const { routes, read } = findings.keep(`${version.name} routes in ${language} ${run.repo}`, () => {
     const read = new Set<string>()
     const sources = {
       files: pathsIn(adding('')),
-      textOf: version.textOf,
+      textOf,
       codeOf: (file: string) => {
         read.add(file)
-        // The text at the base stays the same while the file is edited.
-        if (version.edited.has(file)) seeBase('')
         // Its imports may lead to a module that is created later.
+        if (version.edited.has(file)) seeBase('')
+        else if (outlineAt(file)) namesOf(run).seeImported(file)
         else namesOf(run).see(file)
         return codeOf(file)
       },
       filesWith: (names: readonly string[]) => pathsIn(naming(names.join(' '))),
       passedOnBy: (file: string) => passingOn(file).split(' ').filter(Boolean),
     }
-    const lineOf = keeping((file) => lineStarts(version.textOf(file)))
+    const lineOf = keeping((file) => lineStarts(textOf(file)))
     // An error in one language must not hide the routes of the others.
     const routes = attemptTo(`find the routes in ${language}`, () => reader.routesOf(sources, version.files)) ?? []
     const found = routes.map((route) =>
-      definitionOf(route, version.textOf(route.file), lineOf(route.file), language !== 'typescript'),
+      definitionOf(route, textOf(route.file), lineOf(route.file), language !== 'typescript'),
     )
     return { routes: found, read }
   })
+  return { routes: routes.map((route) => inWholeText(route, outlines(route.file))), read }
+}
+
+function inWholeText(route: ProgramRoute, outline: Outline | undefined): ProgramRoute {
+  if (!outline) return route
+  const { lines } = outline
+  return { ...route, line: lines[route.line - 1]!, end: lines[route.end - 2]! + 1 }
 }
 
 /** Returns the routes with the values of settings in their paths. */

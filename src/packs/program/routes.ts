@@ -7,6 +7,7 @@ import { memberName } from '../shared/member-name.ts'
 import type { FunctionCode, ModuleCode } from './code.ts'
 import type { RunningProgram } from './interpreter.ts'
 import { contains } from './origins.ts'
+import type { Outline } from './outline.ts'
 import { type Route, routerPlaces } from './route.ts'
 import { type ClassValue, type FunctionValue, type PathText, type Router, Thing, type Value } from './values.ts'
 
@@ -361,6 +362,8 @@ export interface ProgramReader {
   /** An extended regular expression that finds the files whose functions may add routes. */
   ere: string
   translate(text: string, path: string): ModuleCode
+  /** Leaves out code that doesn't matter, so that edits there don't, either. Returns undefined if the whole text matters. */
+  outlineOf?(text: string): Outline | undefined
   /** Returns the modules whose exports a text also exports, joined with spaces. */
   passedOnIn?(text: string): string
   routesOf(sources: Sources, files: FileList): FoundRoute[]

@@ -17,6 +17,7 @@ import { ROUTING_LIBRARIES } from './kinds.ts'
 import { scriptLibraries } from './libraries.ts'
 import { fileName, importsIn, passedOnIn, ScriptModules } from './modules.ts'
 import { addMoleculerRoutes } from './moleculer.ts'
+import { outlineOf } from './outline.ts'
 import { translateScript } from './translate.ts'
 
 export interface ScriptProgram extends Sources {
@@ -263,6 +264,7 @@ export const typescriptProgram: ProgramReader = {
   ere: FILES,
   translate: (text, path) => translateScript(path, text),
   passedOnIn,
+  outlineOf,
   routesOf: (sources, all) =>
     typescriptRoutesOf({ ...sources, all, resolve: (file, specifier) => resolveIn(file, specifier, all) }),
 }
