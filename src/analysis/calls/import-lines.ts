@@ -26,5 +26,6 @@ export const REQUIRED = /(?:const|let|var)\s+(?:[\w$]+|\{[^{}]*\})\s*=\s*require
 export function importedWords(lines: readonly string[]): Set<string> {
   const code = withoutImports(lines)
   const imports = lines.filter((line, at) => line !== code[at])
-  return new Set([...imports, ...(code.join('\n').match(REQUIRED) ?? [])].join('\n').match(/[\w$]+/g))
+  const required = code.some((line) => line.includes('require(')) ? code.join('\n').match(REQUIRED) : undefined
+  return new Set([...imports, ...(required ?? [])].join('\n').match(/[\w$]+/g))
 }

@@ -25,19 +25,16 @@ function importedAgain(run: Run, { path, content, hunks }: ChangedFile): string[
   if (!hunks.some(({ lines }) => lines.some(({ t, text }) => t === '+' && IMPORTS.test(text)))) return []
   const names = namesOf(run)
   const before = textBefore(content, hunks)
-  const old = importedWords(before.split('\n'))
-  const imported = [...importedWords(content.split('\n'))].flatMap((name) =>
-    old.has(name) ? (names.importedFrom(path, name) ?? []) : [],
-  )
+  const imported = [...importedWords(before.split('\n'))].flatMap((name) => names.importedFrom(path, name) ?? [])
+  const passed = run.known(path, namesIn).given.filter(({ from }) => from)
+  if (passed.length === 0) return imported
   const given = new Set(
     languageOf(path)
       .given?.(before)
       .map(({ name }) => name),
   )
-  const passedOn = run
-    .known(path, namesIn)
-    .given.flatMap(({ name, from }) =>
-      from && given.has(name) ? (names.origin({ file: path, fn: name })?.file ?? []) : [],
-    )
+  const passedOn = passed.flatMap(({ name }) =>
+    given.has(name) ? (names.origin({ file: path, fn: name })?.file ?? []) : [],
+  )
   return [...imported, ...passedOn]
 }

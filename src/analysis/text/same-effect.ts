@@ -15,9 +15,19 @@ export function haveSameEffect(was: string, is: string, language: LanguageId, is
   const [before, after] = [essenceOf(was, language, isAnnotated), essenceOf(is, language, isAnnotated)]
   if (!before || !after) return was === is
   if (isSameEssence(before, after, isRenamed)) return true
+  if (lastingSigns(before) !== lastingSigns(after)) return false
   const [simpler, other] = [simplified(before, isAnnotated), simplified(after, isAnnotated)]
   return !!(simpler ?? other) && isSameEssence(simpler ?? before, other ?? after, isRenamed)
 }
+
+const LASTING = /^(?:["[<>+*]|=>|[=!]=)/
+
+/** Returns the strings and signs that simpler code also has. Its values may be in another order. */
+const lastingSigns = (essence: Essence): string =>
+  signsOf(essence)
+    .filter((sign) => LASTING.test(sign))
+    .sort()
+    .join('\n')
 
 function isSameEssence(before: Essence, after: Essence, isRenamed: IsRenamed): boolean {
   // Most functions already differ in these, which are found much faster.
