@@ -49,7 +49,7 @@ export class Statements {
   #runOne(statement: Statement, scope: Scope): boolean {
     switch (statement.is) {
       case 'run':
-        this.#run.evaluate(statement.value, scope)
+        this.#runExpression(statement.value, scope)
         return false
       case 'assign': {
         const { to, value, declares, type } = statement
@@ -100,6 +100,23 @@ export class Statements {
       case 'export':
         return false
     }
+  }
+
+  /** Runs an expression without using its result. A call may only register a class: `register(Orders, "orders")` */
+  #runExpression(code: Expression, scope: Scope): void {
+    const frame = this.#frames.current
+    const { row } = frame
+    if (code.is === 'call') frame.row ??= code
+    const result = this.#run.evaluate(code, scope)
+    frame.row = row
+    const given = result instanceof Thing && result.later ? (result.madeBy?.given ?? []) : []
+    if (given.some(({ value }) => this.#isClass(value))) this.#run.force(result)
+  }
+
+  /** An import is only read if it has the name of a class. */
+  #isClass(value: Value): boolean {
+    const mayBeClass = !(value instanceof Thing && value.later) || /^[A-Z]\w*[a-z]/.test(value.name)
+    return mayBeClass && this.#run.force(value) instanceof ClassValue
   }
 
   #assign(to: Target, value: Value, scope: Scope, declares: boolean | undefined): void {

@@ -61,8 +61,6 @@ export class PythonLibraries implements Language {
   readonly #classRouters = new ClassRouters()
   readonly #adminPages = new AdminPages(this.#classRouters)
   readonly #namedViews = new NamedViews()
-  /** Set while a decorator gets a class, which any function that it calls may keep for a table. */
-  #isRegistering = false
   #tables!: Tables
   #routers!: RouterMethods
   #modules!: PythonModules
@@ -75,7 +73,7 @@ export class PythonLibraries implements Language {
     folders: Folders,
     settingNamed: Settings['find'],
   ) {
-    this.mayAddRoutes = (fn) => this.#isRegistering || mayAddRoutes(fn)
+    this.mayAddRoutes = mayAddRoutes
     this.declaresRoutes = declaresRoutes
     this.#folders = folders
     this.#settingNamed = settingNamed
@@ -211,12 +209,8 @@ export class PythonLibraries implements Language {
       // It may keep the class for a table.
       if (value instanceof ClassValue) run.extendLimit(call)
       this.#handlers.decorating.add(code)
-      if (decorator instanceof FunctionValue) {
-        const before = this.#isRegistering
-        this.#isRegistering = value instanceof ClassValue
-        run.apply(decorator, given, call)
-        this.#isRegistering = before
-      } else if (decorator instanceof Thing) {
+      if (decorator instanceof FunctionValue) run.apply(decorator, given, call)
+      else if (decorator instanceof Thing) {
         this.#functions.call(decorator, given, call) ?? this.#decorateWith(run, decorator, given, call)
       } else if (decorator instanceof Library) this.#decorateByLibrary(run, decorator, named, call, scope)
       this.#handlers.decorating.delete(code)

@@ -97,6 +97,9 @@ export function libraryFunctions(parts: Parts): LibraryFunction {
         return new List([tables.row(add, 'i18n_patterns')])
       },
     ],
+    // `path(_('orders/'), list)`, `path(pgettext_lazy('address', 'orders/'), list)`
+    [/(?:^|\.)(?:u?gettext(?:_lazy)?|lazy_gettext)$/, ({ given }) => given[0]?.value],
+    [/(?:^|\.)pgettext(?:_lazy)?$/, ({ given }) => given[1]?.value],
     // `Route('/orders', list)`
     [
       /(?:^|\.)(?:API|WebSocket)?Route$/,

@@ -1631,6 +1631,38 @@ class Rest(App):
     ['GET /orders/:id', 'GET /topics/:name', 'GET /users', 'OPTIONS /topics/:name'],
   ],
   [
+    'Django, with a router that adds the views which other modules register, and translated paths',
+    `
+=== shop/api.py
+from rest_framework.routers import DefaultRouter
+from shop.views import Orders
+
+all_views = []
+
+def register_view(view, name):
+    all_views.append({'view': view, 'name': name})
+
+class Router(DefaultRouter):
+    def __init__(self):
+        super().__init__()
+        for each in all_views:
+            self.register(each['name'], each['view'])
+
+register_view(Orders, __name__.split('.')[-2])
+=== shop/urls.py
+from django.utils.translation import gettext_lazy as _, pgettext_lazy
+from shop.api import Router
+urlpatterns = [
+    path('v1/', include(Router().urls)),
+    path(_('login/'), login),
+    path(pgettext_lazy('address', 'logout/'), logout),
+]
+=== shop/views.py
+class Orders(ReadOnlyModelViewSet): ...
+`,
+    ['ALL /login', 'ALL /logout', 'GET /v1/shop', 'GET /v1/shop/:pk'],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py

@@ -45,6 +45,8 @@ const CALLS = [
   // `(r"/orders", OrderHandler)`
   String.raw`\((?=\s*[rf]{0,2}['"]\^?\/[^'"\n]{0,200}['"][^,()\n]{0,40},\s*(?:\w{1,30}\.){0,3}[A-Z]\w{0,60}\s*[,)])`,
   'urlpatterns',
+  // `class OrderRouter(DefaultRouter):`
+  String.raw`Router[,)](?<=\nclass \w{1,60}\([^()\n]{0,100}Router[,)])`,
   String.raw`\bweb\.application\(`,
   // `@api_config(route_name="orders")`
   String.raw`\broute_name=['"]`,
@@ -75,7 +77,7 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
     return known
   }
   const libraries = new PythonLibraries(
-    (fn) => routeFunctions.has(fn) || (fn.self !== undefined && fn.code.name === 'register'),
+    (fn) => routeFunctions.has(fn),
     ({ code, scope: { file } }) => declaresRoutes(code, file),
     foldersOf(program.all),
     (name, file) => settings.find(name, file),
@@ -182,7 +184,7 @@ const ERE = [
   String.raw`(${CLASSES}|(create|make|build|get)_(app|application|api))\(`,
   String.raw`(^|[^A-Za-z0-9_.])(re_path|path|url|include)\(`,
   String.raw`\([[:space:]]*[rf]*['"]\^?/[^'"]*['"][^,()]*,[[:space:]]*(${NAME}\.)*[A-Z]`,
-  'urlpatterns|web[.]application\\(',
+  'urlpatterns|web[.]application\\(|^class .*Router[,)]',
   `route_name=['"]`,
   String.raw`@(${NAME}\.)*(${NAME}_)?(route|view_config|resource|expose|api_controller|${VERBS})`,
   String.raw`^@(${NAME}\.)*${NAME}\(`,

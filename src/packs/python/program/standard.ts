@@ -307,7 +307,13 @@ export function callText(
     }
     default:
   }
-  if (typeof text !== 'string') return ['startswith', 'endswith'].includes(name) ? new Thing() : text
+  if (typeof text !== 'string') {
+    if (name === 'startswith' || name === 'endswith') return new Thing()
+    // The default of a setting: `__name__.split('.')[-1]`
+    const whole = run.textOf(text)
+    const result = typeof whole === 'string' ? callText(run, folders, whole, name, given) : undefined
+    return result instanceof List ? new List(result.items.map(asDefault)) : asDefault(result ?? text)
+  }
   switch (name) {
     case 'format':
       return format(run, text, given)
