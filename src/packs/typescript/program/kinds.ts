@@ -49,7 +49,7 @@ export const isSharedRouter = (module: string) => ROUTERS.includes(module)
 
 // Their methods send requests, read data or belong to pages.
 const NO_ROUTERS =
-  /^(?:axios|got|supertest|superagent|ky|nock|msw|undici|redis|ioredis|lru-cache|node-cache|lodash|chai|@?playwright|node-fetch|openapi-fetch|ofetch|vitest|jest|conf|config|nconf|react|vue|@angular|next|@tanstack|expo|svelte|@remix-run|wouter|@trpc|nuxt)/
+  /^(?:axios|got|supertest|superagent|ky|nock|msw|undici|redis|ioredis|lru-cache|node-cache|lodash|chai|@?playwright|node-fetch|openapi-fetch|ofetch|vitest|jest|conf|config|nconf|react|vue|@angular|next|@tanstack|expo|svelte|@remix-run|wouter|@trpc|nuxt|@?moleculer)/
 const ROUTER_TYPE = /\.(?:\w*Router|Express|Application|FastifyInstance|\w*Hono|Elysia|Server|Koa|App|IRoutes?|Polka)$/
 
 /** Whether a name without a declaration is that of a framework. */

@@ -1,8 +1,17 @@
 import { posix } from 'node:path'
 import { quoted } from '../../contract.ts'
 import type { Call, Interpreter } from '../../program/language.ts'
-import { FunctionValue, itemsIn, Library, type PathText, Thing, type Value } from '../../program/values.ts'
-import { fieldOf } from './decorators.ts'
+import {
+  ClassValue,
+  FunctionValue,
+  itemsIn,
+  Library,
+  type PathText,
+  recordOf,
+  Thing,
+  type Value,
+} from '../../program/values.ts'
+import { decoratorsOf, fieldOf } from './decorators.ts'
 import { exportedSettings } from './settings.ts'
 
 const SERVICE = /\.service\.[jt]s$/
@@ -32,7 +41,7 @@ interface Action {
 /** Adds the routes of Moleculer's gateways, which lead to the actions of services. */
 export function addMoleculerRoutes(run: Interpreter, files: Iterable<string>, moduleAt: (file: string) => Value): void {
   const services = Array.from(files).flatMap((file) => {
-    const found = SERVICE.test(file) && run.limited(() => exportedSettings(run, moduleAt(file)))
+    const found = SERVICE.test(file) && run.limited(() => serviceIn(run, exportedSettings(run, moduleAt(file))))
     return found instanceof Thing ? [{ file, service: found }] : []
   })
   const field = (value: Value | undefined, ...names: readonly string[]) =>
@@ -50,7 +59,9 @@ export function addMoleculerRoutes(run: Interpreter, files: Iterable<string>, mo
   const actionsOf = (service: Value, levels = 5): Map<string, Action> => {
     const all = new Map<string, Action>()
     for (const mixin of levels > 0 ? mixinsOf(service) : []) {
-      for (const [name, rest] of Object.entries(INHERITED[libraryOf(mixin)] ?? {}))
+      const options = mixin instanceof Thing ? mixin.madeBy?.given[0]?.value : undefined
+      const isServed = run.force(fieldOf(run, options, 'rest') ?? null) !== false
+      for (const [name, rest] of Object.entries((isServed && INHERITED[libraryOf(mixin)]) || {}))
         all.set(name, { value: mixin, rest })
       for (const [name, action] of actionsOf(mixin, levels - 1)) all.set(name, action)
     }
@@ -75,9 +86,10 @@ export function addMoleculerRoutes(run: Interpreter, files: Iterable<string>, mo
     const near = services.filter(({ file }) => file.startsWith(posix.dirname(gateway)))
     for (const { file, service } of near.length > 1 ? near : services) {
       const [name, version] = [field(service, 'name'), field(service, 'version')].map((each) => run.textOf(each))
+      const folder = typeof name === 'string' ? name.replaceAll('.', '/') : name
       const prefix = run.textOf(field(service, 'settings', 'rest'))
       const start =
-        typeof prefix === 'string' ? prefix : run.join([version ? run.join(['v', version]) : '', '/', name ?? ''])
+        typeof prefix === 'string' ? prefix : run.join([version ? run.join(['v', version]) : '', '/', folder ?? ''])
       const fullName = `${typeof version === 'string' ? `v${version}.` : ''}${name}`
       for (const [action, { value, rest }] of actionsOf(service)) {
         const visibility = run.force(field(value, 'visibility') ?? 'published')
@@ -95,11 +107,38 @@ export function addMoleculerRoutes(run: Interpreter, files: Iterable<string>, mo
     for (const route of itemsOf(field(service, 'settings', 'routes')))
       run.limited(() => {
         const path = run.join([outer, '/', field(route, 'path') ?? ''])
-        for (const [alias, action] of fields(field(route, 'aliases'))) add(path, alias, placeOf(action, file))
+        const aliases = run.force(field(route, 'aliases') ?? null)
+        for (const [alias, action] of fields(aliases)) add(path, alias, rowOf(aliases, alias) ?? placeOf(action, file))
         if (run.force(field(route, 'autoAliases') ?? null) === true)
           addActions(path, file, itemsOf(field(route, 'whitelist')))
       })
   }
+}
+
+/** Returns the place of a row in an object. */
+function rowOf(on: Value, name: string): Call | undefined {
+  const { file, code } = (on instanceof Thing && on.origin) || {}
+  const entry = code?.is === 'record' && code.entries.find(({ key }) => key?.is === 'constant' && key.value === name)
+  return file !== undefined && entry
+    ? { file, code: { is: 'other', parts: [], from: entry.from, to: entry.to } }
+    : undefined
+}
+
+/** Returns the description of a service, which a class may have in decorators: `@Service({ … })`, `@Action({ … })`. */
+function serviceIn(run: Interpreter, exported: Value): Value {
+  if (!(exported instanceof ClassValue)) return exported
+  const { code, scope } = exported
+  const [service] = decoratorsOf(run, code.decorators, scope, /^Service$/)
+  const described = run.force(service?.value() ?? null)
+  if (!(described instanceof Thing)) return exported
+  const common = run.force(described.fields.get('actions') ?? null)
+  const actions = code.methods.flatMap((method) =>
+    decoratorsOf(run, method.decorators, scope, /^Action$/).map(
+      ({ value }) => [method.name, run.force(value() ?? null)] as const,
+    ),
+  )
+  const all = recordOf([...(common instanceof Thing ? common.fields : []), ...actions])
+  return recordOf([...described.fields, ['actions', all]])
 }
 
 /** Whether the name of an action fits a pattern like `v1.orders.*`. */

@@ -1615,6 +1615,23 @@ module.exports = {
 }
 === users.service.js
 module.exports = { name: 'users', actions: { list: { rest: 'GET /' } } }
+=== shops/api.service.ts
+import moleculer from 'moleculer'
+import { Service } from 'moleculer-decorators'
+import ApiGateway from 'moleculer-web'
+@Service({ name: 'api', mixins: [ApiGateway], settings: { routes: [{ path: '/shops', autoAliases: true }] } })
+export default class Api extends moleculer.Service {}
+=== shops/stock.service.ts
+import moleculer from 'moleculer'
+import { Action, Service } from 'moleculer-decorators'
+import { Service as DbService } from '@moleculer/database'
+import { defaultsDeep } from 'lodash'
+const stored = (options) => ({ mixins: [DbService(defaultsDeep(options, { rest: true, cache: {} }))] })
+@Service({ name: 'shops.stock', mixins: [stored({ rest: false })] })
+export default class Stock extends moleculer.Service {
+  @Action({ rest: 'GET /:id/history' })
+  history() {}
+}
 `,
     [
       'DELETE /api/admin/users/:id',
@@ -1629,7 +1646,8 @@ module.exports = { name: 'users', actions: { list: { rest: 'GET /' } } }
       'POST /api/v1/orders/:id/pay',
       'PUT /api/admin/users/:id',
       'PUT /api/v1/orders/:id',
-    ],
+      'GET /shops/shops/stock/:id/history',
+    ].sort(),
   ],
   [
     'Express, with handlers that pass requests to a router, which may only be loaded then',

@@ -9,6 +9,7 @@ import {
   Library,
   List,
   ModuleValue,
+  recordOf,
   Thing,
   type Value,
 } from '../../program/values.ts'
@@ -161,6 +162,12 @@ export function callRuntime(
     case 'lodash.merge':
     case 'lodash/merge':
       return assign(run, values)
+    case 'lodash.defaults':
+    case 'lodash/defaults':
+    case 'lodash.defaultsDeep':
+    case 'lodash/defaultsDeep':
+      // The first objects count.
+      return assign(run, [recordOf([]), ...values.toReversed()], own.endsWith('Deep') ? undefined : 1)
     case 'Object.freeze':
     case 'Array.from':
     case 'Promise.all':
