@@ -106,6 +106,11 @@ test.each<[LanguageId, before: string, after: string]>([
     'func pay() error {\n\tvar a = get()\n\tfor b, _ := range a {\n\t\trun(b)\n\t}\n\treturn fmt.Errorf("x")\n}',
     'func pay() error {\n\ta := get()\n\tfor b := range a {\n\t\trun(b)\n\t}\n\treturn errors.New("x")\n}',
   ],
+  [
+    'go',
+    'func pay() error {\n\terr = send(func() {\n\t\trun()\n\t})\n\tif err != nil {\n\t\treturn b\n\t}\n}',
+    'func pay() error {\n\tif err := send(func() {\n\t\trun()\n\t}); err != nil {\n\t\treturn b\n\t}\n}',
+  ],
   ['go', 'func pay() {\n\tfor b, c := range a {\n\t\td[b] = c\n\t}\n}', 'func pay() {\n\tmaps.Copy(d, a)\n}'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
@@ -187,6 +192,7 @@ test.each<[LanguageId, before: string, after: string]>([
   ],
   ['typescript', 'pay() { if (a) { return; }\n run() }', 'pay() { if (a) return run() }'],
   ['typescript', 'pay() { if (a) { if (b) run() } else end() }', 'pay() { if (a) if (b) run(); else end() }'],
+  ['go', 'func pay() {\n\tb, err = run()\n\treturn err\n}', 'func pay() {\n\tb, err := run()\n\treturn err\n}'],
   [
     'python',
     'def pay():\n    try:\n        run()\n    except A as b:\n        end(b)',

@@ -5,7 +5,8 @@ import { hasEffect, includes } from './idle-code.ts'
 
 /** Returns code without needless variables, `else` and conditions; undefined if it has none. */
 export function simplerCode(tokens: Tokens, language: LanguageId): Tokens | undefined {
-  const chained = language === 'typescript' ? withOptionalChains(tokens) : undefined
+  const chained =
+    language === 'typescript' ? withOptionalChains(tokens) : language === 'go' ? withOwnErrors(tokens) : undefined
   const flat = withoutElse(chained ?? tokens, language) ?? chained
   const short = withoutVariables(flat ?? tokens, language) ?? flat
   return (language === 'typescript' ? withoutBlocks(short ?? tokens) : undefined) ?? short
@@ -40,6 +41,32 @@ function withOptionalChains({ texts, firsts }: Tokens): Tokens | undefined {
     kept.push([texts[at]!, firsts[at]!])
   }
   return kept.length < texts.length ? withPairs(kept) : undefined
+}
+
+/** `if err := pay(); err != nil {` becomes `err := pay()` and `if err != nil {`. */
+function withOwnErrors(tokens: Tokens): Tokens | undefined {
+  const { pairs } = tokens
+  const [texts, firsts] = [[...tokens.texts], [...tokens.firsts]]
+  const dropped = new Set<number>()
+  let isSame = true
+  for (const [at, text] of tokens.texts.entries()) {
+    if (text === 'if' && texts[at - 1] !== 'else') {
+      let end = at + 1
+      while (end < texts.length && !/^[;{]$/.test(texts[end]!)) end = Math.max(end, pairs[end]!) + 1
+      if (texts[end] !== ';') continue
+      dropped.add(at)
+      texts[end] = 'if'
+      firsts[at + 1] = firsts[end] = true
+    } else if (text === 'err' && firsts[at] && texts[at + 1] === '=') {
+      // The error may have been declared before.
+      const next = endOfStatement(tokens, at + 2)
+      if (tokens.texts.slice(next, next + 3).join(' ') !== 'if err !=') continue
+      texts[at + 1] = ':='
+      isSame = false
+    }
+  }
+  if (isSame && dropped.size === 0) return undefined
+  return withPairs(texts.flatMap((text, at) => (dropped.has(at) ? [] : [[text, firsts[at]!] as const])))
 }
 
 const LEAVES = /^(?:return|throw|raise|continue|break|panic)$/
