@@ -3,8 +3,12 @@
 /** Comments in general. "#[" isn't one, because it starts an attribute in Rust-like code. */
 export const COMMENT_LINE = /^\s*(?:\/\/|#(?!\[)|\/\*|\*|"""|''')/
 
-/** The same without Python's documentation and arguments, such as `**options`: a string may be one, too. */
-export const COMMENT_ONLY_LINE = /^\s*(?:\/\/|#(?!\[)|\/\*|\*(?!\*?[\w([{]))/
+/**
+ * The same without Python's documentation and arguments, such as `**options`: a string may be one, too. Decorators like
+ * `@ApiOperation({ summary: 'Lists all orders' })` only describe an API.
+ */
+export const COMMENT_ONLY_LINE =
+  /^\s*(?:\/\/|#(?!\[)|\/\*|\*(?!\*?[\w([{])|@Api(?:BearerAuth|Operation|Param|Property(?:Optional)?|Query|\w*Response|(?:Use)?Tags)\(.*\)$)/
 
 /** Lines without side effects, except in SQL files. */
 export const NO_EFFECT_LINE = /^\s*(?:\/\/|#|\/?\*|--)/

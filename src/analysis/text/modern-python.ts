@@ -12,6 +12,8 @@ const EMPTY = /(?<![\w.])(dict|list|tuple)\(\)/g
 const BRACKETS: Readonly<Record<string, string>> = { dict: '{}', list: '[]', tuple: '()' }
 // `isinstance(order, (Order, Refund))`, `if name in totals.keys()`
 const ONE_OF = /(?<=\bis(?:instance|subclass)\([^()]{1,200}, ?)\(([\w.]+(?:,\s*[\w.]+)+),?\s*\)(?=\))/g
+// Django: `url(r"^orders/$", …)`
+const URL = /(?<![\w.])url\((?=r?["'])/g
 const KEYS = /(?<=\bin [\w.]{1,100})\.keys\(\)/g
 // `session: "Session"`
 const QUOTED_TYPE = /(?<=\w: ?)"([A-Za-z_][\w.]*)"(?=\s*[,)=])/g
@@ -23,6 +25,7 @@ export const withModernForms = (code: string): string =>
     .replace(EMPTY, (_, name: string) => BRACKETS[name]!)
     .replace(ONE_OF, (_, types: string) => types.replace(BETWEEN_TYPES, ' | '))
     .replace(KEYS, '')
+    .replace(URL, 're_path(')
     .replace(READ, '$1.$2')
     .replace(WRITTEN, '$1$2.$3 = $4')
     .replace(OPTIONAL, '$1 | None')
