@@ -110,6 +110,7 @@ export const IGNORE = new RegExp(
   [
     GENERATED,
     '(^|/)dist/',
+    '(^|/)\\.yarn/(?!patches/)',
     // Some repositories keep the scripts of a build in folders with these names.
     `(^|/)(build|coverage)/(?!.*${COMPILED}|${PYTHON})`,
     '(package-lock\\.json|yarn\\.lock|pnpm-lock\\.yaml|\\.(png|jpg|jpeg|gif|svg|ico|lock|map|min\\.(js|css)))$',
