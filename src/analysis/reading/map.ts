@@ -75,10 +75,10 @@ const PARTIAL = anyPattern(
   /(?:^|\/)_[^/]*$|(?:^|[/_-])(?:base|foot(?:er)?|head(?:er)?|layout|macros?|menu|nav(?:bar|igation)?|sidebar|utils)\.[^/]*$/,
 )
 const PAGE = /(?<!\bapps)(?:^|\/)app\/(?:.+\/)?(?:page|layout|route)\.\w+$|Page\.\w+$/
-const PAGE_FOLDER = /(?:^|\/)(?:(?:pages|routes)\/|views\/.+\.vue$)/
+const PAGE_FOLDER = /(?:^|\/)(?:(?:[Pp]ages|routes)\/|views\/.+\.vue$)/
 /** Components in the folder of their page. */
 const PART_OF_PAGE = anyPattern(
-  /(?:^|\/)(?:pages|routes|views)\/(?:.+\/)?components?\//,
+  /(?:^|\/)(?:[Pp]ages|routes|views)\/(?:.+\/)?[Cc]omponents?\//,
   /(?:Component|Button|Dialog|Drawer|Dropdown|Modal|Popover|Toolbar|Tooltip)\.\w+$/,
   // `components/pages/orders/table.tsx`, but not `components/pages/orders/index.tsx`
   /(?:^|\/)components\/(?:.+\/)?pages\/.+\/(?!index\.)[^/]+$/,

@@ -58,6 +58,7 @@ const DOCS_PAGE =
 const EXAMPLES = /^(?:docs?|documentation|examples?|samples?)\//
 const TYPES = /\.d\.[cm]?ts$/
 const JSX = /\.[jt]sx$/
+const JS = /\.[cm]?[jt]s$/
 const RENDERS = /<\/|\/>/
 /** In a plain script, other tags may be text. */
 const RETURNS_TAG = /(?:\breturn|=>)\s*(?:\(\s*)?<[A-Za-z>]/
@@ -69,16 +70,23 @@ const RENDERS_MAIL = /\brender(?:\w*Email|To\w+)\(\s*</
 const SOME_FUNCTIONS = 2
 const ACTS = /=>|\b(?:class|def|func|function)\b/
 
-// `import place from './place'`, `module.exports.place = require('./place')`, `from .place import place`, `  place,`
+// `import place from './place'`, `module.exports.place = require('./place')`, `from .place import place`, `  place,`,
+// `export const place = placeOrder`
 const PASSES_ON = anyPattern(
   /^\s*(?:$|#|\/\/|\/?\*|[)\]}])|^(?:import|from|__all__|['"])|^export\s*(?:\*|=|\{|type\s*\{|default\b)/,
   /^(?:module\.)?exports\b[^(]*(?:\brequire\(|$)|^(?:const|let|var)\b.*\brequire\(/,
-  /^\s+[\w$.'"]+(?:\s*:\s*[\w$.]+|\s+as\s+\w+)?,?$/,
+  /^\s+[\w$.'"]+(?:\s*:\s*(?:[\w$.]+|require\([^()]*\))|\s+as\s+\w+)?,?$|^export\s+const\s+[\w$]+\s*=\s*[\w$.]+;?$/,
 )
 
 /** Whether a file like `controllers/index.ts` only passes on the declarations of others. */
 const onlyPassesOn = (text: string): boolean =>
   /\b(?:import|require|from)\b/.test(text) && text.split('\n').every((line) => PASSES_ON.test(line))
+
+/** Servers may use the libraries of clients to send requests, or to render a page. */
+const SERVER = /(?:^|\/)server\//
+
+/** `components/orders/Orders.controller.ts` belongs to a component, unless it answers requests. */
+const COMPONENTS = /(?:^|\/)components?\//
 
 const MAY_SELL = /store\/[^/]+$/i
 
@@ -132,8 +140,9 @@ const layerInText: Reading<Layer> = (text, path) => {
         layer === wanted && (library ? imports().some((each) => library.test(each)) : uses) && (!uses || isIn(uses)),
     )
   // The router of a client is in a folder like `router`, too.
-  if (layer !== 'service' && layer !== 'data' && uses('ui')) return 'ui'
+  if (layer !== 'service' && layer !== 'data' && !SERVER.test(path) && uses('ui')) return 'ui'
   if (layer === 'other') return onlyPassesOn(text) && imports().some((each) => HANDLERS.test(each)) ? 'entry' : layer
+  if (layer === 'entry' && JS.test(path) && COMPONENTS.test(path)) return 'other'
   const { isVague, nearer } = layerByName(path) ?? {}
   if (isVague)
     return (

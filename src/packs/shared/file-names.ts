@@ -40,6 +40,8 @@ const PYTHON = new Map<string, NamedLayer>([
 const PROGRAM = /^(?:src|app|apps|packages|pkg|internal|cmd)$/
 /** A program with layers of its own: `backend/services/billing/models/`. In `src/services/`, it is a part of one. */
 const SERVICE = /^(?:(?!(?:src|apps?|packages|pkg|internal|cmd)\/)[^/]+\/)?services\/[^/]+\/(?=([^/]+)\/)/
+/** GraphQL: `resolvers/Query/index.js` */
+const RESOLVER = /(?:^|\/)resolvers\/(?:Mutation|Query|Subscription)\//
 const ONE_WORD = /^[A-Z]?[a-z]+$/
 
 /**
@@ -47,6 +49,7 @@ const ONE_WORD = /^[A-Z]?[a-z]+$/
  * errors, but clear names precede vague ones. A file's name of one word may be its subject: `services/store.ts`.
  */
 export function layerByName(path: string): NamedLayer | undefined {
+  if (RESOLVER.test(path)) return { layer: 'entry', isVague: true }
   const [service = '', layer = ''] = SERVICE.exec(path) ?? []
   const [file = '', ...folders] = path
     .slice(layerOfWord(layer) ? service.length : 0)

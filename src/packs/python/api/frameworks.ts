@@ -3,7 +3,8 @@ import { anyPattern } from '../../shared/any-pattern.ts'
 import { django } from '../examples/django.ts'
 import { fastapi, flask } from '../examples/routers.ts'
 
-const DJANGO_PATH = '\\b(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
+// Not `env.url('ORDERS_URL', None)`
+const DJANGO_PATH = '(?<!\\w|(?<!\\burls)\\.)(?:(?:re_)?path|url)\\(\\s*r?([\'"])(?:(?!\\1).)*\\1\\s*,\\s*'
 
 export const pythonFrameworks: Pack = {
   id: 'python/api/frameworks',
@@ -37,13 +38,13 @@ export const pythonFrameworks: Pack = {
       ),
       imports: /^(?:aiohttp\.web|cherrypy|fastapi|flask|litestar|quart|sanic|starlette|tornado)(?:\.|$)/,
       // Comments also mention requests, perhaps those that the code sends.
-      uses: /\bimport\s.{0,200}\b[rR]equest\b|[(,]\s*[rR]equest\s*[:,)]|\b(?:jsonify|render_template)\(|\bRouter\b|\bself\.(?:finish|get_argument|render|set_status|write)\(/,
+      uses: /\bimport\s.{0,200}\b[rR]equest\b|[(,]\s*[rR]equest\s*[:,)]|\b(?:jsonify|render_template)\(|\bRouter\(|\bself\.(?:finish|get_argument|render|set_status|write)\(/,
     },
     {
       layer: 'entry',
       registers: new RegExp(
         `${DJANGO_PATH}[\\w.]+(?:\\.as_view\\(\\))?\\s*[,)]|[rR]outer\\.register\\(|` +
-          '\\bclass\\s+\\w+\\((?:[\\w.\\s]{1,100},){0,9}\\s*[\\w.]*(?:APIView|ViewSet|View)\\s*,?\\s*\\)',
+          '\\bclass\\s+\\w+\\((?:[\\w.\\s]{1,100},){0,9}\\s*[\\w.]*(?:APIView|ViewSet|View)\\s*,?\\s*\\)|@api_view\\(',
       ),
       imports: /^(?:django\.(?:http|shortcuts|urls|views)|rest_framework)(?:\.|$)/,
     },
@@ -54,6 +55,16 @@ export const pythonFrameworks: Pack = {
         /^urlpatterns\s*=/m,
         /^class\s+\w+\((?:\w+\.)*(?:Feed|\w*(?:ModelAdmin|Websocket\w*Consumer))\)/m,
         /^(?:@admin|admin\.site)\.register\(/m,
+        // Ariadne
+        /=\s*(?:Mutation|Object|Query|Subscription)Type\(/,
+      ),
+    },
+    // Middleware
+    {
+      layer: 'entry',
+      registers: anyPattern(
+        /^[ \t]+def\s+process_(?:exception|request|response|view)\(|\bself\.get_response\s*=/m,
+        /^class\s+\w+\([^()\n]*\b(?:BaseHTTPMiddleware|MiddlewareMixin)\b/m,
       ),
     },
     // The base class may be the application's own: `class Orders(ShopResource)`

@@ -1,9 +1,11 @@
 import type { Pack } from '../../contract.ts'
 import { express as example } from '../examples/servers.ts'
 
-// `(req, res) =>`, `list(req: Request, res: Response) {`
-const TAKES_REQUEST =
-  /\(\s*(?:[\w$]+,\s*)?_?req(?:uest)?\b(?:\s*:[^,()]+)?,\s*_?res(?:ponse)?\b(?:\s*:[^,()]+)?(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)/
+// `(req, res) =>`, `list(req: Request<Id, Order>, res: Response) {`
+const TYPE = String.raw`(?:\s*:[^,()<]+(?:<[^()]{1,300}?>)?)?`
+const TAKES_REQUEST = new RegExp(
+  String.raw`\(\s*(?:[\w$]+,\s*)?_?req(?:uest)?\b${TYPE},\s*_?res(?:ponse)?\b${TYPE}(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)`,
+)
 // `res.json(orders)`, `send(res, orders)`, `next()`. Helpers only pass both on: `getSession(req, res)`.
 const ANSWERS = /\bres(?:ponse)?\s*[?!]?\.\s*\w+\s*(?:\(|=(?!=))|\(\s*res(?:ponse)?\s*[,)]|\bnext\(/
 const HANDLES = new RegExp(
@@ -16,7 +18,7 @@ const ROUTE = new RegExp(
 )
 // `app.listen(3000)`, `serve({ fetch: app.fetch, port })`. Mocks of a server have no port: `server.listen()`.
 const STARTS =
-  /(?<![\w$])(?:api|app|server|fastify|\w+(?:App|Server))\.listen\((?!\s*(?:\)|\{\s*onUnhandled))|(?<![\w$.])(?:(?:Bun|Deno)\.)?serve\(\s*(?:app\b|\{[^{}]{0,300}?\bfetch\b)/
+  /(?<![\w$])(?!mock)(?:api|app|server|fastify|\w+(?:App|Server))\.listen\((?!\s*(?:\)|\{\s*onUnhandled))|(?<![\w$.])(?:(?:Bun|Deno)\.)?serve\(\s*(?:app\b|\{[^{}]{0,300}?\bfetch\b)/
 
 export const express: Pack = {
   id: 'typescript/api/express',

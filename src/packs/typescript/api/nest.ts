@@ -52,7 +52,15 @@ export const nest: Pack = {
   name: 'NestJS',
   libraries: { '@nestjs/core': ['NestJS', 'framework'] },
   // Services and modules import the framework, too.
-  roles: [{ layer: 'entry', registers: /@(?:\w+\.)?(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ }],
+  roles: [
+    { layer: 'entry', registers: /@(?:\w+\.)?(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ },
+    // Angular has some of these interfaces, too.
+    {
+      layer: 'entry',
+      registers:
+        /@nestjs\/common['"](?=[\s\S]{0,3000}?\bimplements\s[^{]{0,200}\b(?:CanActivate|ExceptionFilter|NestInterceptor|NestMiddleware|PipeTransform)\b)/,
+    },
+  ],
   entries,
   example: { api: [example] },
 }
