@@ -4,7 +4,7 @@ import { COLUMN, COLUMNS, type Column } from '../../common/map-columns.ts'
 import type { MapEdge, MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import { anyPattern } from '../packs/shared/any-pattern.ts'
-import { isBrowserCode } from './effects/browser-code.ts'
+import { isBrowserCode, isServerCode } from './effects/browser-code.ts'
 import { entryId } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
@@ -21,9 +21,11 @@ const ROUNDS = 4
 const HELPERS = new Set<Layer>(['other', 'schema'])
 /** Web clients and the helpers of templates. They belong to the UI even if no screen on the map uses them. */
 const CLIENT = anyPattern(
-  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|(?<!packages\/)components?|client-?side|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/,
+  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|client-?side|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/,
   /(?:^|\/)(?:client-?side\.[jt]s|templatetags\/.+\.py)$/,
 )
+/** Helpers of components. Some servers call their parts components, too. */
+const COMPONENTS = /^(?!.*\bserver\b)(?:.+\/)?(?<!packages\/)components?\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/
 /** Translations. Those of a server may be for its mails. */
 const TEXTS =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|intl|lang|languages|locales?|translations?)\/(?:.+\/)?[^/]+\.(?:json5?|pot?|xlf|arb)$/
@@ -33,6 +35,8 @@ const TEXT_MODULES =
 /** The shapes of requests and responses: `dto/order.go`, `order_serializers.py`, `organization.validation.ts` */
 const SHAPES =
   /(?:^|[/._-])(?:dtos?|presentation|schemas?|serializers?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py|go)$/i
+/** `schemas/service.go` */
+const IN_SCHEMAS = /\/(?:handlers?|services?)\.\w+$/
 /** The description of an API, but not a generated client. */
 const OPEN_API = /^(?!.*\bclient\b)(?:.*[/.])?open-?api(?:\/index)?\.(?:[cm]?[jt]s|py|go)$/i
 /** Its schemas are those of tables. */
@@ -59,14 +63,18 @@ export function setColumns(run: Pick<Run, 'nodes' | 'edges' | 'workingFiles' | '
       }
 }
 
+const isForClient = (path: string, run: Pick<Run, 'workingFiles' | 'known'>): boolean =>
+  CLIENT.test(path) || isBrowserCode(run, path) || (COMPONENTS.test(path) && !isServerCode(run, path))
+
 function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): number {
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
-  if ((HELPERS.has(layer) || layer === 'service') && (CLIENT.test(file) || isBrowserCode(run, file))) return COLUMN.ui
+  if ((HELPERS.has(layer) || layer === 'service') && isForClient(file, run)) return COLUMN.ui
   if (layer === 'other' && (TEXTS.test(file) || TEXT_MODULES.test(file))) return COLUMN.ui
   if (layer === 'other' && ROWS.test(file)) return COLUMN.data
   if (layer === 'other' && OPEN_API.test(file)) return COLUMN.handlers
-  if (layer === 'other' && SHAPES.test(file)) return DATABASE.test(file) ? COLUMN.data : COLUMN.handlers
+  if (layer === 'other' && SHAPES.test(file) && !IN_SCHEMAS.test(file))
+    return DATABASE.test(file) ? COLUMN.data : COLUMN.handlers
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }
 

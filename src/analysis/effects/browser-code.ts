@@ -6,20 +6,23 @@ import { isScript, MARKUP } from '../text/source-files.ts'
 const SHOWS = /"(?:react-dom|react-native|vue|svelte|preact|solid-js|@angular\/core)"\s*:/
 const BUNDLES =
   /"(?:vite|webpack|parcel|react-scripts|react-native|@angular\/cli|@vue\/cli-service|@rsbuild\/core)"\s*:/
-// Their packages also contain code that runs on the server, or in a program on the desktop.
+// Their packages also contain code that runs on the server.
 const RUNS_ELSEWHERE =
-  /"(?:next|nuxt|astro|vike|electron|@nestjs\/core|@sveltejs\/kit|@remix-run\/[\w-]+|@react-router\/(?:node|serve)|@tanstack\/react-start)"\s*:/
+  /"(?:next|nuxt|astro|vike|@nestjs\/core|@sveltejs\/kit|@remix-run\/[\w-]+|@react-router\/(?:node|serve)|@tanstack\/react-start)"\s*:/
 // A package at the top of the repository may contain the server, too.
 const SERVES =
   /"(?:express|fastify|koa|hono|elysia|restify|polka|connect|ws|socket\.io|@hapi\/hapi|@trpc\/server|apollo-server[\w-]*|pg|mysql2?|mongoose|mongodb|knex|typeorm|sequelize|drizzle-orm|@prisma\/client|better-sqlite3)"\s*:/
 
 // A desktop application may have its window and its program in one package.
 const OTHER_LANGUAGE = /\.(?:c|cc|cpp|cs|h|java|kt|php|rb|rs|sh|swift)$/
+const FOR_DESKTOP = /(?:^|\/)(?:background|desktop|electron|main|preload)(?:[-.][^/]*)?(?:\/|\.[cm]?[jt]s$)/
 
 const isForBrowser = (manifest: string): boolean =>
   SHOWS.test(manifest) && BUNDLES.test(manifest) && !RUNS_ELSEWHERE.test(manifest)
 
 const isOnlyForBrowser = (manifest: string): boolean => isForBrowser(manifest) && !SERVES.test(manifest)
+const isForDesktop = (manifest: string): boolean => /"electron"\s*:/.test(manifest)
+const isOnlyForServer = (manifest: string): boolean => SERVES.test(manifest) && !SHOWS.test(manifest)
 
 /** Returns the top folders with components. The others may contain the server, or the scripts that build the client. */
 const clientFolders = oncePer(
@@ -27,13 +30,28 @@ const clientFolders = oncePer(
 )
 const topOf = (path: string): string => path.slice(0, path.indexOf('/') + 1)
 
+/** Returns the package.json of the innermost package that contains a file. */
+function manifestOf(workingFiles: Run['workingFiles'], path: string): string | undefined {
+  for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
+    const manifest = join(folder, 'package.json')
+    if (workingFiles.has(manifest)) return manifest
+  }
+  return undefined
+}
+
+/** Whether a script is in the package of a server without a client. */
+export function isServerCode({ workingFiles, known }: Pick<Run, 'workingFiles' | 'known'>, path: string): boolean {
+  const manifest = manifestOf(workingFiles, path) ?? 'package.json'
+  return isScript(path) && workingFiles.has(manifest) && known(manifest, isOnlyForServer)
+}
+
 /** Whether a script is in the package of a web client. */
 export function isBrowserCode({ workingFiles, known }: Pick<Run, 'workingFiles' | 'known'>, path: string): boolean {
   if (!isScript(path) || OTHER_LANGUAGE.test(path)) return false
-  for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
-    const manifest = join(folder, 'package.json')
-    if (workingFiles.has(manifest)) return known(manifest, isOnlyForBrowser)
-  }
+  const own = manifestOf(workingFiles, path)
+  const manifest = own ?? 'package.json'
+  if (FOR_DESKTOP.test(path) && workingFiles.has(manifest) && known(manifest, isForDesktop)) return false
+  if (own) return known(own, isOnlyForBrowser)
   return (
     (/^(?:src|client|frontend)\//.test(path) || (path.includes('/') && clientFolders(workingFiles).has(topOf(path)))) &&
     workingFiles.has('package.json') &&
