@@ -22,8 +22,8 @@ const ON_REQUEST = new Map(
   ]),
 )
 
-// Vercel ignores names with an underscore. With a folder `src`, `api` is a program of its own.
-const FUNCTION_FILE = /^(api(?!.*\/_|\/src\/)|netlify\/functions)\/(.+)\.[jt]s$/
+// Vercel ignores names with an underscore. With a folder `src`, or settings of tools, `api` is a program of its own.
+const FUNCTION_FILE = /^(api(?!.*\/_|\/src\/|.*\.config\.)|netlify\/functions)\/(.+)\.[jt]s$/
 
 function entries(text: string, path: string): EntryDefinition[] {
   const svelte = SVELTE_FILE.exec(path)

@@ -159,6 +159,7 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [fileRouters, 'api/orders.ts', 'const orders = {}\nexport default orders', []],
   [fileRouters, 'api/orders.ts', 'export default class Orders {}', []],
   [fileRouters, 'api/orders.ts', METHODS, []],
+  [fileRouters, 'api/vitest.config.ts', 'export default defineConfig({})', []],
 ])('$name in %s', (pack, path, text, entries) => {
   const found = pack.entries?.(text, path) ?? []
   expect(

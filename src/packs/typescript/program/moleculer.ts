@@ -36,6 +36,8 @@ interface Action {
   value: Value
   /** Its route. */
   rest: Value | undefined
+  /** Set if the service has it from a mixin. */
+  isInherited?: true
 }
 
 /** Adds the routes of Moleculer's gateways, which lead to the actions of services. */
@@ -62,11 +64,14 @@ export function addMoleculerRoutes(run: Interpreter, files: Iterable<string>, mo
       const options = mixin instanceof Thing ? mixin.madeBy?.given[0]?.value : undefined
       const isServed = run.force(fieldOf(run, options, 'rest') ?? null) !== false
       for (const [name, rest] of Object.entries((isServed && INHERITED[libraryOf(mixin)]) || {}))
-        all.set(name, { value: mixin, rest })
-      for (const [name, action] of actionsOf(mixin, levels - 1)) all.set(name, action)
+        all.set(name, { value: mixin, rest, isInherited: true })
+      for (const [name, action] of actionsOf(mixin, levels - 1)) all.set(name, { ...action, isInherited: true })
     }
-    for (const [name, value] of fields(field(service, 'actions')))
-      all.set(name, { value, rest: field(value, 'rest') ?? all.get(name)?.rest })
+    for (const [name, value] of fields(field(service, 'actions'))) {
+      const own = field(value, 'rest')
+      // `replace: { rest: null }` removes an inherited route.
+      all.set(name, { value, rest: own === undefined ? all.get(name)?.rest : own })
+    }
     return all
   }
   const add = (path: PathText, value: Value | undefined, place: Call) => {
@@ -91,13 +96,17 @@ export function addMoleculerRoutes(run: Interpreter, files: Iterable<string>, mo
       const start =
         typeof prefix === 'string' ? prefix : run.join([version ? run.join(['v', version]) : '', '/', folder ?? ''])
       const fullName = `${typeof version === 'string' ? `v${version}.` : ''}${name}`
-      for (const [action, { value, rest }] of actionsOf(service)) {
+      for (const [action, { value, rest, isInherited }] of actionsOf(service)) {
         const visibility = run.force(field(value, 'visibility') ?? 'published')
         const isAllowed = allowed[0] === null || allowed.some((each) => fits(each, `${fullName}.${action}`))
         if (visibility !== 'published' || !isAllowed) continue
         const described = run.join([field(rest, 'method') ?? 'ALL', ' ', field(rest, 'path') ?? '/'])
         const isDescribed = field(rest, 'path') !== undefined || field(rest, 'method') !== undefined
-        add(run.join([path, '/', start]), isDescribed ? described : rest, placeOf(value, file))
+        add(
+          run.join([path, '/', start]),
+          isDescribed ? described : rest,
+          (isInherited && rowOf(service, 'mixins')) || placeOf(value, file),
+        )
       }
     }
   }
@@ -138,7 +147,9 @@ function serviceIn(run: Interpreter, exported: Value): Value {
     ),
   )
   const all = recordOf([...(common instanceof Thing ? common.fields : []), ...actions])
-  return recordOf([...described.fields, ['actions', all]])
+  const found = recordOf([...described.fields, ['actions', all]])
+  if (described.origin) found.origin = described.origin
+  return found
 }
 
 /** Whether the name of an action fits a pattern like `v1.orders.*`. */

@@ -1626,11 +1626,16 @@ import moleculer from 'moleculer'
 import { Action, Service } from 'moleculer-decorators'
 import { Service as DbService } from '@moleculer/database'
 import { defaultsDeep } from 'lodash'
-const stored = (options) => ({ mixins: [DbService(defaultsDeep(options, { rest: true, cache: {} }))] })
+const stored = (options) => ({
+  mixins: [DbService(defaultsDeep(options, { rest: true, cache: {} }))],
+  actions: { count: { rest: 'GET /count' }, audit: { rest: 'GET /audit' } },
+})
 @Service({ name: 'shops.stock', mixins: [stored({ rest: false })] })
 export default class Stock extends moleculer.Service {
   @Action({ rest: 'GET /:id/history' })
   history() {}
+  @Action({ rest: null })
+  audit() {}
 }
 `,
     [
@@ -1647,6 +1652,7 @@ export default class Stock extends moleculer.Service {
       'PUT /api/admin/users/:id',
       'PUT /api/v1/orders/:id',
       'GET /shops/shops/stock/:id/history',
+      'GET /shops/shops/stock/count',
     ].sort(),
   ],
   [
