@@ -57,6 +57,8 @@ export class Members {
       // A router without a prefix is complete, and so are options in a call, but a setting may be read from a file.
       if (declared instanceof Library && declared.name === 'string' && (value.isArgument || holdsRouter(value)))
         return ''
+      // `Order{Id: 1}` has no items.
+      if (declared instanceof List && value.isRecord) return null
       if (declared instanceof ClassValue || declared instanceof Library) unknown.type = declared
       if (value.givenTo) unknown.givenTo = value.givenTo
       if (value === on) value.fields.set(name, unknown)

@@ -133,6 +133,7 @@ export class Statements {
 
   #loop({ key, item, over, body }: Statement & { is: 'loop' }, scope: Scope): void {
     const value = over && this.#run.force(this.#run.evaluate(over, scope))
+    if (value === null) return
     const all = (value !== undefined && this.#run.language.itemsOf?.(value)) || value
     const run = (index: Value, value: Value) => {
       const inner = this.#blockScope(scope)

@@ -464,6 +464,7 @@ type Controller interface { Routes() []Route }
 type Route struct {
 	Method, Path string
 	Handler http.HandlerFunc
+	Aliases []string
 }
 func NewHandler(controllers ...Controller) http.Handler {
 	router := mux.NewRouter()
@@ -476,12 +477,15 @@ func NewHandler(controllers ...Controller) http.Handler {
 }
 type Named map[string]Route
 var users = Named{
-	"Users": Route{"GET", "/users", listUsers},
-	"NewUser": Route{"POST", "/users", addUser},
+	"Users": Route{Method: "GET", Path: "/users", Handler: listUsers, Aliases: []string{"all"}},
+	"NewUser": Route{Method: "POST", Path: "/users", Handler: addUser},
 }
 func Start(group *gin.RouterGroup) {
 	for _, route := range users {
 		group.Handle(route.Method, route.Path, route.Handler)
+		for _, alias := range route.Aliases {
+			group.Handle(route.Method, "/users/"+alias, route.Handler)
+		}
 	}
 }
 === orders/orders.go
@@ -503,7 +507,7 @@ func (s *Status) Routes() []*rest.Route {
 	return []*rest.Route{rest.Get("/status", s.show)}
 }
 `,
-    ['GET /api/orders', 'GET /status', 'GET /users', 'POST /users', 'PUT /api/tags'],
+    ['GET /api/orders', 'GET /status', 'GET /users', 'GET /users/all', 'POST /users', 'PUT /api/tags'],
   ],
   [
     'gRPC gateways, which match the whole path wherever they are mounted',
