@@ -103,7 +103,9 @@ export class PythonModules implements Modules {
         (code) => new FunctionValue(code, value.scope, undefined, undefined, value),
       )
       // These paths are below that of the model in Django's admin pages.
-      return methods.filter(({ code }) => code.name !== 'get_urls' || !/Admin/.test(familyOf(value).bases))
+      const isForAdmin = () =>
+        /(?:^|\/)admin(?:\/|\.py$)/.test(file) || /Admin/.test(`${value.code.name} ${familyOf(value).bases}`)
+      return methods.filter(({ code }) => code.name !== 'get_urls' || !isForAdmin())
     })
   }
 

@@ -61,6 +61,7 @@ test.each([
   ['class News(Feed):\n  def items(self): ...\nurlpatterns = [path("news/", News())]', ['3 ALL /news']],
   ['class Access:\n  def add_resource(self, name, kind): ...\nAccess().add_resource(order.name, "order")', []],
   ['class Orders(ModelAdmin):\n  def add_view(self, request, url=""):\n    return super().add_view(request, url)', []],
+  ['class OrderAdminMixin:\n  def get_urls(self):\n    return [path("import/", load)]', []],
   ['with (open(a) as x, open(b) as y,): pass\n@app.get("/after")\ndef after(): ...', ['2 GET /after after']],
 ])('%s', (text, routes) => {
   const all = found(`=== shop/app.py\n${text}`)
