@@ -183,13 +183,8 @@ function passedOn(path: string, content: string, files: FileList, imported: read
 const TYPE =
   /(?<=[\w)\]?]):\s*(?:[\w.]+[<[])?[A-Z][\w.]*[>\]]*(?:\s*\|\s*\w+)*(?=\s*(?:[,)={;]|$))|->[^:\n]+(?=:)|(?<=\w)<[A-Z][^<>()\n]*>(?=\()/gm
 
-/** Returns the names in a piece of code, without those of members: `this.place`. */
-const usedIn = (code: string): ReadonlySet<string> =>
-  new Set(
-    code
-      .match(/\.{0,3}[\w$]+/g)
-      ?.flatMap((each) => (each[0] !== '.' ? each : each.startsWith('...') ? each.slice(3) : [])),
-  )
+// Except for members: `this.place`, but `...place`
+const NAME = /(?<![\w$]|(?<!\.\.)\.)[\w$]+/g
 
 /** Returns which function calls which, within the file and in others. */
 export function callPairs(
@@ -216,7 +211,7 @@ export function callPairs(
   for (const { from, piece, end } of piecesOf(content, fns)) {
     // Every use of an imported name counts, except as a type: functions are also assigned, passed as arguments and extended.
     const code = codeWithoutText(piece)
-    const words = usedIn(from === null ? code : code.replace(TYPE, ''))
+    const words = new Set((from === null ? code : code.replace(TYPE, '')).match(NAME))
     const certain = [
       ...[...reach.named].flatMap(([name, ref]) => (words.has(name) ? ref : [])),
       ...defaults.flatMap((local) => (words.has(local) ? functionBehind(local, end) : [])),
