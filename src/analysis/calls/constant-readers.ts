@@ -41,7 +41,7 @@ export function readersOf(text: readonly string[], line: number): number[] {
   const reads = new RegExp(
     `(?<![\\w$'"\`/${isMember ? '' : '.'}-])${isMember ? '\\w+\\.' : ''}${quoted(name)}(?![\\w$'"\`/-])`,
   )
-  return text.flatMap((each, at) =>
-    at !== start && at !== line - 1 && reads.test(each) && !COMMENT_LINE.test(each) ? at + 1 : [],
-  )
+  // `includes` quickly excludes most lines.
+  const isRead = (each: string) => each.includes(name) && reads.test(each) && !COMMENT_LINE.test(each)
+  return text.flatMap((each, at) => (at !== start && at !== line - 1 && isRead(each) ? at + 1 : []))
 }

@@ -1,5 +1,5 @@
 import { basename } from 'node:path/posix'
-import { once } from '../../../common/once.ts'
+import { once, oncePer } from '../../../common/once.ts'
 import { pairLines } from '../../../common/pair-lines.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { Syntax } from '../../packs/contract.ts'
@@ -72,7 +72,7 @@ const CLOSES = /^\s*[)\]}]/
 
 const isCode = (text: string): boolean => /\w/.test(text) && !COMMENT_ONLY_LINE.test(text)
 
-export function editsIn({ lines }: DiffHunk): Edit[] {
+export const editsIn = oncePer(({ lines }: DiffHunk): readonly Edit[] => {
   // New code replaces nothing.
   if (!lines.some(({ t }) => t === '-') && lines.some(({ t, text }) => t === '+' && isCode(text))) return []
   // After reformatting, an unchanged line may separate the old code from the new one, so compare the whole hunk first.
@@ -96,7 +96,7 @@ export function editsIn({ lines }: DiffHunk): Edit[] {
     start = end
   }
   return edits
-}
+})
 
 const DECLARES = /^(?:async)?(?:def|function)\w+\(/
 const DEFAULT = /=[^,()=>]*(?=[,)])/g
