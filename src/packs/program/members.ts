@@ -96,7 +96,7 @@ export class Members {
       const own = value.fields.get(name)
       if (own !== undefined) return own
       const inherited = value.type instanceof ClassValue ? this.inherited(value.type, name, value) : undefined
-      return inherited ?? this.#run.language.memberOf?.(value, name)
+      return inherited === undefined ? this.#run.language.memberOf?.(value, name) : inherited
     }
     if (value instanceof ModuleValue) {
       const own = value.member(name)
@@ -111,8 +111,9 @@ export class Members {
     if (value instanceof Base) return this.ofBases(value, name)
     if (name === 'length' && (value instanceof List || typeof value === 'string'))
       return value instanceof List ? value.items.length : value.length
-    const own = value instanceof ClassValue ? (value.ownValue(name) ?? this.inherited(value, name, value)) : undefined
-    return own ?? this.#run.language.memberOf?.(value, name)
+    const shared = value instanceof ClassValue ? value.ownValue(name) : undefined
+    const own = value instanceof ClassValue && shared === undefined ? this.inherited(value, name, value) : shared
+    return own === undefined ? this.#run.language.memberOf?.(value, name) : own
   }
 
   ofBases({ owner, self }: Base, name: string): Value | undefined {

@@ -1594,10 +1594,17 @@ from flask import Flask
 from shop.views import BaseView
 app = Flask(__name__)
 for view in BaseView.__subclasses__():
-    app.add_url_rule(view.rule, view_func=view.as_view(view.endpoint))
+    app.add_url_rule(view.path(), view_func=view.as_view(view.endpoint))
 === shop/views.py
 class BaseView(MethodView):
     rule = '/'
+    parent = None
+    @classmethod
+    def path(cls):
+        base = ''
+        if cls.parent:
+            base = '/' + cls.parent.name
+        return base + cls.rule
 === shop/orders.py
 from shop.views import BaseView
 class Orders(BaseView):
