@@ -61,6 +61,8 @@ function readWithAll(path: string, text: string): void {
   for (const { find } of ofLanguage(ENTRIES)) find(text, path)
   for (const { find } of ofLanguage(MOUNTS)) find(text)
   const program = PROGRAMS[id]
+  program?.outlineOf?.(text)
+  program?.passedOnIn?.(text)
   const code = program?.translate(text, path)
   if (code) {
     const sources = { files: [path], textOf: () => text, codeOf: () => code, filesWith: () => [path] }
@@ -100,6 +102,9 @@ test.each<[path: string, ...pieces: string[]]>([
     "app.all('/a/*', b)\n",
     "a.prefix('/b')\n",
     'return a(b)\n',
+    ' @Get()\n  @Get()\n',
+    '(req',
+    'a((req, res) => {\n',
   ],
   [
     'a.py',

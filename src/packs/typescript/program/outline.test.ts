@@ -38,7 +38,21 @@ export class Orders {
   expect(outlineOf('export const show = () => 1')).toBeUndefined()
 })
 
-test('quickly reads hostile code', () => {
-  const methods = '  @Get()\n   @Get()\n'.repeat(50_000)
-  expect(outlineOf(`${methods}  }\n   }`)?.lines).toHaveLength(100_002)
+test('leaves out the bodies of request handlers, unless they may pass requests on', () => {
+  const text = `app.get('/orders', async (req, res) => {
+  res.json(await list())
+})
+app.use('/shops', (request: Request, response: Response): void => {
+  shops(request, response)
+})
+app.all('/users/*', (req, res, next) => {
+  next()
+})
+app.get('/users', (req, res, next) => {
+  list(res).catch(next)
+})
+const text = \`
+\``
+  const lines = text.split('\n')
+  expect(outlineOf(text)?.text).toBe(lines.toSpliced(10, 1).toSpliced(1, 1).join('\n'))
 })

@@ -1,48 +1,51 @@
 import type { Outline } from '../../program/outline.ts'
 
 // `@Get(':id')`
-const DECORATOR = /^([ \t]+)@(?:[A-Z]\w*\.)?(?:http)?(?:get|post|put|patch|delete|all|head|options)\(/i
-const HAS_DECORATOR = new RegExp(DECORATOR.source, 'im')
+const DECORATOR = /^[ \t]+@(?:[A-Z]\w*\.)?(?:http)?(?:get|post|put|patch|delete|all|head|options)\(/i
+// `app.get('/orders', async (req, res, next) => {`, `function show(req: Request, res: Response) {`
+const HANDLER = /\(\s*_?(?:req|request)\b[^(),]*(?:,[^(),]*){0,2}\)[^(),;]*\{$/
+const MAY_HAVE = new RegExp(`${DECORATOR.source}|${HANDLER.source}`, 'im')
+// `orders(req, res)` may call a router, and `next()` at the end another handler.
+const PASSES_ON = /(?<![\w$.])[\w$]+\(\s*_?(?:req|request)\s*,/
+const CALLS_NEXT = /^\s*_?next\(/i
 
-const LONGEST_SIGNATURE = 100
-
-/** Leaves out the bodies of methods with a decorator for their route, because those only handle requests. */
+/** Leaves out the bodies of functions that only handle requests. */
 export function outlineOf(text: string): Outline | undefined {
-  if (!HAS_DECORATOR.test(text)) return undefined
+  if (!MAY_HAVE.test(text)) return undefined
   const all = text.split('\n')
   const kept: number[] = []
-  const ends = new Map<string, number>()
+  /** The indentation of the decorators above a method, until its body begins. */
+  let decorated: string | undefined
   for (let at = 0; at < all.length; at++) {
     kept.push(at)
-    const [, indent] = DECORATOR.exec(all[at]!) ?? []
-    if (indent === undefined) continue
-    const known = ends.get(indent) ?? -1
-    const end = known < at ? all.indexOf(`${indent}}`, at) : known
-    ends.set(indent, end)
-    // The code isn't formatted, or isn't complete.
-    if (end === -1) return undefined
-    const start = startOfBody(all, indent, at, end)
-    if (start === undefined) continue
-    while (at < start) kept.push(++at)
-    at = end - 1
+    const line = all[at]!
+    const code = line.trimStart()
+    const indent = line.slice(0, line.length - code.length)
+    if (DECORATOR.test(line)) decorated = indent
+    const isMethod = indent === decorated && !code.startsWith('@') && code.endsWith('{')
+    // A short method, or a property
+    if (isMethod || (indent === decorated && /[};]$/.test(code))) decorated = undefined
+    const end =
+      isMethod || (code.endsWith('{') && HANDLER.test(line)) ? endOfBody(all, at, indent, isMethod) : undefined
+    if (end !== undefined) at = end - 1
   }
   return { text: kept.map((line) => all[line]).join('\n'), lines: kept.map((line) => line + 1) }
 }
 
-/** Returns the line with the opening brace of a method; undefined if other code may follow before the closing one. */
-function startOfBody(all: readonly string[], indent: string, from: number, end: number): number | undefined {
-  for (let at = from; at < Math.min(end, from + LONGEST_SIGNATURE); at++) {
+/** Returns the line with the closing brace; undefined if the body must be kept, or isn't formatted. */
+function endOfBody(all: readonly string[], start: number, indent: string, isMethod: boolean): number | undefined {
+  let quotes = 0
+  let last = ''
+  for (let at = start + 1; at < all.length; at++) {
     const line = all[at]!
-    const code = line.slice(indent.length)
-    if (!line.startsWith(indent) || !code || /^\s/.test(code)) continue
-    // A short method, or a property
-    if (/[};]\s*$/.test(code)) return undefined
-    if (code.startsWith('@') || !code.endsWith('{')) continue
-    const body = all.slice(at + 1, end)
-    const isInside = body.every((each) => !each.trim() || /^\s/.test(each.slice(indent.length)))
-    // A template may contain the closing brace.
-    const isWhole = body.join('\n').split('`').length % 2 === 1
-    return isInside && isWhole ? at : undefined
+    if (line.startsWith(indent) && /^(?:\s|$)/.test(line.slice(indent.length))) {
+      quotes += line.split('`').length - 1
+      if (!isMethod && PASSES_ON.test(line)) return undefined
+      if (line.trim()) last = line
+    } else if (line.trim()) {
+      const isWhole = line.startsWith(`${indent}}`) && quotes % 2 === 0
+      return isWhole && (isMethod || !CALLS_NEXT.test(last)) ? at : undefined
+    }
   }
   return undefined
 }
