@@ -22,6 +22,7 @@ import type { ReturnedFunctions } from './returned-functions.ts'
 import type { RouterMethods } from './router-methods.ts'
 import { isRouterClass } from './routers.ts'
 import { TABLES, type Tables } from './tables.ts'
+import { versionedPath } from './versions.ts'
 import { typeOf } from './views.ts'
 
 /** A call of a function or a class. */
@@ -134,6 +135,17 @@ export function libraryFunctions(parts: Parts): LibraryFunction {
         return module ?? new Thing(typeof name === 'string' ? name : '')
       },
     ],
+    // Django: `autodiscover_modules('api')`
+    [
+      /(?:^|\.)autodiscover_modules$/,
+      ({ run, given }) => {
+        for (const { name, value } of given) {
+          const module = name === undefined ? run.force(value) : undefined
+          if (typeof module === 'string') modules.loadAll(module)
+        }
+        return undefined
+      },
+    ],
     [
       /^sys\.path\.(?:insert|append)$/,
       ({ run, given }) => {
@@ -182,6 +194,18 @@ export function libraryFunctions(parts: Parts): LibraryFunction {
         const made = new Thing(kind, callee)
         const table = first && run.force(first.value)
         if (table instanceof List) tables.addPairs(run, run.routerOf(made), table, call)
+        return made
+      },
+    ],
+    // `VersionedFastAPI(app, prefix_format='/v{major}')`
+    [
+      /(?:^|\.)VersionedFastAPI$/,
+      (call) => {
+        const made = createRouter(call, 'FastAPI')
+        const [app] = call.given
+        const format = valueGiven(call.run, call.given, 'prefix_format') ?? '/v{major}_{minor}'
+        if (app && typeof format === 'string')
+          routers.mount(call.run, made, app.value, versionedPath(format), call.call.file)
         return made
       },
     ],

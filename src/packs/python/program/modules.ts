@@ -218,6 +218,11 @@ export class PythonModules implements Modules {
     return this.moduleAt(file)
   }
 
+  /** Runs the modules with this name in all packages. */
+  loadAll(name: string): void {
+    for (const file of this.#sources.all) if (file.endsWith(`/${name}.py`)) this.load(file, true)
+  }
+
   /** Returns the classes that directly extend another one, also in modules that nothing has loaded yet. */
   subclassesOf({ code }: ClassValue): ClassValue[] {
     const declaration = new RegExp(String.raw`^class (\w+)\([^)]{0,200}\b${code.name}\b`, 'gm')

@@ -1671,6 +1671,53 @@ class Orders(ReadOnlyModelViewSet): ...
     ['ALL /login', 'ALL /logout', 'GET /v1/shop', 'GET /v1/shop/:pk'],
   ],
   [
+    'Django and FastAPI, with modules that are loaded by their name, and versions of routes',
+    `
+=== shop/apps.py
+from django.apps import AppConfig
+from django.utils.module_loading import autodiscover_modules
+
+class ShopConfig(AppConfig):
+    def ready(self):
+        autodiscover_modules('endpoints')
+=== shop/site.py
+class Site:
+    def __init__(self):
+        self.registry = {}
+    def register(self, model, view):
+        self.registry[model] = view
+    @property
+    def urls(self):
+        router = DefaultRouter()
+        for model, view in self.registry.items():
+            router.register(model._meta.model_name, view)
+        return router.urls
+
+site = Site()
+=== shop/urls.py
+from shop.site import site
+urlpatterns = [path('api/', include(site.urls))]
+=== orders/endpoints.py
+from shop.site import site
+from orders.models import Order
+class Orders(ReadOnlyModelViewSet): ...
+site.register(Order, Orders)
+=== orders/models.py
+class Order(Model): ...
+=== users/main.py
+from fastapi import FastAPI
+from fastapi_versioning import VersionedFastAPI, version
+app = FastAPI()
+@app.get('/users')
+def users(): ...
+@app.get('/users/{major}')
+@version(2)
+def user(major): ...
+app = VersionedFastAPI(app, prefix_format='/v{major}')
+`,
+    ['GET /api/order', 'GET /api/order/:pk', 'GET /v1/users', 'GET /v2/users/:major'],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py

@@ -15,6 +15,7 @@ import { PythonModules } from './modules.ts'
 import { withCatchAll } from './paths.ts'
 import { Settings } from './settings.ts'
 import { translatePython } from './translate.ts'
+import { withVersion } from './versions.ts'
 import { type ViewRoute, Views } from './views.ts'
 
 export interface PythonProgram extends Sources {
@@ -99,7 +100,7 @@ export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
   const routes: (FoundRoute & PythonRoute)[] = findRoutes(run, { ...program, files: ordered }, modules, routeFunctions)
   const found = withViews(
     run,
-    routes.flatMap((route) => libraries.viewsOf(route)),
+    routes.flatMap((route) => libraries.viewsOf(withVersion(route))),
     textOf,
   )
   // Several calls may create the same application.
@@ -127,7 +128,7 @@ function startApplications(run: Interpreter, { all, textOf }: PythonProgram, mod
   }
 }
 
-const REGISTERS = /def ready\([\s\S]*\.register\(/
+const REGISTERS = /def ready\([\s\S]*(?:\.register|autodiscover\w*)\(/
 
 /** Returns the routes of classes for each of their methods. */
 function withViews(
