@@ -1,5 +1,5 @@
 import { readWorking } from '../../git/files/working-files.ts'
-import { type Declared, type FileList, type FunctionRef, type LanguageReader, quoted } from '../contract.ts'
+import type { Declared, FileList, FunctionRef, LanguageReader } from '../contract.ts'
 import { settingsIn } from '../shared/file-lists.ts'
 import { ofLastText } from '../shared/last-text.ts'
 import { typescriptApp } from './examples/app.ts'
@@ -99,13 +99,19 @@ function moduleImports(path: string, text: string, files: FileList): Map<string,
   return modules
 }
 
+// Only local names count: the name before "as" or a colon is the one in the other file.
+const LOCAL = /(?<![\w$])[\w$]+(?![\w$]|\s+as\s|\s*:)/g
+
+/** By local name: the module from which it is imported. */
+const modulesByName = ofLastText((text) => {
+  const modules = new Map<string, string>()
+  for (const { names, specifier } of [...taken(text).filter(({ keyword }) => keyword === 'import'), ...required(text)])
+    for (const name of names.match(LOCAL) ?? []) if (!modules.has(name)) modules.set(name, specifier)
+  return modules
+})
+
 function importedFrom(path: string, text: string, name: string, files: FileList): string | undefined {
-  // Only local names count: the name before "as" or a colon is the one in the other file.
-  const local = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$]|\\s+as\\s|\\s*:)`)
-  // `includes` quickly excludes most imports.
-  const isAmong = (names: string) => names.includes(name) && local.test(names)
-  const imported = taken(text).find(({ keyword, names }) => keyword === 'import' && isAmong(names))
-  const { specifier } = imported ?? required(text).find(({ names }) => isAmong(names)) ?? {}
+  const specifier = modulesByName(text).get(name)
   return specifier && resolve(path, specifier, files)
 }
 
