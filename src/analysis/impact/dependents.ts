@@ -123,7 +123,10 @@ export function dependentsOf(
   causes: readonly Cause[],
   ...file: [path: string, text: string, functions: readonly Body[], others: readonly Body[]]
 ): Cause[] {
-  if (causes.length === 0) return []
+  const [, text] = file
+  // Most files only declare what changed. A decorator uses the function below it without its name.
+  const isUsed = ({ name, type }: Cause) => type || text.indexOf(name) !== text.lastIndexOf(name)
+  if (!/^@/m.test(text) && !causes.some(isUsed)) return []
   const pieces = piecesOf(...file)
   const changed = new Map(causes.map((each) => [keyOf(each), each]))
   const added = new Map<string, Cause>()
