@@ -4,13 +4,14 @@ import { STRING } from '../../packs/shared/code.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { codeWithoutForm, linesOn } from '../text/edits.ts'
 import { namesOf } from './names.ts'
+import { withOldImports } from './old-imports.ts'
 
 const LITERAL = String.raw`${STRING}|\d[\d_.]*`
 // Also `timedelta(hours=24)` and `_("Not found")`
 const VALUE = String.raw`${LITERAL}|[\w.]+\((?:${STRING}|[^()'"]){1,300}\)`
-// `const OPEN = 'open'`, `OPEN: Final[str] = "open"`, `Open: 'open',`
+// `const OPEN = 'open'`, `OPEN: Final[str] = "open"`, `Open: 'open',`, but not the type in `order: Order = find()`
 const CONSTANT = new RegExp(
-  String.raw`(?<![\w$.])([A-Z][\w$]*)['"]?(?:[ \t]*:[ \t]*[\w.[\]]{1,60})?[ \t]*[:=][ \t]*(${VALUE})(?=[ \t]*(?:as const)?[ \t]*(?:[,;})#]|\/\/|$))`,
+  String.raw`(?<![\w$.]|:\s*)([A-Z][\w$]*)['"]?(?:[ \t]*:[ \t]*[\w.[\]]{1,60})?[ \t]*[:=][ \t]*(${VALUE})(?=[ \t]*(?:as const)?[ \t]*(?:[,;})#]|\/\/|$))`,
   'gm',
 )
 
@@ -69,7 +70,8 @@ function inliner(
 }
 
 /** Returns a changed file with values instead of the constants that replace them, or that they replace. */
-export function withLiterals(run: Run, file: ChangedFile): ChangedFile {
+export function withLiterals(run: Run, changed: ChangedFile): ChangedFile {
+  const file = withOldImports(changed)
   const { path, content, hunks } = file
   const lines = hunks.flatMap((hunk) => hunk.lines)
   const [removed, added] = [linesOn(lines, '-'), linesOn(lines, '+')]

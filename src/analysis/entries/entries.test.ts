@@ -611,6 +611,16 @@ test('finds routes whose functions read an edited constant', () => {
   })
 })
 
+test('ignores another way to import the same in Python', () => {
+  const routes = (imports: string, model: string, time: string) =>
+    `${imports}\n\n@app.get("/orders")\ndef list(user: ${model} = Depends(current)):\n    return ${model}.find(${time}.now())\n`
+  const before = routes('import datetime\nfrom shop.models import Order', 'Order', 'datetime.datetime')
+  const after = routes('from datetime import datetime\n\nfrom shop import models', 'models.Order', 'datetime')
+  expect(entriesOf({ 'shop/api.py': before }, { 'shop/api.py': after })).toEqual({})
+  const other = after.replace('from shop import', 'from store import')
+  expect(entriesOf({ 'shop/api.py': before }, { 'shop/api.py': other })).toEqual({ 'GET /orders': 'handler changed' })
+})
+
 test('ignores constants that replace their values, and the other way round', () => {
   const routes = "import { list, wait } from './orders'\napp.get('/orders', (req, res) => res.json([list(), wait()]))"
   const ordersOf = (constant: string, limit: string, time: string) =>
