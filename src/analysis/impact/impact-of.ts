@@ -98,12 +98,14 @@ function firstUses(uses: readonly ImpactUse[]): ImpactUse[] {
   return first
 }
 
-/** Returns the lines that run a whole module: `import './server'`, or `include(shop.urls)` in Django. */
+/** Returns the line that runs a whole module: `import './server'`, but not `import 'dotenv/config'`, or `include(shop.urls)` in Django. */
 function wholeUses(text: string, module: string): ImpactUse[] {
   const name = importName(module)
   const runs = module.endsWith('.py')
     ? new RegExp(`\\binclude\\(\\s*['"]?(?:\\w+\\.)*${quoted(basename(dirname(module)))}\\.${quoted(name)}\\b`)
-    : new RegExp(`^\\s*(?:import\\s+|require\\(\\s*)['"](?:[^'"]*/)?${quoted(name)}(?:\\.\\w+)?['"]`)
+    : new RegExp(
+        `^\\s*(?:import\\s+|require\\(\\s*)['"](?:(?:\\.{0,2}|[~@#]\\w*)/(?:[^'"]*/)?)?${quoted(name)}(?:\\.\\w+)?['"]`,
+      )
   const lines = text.split('\n')
   const line = lines.findIndex((each) => runs.test(each))
   return line === -1 ? [] : [{ name, why: 'changed', line: line + 1, code: quoteLine(lines[line]!) }]

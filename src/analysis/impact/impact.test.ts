@@ -235,7 +235,8 @@ test('affects only the files that may read the changed member of an object, stru
   const rates = (vat: number) =>
     `const rates = {\n  vat: ${vat},\n  discounts: {\n    staff: 1,\n    loyal: ${vat},\n  },\n}\nexport default rates\n`
   const order = (total: string) => `package shop\n\ntype Order struct {\n\tNote  string\n\tTotal ${total}\n}\n`
-  const limits = (items: number) => `class Limits:\n    ITEMS = ${items}\n    "For each order"\n\n    NOTES = 1\n`
+  const limits = (items: number) =>
+    `class Limits:\n    ITEMS = ${items}\n    "For each order"\n\n    NOTES = 1\n\n    class Size(Enum):\n        S = ${items}\n`
   const using = (code: string) => `import rates from './rates'\n${code}\n`
   const repo = scratchRepo({
     'src/rates.ts': rates(1),
@@ -251,11 +252,12 @@ test('affects only the files that may read the changed member of an object, stru
     'shop/limits.py': limits(5),
     'shop/items.py': 'from .limits import Limits\ncheck(Limits.ITEMS)\n',
     'shop/notes.py': 'from .limits import Limits\ncheck(Limits.NOTES)\n',
+    'shop/sizes.py': 'from .limits import Limits\ncheck(Limits.Size.S)\n',
   })
   writeFiles(repo, { 'src/rates.ts': rates(2), 'order.go': order('float64'), 'shop/limits.py': limits(9) })
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
-  expect(affected).toEqual(['shop/items.py', 'src/a.ts', 'src/d.ts', 'src/e.ts', 'sum.go'])
+  expect(affected).toEqual(['shop/items.py', 'shop/sizes.py', 'src/a.ts', 'src/d.ts', 'src/e.ts', 'sum.go'])
 })
 
 test('affects the files that inherit changed methods, or hand the class to a framework', () => {

@@ -25,10 +25,10 @@ const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
 const CLASS = /\b(?:class|enum|interface)\b.*[{<]\s*$|^(?:export\s+)?type\b[^=]*=[^{]*\{\s*$/
 const PYTHON_CLASS = /^class\b.*:\s*$/
 const ENUM = /\benum\b|\([^()]*(?:Enum|Choices)\b/
-// `def pay(`, `ITEMS = 5`, `name: str`, `name = models.CharField()`. Frameworks read the other ones:
+// `def pay(`, `class State(Enum):`, `ITEMS = 5`, `name: str`, `name = models.CharField()`. Frameworks read the other ones:
 // `permission_classes = [...]`
 const PYTHON_MEMBER =
-  /^\s*(?:(?:async\s+)?def\s+(\w+)|([A-Z][A-Z\d_]*)\s*(?::[^=]*)?=(?!=)|(\w+)\s*(?::(?!\s*ClassVar)|=\s*(?:\w+\.)*\w*(?:[Cc]olumn|Field|Key|relationship)\())/
+  /^\s*(?:(?:async\s+)?def\s+(\w+)|class\s+(?!(?:Config|Meta|Params)\b)(\w+)|([A-Z][A-Z\d_]*)\s*(?::[^=]*)?=(?!=)|(\w+)\s*(?::(?!\s*ClassVar)|=\s*(?:\w+\.)*\w*(?:[Cc]olumn|Field|Key|relationship)\())/
 const STRUCT = /\b(?:struct|interface)\s*\{\s*$/
 // `Name string`, `Width, Height int`, `Find(id int) error`
 const FIELD = /^\s*(\w+)(?:(?:\s*,\s*\w+)*\s+[\w*[(]|\()/
