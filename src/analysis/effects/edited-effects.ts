@@ -3,6 +3,7 @@ import { groupBy } from '../../../common/group-by.ts'
 import { once } from '../../../common/once.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { EffectOp } from '../../../common/records/findings.ts'
+import { quoted } from '../../packs/contract.ts'
 import { functionsOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import type { ChangedFile } from '../reading/run.ts'
@@ -52,24 +53,35 @@ function pairing(ops: readonly EffectOp[]) {
 const withEdited = (ops: readonly EffectOp[], edited: ReadonlySet<EffectOp>): EffectOp[] =>
   ops.map((op) => (edited.has(op) && !op.isEdited ? { ...op, isEdited: true } : op))
 
+const isSetting = ({ kind }: EffectOp): boolean => effectFacts(kind).reaches === 'setting'
+
+/** Whether a change removes code that reads a setting, but not all of it. */
+const isStillRead = (op: EffectOp, { content }: ChangedFile): boolean =>
+  op.change === 'removed' &&
+  isSetting(op) &&
+  new RegExp(`(?<!\\w)${quoted(op.target.slice(op.target.indexOf(':') + 1))}(?!\\w)`).test(content)
+
 /** Marks the effects that only moved: within a function, with their code, or between a function and one that it calls. */
 export function markMoved(files: readonly ChangedFile[]): void {
   const ops = files.flatMap((file) => file.ops)
   const [edited, pair] = pairing(ops)
+  const stillRead = files.flatMap((file) => file.ops.filter((op) => isStillRead(op, file)))
+  for (const op of stillRead) edited.add(op)
   const sides = groupBy(
     ops.filter((op) => !edited.has(op)),
     effectOf,
   )
   const hasBoth = (same: readonly EffectOp[]) => same.some(({ change }) => change !== same[0]!.change)
   const left = new Set([...sides.values()].filter(hasBoth).flat())
-  if (left.size === 0) return
+  if (left.size === 0 && stillRead.length === 0) return
   const places = new Map(files.map((file) => [file.path, placesIn(file)]))
   const functionOf = ({ file, change, line, fn }: EffectOp) =>
     change === 'added' ? fn : places.get(file)!.functionBefore(line)
   const amongLeft = (keyOf: (op: EffectOp) => string | undefined) =>
     pair((op) => (left.has(op) ? keyOf(op) : undefined))
+  // Code may read a setting any number of times.
+  for (const op of left) if (isSetting(op)) edited.add(op)
   amongLeft((op) => {
-    if (effectFacts(op.kind).reaches === 'setting') return effectOf(op)
     const fn = functionOf(op)
     return fn ? `${op.file} ${fn} ${effectOf(op)}` : undefined
   })
@@ -83,7 +95,7 @@ export function markMoved(files: readonly ChangedFile[]): void {
     })
     if (is) edited.add(was).add(is)
   }
-  for (const file of files) if (file.ops.some((op) => left.has(op))) file.ops = withEdited(file.ops, edited)
+  for (const file of files) if (file.ops.some((op) => edited.has(op))) file.ops = withEdited(file.ops, edited)
 }
 
 const CALL = /(?<!\b(?:def|func|function)\s+)\b[\w$]+(?=\()/g

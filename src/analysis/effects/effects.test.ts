@@ -159,6 +159,8 @@ test('takes effects for edited if they move, or if only the name of their consta
     '2 edited + SELECT payments',
     '3 + SELECT order_items',
   ])
+  const settings = ['-if os.getenv("URL"):', '-    connect(os.getenv("URL"))', 'connect(os.getenv("URL"))']
+  expect(effectsOf([changed('a.py', settings)])).toEqual(['1 edited - READ env:URL'])
   const sent = (before: string, after: string) => effectsOf([changed('c.ts', [`-${before}`, after])])
   expect(sent('bus.emit(PLACED, id)', 'bus.emit(Events.PLACED, id)')).toEqual([
     '1 edited - EMIT event:PLACED',
