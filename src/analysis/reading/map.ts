@@ -69,7 +69,8 @@ const NO_COMPONENT = anyPattern(
   /\.(?:css|s[ac]ss|less|py)$|(?<!\.(?:component|page|stories))\.[cm]?ts$/,
   /(?:^|\/)(?:static(?:[-_]src)?|public|assets|htdocs|wwwroot)\/.+\.js$|(?:^|\/)(?:constants?|helpers?|messages|utils?)\.js$/,
 )
-const TEMPLATE = /\.(?:html?|gohtml|templ|hbs|handlebars|mustache|liquid|ejs|erb|pug|njk|jinja2?|twig)$/
+const TEMPLATE =
+  /\.(?:html?|gohtml|templ|hbs|handlebars|mustache|liquid|edge|ejs|erb|eta|mako|marko|pug|njk|jinja2?|twig)$/
 const PARTIAL = anyPattern(
   /(?:^|\/)(?:components?|fragments?|includes?|layouts?|macros?|partials?|shared|snippets|widgets)\//,
   /(?:^|\/)_[^/]*$|(?:^|[/_-])(?:base|foot(?:er)?|head(?:er)?|layout|macros?|menu|nav(?:bar|igation)?|sidebar|utils)\.[^/]*$/,

@@ -85,6 +85,7 @@ test.each([
     'entry',
   ],
   ['src/middleware/useUpload.ts', CODE, 'other'],
+  ['src/middleware/setUp.ts', `import express from 'express'\n${CODE}`, 'entry'],
   ['src/hooks/index.ts', "export * from './useModels'\n", 'other'],
   ['database/orders/create.go', 'func Create() {\n\tdb.Table("orders").Create(o)\n}\n', 'data'],
   ['src/jobs/mail.tsx', 'export function run() {\n  send(await renderEmail(<Receipt />))\n}', 'other'],

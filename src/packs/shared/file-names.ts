@@ -22,7 +22,7 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   [/controller$/, { layer: 'entry' }],
   [new RegExp(`(?:crud|dao|.[^a-z]repository)(?:[^a-z](?:${DATABASES}))?$`), { layer: 'data' }],
   [/config(?:uration)?$/, { layer: 'config', isVague: true }],
-  [/(?:endpoint|handler|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
+  [/(?:endpoint|handler|middleware|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
   [
     /(?:database|db|drizzle|entity|knex|model|mongo|mongoose|postgres?|prisma|query|repo|repository|sql|storage|store|supabase)$/,
     { layer: 'data', isVague: true },

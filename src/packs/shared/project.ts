@@ -56,7 +56,7 @@ const layers: LayerRule[] = [
       /\.(component|page|stories)\.[jt]s$/,
       // The hooks of React: `useOrders.ts`, but not `useCase.ts`
       /^(?!(.+\/)?(backend|middlewares?|server)\/)(.+\/)?use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
-      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|templ|hbs|handlebars|mustache|liquid|ejs|erb|pug|njk|jinja2?|twig|css|s[ac]ss|less)$/,
+      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|templ|hbs|handlebars|mustache|liquid|edge|ejs|erb|eta|mako|marko|pug|njk|jinja2?|twig|css|s[ac]ss|less)$/,
       /(^|\/)(static([-_]src)?|public|assets|htdocs|wwwroot|webapp\/js)\/(.+\/)?[^/.][^/]*\.js$/,
     ),
   },
