@@ -86,7 +86,7 @@ export function tokensOf(code: string, language: LanguageId): Tokens {
   const addString = (text: string, isFirst: boolean) => {
     // In Go, 'a' is a number, and `\n` isn't a line break.
     if (language === 'go' && /^'|^`[\s\S]*\\/.test(text)) return add(text, isFirst)
-    const content = text.replace(/^(?:"""|'''|["'`])|(?:"""|'''|["'`])$/g, '')
+    const content = text.replace(/^(?:"""|'''|["'`])|(?:"""|'''|["'`])$|\\(?=["'])/g, '')
     const hasValues = syntax === 'python' ? HAS_VALUES.test(texts.at(-1) ?? '') : language !== 'go' && text[0] === '`'
     for (const [at, part] of (hasValues ? content.split(VALUES[syntax]) : [content]).entries()) {
       if (at % 2 === 0) add(`"${part}`, isFirst && at === 0)

@@ -8,7 +8,7 @@ export const COMMENT_LINE = /^\s*(?:\/\/|#(?!\[)|\/\*|\*|"""|''')/
  * `@ApiOperation({ summary: 'Lists all orders' })` only describe an API.
  */
 export const COMMENT_ONLY_LINE =
-  /^\s*(?:\/\/|#(?!\[)|\/\*|\*(?!\*?[\w([{])|@Api(?:BearerAuth|Operation|Param|Property(?:Optional)?|Query|\w*Response|(?:Use)?Tags)\(.*\)$)/
+  /^\s*(?:\/\/|#(?!\[)|\/\*|\*(?!\*?[\w([{])|@(?:Api(?:BearerAuth|Operation|Param|Property(?:Optional)?|Query|\w*Response|(?:Use)?Tags)|Example|[Ss]ummary)(?:<[^()]*>)?\(.*\)$)/
 
 /** Lines without side effects, except in SQL files. */
 export const NO_EFFECT_LINE = /^\s*(?:\/\/|#|\/?\*|--)/
