@@ -102,20 +102,20 @@ export class Statements {
     }
   }
 
-  /** Runs an expression without using its result. A call may only register a class: `register(Orders, "orders")` */
+  /** Runs an expression without using its result. A call may only register classes: `register(Orders)`, `registerAll()` */
   #runExpression(code: Expression, scope: Scope): void {
     const frame = this.#frames.current
     const { row } = frame
     if (code.is === 'call') frame.row ??= code
     const result = this.#run.evaluate(code, scope)
     frame.row = row
-    const given = result instanceof Thing && result.later ? (result.madeBy?.given ?? []) : []
-    if (given.some(({ value }) => this.#isClass(value))) this.#run.force(result)
+    const given = result instanceof Thing && result.later ? result.madeBy?.given : undefined
+    if (given && (given.length === 0 || given.some(({ value }) => this.#isClass(value)))) this.#run.force(result)
   }
 
   /** An import is only read if it has the name of a class. */
   #isClass(value: Value): boolean {
-    const mayBeClass = !(value instanceof Thing && value.later) || /^[A-Z]\w*[a-z]/.test(value.name)
+    const mayBeClass = !(value instanceof Thing && value.later) || /(?:^|\.)[A-Z]\w*[a-z]\w*$/.test(value.name)
     return mayBeClass && this.#run.force(value) instanceof ClassValue
   }
 

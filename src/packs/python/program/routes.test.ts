@@ -1675,11 +1675,15 @@ class Orders(ReadOnlyModelViewSet): ...
     `
 === shop/apps.py
 from django.apps import AppConfig
-from django.utils.module_loading import autodiscover_modules
 
 class ShopConfig(AppConfig):
     def ready(self):
-        autodiscover_modules('endpoints')
+        self.module.autodiscover()
+=== shop/__init__.py
+from django.utils.module_loading import autodiscover_modules
+
+def autodiscover():
+    autodiscover_modules('endpoints')
 === shop/site.py
 class Site:
     def __init__(self):
@@ -1700,8 +1704,8 @@ urlpatterns = [path('api/', include(site.urls))]
 === orders/endpoints.py
 from shop.site import site
 from orders.models import Order
-class Orders(ReadOnlyModelViewSet): ...
-site.register(Order, Orders)
+class Rows(ReadOnlyModelViewSet): ...
+site.register(Order, type('Orders', (Rows,), {'model': Order}))
 === orders/models.py
 class Order(Model): ...
 === users/main.py

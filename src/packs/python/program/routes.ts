@@ -120,10 +120,11 @@ function startApplications(run: Interpreter, { all, textOf }: PythonProgram, mod
     if (!/(?:^|\/)apps(?:\/__init__)?\.py$/.test(file) || !REGISTERS.test(textOf(file))) continue
     for (const value of modules.load(file, true).names.values()) {
       const ready = value instanceof ClassValue ? value.method('ready') : undefined
-      if (ready && value instanceof ClassValue)
-        run.limited(() =>
-          run.apply(new FunctionValue(ready.code, value.scope, new Thing('self'), undefined, value), [], undefined),
-        )
+      if (!ready || !(value instanceof ClassValue)) continue
+      const self = new Thing('self')
+      const module = file.replace(/apps(?:\/__init__)?\.py$/, '__init__.py')
+      if (all.has(module)) self.fields.set('module', modules.moduleAt(module))
+      run.limited(() => run.apply(new FunctionValue(ready.code, value.scope, self, undefined, value), [], undefined))
     }
   }
 }

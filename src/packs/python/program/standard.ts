@@ -137,6 +137,11 @@ export function callStandard(
       return first
     case 'typing.cast':
       return second
+    // `type('Orders', (OrderViewSet,), {'queryset': orders})` is a class with these bases.
+    case 'type':
+      return values.length === 3
+        ? iterated(run, second)?.find((base) => run.force(base) instanceof ClassValue)
+        : undefined
     // Most programs use this to write the parameters of a path in another way.
     case 're.sub':
       return values[2]
