@@ -109,9 +109,9 @@ export const withoutUndefined: Step = ({ texts, pairs }, drop, left) => {
 /** `catch (error) {` and `catch {` are the same if only log messages use the error. */
 export const withoutUnusedErrors: Step = ({ texts, pairs }, drop, left) => {
   for (const [at, text] of texts.entries()) {
-    const name = at + 2
-    const [close, body] = [pairs[at + 1] ?? -1, (pairs[at + 1] ?? -1) + 1]
-    if (text !== 'catch' || texts[at + 1] !== '(' || texts[body] !== '{' || !isWord(texts[name])) continue
+    if (text !== 'catch' || texts[at + 1] !== '(') continue
+    const [name, close, body] = [at + 2, pairs[at + 1]!, pairs[at + 1]! + 1]
+    if (texts[body] !== '{' || !isWord(texts[name])) continue
     if (!texts.slice(0, pairs[body]!).some((each, use) => use > body && left[use] && each === texts[name]))
       drop(at + 1, close + 1)
   }
