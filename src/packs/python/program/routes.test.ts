@@ -1653,10 +1653,15 @@ def register_view(view, name):
 class Router(DefaultRouter):
     def __init__(self):
         super().__init__()
+        import users.api
         for each in all_views:
             self.register(each['name'], each['view'])
 
 register_view(Orders, __name__.split('.')[-2])
+=== users/api.py
+from shop.api import register_view
+class Users(ListModelMixin, GenericViewSet): ...
+register_view(Users, 'users')
 === shop/urls.py
 from django.utils.translation import gettext_lazy as _, pgettext_lazy
 from shop.api import Router
@@ -1668,7 +1673,7 @@ urlpatterns = [
 === shop/views.py
 class Orders(ReadOnlyModelViewSet): ...
 `,
-    ['ALL /login', 'ALL /logout', 'GET /v1/shop', 'GET /v1/shop/:pk'],
+    ['ALL /login', 'ALL /logout', 'GET /v1/shop', 'GET /v1/shop/:pk', 'GET /v1/users'],
   ],
   [
     'Django and FastAPI, with modules that are loaded by their name, and versions of routes',

@@ -46,6 +46,8 @@ const CALLS = [
   // `(r"/orders", OrderHandler)`
   String.raw`\((?=\s*[rf]{0,2}['"]\^?\/[^'"\n]{0,200}['"][^,()\n]{0,40},\s*(?:\w{1,30}\.){0,3}[A-Z]\w{0,60}\s*[,)])`,
   'urlpatterns',
+  // `register_view(OrderViewSet, 'orders')`
+  String.raw`(?<=\n)register_\w{0,30}view\w{0,10}\(`,
   // `class OrderRouter(DefaultRouter):`
   String.raw`Router[,)](?<=\nclass \w{1,60}\([^()\n]{0,100}Router[,)])`,
   String.raw`\bweb\.application\(`,
@@ -186,7 +188,7 @@ const ERE = [
   String.raw`(${CLASSES}|(create|make|build|get)_(app|application|api))\(`,
   String.raw`(^|[^A-Za-z0-9_.])(re_path|path|url|include)\(`,
   String.raw`\([[:space:]]*[rf]*['"]\^?/[^'"]*['"][^,()]*,[[:space:]]*(${NAME}\.)*[A-Z]`,
-  'urlpatterns|web[.]application\\(|^class .*Router[,)]',
+  'urlpatterns|web[.]application\\(|^class .*Router[,)]|^register_[a-z_]*view[a-z_]*\\(',
   `route_name=['"]`,
   String.raw`@(${NAME}\.)*(${NAME}_)?(route|view_config|resource|expose|api_controller|${VERBS})`,
   String.raw`^@(${NAME}\.)*${NAME}\(`,
