@@ -217,11 +217,13 @@ function withPaths(run: RunningProgram, starts: Starts, modules: Modules) {
       ?.some((other) => contains(other.code, code) || contains(code, other.code) || other.code.to === code.to)
   const used = new Set(added.filter((route) => !starts.isUnused(route) && !route.isAssumed).map(siteOf))
   const placesOf = routerPlaces()
+  const isPlaced = (route: Route) => placesOf(route.router).some(({ top }) => !top.isPart)
+  const placed = new Set(added.filter(isPlaced).map(siteOf))
   const routes = added.flatMap((route): FoundRoute[] => {
     if ((route.below && filled.has(route.below)) || (route.isAssumed && isKnown(route))) return []
     if (starts.isUnused(route) && used.has(siteOf(route))) return []
     return placesOf(route.router).flatMap(({ top, parts }) => {
-      if (top.needsMount) return []
+      if (top.needsMount || (top.isPart && placed.has(siteOf(route)))) return []
       const fn = starts.functionWith(top)
       if (fn) givenTo.add(fn)
       for (const part of [...parts, route.path])

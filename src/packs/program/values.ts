@@ -300,6 +300,8 @@ export class Router {
   readonly mounts: { readonly on: Router; path: PathText }[] = []
   /** Set if its routes only count within another router. */
   needsMount?: boolean
+  /** Set if it never handles requests by itself. Without a known mount, its routes only count if no other router has them. */
+  isPart?: boolean
   /** The group to which the router adds its routes. */
   inner?: Router | undefined
   readonly parent?: Router | undefined

@@ -85,6 +85,7 @@ export class RouterMethods {
         ? argumentOf(given, 'prefix')?.value
         : argumentOf(given, names, kind === 'Namespace' ? 2 : -1)?.value
     const router = new Router(undefined, '', thing)
+    router.isPart = /Router$|Blueprint$/.test(kind)
     thing.router = router
     if (kind === 'Namespace' && !prefix) {
       const name = valueGiven(run, given, 'name', 0)

@@ -1727,6 +1727,31 @@ app = VersionedFastAPI(app, prefix_format='/v{major}')
     ['GET /api/order', 'GET /api/order/:pk', 'GET /v1/users', 'GET /v2/users/:major'],
   ],
   [
+    'Django, with routers that nothing includes, because they add their views to a shared one',
+    `
+=== shop/routers.py
+from rest_framework.routers import DefaultRouter, SimpleRouter
+
+class SharedRouter(SimpleRouter):
+    shared = DefaultRouter()
+
+    def register(self, *args, **kwargs):
+        self.shared.register(*args, **kwargs)
+        super().register(*args, **kwargs)
+=== shop/orders.py
+from .routers import SharedRouter
+
+class Orders(ListModelMixin, GenericViewSet): ...
+
+router = SharedRouter()
+router.register('orders', Orders)
+=== shop/urls.py
+from .routers import SharedRouter
+urlpatterns = [path('api/', include(SharedRouter.shared.urls))]
+`,
+    ['GET /api/orders'],
+  ],
+  [
     'Django, with nested routers, and functions that get a router',
     `
 === shop/urls.py
