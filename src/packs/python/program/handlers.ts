@@ -95,6 +95,12 @@ export class Handlers {
         if (found) return found
       }
     }
+    // The function around it may return a closure.
+    if (value instanceof FunctionValue && value.scope.outer && levels > 0)
+      for (const each of value.scope.names.values()) {
+        const found = each instanceof Thing ? this.viewOf(run, run.force(each), true, levels - 1) : undefined
+        if (found) return found
+      }
     const type = isInside ? undefined : typeOf(value)
     return type && { type, kind: 'itself' }
   }

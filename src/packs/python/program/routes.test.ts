@@ -945,6 +945,16 @@ urlpatterns += patterns(
     url(r'^orders/archive$', Orders.view_of('archive')),
 )
 urlpatterns += i18n_patterns(url(r'^help$', show_help))
+
+def for_users(view):
+    def checked(request):
+        return view(request)
+    return checked
+
+class Total(View):
+    def get(self, request): ...
+
+urlpatterns += [url(r'^total$', for_users(Total.as_view()))]
 === shop/routers.py
 from rest_framework.routers import BaseRouter
 
@@ -962,7 +972,14 @@ class Orders(ReadOnlyModelViewSet):
     @action(methods=['post'], detail=False, url_path='old')
     def archive(self, request): ...
 `,
-    ['ALL /:lang/help', 'GET /api/orders', 'GET /api/orders/:pk', 'POST /api/orders/old', 'POST /orders/archive'],
+    [
+      'ALL /:lang/help',
+      'GET /api/orders',
+      'GET /api/orders/:pk',
+      'GET /total',
+      'POST /api/orders/old',
+      'POST /orders/archive',
+    ],
   ],
   [
     'Flask, with a class that adds the routes to its own blueprint',
