@@ -14,7 +14,8 @@ const BRACKETS: Readonly<Record<string, string>> = { dict: '{}', list: '[]', tup
 const ONE_OF = /(?<=\bis(?:instance|subclass)\([^()]{1,200}, ?)\(([\w.]+(?:,\s*[\w.]+)+),?\s*\)(?=\))/g
 // Django: `url(r"^orders/$", …)`
 const URL = /(?<![\w.])url\((?=r?["'])/g
-const KEYS = /(?<=\bin [\w.]{1,100})\.keys\(\)/g
+// Looking back from each character would be slow.
+const KEYS = /\.keys\(\)(?<=\bin [\w.]{1,100}\.keys\(\))/g
 // `session: "Session"`
 const QUOTED_TYPE = /(?<=\w: ?)"([A-Za-z_][\w.]*)"(?=\s*[,)=])/g
 
