@@ -1,16 +1,40 @@
 import type { DiffLine } from '../../../common/records/diff.ts'
+import { languageOf } from '../../packs/registry.ts'
 import type { ChangedFile } from '../reading/run.ts'
 import { textBefore } from '../text/docstrings.ts'
 import { linesOn } from '../text/edits.ts'
+import { importedNames } from '../text/imported-names.ts'
 
+// `from shop.models import Order`
 const IMPORTS = /^[ \t]*(?:from\s+([\w.]+)\s+)?import\s+(?:\(([^()]*)\)|(.+))/gm
-const IS_IMPORT = /^\s*(?:from|import)\s/
+const IS_IMPORT = /^\s*(?:from|import)\s|\brequire\(/
+// `Order as ShopOrder,`
 const IMPORTED = /([\w.]+)(?:\s+as\s+(\w+))?\s*(?:,|$|#.*)/gm
 // `models.Order`
-const CHAIN = /(?<![\w.'"])[A-Za-z_]\w*(?:\.\w+)*/g
+const CHAIN = /(?<![\w$.'"])[A-Za-z_$][\w$]*(?:\.[\w$]+)*/g
+// `const { list } = require('./orders')`, `import orders = require('./orders')`
+const REQUIRE = /^(?:const|let|var|import)\s+(?:([\w$]+)|\{([^{}]*)\})\s*=\s*require\(\s*['"]([^'"\n]+)['"]\s*\)/gm
 
-/** Returns the full names of what Python code imports, by local name: `Order` stands for `shop.models.Order`. */
-const importsIn = (text: string): ReadonlyMap<string, string> =>
+/** Returns the full names of what code imports, by local name: `Order` stands for `shop.models.Order`. */
+const importsIn = (path: string, text: string): ReadonlyMap<string, string> =>
+  path.endsWith('.py') ? importsInPython(text) : importsInScript(text)
+
+const importsInScript = (text: string): ReadonlyMap<string, string> =>
+  new Map([
+    ...importedNames(text).map(
+      ({ local, name, specifier }) => [local, name ? `${specifier}.${name}` : specifier] as const,
+    ),
+    ...Array.from(text.matchAll(REQUIRE), ([, whole, listed = '', specifier = '']) =>
+      whole
+        ? [[whole, specifier] as const]
+        : Array.from(
+            listed.matchAll(/([\w$]+)(?:\s*:\s*([\w$]+))?/g),
+            ([, name = '', local = name]) => [local, `${specifier}.${name}`] as const,
+          ),
+    ).flat(),
+  ])
+
+const importsInPython = (text: string): ReadonlyMap<string, string> =>
   new Map(
     Array.from(text.matchAll(IMPORTS), ([, module, inBrackets, onLine]) =>
       Array.from((inBrackets ?? onLine ?? '').matchAll(IMPORTED), ([, name = '', as]) => {
@@ -20,13 +44,13 @@ const importsIn = (text: string): ReadonlyMap<string, string> =>
     ).flat(),
   )
 
-/** Returns a changed Python file with the old names of what it imports, if the change imports it in another way. */
+/** Returns a changed file with the old names of what it imports, if the change imports it in another way. */
 export function withOldImports(file: ChangedFile): ChangedFile {
   const { path, content, hunks } = file
   const lines = hunks.flatMap((hunk) => hunk.lines)
   const isEdited = lines.some(({ t, text }) => t !== ' ' && IS_IMPORT.test(text))
-  if (!path.endsWith('.py') || !isEdited) return file
-  const [old, now] = [importsIn(textBefore(content, hunks)), importsIn(content)]
+  if (!isEdited || languageOf(path).id === 'go') return file
+  const [old, now] = [importsIn(path, textBefore(content, hunks)), importsIn(path, content)]
   const removed = new Set(linesOn(lines, '-').join('\n').match(CHAIN))
   const oldName = (chain: string): string => {
     const [first = '', ...members] = chain.split('.')

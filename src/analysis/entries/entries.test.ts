@@ -611,7 +611,7 @@ test('finds routes whose functions read an edited constant', () => {
   })
 })
 
-test('ignores another way to import the same in Python', () => {
+test('ignores another way to import the same', () => {
   const routes = (imports: string, model: string, time: string) =>
     `${imports}\n\n@app.get("/orders")\ndef list(user: ${model} = Depends(current)):\n    return ${model}.find(${time}.now())\n`
   const before = routes('import datetime\nfrom shop.models import Order', 'Order', 'datetime.datetime')
@@ -619,6 +619,12 @@ test('ignores another way to import the same in Python', () => {
   expect(entriesOf({ 'shop/api.py': before }, { 'shop/api.py': after })).toEqual({})
   const other = after.replace('from shop import', 'from store import')
   expect(entriesOf({ 'shop/api.py': before }, { 'shop/api.py': other })).toEqual({ 'GET /orders': 'handler changed' })
+
+  const script = (imports: string, orders: string) => `${imports}\nrouter.get('/orders', ${orders}.list)\n`
+  const files = { 'src/shop.js': 'exports.orders = {\n  list(req, res) {},\n}\n' }
+  const earlier = { 'src/routes.js': script("const shop = require('./shop')", 'shop.orders') }
+  const now = { 'src/routes.js': script("import { orders } from './shop'", 'orders') }
+  expect(entriesOf({ ...files, ...earlier }, now)).toEqual({})
 })
 
 test('ignores constants that replace their values, and the other way round', () => {
