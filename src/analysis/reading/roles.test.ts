@@ -152,6 +152,7 @@ test.each([
   // Vague names need an import.
   ['sync/orders_to_repo.py', 'from django.db.models import Q\n\ndef place():\n', 'other'],
   ['src/db/client.ts', CLIENT, 'data'],
+  ['models/models.go', 'import "github.com/gobuffalo/pop/v6"\n\nvar DB *pop.Connection\n', 'data'],
   ['src/models/order.ts', 'export class Order {}', 'other'],
   ['server/queries/order.queries.js', `const knex = require('../knex')\n${CODE}`, 'data'],
   ['src/queries/orders.ts', `import { useQuery } from '@tanstack/react-query'\n${CODE}`, 'ui'],

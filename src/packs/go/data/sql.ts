@@ -18,7 +18,7 @@ const LIBRARIES = {
 } as const
 
 const DATA_IMPORT =
-  /^(?:database\/sql|go\.mongodb\.org\/mongo-driver|github\.com\/(?:jmoiron\/sqlx|jackc\/pgx|Masterminds\/squirrel|doug-martin\/goqu|uptrace\/bun|go-pg\/pg))(?:\/|$)/
+  /^(?:database\/sql|go\.mongodb\.org\/mongo-driver|github\.com\/(?:jmoiron\/sqlx|jackc\/pgx|Masterminds\/squirrel|doug-martin\/goqu|uptrace\/bun|go-pg\/pg|gobuffalo\/pop))(?:\/|$)/
 
 const BUILDER = String.raw`\b(?:sq|squirrel|goqu|psql|sb|qb|builder)`
 
