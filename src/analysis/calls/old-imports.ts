@@ -49,9 +49,9 @@ export function withOldImports(file: ChangedFile): ChangedFile {
   const { path, content, hunks } = file
   const lines = hunks.flatMap((hunk) => hunk.lines)
   const isEdited = lines.some(({ t, text }) => t !== ' ' && IS_IMPORT.test(text))
-  if (!isEdited || languageOf(path).id === 'go') return file
-  const [old, now] = [importsIn(path, textBefore(content, hunks)), importsIn(path, content)]
   const removed = new Set(linesOn(lines, '-').join('\n').match(CHAIN))
+  if (!isEdited || removed.size === 0 || languageOf(path).id === 'go') return file
+  const [old, now] = [importsIn(path, textBefore(content, hunks)), importsIn(path, content)]
   const oldName = (chain: string): string => {
     const [first = '', ...members] = chain.split('.')
     const full = now.get(first)
