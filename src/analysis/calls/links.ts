@@ -54,6 +54,10 @@ const OWN = new Set(['this', 'self', 'cls', 'that', 'exports'])
 const HOLDER =
   /^(?:export\s+)?(?:default\s+)?(?:(?:const|let|var|(?:abstract\s+)?class)\s+([\w$]+)|([\w$]+)\s*=(?!=))/gm
 
+// `const router = new Router({ prefix: '/orders' })`, `app = FastAPI()`, but not `const orders = withErrors(service)`
+const MADE =
+  /^(?:export\s+)?(?:(?:const|let|var)\s+)?([\w$]+)\s*=\s*(?:new\s+)?([\w$]+)(?:\.[\w$]+)*\((?:(?<=\b[A-Z][\w$]*\()[^()]*)?\)/gm
+
 // An injected parameter: `user: CurrentUser`
 const HANDED_IN = /\w\s*:\s*([A-Z]\w*)\s*(?=[,)=])/g
 const typesHandedIn = (piece: string) => Array.from(piece.matchAll(HANDED_IN), ([, type = '']) => type)
@@ -92,9 +96,11 @@ export function reachOf(
   )
   const modules = reader.moduleImports(path, content, files)
   const words = once(() => importedWords(content.split('\n')))
-  const holders = once(
-    () => new Set(Array.from(content.matchAll(HOLDER), ([, declared, assigned]) => declared ?? assigned)),
-  )
+  const holders = once(() => {
+    const names = new Set(Array.from(content.matchAll(HOLDER), ([, declared, assigned]) => declared ?? assigned))
+    for (const [, name, maker = ''] of content.matchAll(MADE)) if (words().has(maker)) names.delete(name)
+    return names
+  })
   // Following re-exports is slow, so it is only done for names that the change declares.
   const origin = (ref: FunctionRef) => (names?.isChanged(ref.fn) && names.origin(ref)) || ref
   const named = new Map(imports.map(([name, ref]) => [name, origin(ref)]))

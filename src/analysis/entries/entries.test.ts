@@ -102,7 +102,7 @@ test('finds handlers that are methods of the router, or that a function wraps', 
     'GET /carts': 'behaviour changed via list()',
     'GET /first': 'handler changed',
     'GET /orders': 'behaviour changed via list()',
-    'GET /shops': 'behaviour changed via list()',
+    'GET /shops': 'handler changed',
   })
 })
 
@@ -138,6 +138,27 @@ test("doesn't take the methods of other routes for functions that a route calls"
       .join('\n')
   expect(entriesOf({ 'src/routes.js': routes('shops') }, { 'src/routes.js': routes('shops of all') })).toEqual({
     'GET /shops': 'handler changed',
+  })
+})
+
+test("doesn't take the registration of a route for a call of its class's own get()", () => {
+  const routes = (limit: number) =>
+    [
+      "const Router = require('koa-router')",
+      "const router = new Router({ prefix: '/orders' })",
+      'class Orders {',
+      '  static async list(ctx) {',
+      '    ctx.body = await all()',
+      '  }',
+      '  static async get(ctx) {',
+      `    ctx.body = await find(ctx.params.id, ${limit})`,
+      '  }',
+      '}',
+      "router.get('/', isUser, Orders.list)",
+      "router.get('/:id', isUser, Orders.get)",
+    ].join('\n')
+  expect(entriesOf({ 'src/routes.js': routes(1) }, { 'src/routes.js': routes(2) })).toEqual({
+    'GET /orders/:id': 'handler changed',
   })
 })
 

@@ -352,8 +352,10 @@ function changeOf(
     return isTouched(change, path, line, end, linesForOthers(file.lines, line, end, root))
   }
   const isOwnTouched = (isDeclared || isDecorated || (isBodyTouched && isBodyEdited())) && !isMoved() && !isRefactored()
+  // Other classes of the file may have methods with the same name.
+  const isInFile = () => handler?.file === path && file.fns.filter(({ name }) => name === handler.fn).length === 1
   const isHandlerTouched = () =>
-    !!handler && !!definition.handler && !parts && handlerTouched(run, handler, change, root)
+    !!handler && !parts && (!!definition.handler || isInFile()) && handlerTouched(run, handler, change, root)
   if (isOwnTouched || isClassTouched || isHandlerTouched())
     return api === 'graphql' ? 'resolver changed' : 'handler changed'
   const called = changedCall(change, file, definition, handler, calls)
