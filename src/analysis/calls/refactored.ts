@@ -6,7 +6,7 @@ import { functionsOf, languageOf } from '../../packs/registry.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { type Body, bodiesOf, endOfBody, startWithDecorators } from '../text/bodies.ts'
 import { textBefore } from '../text/docstrings.ts'
-import { newOptions, type Option } from '../text/new-options.ts'
+import { ignoringNone, newOptions, type Option } from '../text/new-options.ts'
 import { haveSameEffect } from '../text/same-effect.ts'
 import { bareCode } from './bare-code.ts'
 
@@ -110,11 +110,17 @@ export const codeOfBody = (lines: readonly string[], { line, end }: Body): strin
 // The line on which a function's parameters end
 const HEAD = /\)[^()\n]*(?:[:{]|=>)[ \t]*$/m
 
-/** Returns the new options of a function, if it only changed for the callers that pass them. */
-export function optionsOf(path: string, was: string, is: string, renamed: Renamed): readonly Option[] | undefined {
+/** Returns the new options of a function in `text`, if it only changed for the callers that pass them. */
+export function optionsOf(
+  path: string,
+  was: string,
+  is: string,
+  renamed: Renamed,
+  text: string,
+): readonly Option[] | undefined {
   const { 0: found = '', index = 0 } = HEAD.exec(was) ?? {}
   if (found && is.startsWith(was.slice(0, index + found.length))) return undefined
-  return newOptions(was, is, languageOf(path).id, (old, name) => renamed.get(name) === old)
+  return newOptions(was, is, languageOf(path).id, (old, name) => renamed.get(name) === old, ignoringNone(text))
 }
 
 /** Returns whether a function contains one of these lines. */
@@ -189,7 +195,7 @@ export function withoutRefactored(
     if (!was || namesakes.length !== were.length || !(isEdited(body) || wasEdited(was))) continue
     const [earlier, later] = [codeOfBody(before, was), codeOfBody(after, body)]
     if (doTheSame(path, [earlier], [later], renamed)) same.push([was, body])
-    const found = namesakes.length === 1 ? optionsOf(path, earlier, later, renamed) : undefined
+    const found = namesakes.length === 1 ? optionsOf(path, earlier, later, renamed, content) : undefined
     if (found) options.set(body.name, found)
   }
   if (same.length === 0) return { hunks, options }

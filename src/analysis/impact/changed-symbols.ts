@@ -127,7 +127,7 @@ export function changedSymbols(
     if (change === 'changed' && misfits.length === 0 && is.length > 0 && doTheSame(path, was, is, renamed)) continue
     const options =
       misfits.length === 0 && was.length === 1 && is.length === 1
-        ? optionsOf(path, was[0]!, is[0]!, renamed)
+        ? optionsOf(path, was[0]!, is[0]!, renamed, after)
         : undefined
     const allOf = (known: typeof owners) => {
       const all = [...(change === 'changed' ? (known.get(name) ?? []) : [])]

@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest'
 import type { LanguageId } from '../../../common/records/profile.ts'
-import { newOptions } from './new-options.ts'
+import { ignoringNone, newOptions } from './new-options.ts'
+
+const SEND = 'def send(a):\n    post({key: b for key, b in a.items() if b is not None})\n\n\ndef run(a):\n    post(a)\n'
 
 const optionsOf = (language: LanguageId, was: string, is: string) =>
-  newOptions(was, is, language, () => false)?.map(({ name, at, isField }) => `${name} ${at}${isField ? ' field' : ''}`)
+  newOptions(was, is, language, () => false, ignoringNone(SEND))?.map(
+    ({ name, at, isField }) => `${name} ${at}${isField ? ' field' : ''}`,
+  )
 
 test.each<[LanguageId, was: string, is: string, options: string[]]>([
   ['typescript', 'pay(a: A) { run(a) }', 'pay(a: A, b?: B) { if (b) { send(b) } run(a) }', ['b 1']],
@@ -32,6 +36,7 @@ test.each<[LanguageId, was: string, is: string, options: string[]]>([
     'def pay(a, b: B = None, *, c=None):\n    if a == 1 and b:\n        send(b)\n\n    run(c or a)\n    return a',
     ['b 1', 'c Infinity'],
   ],
+  ['python', 'def pay(a):\n    send({"a": a})', 'def pay(a, b=None):\n    send({"a": a, "b": b})', ['b 1']],
 ])('finds options in %s that only matter if they are passed: %j, %j', (language, was, is, options) => {
   expect(optionsOf(language, was, is)).toEqual(options)
 })
@@ -50,6 +55,7 @@ test.each<[LanguageId, was: string, is: string]>([
   ['typescript', 'pay(a) { run({ ...a }) }', 'pay(a, b) { run({ ...a, b }) }'],
   ['typescript', 'pay(a) { return a || c }', 'pay(a, b) { return a || b ? d : c }'],
   ['python', 'def pay(a):\n    run(a)', 'def pay(a, user):\n    run(a)'],
+  ['python', 'def pay(a):\n    run({"a": a})', 'def pay(a, b=None):\n    run({"a": a, "b": b})'],
   ['python', 'def pay(a):\n    run(a)', 'def pay(a, verify=False):\n    run(a, verify=verify)'],
   ['python', 'def pay(a):\n    run(a)', 'def pay(a, b=None):\n    if b is None:\n        send(a)\n    run(a)'],
 ])('finds an effect on all callers in %s: %j, %j', (language, was, is) => {

@@ -21,15 +21,30 @@ interface Parameter extends Option {
   value: readonly string[]
 }
 
+// `{key: value for key, value in params.items() if value is not None}`
+const WITHOUT_NONE = /\bfor\s+\w+,\s*(\w+)\s+in\s+[\w.]+\.items\(\)\s+if\s+\1(?:\s+is\s+not\s+None)?\s*[)\]}]/g
+
+/** Returns the Python functions in a text that ignore the entries of a dictionary that are None. */
+export const ignoringNone = (text: string): string[] =>
+  Array.from(
+    text.matchAll(WITHOUT_NONE),
+    ({ index }) =>
+      text
+        .slice(0, index)
+        .match(/(?<=\bdef )\w+/g)
+        ?.at(-1) ?? '',
+  )
+
 /**
  * Returns the new parameters of a function that only affect the callers that pass them; undefined if the function
- * changed for others, too.
+ * changed for others, too. `ignoring` are the functions that ignore entries with None.
  */
 export function newOptions(
   was: string,
   is: string,
   language: LanguageId,
   isRenamed: IsRenamed,
+  ignoring: readonly string[] = [],
 ): readonly Option[] | undefined {
   if (language === 'go') return undefined
   const [earlier, later] = [essenceOf(was, language), essenceOf(is, language)]
@@ -50,7 +65,7 @@ export function newOptions(
   const further = listIn(rest).slice(listIn(before.texts).length)
   for (const item of further.filter(isEmpty).toReversed()) removeItem(rest, ...item)
   let texts: readonly string[] | undefined = rest
-  for (const { name, value } of added) texts &&= withoutOption(texts, name, value)
+  for (const { name, value } of added) texts &&= withoutOption(texts, name, value, ignoring)
   return texts && areSame(before, { ...after, texts }, isRenamed)
     ? added.map(({ name, at, isField }) => ({ name, at, isField }))
     : undefined
@@ -119,7 +134,12 @@ const OR = /^(?:\|\||\?\?|or)$/
 const EDGE = /^(?:[,:;?=!]|=>|\.{3}|\|\||\?\?|or|not|return|if|elif|else|while|yield|await)$/
 
 /** Returns the code for callers that leave out an option; undefined if its role is unclear. */
-function withoutOption(all: readonly string[], name: string, value: readonly string[]): string[] | undefined {
+function withoutOption(
+  all: readonly string[],
+  name: string,
+  value: readonly string[],
+  ignoring: readonly string[],
+): string[] | undefined {
   const [fixed = 'undefined'] = value
   if (value.length > 1 && value.join('') !== '[]') return undefined
   const texts = [...all]
@@ -128,7 +148,8 @@ function withoutOption(all: readonly string[], name: string, value: readonly str
     const isTrue = /^(?:true|True)$/.test(fixed) && end === start + 1
     if (isTrue && /^(?:!|not)$/.test(texts[start - 1] ?? '')) {
       if (!removeCondition(texts, start - 1, end, fixed)) return undefined
-    } else if (isTrue && runAlways(texts, start, end)) {
+    } else if (fixed === 'None' && isIgnored(texts, start, end, ignoring)) removeItem(texts, start - 2, end)
+    else if (isTrue && runAlways(texts, start, end)) {
       // Its block is left.
     } else if (isFalse(texts, start, end, at, fixed)) {
       if (!removeCondition(texts, start, end, fixed)) return undefined
@@ -156,6 +177,21 @@ function opening(texts: readonly string[], end: number): number {
     else if (OPENS.test(texts[at]!) && --depth === 0) return at
   }
   return 0
+}
+
+/** Returns the position of the bracket around a token; -1 without one. */
+function bracketAround(texts: readonly string[], at: number): number {
+  let open = at - 1
+  while (open >= 0 && !OPENS.test(texts[open]!)) open = CLOSES.test(texts[open]!) ? opening(texts, open) - 1 : open - 1
+  return open
+}
+
+/** Whether a value is an entry of a dictionary for a function that ignores None: `self._get({"note": note})`. */
+function isIgnored(texts: readonly string[], start: number, end: number, ignoring: readonly string[]): boolean {
+  const open = bracketAround(texts, start)
+  if (ignoring.length === 0 || end > start + 1 || texts[open] !== '{' || texts[start - 1] !== ':') return false
+  const called = texts[bracketAround(texts, open) - 1] ?? ''
+  return texts[start - 2]!.startsWith('"') && ignoring.includes(called.replace(/^\./, ''))
 }
 
 const AND = /^(?:&&|and)$/
@@ -186,14 +222,8 @@ function removeCondition(texts: string[], start: number, end: number, fixed: str
   const [before = '', after = ''] = [texts[start - 1], texts[end]]
   const remove = (from: number, to: number) => texts.splice(from, to - from).length > 0
   const isKey = (at: number) => /^\.[\w$]/.test(texts[at] ?? '')
-  const around = (at: number) => {
-    let open = at - 1
-    while (open >= 0 && !OPENS.test(texts[open]!))
-      open = CLOSES.test(texts[open]!) ? opening(texts, open) - 1 : open - 1
-    return open
-  }
   // An empty value in an array or a call would fail.
-  const canSpread = (at: number) => fixed === '[' || texts[around(at)] === '{'
+  const canSpread = (at: number) => fixed === '[' || texts[bracketAround(texts, at)] === '{'
   // Passing undefined is like passing nothing, but other values aren't, and it replaces a value of `...order`.
   const isUnset = (from: number) => fixed === 'undefined' && !texts.slice(from, start).includes('...')
   if (after === '?') {
@@ -231,7 +261,7 @@ function removeCondition(texts: string[], start: number, end: number, fixed: str
     return isUnset(texts.lastIndexOf('<', first)) && remove(first, end + 1)
   }
   if (isLast && (before === ':' || before === '=') && isKey(start - 2))
-    return isUnset(around(start)) && removeItem(texts, start - 2, end)
+    return isUnset(bracketAround(texts, start)) && removeItem(texts, start - 2, end)
   return before === ',' && after === ')' && isUnset(start) && remove(start - 1, end)
 }
 
