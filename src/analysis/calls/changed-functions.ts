@@ -5,6 +5,7 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesAround, bodiesOf, startWithDecorators } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
+import { documentationLines } from '../text/docstrings.ts'
 import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
@@ -107,6 +108,7 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
     return sides.map((lines) => new Set(lines.map((each) => each.trim())))
   })
   const isMovedLine = ({ t, text }: DiffLine) => edited()[t === '+' ? 0 : 1]!.has(text.trim())
+  const documentation = once(() => (path.endsWith('.py') ? documentationLines(content) : new Set<number>()))
   for (const hunk of refactored.hunks) {
     let next = hunk.newStart
     let level = Infinity
@@ -119,6 +121,7 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
       const place = line.t === '+' ? next - 1 : next
       const isOutside = status !== 'added' && bodiesAround(bodies())(place).length === 0
       for (const reader of isOutside && !isMovedLine(line) ? readersOf(text, place) : []) {
+        if (documentation().has(reader)) continue
         added.add(reader)
         touch(bodiesAround(bodies())(reader).map(({ name }) => name))
       }

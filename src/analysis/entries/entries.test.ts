@@ -203,6 +203,34 @@ test("doesn't report routes whose documentation changed, and knows a route whose
   })
 })
 
+test('ignores decorators that describe an API, and the new name of url()', () => {
+  const views = (description: string, limit: number) =>
+    [
+      `PARAMETERS = ["${description}"]\n\n`,
+      `@extend_schema_view(\n    list=extend_schema(\n        summary="${description}",`,
+      '        parameters=PARAMETERS,\n    ),\n)\nclass Orders(APIView):\n    def get(self, request):\n        return find()\n\n',
+      `class Carts(APIView):\n    @swagger_auto_schema(tags=["${description}"])`,
+      `    def get(self, request):\n        return find()\n\n    def post(self, request):\n        return add(${limit})`,
+    ].join('\n')
+  const urls = (path: string, regex: string) =>
+    [
+      'urlpatterns = [',
+      `    ${regex}(\n        fr"^orders/{ID}/$",\n        Orders.as_view(),\n    ),`,
+      `    ${path}, Carts.as_view()),`,
+      ']',
+    ].join('\n')
+  const before = {
+    'manage.py': '',
+    'shop/urls.py': `from .views import Carts, Orders\n\n${urls('url(r"^carts/$"', 'url')}`,
+    'shop/views.py': views('Lists them', 1),
+  }
+  const after = {
+    'shop/urls.py': `from .views import Carts, Orders\n\n${urls('path("carts/"', 're_path')}`,
+    'shop/views.py': views('Lists them all', 2),
+  }
+  expect(entriesOf(before, after)).toEqual({ 'POST /carts': 'handler changed' })
+})
+
 test("doesn't take a method of a held object for the class's own", () => {
   const service = (value: number) =>
     [

@@ -5,8 +5,11 @@ import { lineCounter } from '../../packs/shared/line-counter.ts'
 
 const OWN_STATEMENT = /(?<!\\\n)^[ \t]*[rRuU]?(["'])(?:\1\1)?[~\n]*\1+[ \t]*$/gm
 
-/** Returns the lines of strings that are statements of their own. */
-function docstringLines(text: string): ReadonlySet<number> {
+// Django REST framework: `@extend_schema(summary="Lists orders")`
+const DOCUMENTS = /^[ \t]*@(?:\w+\.)*(?:extend_schema\w*|swagger_auto_schema)\(/gm
+
+/** Returns the lines of strings that are statements of their own, and of decorators that only describe an API. */
+export function documentationLines(text: string): ReadonlySet<number> {
   const lines = new Set<number>()
   const code = codeOf(text, 'python')
   const brackets = outerBrackets(code)
@@ -18,6 +21,11 @@ function docstringLines(text: string): ReadonlySet<number> {
     if (next < brackets.length && brackets[next]!.start < index) continue
     const first = lineOf(index)
     for (let line = first; line < first + found.split('\n').length; line++) lines.add(line)
+  }
+  const endOf = lineCounter(text)
+  for (const { 0: found, index } of code.bare.matchAll(DOCUMENTS)) {
+    const end = code.pair.get(index + found.length - 1) ?? index
+    for (let line = endOf(index); line <= endOf(end); line++) lines.add(line)
   }
   return lines
 }
@@ -60,7 +68,7 @@ export function textBefore(text: string, hunks: readonly DiffHunk[]): string {
 /** Returns the diff of a file with the given text, with the documentation of Python code as unchanged lines. */
 export function withoutDocstrings(path: string, text: string, hunks: readonly DiffHunk[]): readonly DiffHunk[] {
   if (languageOf(path).syntax !== 'python') return hunks
-  const [now, before] = [docstringLines(text), docstringLines(textBefore(text, hunks))]
+  const [now, before] = [documentationLines(text), documentationLines(textBefore(text, hunks))]
   const withoutDocs = (line: DiffLine): DiffLine[] => {
     if (line.t === '+' && now.has(line.newNo ?? 0)) return [{ ...line, t: ' ' }]
     return line.t === '-' && before.has(line.oldNo ?? 0) ? [] : [line]

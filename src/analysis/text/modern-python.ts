@@ -12,8 +12,10 @@ const EMPTY = /(?<![\w.])(dict|list|tuple)\(\)/g
 const BRACKETS: Readonly<Record<string, string>> = { dict: '{}', list: '[]', tuple: '()' }
 // `isinstance(order, (Order, Refund))`, `if name in totals.keys()`
 const ONE_OF = /(?<=\bis(?:instance|subclass)\([^()]{1,200}, ?)\(([\w.]+(?:,\s*[\w.]+)+),?\s*\)(?=\))/g
-// Django: `url(r"^orders/$", …)`
-const URL = /(?<![\w.])url\((?=r?["'])/g
+// Django: `url(r"^orders/$", …)`. The pattern may be on the next line.
+const URL = /(?<![\w.])url\((?=\s*(?:[rf]{0,2}["']|$))/g
+// `re_path(r"^orders/$", …)`, `re_path(r"^orders/", include(…))`
+const FIXED_PATH = /(?<![\w.])re_path\((\s*)r?(["'])\^([\w/-]*)(?:\$\2|\2(?=,\s*include\())/g
 // Looking back from each character would be slow.
 const KEYS = /\.keys\(\)(?<=\bin [\w.]{1,100}\.keys\(\))/g
 // `session: "Session"`
@@ -27,6 +29,7 @@ export const withModernForms = (code: string): string =>
     .replace(ONE_OF, (_, types: string) => types.replace(BETWEEN_TYPES, ' | '))
     .replace(KEYS, '')
     .replace(URL, 're_path(')
+    .replace(FIXED_PATH, 'path($1$2$3$2')
     .replace(READ, '$1.$2')
     .replace(WRITTEN, '$1$2.$3 = $4')
     .replace(OPTIONAL, '$1 | None')
