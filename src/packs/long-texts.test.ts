@@ -62,7 +62,7 @@ function readWithAll(path: string, text: string): void {
   for (const { find } of ofLanguage(MOUNTS)) find(text)
   const program = PROGRAMS[id]
   program?.outlineOf?.(text)
-  program?.passedOnIn?.(text)
+  program?.modulesIn?.(text)
   const code = program?.translate(text, path)
   if (code) {
     const sources = { files: [path], textOf: () => text, codeOf: () => code, filesWith: () => [path] }

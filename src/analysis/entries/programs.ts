@@ -3,13 +3,14 @@ import { groupBy } from '../../../common/group-by.ts'
 import { keeping, once } from '../../../common/once.ts'
 import type { FunctionRef } from '../../../common/records/map.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
+import { LruCache } from '../../base/lru-cache.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { handlerRef } from '../../packs/go/handler-ref.ts'
 import type { ModuleCode } from '../../packs/program/code.ts'
 import { lineStarts } from '../../packs/program/lines.ts'
 import type { Outline } from '../../packs/program/outline.ts'
-import type { FoundRoute, ProgramReader } from '../../packs/program/routes.ts'
+import type { FoundRoute, NamedModules, ProgramReader } from '../../packs/program/routes.ts'
 import type { FunctionValue } from '../../packs/program/values.ts'
 import { PROGRAMS, READERS } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
@@ -51,6 +52,17 @@ const codes = new WeakMap<object, ModuleCode>()
 const addsRoutes = new Map(
   Object.entries(PROGRAMS).map(([id, { ere }]) => [id, holder({ patterns: [ere], as: 'extended' })]),
 )
+
+// The answers for a file are kept by function.
+const namesTests = new LruCache<(text: string) => boolean>(1024 * 1024)
+const namesTest = (names: string) =>
+  namesTests.get(names) ?? namesTests.keep(names, holder({ patterns: names.split(' '), as: 'words' }), names.length)
+
+// By commit and search, and then by path.
+const testsAtBase = new LruCache<Map<string, boolean>>(4 * 1024 * 1024)
+const SIZE_OF_TESTS = 20_000
+const testedAtBase = (search: string) =>
+  testsAtBase.get(search) ?? testsAtBase.keep(search, new Map(), search.length + SIZE_OF_TESTS)
 
 /** Returns the code in the worktree. */
 export const codeNow = ({ workingFiles, textOf }: Run): Code => ({
@@ -114,24 +126,25 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     ownCode([...new Set([...paths.filter((path) => version.files.has(path)), ...version.edited])], isWanted)
   // The search returns all changed files, too.
   const isChanged = new Set(run.files.map(({ path }) => path))
-  const mayAdd = (path: string) => {
-    const test = addsRoutes.get(language)!
-    if (version.edited.has(path)) return test(version.textOf(path))
-    return !isChanged.has(path) || run.known(path, test)
+  /** Whether a file that the search returned only because it was edited is one that the search should find. */
+  const isFound = (test: (text: string) => boolean, search: string) => {
+    const atBase = testedAtBase(`${run.commit} ${search}`)
+    return (path: string): boolean => {
+      if (!version.edited.has(path)) return !isChanged.has(path) || run.known(path, test)
+      const answer = atBase.get(path) ?? test(version.textOf(path))
+      atBase.set(path, answer)
+      return answer
+    }
   }
   const adding = findings.source(`files that add routes in ${language} ${version.name}`, () =>
-    inVersion(mayFit(run, [{ ere: reader.ere, language }], MOST_FILES), mayAdd),
+    inVersion(mayFit(run, [{ ere: reader.ere, language }], MOST_FILES), isFound(addsRoutes.get(language)!, language)),
   )
-  const naming = findings.source(`files with names in ${language} ${version.name}`, (joined) => {
-    const names = joined.split(' ')
-    const hasName = (path: string) => names.some((name) => version.textOf(path).includes(name))
-    // Else the routes would depend on every edited file.
-    const isWanted = (path: string) => !(isChanged.has(path) || version.edited.has(path)) || hasName(path)
-    return inVersion(mayHold(run, { patterns: names, as: 'words', globs }), isWanted)
-  })
-  const { outlineOf, passedOnIn = () => '' } = reader
-  const passingOn = findings.source(`modules that files pass on in ${language} ${version.name}`, (file) =>
-    version.edited.has(file) ? passedOnIn(version.textOf(file)) : run.known(file, passedOnIn),
+  const naming = findings.source(`files with names in ${language} ${version.name}`, (names) =>
+    inVersion(mayHold(run, { patterns: names.split(' '), as: 'words', globs }), isFound(namesTest(names), names)),
+  )
+  const { outlineOf, modulesIn = () => '{}' } = reader
+  const namedModules = findings.source(`modules that files name in ${language} ${version.name}`, (file) =>
+    version.edited.has(file) ? modulesIn(version.textOf(file)) : run.known(file, modulesIn),
   )
   const outlines = keeping((file) => {
     if (!outlineOf) return undefined
@@ -167,7 +180,7 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
         return codeOf(file)
       },
       filesWith: (names: readonly string[]) => pathsIn(naming(names.join(' '))),
-      passedOnBy: (file: string) => passingOn(file).split(' ').filter(Boolean),
+      modulesIn: (file: string) => JSON.parse(namedModules(file)) as NamedModules,
     }
     const lineOf = keeping((file) => lineStarts(textOf(file)))
     // An error in one language must not hide the routes of the others.

@@ -20,8 +20,16 @@ export interface Sources {
   codeOf(file: string): ModuleCode
   /** Returns the files that may contain one of these names. */
   filesWith(names: readonly string[]): readonly string[]
-  /** Returns the modules whose exports a file also exports. Unlike with its text, other edits don't matter. */
-  passedOnBy?(file: string): readonly string[]
+  /** Returns the modules that a file names. Unlike with its text, other edits don't matter. */
+  modulesIn?(file: string): NamedModules
+}
+
+/** The names of modules, as a file writes them. */
+export interface NamedModules {
+  imported: readonly string[]
+  /** Those whose exports the file also exports. */
+  passedOn: readonly string[]
+  inComments: readonly string[]
 }
 
 /** The modules of a program, as its language loads them. */
@@ -366,7 +374,7 @@ export interface ProgramReader {
   translate(text: string, path: string): ModuleCode
   /** Leaves out code that doesn't matter, so that edits there don't, either. Returns undefined if the whole text matters. */
   outlineOf?(text: string): Outline | undefined
-  /** Returns the modules whose exports a text also exports, joined with spaces. */
-  passedOnIn?(text: string): string
+  /** Returns the modules that a text names, as JSON. */
+  modulesIn?(text: string): string
   routesOf(sources: Sources, files: FileList): FoundRoute[]
 }

@@ -4,7 +4,7 @@ import { quoted } from '../../contract.ts'
 import type { FunctionCode, ModuleCode, Statement } from '../../program/code.ts'
 import { namesIn } from '../../program/declared-names.ts'
 import type { Interpreter } from '../../program/language.ts'
-import type { Modules } from '../../program/routes.ts'
+import type { Modules, NamedModules } from '../../program/routes.ts'
 import { ClassValue, FunctionValue, Library, ModuleValue, Scope, Thing, type Value } from '../../program/values.ts'
 import { decoratorName, ROUTE } from './decorators.ts'
 
@@ -15,12 +15,20 @@ const IMPORTED = /(?:\bfrom\s*|\b(?:import|require)\s*\(?\s*)['"]([^'"\n]+)['"]/
 
 const PASSED_ON = /^export\s+(?:\*|\{[^{}]*\})\s*from\s*['"]([^'"\n]+)['"]/gm
 
-/** Returns the modules whose exports a file also exports: `export * from './orders'`. */
-export const passedOnIn = (text: string): string =>
-  Array.from(text.matchAll(PASSED_ON), ([, module]) => module).join(' ')
+const COMMENT = /^[ \t]*\/\/.*/gm
 
-/** Returns the modules that a text imports anywhere. */
-export const importsIn = (text: string): string[] => Array.from(text.matchAll(IMPORTED), ([, module = '']) => module)
+const namedBy = (pattern: RegExp, text: string) => Array.from(text.matchAll(pattern), ([, module = '']) => module)
+
+/** Returns the modules that a text names anywhere, as JSON. */
+export function modulesIn(text: string): string {
+  const comments = text.match(COMMENT)?.join('\n') ?? ''
+  const modules: NamedModules = {
+    imported: namedBy(IMPORTED, text.replace(COMMENT, '')),
+    passedOn: namedBy(PASSED_ON, text),
+    inComments: namedBy(IMPORTED, comments),
+  }
+  return JSON.stringify(modules)
+}
 
 /** Returns the name by which other files import a file: that of its folder for an index. */
 export function fileName(file: string): string {
@@ -30,7 +38,7 @@ export function fileName(file: string): string {
 
 export interface ScriptSources {
   textOf(file: string): string
-  passedOnBy?(file: string): readonly string[]
+  modulesIn?(file: string): NamedModules
   codeOf(file: string): ModuleCode
   /** Returns the file that an import in another file leads to. */
   resolve(file: string, specifier: string): string | undefined
@@ -63,7 +71,9 @@ export class ScriptModules implements Modules {
   readonly #modules = new Map<string, Module>()
   /** Returns the modules that a file exports and that may add routes. */
   readonly #exportedModules = keeping((file) => {
-    const found = (this.#sources.passedOnBy?.(file) ?? []).map((specifier) => this.#sources.resolve(file, specifier))
+    const found = (this.#sources.modulesIn?.(file).passedOn ?? []).map((specifier) =>
+      this.#sources.resolve(file, specifier),
+    )
     return found.filter((other) => other !== undefined && this.#isRelevant(other)) as string[]
   })
 
@@ -110,7 +120,7 @@ export class ScriptModules implements Modules {
     if (file === scope.file) return true
     const text = this.#sources.textOf(file)
     if (!text.includes(fileName(scope.file))) return false
-    return importsIn(text).some((specifier) => {
+    return namedBy(IMPORTED, text).some((specifier) => {
       const found = this.#sources.resolve(file, specifier)
       const isIndex = !!found && /(?:^|\/)index\.\w+$/.test(found)
       return found === scope.file || (isIndex && scope.file.startsWith(posix.dirname(found)))

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createResolver } from '../resolve.ts'
-import { passedOnIn } from './modules.ts'
+import { modulesIn } from './modules.ts'
 import { typescriptProgram, typescriptRoutesOf } from './routes.ts'
 import { translateScript } from './translate.ts'
 
@@ -18,7 +18,7 @@ function routesIn(program: string) {
     codeOf: (file) => translateScript(file, textOf(file)),
     resolve: createResolver(all, textOf),
     filesWith: (names) => scripts.filter((file) => names.some((name) => textOf(file).includes(name))),
-    passedOnBy: (file) => passedOnIn(textOf(file)).split(' '),
+    modulesIn: (file) => JSON.parse(modulesIn(textOf(file))),
   })
 }
 

@@ -15,7 +15,7 @@ import { addControllers } from './controllers.ts'
 import { addFileRoutes } from './file-routes.ts'
 import { ROUTING_LIBRARIES } from './kinds.ts'
 import { scriptLibraries } from './libraries.ts'
-import { fileName, importsIn, passedOnIn, ScriptModules } from './modules.ts'
+import { fileName, modulesIn, ScriptModules } from './modules.ts'
 import { addMoleculerRoutes } from './moleculer.ts'
 import { outlineOf } from './outline.ts'
 import { translateScript } from './translate.ts'
@@ -113,22 +113,24 @@ function isRow(text: string, from: number): boolean {
  * Returns the modules whose routers nothing mounts: code imports them only in a comment, or it imports most of their
  * neighbors, but not them.
  */
-function unusedModules({ textOf, resolve, filesWith }: ScriptProgram, routes: readonly Route[]): ReadonlySet<string> {
+function unusedModules(
+  { modulesIn, resolve, filesWith }: ScriptProgram,
+  routes: readonly Route[],
+): ReadonlySet<string> {
   const unmounted = new Set(routes.filter(isUnmounted).map(({ file }) => file))
   if (unmounted.size === 0) return unmounted
   const folders = new Set(Array.from(unmounted, (file) => posix.dirname(file)))
   const neighbors = new Set(routes.flatMap(({ file }) => (folders.has(posix.dirname(file)) ? file : [])))
   const importing = filesWith([...new Set(Array.from(neighbors, fileName))])
-  const importedBy = (codeIn: (text: string) => string) =>
-    new Set(importing.flatMap((file) => importsIn(codeIn(textOf(file))).flatMap((each) => resolve(file, each) ?? [])))
-  const imported = importedBy((text) => text.replace(/^[ \t]*\/\/.*/gm, ''))
-  const mentioned = importedBy((text) => text)
+  const namedBy = (kind: 'imported' | 'inComments') =>
+    new Set(importing.flatMap((file) => modulesIn?.(file)[kind].flatMap((each) => resolve(file, each) ?? []) ?? []))
+  const [imported, inComments] = [namedBy('imported'), namedBy('inComments')]
   const unused = [...unmounted].filter((file) => !imported.has(file))
   const countIn = (files: Iterable<string>, folder: string) =>
     Array.from(files).filter((file) => posix.dirname(file) === folder).length
   // A function that isn't known may mount all files of a folder.
   const isFolderImported = keeping((folder) => countIn(unused, folder) < countIn(neighbors, folder) / 2)
-  return new Set(unused.filter((file) => mentioned.has(file) || isFolderImported(posix.dirname(file))))
+  return new Set(unused.filter((file) => inComments.has(file) || isFolderImported(posix.dirname(file))))
 }
 
 /** Libraries whose routers have no effect until another one mounts them. */
@@ -263,7 +265,7 @@ function isHandler(code: FunctionCode, text: string): boolean {
 export const typescriptProgram: ProgramReader = {
   ere: FILES,
   translate: (text, path) => translateScript(path, text),
-  passedOnIn,
+  modulesIn,
   outlineOf,
   routesOf: (sources, all) =>
     typescriptRoutesOf({ ...sources, all, resolve: (file, specifier) => resolveIn(file, specifier, all) }),
