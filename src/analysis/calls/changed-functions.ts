@@ -120,7 +120,7 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
       if (BRACKETS.test(line.text) || addsSetting(line, hunk) || declaresRenamed(line.text, renamed)) continue
       const place = line.t === '+' ? next - 1 : next
       const isOutside = status !== 'added' && bodiesAround(bodies())(place).length === 0
-      for (const reader of isOutside && !isMovedLine(line) ? readersOf(text, place) : []) {
+      for (const reader of isOutside && !isMovedLine(line) ? readersOf(text, place, line.t === '-') : []) {
         if (documentation().has(reader)) continue
         added.add(reader)
         touch(bodiesAround(bodies())(reader).map(({ name }) => name))

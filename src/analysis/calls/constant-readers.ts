@@ -28,13 +28,20 @@ const startsIn = oncePer((text: readonly string[]) => {
   })
 })
 
-/** Returns the lines of a file that read the constant to which a line outside of functions belongs. */
-export function readersOf(text: readonly string[], line: number): number[] {
+// An entry of a list or object, or its end
+const INNER = /^(?:\s+\S|[)\]}])/
+
+/**
+ * Returns the lines of a file that read the constant to which a line outside of functions belongs. With `isCut`, code
+ * above this line was removed, which may have been another constant.
+ */
+export function readersOf(text: readonly string[], line: number, isCut: boolean): number[] {
   const own = text[line - 1] ?? ''
   const starts = startsIn(text)
   const start = starts[line - 1] ?? starts.at(-1)!
   const first = text[start] ?? ''
   const isMember = CLASS.test(first)
+  if (isCut && (isMember || !INNER.test(own))) return []
   const found = isMember ? MEMBER.exec(own) : CONSTANT.exec(GROUP.test(first) ? own.trim() : first)
   const name = found?.slice(1).find(Boolean)
   if (!name || OWN_VERSION.test(own)) return []

@@ -658,6 +658,12 @@ test('finds routes whose functions read an edited constant', () => {
   expect(entriesOf(before, { 'src/orders.ts': orders(1, 2) })).toEqual({
     'GET /total': 'behaviour changed via total()',
   })
+  const withTax = orders(1, 1).replace('vat', 'tax: 1,\n  vat')
+  expect(entriesOf({ ...before, 'src/orders.ts': withTax }, { 'src/orders.ts': orders(1, 1) })).toEqual({
+    'GET /total': 'behaviour changed via total()',
+  })
+  const withTimer = `let timer\n${orders(1, 1)}`
+  expect(entriesOf({ ...before, 'src/orders.ts': withTimer }, { 'src/orders.ts': orders(1, 1) })).toEqual({})
 })
 
 test('ignores another way to import the same', () => {
