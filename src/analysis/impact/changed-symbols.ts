@@ -76,12 +76,13 @@ export function changedSymbols(
     hunk.lines.filter((line) => !addsSetting(line, hunk)),
   )
   // The names that other statements extend: `app.use(place)`
-  const extended = new Set<string>()
+  const extended = new Map<string, Cause>()
   for (const { t, text, oldNo = 0, newNo = 0 } of edited) {
     if (t === ' ' || BRACKETS.test(text) || COMMENT_ONLY_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     const around = side.ownersOf(line)
-    if (around.length === 0) extended.add(extendedAt(side.lines, line))
+    const statement = around.length === 0 ? extendedAt(side.lines, line) : undefined
+    if (statement && (!statement.members || !extended.has(statement.name))) extended.set(statement.name, statement)
     for (const name of around) {
       // Listed functions have names of their own.
       if (name === UNNAMED && LISTED.test(text)) continue
@@ -151,7 +152,7 @@ export function changedSymbols(
     const namesake = symbols.get(own)
     if (!namesake || namesake.why === 'changed' || symbol.why !== 'changed') symbols.set(own, symbol)
   }
-  for (const name of extended) if (oldNames.has(name) && !found.has(name)) causes.push({ name })
+  for (const [name, statement] of extended) if (oldNames.has(name) && !found.has(name)) causes.push(statement)
   const dependents = dependentsOf(causes, path, after, now.bodies, now.others)
   for (const { name, type, isClass } of [...causes, ...dependents]) {
     const symbol = symbols.get(name)

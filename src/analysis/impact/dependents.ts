@@ -105,16 +105,18 @@ function piecesOf(path: string, text: string, functions: readonly Body[], others
   return found
 }
 
-/** Returns the name that the statement at each line extends; '' if there is none. */
+/** Returns what the statement at each line extends. */
 const extendedIn = oncePer((lines: readonly string[]) => {
-  let name = ''
+  let extended: Cause | undefined
   return lines.map((line) => {
-    if (/^[\w$@]/.test(line)) name = STATEMENT.exec(line)?.[1] ?? ''
-    return name
+    if (!/^[\w$@]/.test(line)) return extended
+    const name = STATEMENT.exec(line)?.[1]
+    extended = name === undefined ? undefined : { name, ...(line.startsWith('@') && { members: [] }) }
+    return extended
   })
 })
 
-export const extendedAt = (lines: readonly string[], line: number): string => extendedIn(lines)[line - 1] ?? ''
+export const extendedAt = (lines: readonly string[], line: number): Cause | undefined => extendedIn(lines)[line - 1]
 
 const keyOf = ({ name, type, isClass }: Cause) => (isClass ? `class ${name}` : type ? `${type}.${name}` : name)
 

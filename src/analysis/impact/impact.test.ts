@@ -148,6 +148,12 @@ test.each([
     { app: 'changed', pay: 'changed' },
   ],
   [
+    'a.py',
+    'app = Shop()\n\ndef start():\n    app.orders = 1\n',
+    'app = Shop()\n\n@app.get(\n    "/"\n)\ndef pay():\n    one()\n\ndef start():\n    app.orders = 1\n',
+    { app: 'changed', pay: 'changed' },
+  ],
+  [
     'a.js',
     "const api = shop()\napi.get('/', pay)\nmodule.exports = api",
     "const api = shop()\napi.get('/all', pay)\nmodule.exports = api",
