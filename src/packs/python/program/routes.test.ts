@@ -1283,6 +1283,7 @@ from shop.views import ItemView, OrderList, OrderView
 
 urlpatterns = [
     path('about/', TemplateView.as_view(template_name='about.html')),
+    path('terms/', cached(age=60)(TemplateView.as_view(template_name='terms.html'))),
     path('login/', auth_views.LoginView.as_view(template_name='login.html')),
     path('all/', OrderList.as_view()),
     path('<slug:shop>/orders/', OrderView.as_view()),
@@ -1321,6 +1322,7 @@ class ItemView(APIView):
       'GET /:shop/orders/:pk',
       'GET /about',
       'GET /all',
+      'GET /terms',
       'GET/POST /login',
       'POST /:shop/orders',
       'POST /all',

@@ -1,3 +1,4 @@
+import { firstFound } from '../../../../common/first-found.ts'
 import { groupBy } from '../../../../common/group-by.ts'
 import type { Expression, FunctionCode } from '../../program/code.ts'
 import { handlingFunction } from '../../program/handler.ts'
@@ -264,11 +265,7 @@ export class Tables {
       const methods = given ? textsIn(run, run.evaluate(given.value, scope!)) : []
       return [methods.map((each) => each.toUpperCase()).join('/') || 'GET']
     }
-    const library = value instanceof Thing ? (value.type ?? value) : value
-    const name = library instanceof Library || library instanceof Thing ? library.name : ''
-    const [, type] = /(\w+)\.as_view$/.exec(name) ?? []
-    const usual = type && usualMethods(type, name)
-    return usual && usual.length > 0 ? [usual.join('/')] : ['ALL']
+    return [methodsOfLibrary(run, value)?.join('/') ?? 'ALL']
   }
 
   /** Remembers a table for a loader that may call the function by its name. */
@@ -324,6 +321,17 @@ export class Tables {
       router.needsMount = own.length > 0 && own.every(isElsewhere)
     }
   }
+}
+
+/** Returns the HTTP methods of a library's view, also if a function is around it: `cached(TemplateView.as_view())`. */
+function methodsOfLibrary(run: Interpreter, value: Value, levels = 5): string[] | undefined {
+  const library = value instanceof Thing ? (value.type ?? value) : value
+  const name = library instanceof Library || library instanceof Thing ? library.name : ''
+  const [, type] = /(\w+)\.as_view$/.exec(name) ?? []
+  const usual = type ? usualMethods(type, name) : []
+  if (usual.length > 0) return usual
+  const given = value instanceof Thing && levels > 0 ? value.madeBy?.given : undefined
+  return firstFound(given ?? [], (each) => methodsOfLibrary(run, run.force(each.value), levels - 1))
 }
 
 const calleeOf = ({ madeBy }: Thing): string => (madeBy?.callee instanceof Thing ? madeBy.callee.name : '')
