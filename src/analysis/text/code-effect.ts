@@ -24,7 +24,7 @@ import {
 } from './idle-script.ts'
 import { withModernGo } from './modern-go.ts'
 import { withModernForms } from './modern-python.ts'
-import { simplerCode } from './simpler-code.ts'
+import { simplerCode, withoutLogMessages } from './simpler-code.ts'
 
 export interface Effect {
   /** The remaining tokens. Names of members, keys and arguments start with a dot, unlike those of variables. */
@@ -45,14 +45,14 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutUndefined,
     withoutArrowParentheses,
     withoutValueParentheses,
-    withoutLogging,
+    withoutLogMessages('typescript'),
     withoutUnusedErrors,
     withoutPunctuation,
     withoutEmptyConditions,
   ],
   python: [
     withoutResultType,
-    withoutLogging,
+    withoutLogMessages('python'),
     withoutUnusedExceptions,
     withoutReasons,
     withoutIdleLines,
@@ -64,7 +64,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutSignatureTypes,
     withoutContext,
     withoutCounting,
-    withoutLogging,
+    withoutLogMessages('go'),
     withoutPunctuation,
     withoutEmptyConditions,
   ],

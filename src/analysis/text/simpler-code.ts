@@ -1,7 +1,7 @@
 import { addTo } from '../../../common/group-by.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { isWord, LINE, type Tokens, withPairs } from './code-tokens.ts'
-import { hasEffect, includes } from './idle-code.ts'
+import { hasEffect, includes, type Step, withoutLogging } from './idle-code.ts'
 
 /** Returns code without needless variables, `else` and conditions; undefined if it has none. */
 export function simplerCode(tokens: Tokens, language: LanguageId): Tokens | undefined {
@@ -108,6 +108,27 @@ function declarationAt({ texts, pairs, firsts }: Tokens, at: number, language: L
   const sign = language === 'go' ? ':=' : '='
   return isStart && isWord(texts[at]) && texts[at + 1] === sign ? { name: texts[at]!, value: at + 2 } : undefined
 }
+
+/** Leaves out log messages, and the variables that only they use. */
+export const withoutLogMessages =
+  (language: LanguageId): Step =>
+  (tokens, drop, left) => {
+    const { texts } = tokens
+    const uses = new Map<string, number[]>()
+    const dropMessage = (start: number, end = start + 1) => {
+      for (const text of texts.slice(start, end)) if (isWord(text)) uses.set(text, [])
+      drop(start, end)
+    }
+    withoutLogging(tokens, dropMessage, left)
+    if (uses.size === 0) return
+    for (const [at, text] of texts.entries()) if (left[at]) uses.get(text)?.push(at)
+    for (const [at = -1, ...others] of uses.values()) {
+      const start = language === 'typescript' ? at - 1 : at
+      const found = others.length === 0 ? declarationAt(tokens, start, language) : undefined
+      const end = found ? endOfStatement(tokens, found.value) : 0
+      if (found && !hasEffect(texts, found.value, end)) drop(language === 'python' ? start - 1 : start, end)
+    }
+  }
 
 const REPEATS = /^(?:=>|for|while|function|func|lambda|async|def)$/
 const BEFORE_VALUE = /^(?:[(,=[{:]|:=|=>|return|if|await)$/
