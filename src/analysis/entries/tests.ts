@@ -4,7 +4,7 @@ import { roleOf } from '../reading/roles.ts'
 import type { Run } from '../reading/run.ts'
 import { isSource, TEST_FILE } from '../text/source-files.ts'
 
-// Examples only show how to use a library or the application, and fake servers stand in for others while it is developed.
+// Examples only show how to use a library or the application, and fake servers replace others during development.
 // Below the folder of a file router, such a name is part of the path.
 const NOT_IN_USE =
   /^(?:(?!(?:app|pages|routes)\/)[^/]+\/)*(?:(?:examples|samples|mocks?|fakes?)\/|(?:mock|fake)(?:[-_.]?(?:server|backend|api|service)s?\b|\.\w+$))/i

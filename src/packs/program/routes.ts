@@ -27,7 +27,7 @@ export interface Sources {
 /** The names of modules, as a file writes them. */
 export interface NamedModules {
   imported: readonly string[]
-  /** Those whose exports the file also exports. */
+  /** The file also exports their exports. */
   passedOn: readonly string[]
   inComments: readonly string[]
 }
