@@ -126,7 +126,10 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     ownCode([...new Set([...paths.filter((path) => version.files.has(path)), ...version.edited])], isWanted)
   // The search returns all changed files, too.
   const isChanged = new Set(run.files.map(({ path }) => path))
-  /** Whether a file that the search returned only because it was edited is one that the search should find. */
+  /**
+   * Whether a file that the search returned only because it was edited is one that the search should find. `search`
+   * identifies the test: the names that it looks for, or the language and a colon, because a name may be "go".
+   */
   const isFound = (test: (text: string) => boolean, search: string) => {
     const atBase = testedAtBase(`${run.commit} ${search}`)
     return (path: string): boolean => {
@@ -137,7 +140,10 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
     }
   }
   const adding = findings.source(`files that add routes in ${language} ${version.name}`, () =>
-    inVersion(mayFit(run, [{ ere: reader.ere, language }], MOST_FILES), isFound(addsRoutes.get(language)!, language)),
+    inVersion(
+      mayFit(run, [{ ere: reader.ere, language }], MOST_FILES),
+      isFound(addsRoutes.get(language)!, `${language}:`),
+    ),
   )
   const naming = findings.source(`files with names in ${language} ${version.name}`, (names) =>
     inVersion(mayHold(run, { patterns: names.split(' '), as: 'words', globs }), isFound(namesTest(names), names)),
