@@ -54,7 +54,7 @@ export class Handlers {
     const site = named ? run.siteOf(originOf(named), call) : call
     const on = new Thing()
     on.router = router
-    const view = this.viewOf(run, value)
+    const view = this.viewOf(run, value) ?? this.viewOf(run, handler.value)
     const by =
       view && methods && view.kind === 'itself' && !methods.includes('ALL') ? { ...view, allowed: methods } : view
     addTo(run.addRoute(on, methods ?? [by ? 'ALL' : 'GET'], path, { ...handler, value: named ?? value }, site), { by })
@@ -95,12 +95,6 @@ export class Handlers {
         if (found) return found
       }
     }
-    // The function around it may return a closure.
-    if (value instanceof FunctionValue && value.scope.outer && levels > 0)
-      for (const each of value.scope.names.values()) {
-        const found = each instanceof Thing ? this.viewOf(run, run.force(each), true, levels - 1) : undefined
-        if (found) return found
-      }
     const type = isInside ? undefined : typeOf(value)
     return type && { type, kind: 'itself' }
   }

@@ -982,6 +982,35 @@ class Orders(ReadOnlyModelViewSet):
     ],
   ],
   [
+    'Flask, with a class and a function in the function that creates the application',
+    `
+=== shop/__init__.py
+from flask import Flask
+from flask.views import MethodView
+
+class Orders(MethodView):
+    def get(self): ...
+    def post(self): ...
+
+def create_app():
+    app = Flask(__name__)
+    orders = Orders.as_view('orders')
+    app.add_url_rule('/orders', view_func=orders)
+
+    def status():
+        return 'ok'
+
+    app.add_url_rule('/status', view_func=status)
+
+    @app.route('/health')
+    def health():
+        return 'ok'
+
+    return app
+`,
+    ['GET /health', 'GET /orders', 'GET /status', 'POST /orders'],
+  ],
+  [
     'Flask, with a class that adds the routes to its own blueprint',
     `
 === shop/main.py

@@ -198,8 +198,10 @@ export class Tables {
       }
       if (value instanceof ModuleValue || (value instanceof Library && value.name.endsWith('include'))) return
       const methods =
-        value instanceof Thing && value.name.endsWith('.as_asgi') ? ['WS'] : this.#djangoMethods(run, value)
-      for (const path of paths) this.#handlers.addRoute(run, router, methods, path, { ...handler, value }, site)
+        value instanceof Thing && value.name.endsWith('.as_asgi')
+          ? ['WS']
+          : this.#djangoMethods(run, value, handler.value)
+      for (const path of paths) this.#handlers.addRoute(run, router, methods, path, handler, site)
     }
     return this.row(add, name, call.code)
   }
@@ -252,10 +254,10 @@ export class Tables {
     return isAdded ? table : on.router
   }
 
-  #djangoMethods(run: Interpreter, value: Value): string[] | undefined {
+  #djangoMethods(run: Interpreter, value: Value, named: Value): string[] | undefined {
     // Objects get the requests with all methods: `path('feed/', OrderFeed())`
     if (value instanceof Thing && value.type instanceof ClassValue) return ['ALL']
-    if (this.#handlers.viewOf(run, value)) return undefined
+    if (this.#handlers.viewOf(run, value) ?? this.#handlers.viewOf(run, named)) return undefined
     const { code, scope } = handlingFunction(value) ?? {}
     for (const decorator of code?.decorators ?? []) {
       const name = nameOf(decorator)
