@@ -13,10 +13,15 @@ export class LazyValues {
 
   force(value: Value): Value {
     let found = value
+    let passed: Set<Value> | undefined
     while (found instanceof Thing && found.later) {
       const { later } = found
       found.later = undefined
       const made = this.#apart(later)
+      // Values can lead to each other.
+      if (passed?.has(made)) return found
+      passed ??= new Set()
+      passed.add(found)
       // Code that has the thing already must see the value, too.
       if (made !== found) found.later = () => made
       found = made

@@ -1806,6 +1806,17 @@ const app = require('express')()
 app.get('/orders', list)
 ${functions.join('\n')}
 f0(app)
+=== lazy.js
+const app = require('express')()
+class Lazy {
+  value(thing) {
+    const value = this.run(() => thing.read())
+    thing.read = () => value
+    return value
+  }
+  run(read) { return read() }
+}
+app.get(new Lazy().value(settings), list)
 `
   expect(routesOf(program)).toContain('GET /orders')
 })
