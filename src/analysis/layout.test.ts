@@ -7,7 +7,7 @@ import { addNode, Edges, fileId, fileLabel } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
 function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [string, string][] = []) {
-  const workingFiles = new Set(['apps/shop/package.json'])
+  const workingFiles = new Set(['apps/shop/package.json', 'src/server/main.js'])
   const known: Run['known'] = (path, read) => read('{ "solid-js": "1", "vite": "6" }', path)
   const run = { nodes: new Map<string, MapNode>(), edges: new Edges(), workingFiles, known }
   for (const [path, kind] of Object.entries(files)) {
@@ -35,6 +35,9 @@ test('places files by their layer, and helpers that only screens use with the sc
       'internal/dto/order.go': 'other',
       'internal/schemas/service.go': 'other',
       'shop/forms/scoring.py': 'other',
+      'shop/api/serializers_/cart.py': 'other',
+      'apps/shop/models/user.ts': 'data',
+      'src/client/menu.js': 'other',
       'ui/graphql/cart.graphql': 'schema',
       'packages/db/schema/stock.ts': 'other',
       'shop/templatetags/money.py': 'other',
@@ -74,6 +77,9 @@ test('places files by their layer, and helpers that only screens use with the sc
     'order.go': 'handlers',
     'service.go': 'services',
     'scoring.py': 'services',
+    'cart.py': 'handlers',
+    'user.ts': 'ui',
+    'menu.js': 'ui',
     'cart.graphql': 'ui',
     'stock.ts': 'data',
     'money.py': 'ui',

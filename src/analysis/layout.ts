@@ -4,7 +4,7 @@ import { COLUMN, COLUMNS, type Column } from '../../common/map-columns.ts'
 import type { MapEdge, MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import { anyPattern } from '../packs/shared/any-pattern.ts'
-import { isBrowserCode, isServerCode } from './effects/browser-code.ts'
+import { isBrowserCode, isNextToServer, isServerCode } from './effects/browser-code.ts'
 import { entryId } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
@@ -34,7 +34,10 @@ const TEXT_MODULES =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|lang|languages|locales?|translations?)\/(?:.+\/)?[a-z]{2}(?:[-_][A-Za-z]{2,4})?(?:\/\w+)?\.[cm]?[jt]s$/
 /** The shapes of requests and responses: `dto/order.go`, `order_serializers.py`, `organization.validation.ts` */
 const SHAPES =
-  /(?:^|[/._-])(?:dtos?|presentation|schemas?|serializers?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py|go)$/i
+  /(?:^|[/._-])(?:dtos?|presentation|schemas?|serializers?_?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py)$/i
+/** `forms/order.py`, unless it has other code than forms */
+const FORMS = /(?:^|\/)forms\/(?:.+\/)?[^/]+\.py$/
+const hasForms = (text: string): boolean => /^class\s+\w+\([^)]*Form\w*[,)]|^from\s+\.\w+\s+import\b/m.test(text)
 /** `schemas/service.go` */
 const IN_SCHEMAS = /\/(?:handlers?|services?)\.\w+$/
 /** The description of an API, but not a generated client. */
@@ -64,15 +67,21 @@ export function setColumns(run: Pick<Run, 'nodes' | 'edges' | 'workingFiles' | '
 }
 
 const isForClient = (path: string, run: Pick<Run, 'workingFiles' | 'known'>): boolean =>
-  CLIENT.test(path) || isBrowserCode(run, path) || (COMPONENTS.test(path) && !isServerCode(run, path))
+  CLIENT.test(path) ||
+  isNextToServer(run, path) ||
+  isBrowserCode(run, path) ||
+  (COMPONENTS.test(path) && !isServerCode(run, path))
 
 function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): number {
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
   if ((HELPERS.has(layer) || layer === 'service') && isForClient(file, run)) return COLUMN.ui
+  // Their models are those of the screens.
+  if (layer === 'data' && (isNextToServer(run, file) || isBrowserCode(run, file))) return COLUMN.ui
   if (layer === 'other' && (TEXTS.test(file) || TEXT_MODULES.test(file))) return COLUMN.ui
   if (layer === 'other' && ROWS.test(file)) return COLUMN.data
   if (layer === 'other' && OPEN_API.test(file)) return COLUMN.handlers
+  if (layer === 'other' && FORMS.test(file) && run.known(file, hasForms)) return COLUMN.handlers
   if (layer === 'other' && SHAPES.test(file) && !IN_SCHEMAS.test(file))
     return DATABASE.test(file) ? COLUMN.data : COLUMN.handlers
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']

@@ -3,9 +3,10 @@ import { oncePer } from '../../../common/once.ts'
 import type { Run } from '../reading/run.ts'
 import { isScript, MARKUP } from '../text/source-files.ts'
 
-const SHOWS = /"(?:react-dom|react-native|vue|svelte|preact|solid-js|@angular\/core)"\s*:/
+const SHOWS =
+  /"(?:react-dom|react-native|vue|svelte|preact|solid-js|@angular\/core|alpinejs|backbone|bootstrap|htmx\.org|jquery|lit|@hotwired\/\w+)"\s*:/
 const BUNDLES =
-  /"(?:vite|webpack|parcel|react-scripts|react-native|@angular\/cli|@vue\/cli-service|@rsbuild\/core)"\s*:/
+  /"(?:vite|webpack|parcel|esbuild|rollup|react-scripts|react-native|@angular\/cli|@vue\/cli-service|@rsbuild\/core)"\s*:/
 // Their packages also contain code that runs on the server.
 const RUNS_ELSEWHERE =
   /"(?:next|nuxt|astro|vike|@nestjs\/core|@sveltejs\/kit|@remix-run\/[\w-]+|@react-router\/(?:node|serve)|@tanstack\/react-start)"\s*:/
@@ -29,6 +30,17 @@ const clientFolders = oncePer(
   (files: Run['workingFiles']) => new Set([...files].flatMap((path) => (MARKUP.test(path) ? topOf(path) : []))),
 )
 const topOf = (path: string): string => path.slice(0, path.indexOf('/') + 1)
+
+/** `app/client/` next to `app/server/`. Deeper in the code, both may be parts of a library. */
+const CLIENT = /^((?:.+\/)?(?:app|src)\/)client\//
+const SERVER = /^((?:.+\/)?(?:app|src)\/)server\//
+const serverFolders = oncePer(
+  (files: Run['workingFiles']) => new Set([...files].flatMap((path) => SERVER.exec(path)?.[1] ?? [])),
+)
+
+/** Whether a script is in the client's folder of a package that also has one for the server. */
+export const isNextToServer = ({ workingFiles }: Pick<Run, 'workingFiles'>, path: string): boolean =>
+  isScript(path) && serverFolders(workingFiles).has(CLIENT.exec(path)?.[1] ?? '')
 
 /** Returns the package.json of the innermost package that contains a file. */
 function manifestOf(workingFiles: Run['workingFiles'], path: string): string | undefined {
