@@ -1,6 +1,6 @@
 import { basename } from 'node:path/posix'
 import { once } from '../../../common/once.ts'
-import type { Layer } from '../../../common/records/profile.ts'
+import type { LanguageId, Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Reading } from '../../git/files/known-files.ts'
 import type { Syntax } from '../../packs/contract.ts'
@@ -90,6 +90,22 @@ const COMPONENTS = /(?:^|\/)components?\//
 
 const MAY_SELL = /store\/[^/]+$/i
 
+/** `.tmpl` and `.tpl` are also the templates of texts and settings. */
+const TEMPLATE = /\.(?:gotmpl|tmpl|tpl)$/
+const PAGE = /<(?:a|body|button|div|form|h[1-6]|head|html|input|li|link|main|p|script|section|span|svg|table|td|ul)\b/i
+
+/** `type orderRepo struct {`, `class FileStore {` */
+const STORE =
+  /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|interface|type)\s+(?!Task)\w*(?:[dD]atabase|[rR]epo(?:sitory)?|[sS]torage|(?<![rR]e)[sS]tore)(?:Backend|Provider)?\b(?!\s*[=<[])/m
+/** The declarations of models, which may extend a class of the application. */
+const MODEL: Record<LanguageId, RegExp> = {
+  typescript: /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|async)\s|=\s*async\b|^[ \t]*attributes\s*:/m,
+  python: /^class\s+\w+(?:\((?![^)]*\b\w*(?:Enum|Error|Exception)\b)[^)]*\))?:|^from\s+\.\w+\s+import\b/m,
+  go: /^type\s+[A-Z]\w*\s+struct\b/m,
+}
+/** Models of machine learning, and of programs in a terminal */
+const OTHER_MODELS = /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet)\b/
+
 /** `from .views import orders` */
 const HANDLERS = /^\.\/?(?:controllers?|handlers|routes|views)$/
 
@@ -111,17 +127,24 @@ const layerInText: Reading<Layer> = (text, path) => {
   const sendsMail = JSX.test(path) && RENDERS_MAIL.test(text) && !RETURNS_TAG.test(text)
   const layer = sendsMail ? (layerByName(path)?.layer ?? 'other') : placeOf(path, { own: [] }).layer
   if (!text) return layer
+  if (TEMPLATE.test(path)) return layer === 'other' && PAGE.test(text) ? 'ui' : layer
   const hasTables = () => SCHEMAS.some(({ files, tables }) => files(path) && tables(text, path).length > 0)
-  if (layer === 'schema') return hasTables() ? 'data' : layer
-  const renders = JSX.test(path) ? !sendsMail && RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)
-  if (renders && SHARES_COMPONENT.test(text)) return 'ui'
   const language = languageOf(path)
   const roles = ROLES_FOR[language.id]
+  const possible = once(() => SEARCHES[language.id]().possibleIn(text))
+  const isIn = (pattern: RegExp | undefined) => !!pattern && possible().has(pattern) && pattern.test(text)
+  const imports = once(() => language.valueImports(text))
+  const uses = (wanted: Layer) =>
+    roles.some(
+      ({ layer, imports: library, uses }) =>
+        layer === wanted && (library ? imports().some((each) => library.test(each)) : uses) && (!uses || isIn(uses)),
+    )
+  if (layer === 'schema') return hasTables() ? 'data' : uses('ui') ? 'ui' : layer
+  const renders = JSX.test(path) ? !sendsMail && RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)
+  if (renders && SHARES_COMPONENT.test(text)) return 'ui'
   // Generated clients have the same methods as the server.
   const isHelper = () => layerByName(basename(path))?.layer === 'other' || isWritten(text)
   const code = once(() => withoutLongComments(text, language.syntax))
-  const possible = once(() => SEARCHES[language.id]().possibleIn(text))
-  const isIn = (pattern: RegExp | undefined) => !!pattern && possible().has(pattern) && pattern.test(text)
   // Comments may show how to register something.
   const declares = (pattern: RegExp | undefined) => isIn(pattern) && pattern!.test(code())
   // A small program may have its routes and its tables in one file. The roles of entry points come first.
@@ -131,24 +154,21 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (layer === 'ui' || layer === 'docs') return layer
   if (hasTables()) return 'data'
   // Generated clients and stubs are often named after a service, but aren't part of it.
-  if (isWritten(text)) return 'other'
+  if (isWritten(text)) return layer === 'data' && uses('data') ? layer : 'other'
   if (layer === 'config') return language.functions(text).length < SOME_FUNCTIONS ? layer : 'other'
-  const imports = once(() => language.valueImports(text))
-  const uses = (wanted: Layer) =>
-    roles.some(
-      ({ layer, imports: library, uses }) =>
-        layer === wanted && (library ? imports().some((each) => library.test(each)) : uses) && (!uses || isIn(uses)),
-    )
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && !SERVER.test(path) && uses('ui')) return 'ui'
   if (layer === 'other') return onlyPassesOn(text) && imports().some((each) => HANDLERS.test(each)) ? 'entry' : layer
   if (layer === 'entry' && JS.test(path) && COMPONENTS.test(path)) return 'other'
-  const { isVague, nearer } = layerByName(path) ?? {}
-  if (isVague)
+  const { isVague, isModel, nearer } = layerByName(path) ?? {}
+  if (isVague) {
+    const isStore = () => layer === 'data' && STORE.test(text)
+    const hasModels = () => isModel && MODEL[language.id].test(text) && !OTHER_MODELS.test(text)
+    const passesOn = () => onlyPassesOn(text) && !MAY_SELL.test(path)
     return (
-      [layer, nearer ?? layer, 'ui' as const].find(uses) ??
-      (onlyPassesOn(text) && !MAY_SELL.test(path) ? layer : 'other')
+      [layer, nearer ?? layer, 'ui' as const].find(uses) ?? (isStore() || hasModels() || passesOn() ? layer : 'other')
     )
+  }
   if (nearer && uses(nearer)) return nearer
   // Next to services, a class without methods is a command or a record.
   const acts = layerByName(basename(path)) ? ACTS.test(text) : functionsOf(text, path).length > 0

@@ -88,7 +88,8 @@ export const goStdlib: Pack = {
     // A handler that also gets the application's own context, and returns errors
     {
       layer: 'entry',
-      handles: /\bhttp\.ResponseWriter, \w+ \*http\.Request, \w+ \*\w+\) (?:error|\(int, error\)) \{$/m,
+      handles:
+        /\bhttp\.ResponseWriter, \w+ \*http\.Request, \w+ \*\w+\) (?:error|\(int, error\)) \{$|^func (?:\(\w+ \*?\w+\) )?\w+\((?:\w+ \*\w+, ){1,3}\w+ http\.ResponseWriter, \w+ \*http\.Request\) error \{$/m,
     },
   ],
   ops,

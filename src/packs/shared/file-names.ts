@@ -8,6 +8,8 @@ export interface NamedLayer {
   isVague?: true
   /** A folder with a vague name that is nearer to the file: `services/store/sql/orders.go` may well access data. */
   nearer?: Layer
+  /** Models or entities. */
+  isModel?: true
 }
 
 /** As in `order.repository.mongo.ts`. The names have no "s" at the end. */
@@ -23,8 +25,9 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   [new RegExp(`(?:crud|dao|.[^a-z]repository)(?:[^a-z](?:${DATABASES}))?$`), { layer: 'data' }],
   [/config(?:uration)?$/, { layer: 'config', isVague: true }],
   [/(?:endpoint|handler|middleware|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
+  [/(?:(?<!id)entity|(?<!(?:ml|view)[-_]?)model)$/, { layer: 'data', isVague: true, isModel: true }],
   [
-    /(?:database|db|drizzle|entity|knex|model|mongo|mongoose|postgres?|prisma|query|repo|repository|sql|storage|store|supabase)$/,
+    /(?:^data|database|db|drizzle|knex|migrat(?:e|ion)|mongo(?:db)?|mongoose|mysql|postgres?|prisma|query|redi|repo|repository|sql|sqlite|storage|(?<!re)store|supabase)$/,
     { layer: 'data', isVague: true },
   ],
 ]
@@ -34,6 +37,7 @@ const PYTHON = new Map<string, NamedLayer>([
   ['urls', { layer: 'entry', isVague: true }],
   ['resources', { layer: 'entry', isVague: true }],
   ['settings', { layer: 'config', isVague: true }],
+  ['managers', { layer: 'data', isVague: true }],
 ])
 
 /** Folders above these contain whole programs: `services/billing/src/`. */

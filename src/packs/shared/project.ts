@@ -7,10 +7,11 @@ const TEST_FOLDERS = [
   // `shop-tests`, but not `ab-tests`, which an application may offer
   '(?!ab[-_])[\\w-]+[-_]tests',
   // `apitests`, but not `contests`
-  '[a-z]+(?<!at|con|pro)tests',
+  '[a-z\\d]+(?<!at|con|pro)tests',
   'test-?(?:int|utils?|helpers?|support)',
 ]
-const BUILD_TOOLS = 'babel|esbuild|eslint|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack'
+const BUILD_TOOLS =
+  'babel|config-overrides|esbuild|eslint|[gG]runtfile|gulpfile|jest|karma|metro|postcss|rollup|rspack|tailwind|vite|vitest|webpack'
 
 const OUTSIDE_TESTS = '^(?:(?!tests?/|e2e/)[^/]+/)*?'
 
@@ -34,7 +35,7 @@ const layers: LayerRule[] = [
       new RegExp(`(^|/)(${TEST_FOLDERS.join('|')})/`),
       // `orders.test.ts`, `orders.spec-helpers.ts`, `orders-spec.js`
       /\.(\w*(?<!la)test|spec|integ|cy|e2e)(-\w+)?\.\w+$|-(test|spec)\.\w+$|(^|\/)setup-?[tT]ests?\.\w+$/,
-      /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest)\.py$/,
+      /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest|testing\/.+)\.py$/,
       /_test(_(helpers?|utils?))?\.go$|^testing\//,
       // An application may have routes that add data.
       /^(?!(.+\/)?(controllers?|handlers|routers?|routes)\/)(.+\/)?seed(er)?s?(\/|\.\w+$)/,
@@ -47,7 +48,7 @@ const layers: LayerRule[] = [
   {
     layer: 'migration',
     match:
-      /^(?!(.+\/)?(controllers?|pages|components)\/)(.+[/_-])?(migrations|(db|database|sql)\/migration|migration(?=\/[^/]*\d{4}))\/|\.sql$|(^|\/)((alembic|revisions)\/(.+\/)?versions\/|meta\/(_journal|\d+_snapshot)\.json$)/,
+      /^(?!(.+\/)?(controllers?|pages|components)\/)(.+[/_-])?(migrations|(db|database|sql)\/migration|migration(?=\/(\w+\/)?[^/]*\d{4}))\/|\.sql$|(^|\/)((alembic|revisions)\/(.+\/)?versions\/|meta\/(_journal|\d+_snapshot)\.json$)/,
   },
   {
     layer: 'ui',
@@ -58,6 +59,7 @@ const layers: LayerRule[] = [
       /^(?!(.+\/)?(backend|middlewares?|server)\/)(.+\/)?use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
       /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|templ|hbs|handlebars|mustache|liquid|edge|ejs|erb|eta|mako|marko|pug|njk|jinja2?|twig|css|s[ac]ss|less)$/,
       /(^|\/)(static([-_]src)?|public|assets|htdocs|wwwroot|webapp\/js)\/(.+\/)?[^/.][^/]*\.js$/,
+      /(^|\/)(static|public|assets)\/(js|scripts|src|ts)\/.+(?<!\.d)\.ts$/,
     ),
   },
   {
@@ -65,12 +67,14 @@ const layers: LayerRule[] = [
     match: anyPattern(
       /package\.json$|requirements[^/]*\.(txt|in)$|(^|\/)(Pipfile|go\.(mod|sum))$/,
       /\.(ya?ml|toml|ini|cfg|conf|env|nix|patch|plist|properties|service|sample|template|(ba|z)?sh|bat|ps1)$|\.dist(\.\w+)?$/,
-      /(^|\/)\.([^/]+$|(agents|circleci|claude|cursor|devcontainer|husky|kiro|vscode)\/)/,
+      /(^|\/)\.([^/]+$|(agents|circleci|claude|cursor|devcontainer|husky|idea|kiro|vscode)\/)/,
+      // The settings of documentation sites
+      /(^|\/)\.(docusaurus|storybook|vitepress|vuepress)\/[^/]+$|(^|\/)sidebars?\.[cm]?[jt]s$|(^|\/)docs?\/(source\/)?conf\.py$/,
       // `Makefile`, `LICENSE`, `shop.Dockerfile`
       /(^|\/)([A-Z][A-Za-z]*|[\w-]*\.?[Dd]ockerfile[\w.-]*)$/,
       // At the top of a package, data is for its tools: `biome.json`, `apps/web/vercel.json`
       /^((apps|packages)\/[^/]+\/)?[^/]+\.jsonc?$|(^|\/)[jt]sconfig[^/]*\.json$/,
-      /(^|\/)[a-z.-]+\.config\.[cm]?[jt]s$/,
+      /(^|\/)[a-z.-]+\.config\.[cm]?[jt]s$|^packages\/([\w-]+-)?(eslint|prettier|tailwind)(-[\w-]+)?\/[^/]+\.[cm]?[jt]s$/,
       new RegExp(`(^|/)(${BUILD_TOOLS})([.-][^/]*)?\\.[cm]?[jt]s$`),
     ),
   },

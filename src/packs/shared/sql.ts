@@ -129,7 +129,10 @@ export const sql: Pack = {
   markers: [[/(^|\/)flyway([^/]*\/|\.(conf|toml)$)/, 'Flyway', 'database']],
   roles: [
     // The application's own module for its database
-    { layer: 'data', imports: /(?:^|[./])(?:database|db|drizzle|knex|prisma|supabase)(?:[.-]?(?:client|service))?$/i },
+    {
+      layer: 'data',
+      imports: /(?:^|[./])(?:database|db|drizzle|knex|prisma|redis|supabase)(?:[.-]?(?:client|service))?$/i,
+    },
     { layer: 'data', uses: /\b(?:CREATE\s+TABLE|INSERT\s+INTO|DELETE\s+FROM|SELECT\s[^;]{1,200}?\sFROM)\s/ },
   ],
   ops,

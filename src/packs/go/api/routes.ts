@@ -24,6 +24,8 @@ const SIGNATURES = [
   // `func (a *App) GetOrders(c echo.Context) error {`
   String.raw`\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error`,
   String.raw`\w+\s+\*(?:gin|macaron)\.Context\)(?:\s*string)?`,
+  // PocketBase
+  String.raw`\w+\s+\*core\.RequestEvent\)\s*error`,
   String.raw`\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\)(?:\s*\*(?:\w+\.)?\w+Error)?`,
   // `func (s *Server) GetOrders(ctx context.Context, r *connect.Request[v1.Orders]) (…) {`
   String.raw`\w+\s+(?:\w+\.)?Context,\s*\w+\s+\*connect\.Request\[[^{\n]*`,

@@ -19,6 +19,9 @@ const LIBRARIES = {
 
 const DATA_IMPORT =
   /^(?:database\/sql|go\.mongodb\.org\/mongo-driver|github\.com\/(?:jmoiron\/sqlx|jackc\/pgx|Masterminds\/squirrel|doug-martin\/goqu|uptrace\/bun|go-pg\/pg|gobuffalo\/pop))(?:\/|$)/
+/** Databases without SQL */
+const STORES =
+  /^(?:go\.etcd\.io\/(?:bbolt|etcd)|github\.com\/(?:asdine\/storm|boltdb\/bolt|cockroachdb\/pebble|dgraph-io\/badger|go-redis\/redis|gomodule\/redigo|redis\/go-redis|syndtr\/goleveldb|tidwall\/buntdb|timshannon\/(?:badger|bolt)hold))(?:\/|$)/
 
 const BUILDER = String.raw`\b(?:sq|squirrel|goqu|psql|sb|qb|builder)`
 
@@ -53,6 +56,9 @@ export const goSql: Pack = {
   libraries: LIBRARIES,
   roles: [
     { layer: 'data', imports: DATA_IMPORT },
+    { layer: 'data', imports: STORES },
+    // A file that creates its tables
+    { layer: 'data', registers: /"database\/sql"[\s\S]*?`[^`]*\bCREATE\s+TABLE\b/ },
     // `ID int `db:"id"``
     { layer: 'data', uses: /`(?:[^`\n]*\s)?(?:bson|bun|db|gorm|pg|xorm):"/ },
     { layer: 'data', uses: /\.BeginTx\(|\bdb\.(?:Exec|Query|QueryRow)(?:Context)?\(/ },

@@ -25,7 +25,7 @@ export const xorm: Pack = {
   name: 'XORM',
   libraries: { 'xorm.io/xorm': ['XORM', 'orm'] },
   roles: [
-    { layer: 'data', imports: /^xorm\.io\/(?:xorm|builder)$/ },
+    { layer: 'data', imports: /^xorm\.io\/(?:xorm|builder)(?:\/|$)/ },
     // `s.engine.Where(…).Get(order)`: only one file of a package may import the library.
     { layer: 'data', uses: /\b[eE]ngine\.(?:Where|ID|Insert|NewSession|SQL|OrderBy)\(/ },
   ],

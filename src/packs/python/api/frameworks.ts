@@ -33,6 +33,8 @@ export const pythonFrameworks: Pack = {
         /\(Controller\)|\broute_handlers\s*=/,
         /^[ \t]*@(?:\w+\.)*view_config\(|\bconfig\.add_route\(/m,
         /^[ \t]+@(?:cherrypy\.)?expose\b/m,
+        // The blueprint may be of the application's own class.
+        /\.add_url_rule\(|\badmin\.add_view\(/,
         // Cornice
         /=\s*(?:cornice\.)?Service\(\s*name\s*=\s*['"][^'"\n]*['"],\s*path\s*=/,
       ),

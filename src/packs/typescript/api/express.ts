@@ -4,7 +4,7 @@ import { express as example } from '../examples/servers.ts'
 // `(req, res) =>`, `list(req: Request<Id, Order>, res: Response) {`
 const TYPE = String.raw`(?:\s*:[^,()<]+(?:<[^()]{1,300}?>)?)?`
 const TAKES_REQUEST = new RegExp(
-  String.raw`\(\s*(?:[\w$]+,\s*)?_?req(?:uest)?\b${TYPE},\s*_?res(?:ponse)?\b${TYPE}(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)`,
+  String.raw`\(\s*(?:[\w$]+${TYPE},\s*)?_?req(?:uest)?\b${TYPE},\s*_?res(?:ponse)?\b${TYPE}(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)`,
 )
 // `res.json(orders)`, `send(res, orders)`, `next()`. Helpers only pass both on: `getSession(req, res)`.
 const ANSWERS = /\bres(?:ponse)?\s*[?!]?\.\s*\w+\s*(?:\(|=(?!=))|\(\s*res(?:ponse)?\s*[,)]|\bnext\(/
@@ -47,7 +47,11 @@ export const express: Pack = {
         /\bserver\.route\(|\bmethod:\s*['"](?:GET|POST|PUT|PATCH|DELETE|\*)['"],\s*path:\s*['"`]\/(?=[\s\S]{0,3000}?\bhandler\b)/,
     },
     // Commander
-    { layer: 'entry', registers: /\bnew\s+Command\(\s*(?:['"][\w-]+['"]\s*)?\)\s*\./ },
+    {
+      layer: 'entry',
+      registers:
+        /\bnew\s+Command\(\s*(?:['"][\w-]+['"]\s*)?\)\s*\.|['"]commander['"](?=[\s\S]{0,3000}?\bnew\s+Command\()/,
+    },
   ],
   example: { api: [example] },
 }

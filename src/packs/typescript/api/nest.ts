@@ -58,7 +58,7 @@ export const nest: Pack = {
     {
       layer: 'entry',
       registers:
-        /@nestjs\/common['"](?=[\s\S]{0,3000}?\bimplements\s[^{]{0,200}\b(?:CanActivate|ExceptionFilter|NestInterceptor|NestMiddleware|PipeTransform)\b)/,
+        /@nestjs\/common['"](?=[\s\S]{0,3000}?\b(?:implements\s[^{]{0,200}\b(?:CanActivate|ExceptionFilter|NestInterceptor|NestMiddleware|PipeTransform)\b|class\s+\w+Guard\s+extends\b))/,
     },
   ],
   entries,

@@ -3,6 +3,9 @@ import { pg } from '../examples/sql-clients.ts'
 
 const CLIENTS =
   /^(?:@mikro-orm\/.+|objection|slonik|pg|postgres|mysql2(?:\/.+)?|better-sqlite3|@supabase\/supabase-js|firebase\/firestore|firebase-admin(?:\/.+)?)$/
+/** The application's own client: `export const prisma = globalThis.prisma ?? new PrismaClient()` */
+const CONNECTS =
+  /^export\s+(?:default\b|const\s+\w+)[^;{}]{0,200}?\bnew\s+(?:Kysely|PrismaClient|Sequelize)\b|\bnew\s+DataSource\(/m
 
 export const drivers: Pack = {
   id: 'typescript/data/drivers',
@@ -14,6 +17,10 @@ export const drivers: Pack = {
     mysql2: ['MySQL driver', 'database'],
     'better-sqlite3': ['SQLite', 'database'],
   },
-  roles: [{ layer: 'data', imports: CLIENTS }],
+  roles: [
+    { layer: 'data', imports: CLIENTS },
+    { layer: 'data', registers: CONNECTS },
+    { layer: 'data', imports: /^(?:ioredis|keyv|level|lowdb|nedb|redis|@upstash\/redis|@vercel\/kv)$/ },
+  ],
   example: { data: [pg] },
 }

@@ -9,7 +9,13 @@ export const react: Pack = {
     { layer: 'ui', registers: /@customElement\(|\bcustomElements\.define\(/ },
     {
       layer: 'ui',
-      imports: /^(?:(?:@tanstack\/)?(?:react|vue|svelte)[-/].+|vue|svelte|swr|@apollo\/client)$/,
+      imports:
+        /^(?:(?:@tanstack\/)?(?:react|vue|svelte)[-/].+|vue|svelte|swr|@apollo\/client|@reduxjs\/toolkit|mobx|pinia|recoil|redux|vuex|(?:jotai|nanostores|zustand)(?:\/.+)?)$/,
+    },
+    // Editors
+    {
+      layer: 'ui',
+      imports: /^(?:@codemirror|@lexical|@tiptap|prosemirror-\w+|slate)(?:\/.+|$)/,
     },
     // Servers use its function `cache`.
     { layer: 'ui', imports: /^react$/, uses: /\buse[A-Z]|\bcreate(?:Context|Element)\b|[cC]omponent|forwardRef/ },
