@@ -2,7 +2,7 @@ import { once } from '../../../common/once.ts'
 import type { DiffLine } from '../../../common/records/diff.ts'
 import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
-import { type ChangedFile, functionsAt, type Run } from '../reading/run.ts'
+import { type ChangedFile, functionsAt, type Run, reviewedCode } from '../reading/run.ts'
 import { type Body, bodiesAround, bodiesOf, startWithDecorators } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { documentationLines } from '../text/docstrings.ts'
@@ -34,9 +34,10 @@ const DECORATOR = /^\s*@/
 const MOST_DECORATOR_LINES = 5
 
 export function touchedBy(run: Run): Touched {
-  const { reviewed, findings, seeChange } = run
+  const { findings, seeChange } = run
+  const code = reviewedCode(run)
   const renamed = renamedBy(run)
-  const found = reviewed.map((file) =>
+  const found = code.map((file) =>
     findings.keep(`touched ${file.path}`, () => {
       seeChange(file.path)
       return touchedIn(withLiterals(run, file), renamed())
@@ -48,7 +49,7 @@ export function touchedBy(run: Run): Touched {
   const goneFunctions = new Set(found.flatMap((each) => each.goneFunctions))
   const replacements = replacementsIn(run)
   const functions = new Map<string, FunctionRef>()
-  for (const [at, { path, content, status }] of reviewed.entries()) {
+  for (const [at, { path, content, status }] of code.entries()) {
     const { names, whole } = found[at]!
     // Other unchanged code can't call a new function. It may only call another implementation of the same interface.
     const isNew = (fn: string) => status === 'added' && !replacements.has(path) && !goneFunctions.has(memberName(fn))
@@ -59,11 +60,11 @@ export function touchedBy(run: Run): Touched {
       if (wasMoved({ gone }, lines().slice(line - 1, end - 1))) functions.delete(functionKey({ file: path, fn: name }))
   }
   const options = new Map(
-    reviewed.flatMap(({ path }, at) =>
+    code.flatMap(({ path }, at) =>
       Array.from(found[at]!.options, ([fn, each]) => [functionKey({ file: path, fn }), each] as const),
     ),
   )
-  const byPath = <T>(of: (each: TouchedFile) => T) => new Map(reviewed.map(({ path }, at) => [path, of(found[at]!)]))
+  const byPath = <T>(of: (each: TouchedFile) => T) => new Map(code.map(({ path }, at) => [path, of(found[at]!)]))
   return { lines: byPath(({ added }) => added), cuts: byPath(({ cut }) => cut), functions, options, gone }
 }
 
@@ -96,7 +97,7 @@ function touchedIn(file: ChangedFile, renamed: Renamed): TouchedFile {
   const touch = (touched: readonly string[]) => {
     for (const name of touched) names.add(name)
   }
-  const refactored = withoutRefactored(file, withoutForm(path, content, hunks), renamed)
+  const refactored = withoutRefactored(file, withoutForm(file), renamed)
   /** Returns the name of a function that loses a decorator, unless it is removed, too. */
   const undecorated = (lines: readonly DiffLine[], line: DiffLine, next: number): string[] => {
     const fn = losesDecorator(lines, line) === undefined ? undefined : decorated(bodies(), next - 1)

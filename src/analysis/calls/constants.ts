@@ -1,10 +1,10 @@
-import { once } from '../../../common/once.ts'
+import { once, oncePer } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { STRING } from '../../packs/shared/code.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
 import { codeWithoutForm, linesOn } from '../text/edits.ts'
 import { namesOf } from './names.ts'
-import { withOldImports } from './old-imports.ts'
+import { withOldImports, withTexts } from './old-imports.ts'
 
 const LITERAL = String.raw`${STRING}|\d[\d_.]*`
 // Also `timedelta(hours=24)` and `_("Not found")`
@@ -70,30 +70,23 @@ function inliner(
 }
 
 /** Returns a changed file with values instead of the constants that replace them, or that they replace. */
-export function withLiterals(run: Run, changed: ChangedFile): ChangedFile {
+export const withLiterals = (run: Run, changed: ChangedFile): ChangedFile => inlined(run)(changed)()
+
+// By run and file, because several steps of an analysis compare the code in this form.
+const inlined = oncePer((run: Run) =>
+  oncePer((changed: ChangedFile) => run.findings.once(() => inlineLiterals(run, changed))),
+)
+
+function inlineLiterals(run: Run, changed: ChangedFile): ChangedFile {
   const file = withOldImports(changed)
-  const { path, content, hunks } = file
+  const { path, hunks } = file
   const lines = hunks.flatMap((hunk) => hunk.lines)
   const [removed, added] = [linesOn(lines, '-'), linesOn(lines, '+')]
   const declared = once(() => new Map(constantsIn(removed.join('\n'))))
   const inlineNew = inliner(added, removed, (name) => literalOf(run, path, name))
   const inlineOld = inliner(removed, added, (name) => declared().get(name))
   if (!inlineNew && !inlineOld) return file
-  const text = content.split('\n')
-  return {
-    ...file,
-    hunks: hunks.map((hunk) => ({
-      ...hunk,
-      lines: hunk.lines.map((line) => {
-        const inline = line.t === '+' ? inlineNew : line.t === '-' ? inlineOld : undefined
-        if (!inline) return line
-        const written = inline(line.text)
-        if (line.t === '+' && line.newNo) text[line.newNo - 1] = written
-        return { ...line, text: written }
-      }),
-    })),
-    content: text.join('\n'),
-  }
+  return withTexts(file, ({ t, text }) => (t === '+' ? inlineNew : inlineOld)?.(text) ?? text)
 }
 
 const withoutQuotes = (literal: string): string => literal.replace(/^["']|["']$/g, '')

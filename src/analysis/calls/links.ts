@@ -5,6 +5,7 @@ import { addOnce } from '../../base/add-once.ts'
 import type { FileList } from '../../packs/contract.ts'
 import { fileNamed, functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { DATA } from '../../packs/shared/project.ts'
 import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
@@ -235,6 +236,8 @@ export function callPairs(
   return { byFile: new Map(Array.from(byFile, ([file, pairs]) => [file, [...pairs.values()]])), local, named }
 }
 
+const NO_CALLS: CallPairs = { byFile: new Map(), local: new Map(), named: new Set() }
+
 /** Adds the reviewed files to the map, with the calls between them. */
 export function linkFiles(run: Run, registry: ServiceRegistry | null): void {
   const drawn = run.reviewed.filter(({ layer }) => layer !== 'schema')
@@ -253,7 +256,7 @@ export function linkFiles(run: Run, registry: ServiceRegistry | null): void {
       const { pairs, files } = run.findings.keep(`calls ${path}`, () => {
         names.see(path)
         seeRegistry('')
-        const pairs = callPairs(path, content, run.workingFiles, registry, names)
+        const pairs = DATA.test(path) ? NO_CALLS : callPairs(path, content, run.workingFiles, registry, names)
         return { pairs, files: calledFiles(run, path, pairs, isReviewed) }
       })
       file.callPairs = pairs

@@ -1,3 +1,4 @@
+import { once } from '../../../common/once.ts'
 import type { DiffLine } from '../../../common/records/diff.ts'
 import { languageOf } from '../../packs/registry.ts'
 import type { ChangedFile } from '../reading/run.ts'
@@ -63,12 +64,23 @@ export function withOldImports(file: ChangedFile): ChangedFile {
     }
     return chain
   }
-  const text = content.split('\n')
-  const rename = (line: DiffLine): DiffLine => {
-    if (line.t !== '+' || !line.newNo || IS_IMPORT.test(line.text)) return line
-    text[line.newNo - 1] = line.text.replace(CHAIN, oldName)
-    return { ...line, text: text[line.newNo - 1]! }
-  }
-  const renamed = hunks.map((hunk) => ({ ...hunk, lines: hunk.lines.map(rename) }))
-  return { ...file, hunks: renamed, content: text.join('\n') }
+  return withTexts(file, ({ t, text }) => (t === '+' && !IS_IMPORT.test(text) ? text.replace(CHAIN, oldName) : text))
+}
+
+/**
+ * Returns a changed file with other texts on its changed lines. Everything without another text remains the same object,
+ * because results are cached for it.
+ */
+export function withTexts(file: ChangedFile, textOf: (line: DiffLine) => string): ChangedFile {
+  const now = once(() => file.content.split('\n'))
+  const hunks = file.hunks.map((hunk) => {
+    const lines = hunk.lines.map((line) => {
+      const text = line.t === ' ' ? line.text : textOf(line)
+      if (text === line.text) return line
+      if (line.newNo) now()[line.newNo - 1] = text
+      return { ...line, text }
+    })
+    return lines.some((line, at) => line !== hunk.lines[at]) ? { ...hunk, lines } : hunk
+  })
+  return hunks.some((hunk, at) => hunk !== file.hunks[at]) ? { ...file, hunks, content: now().join('\n') } : file
 }

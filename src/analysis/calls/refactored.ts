@@ -3,7 +3,7 @@ import { keeping, once, oncePer } from '../../../common/once.ts'
 import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import { quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
-import type { ChangedFile, Run } from '../reading/run.ts'
+import { type ChangedFile, type Run, reviewedCode } from '../reading/run.ts'
 import { type Body, bodiesOf, endOfBody, startWithDecorators } from '../text/bodies.ts'
 import { textBefore } from '../text/docstrings.ts'
 import { ignoringNone, newOptions, type Option } from '../text/new-options.ts'
@@ -30,11 +30,12 @@ export const declaredOn = (line: string): string | undefined =>
 const renames = new WeakMap<Run['findings'], () => Renamed>()
 
 /** Returns a function for use in findings. */
-export function renamedBy({ reviewed, findings, seeChange }: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>) {
+export function renamedBy(run: Pick<Run, 'reviewed' | 'findings' | 'seeChange'>) {
+  const { findings, seeChange } = run
   const before = renames.get(findings)
   if (before) return before
   const all = findings.source('renamed', () =>
-    reviewed
+    reviewedCode(run)
       .flatMap((file) =>
         findings.keep(`renamed ${file.path}`, () => {
           seeChange(file.path)
@@ -62,7 +63,9 @@ function renamedIn({ path, content, hunks }: ChangedFile): string[] {
         const form = name && text.replace(new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`), '')
         return name && form ? [{ name, form, line: (side === '-' ? oldNo : newNo) ?? 1 }] : []
       })
-  const [was, is] = [groupBy(declared('-'), ({ form }) => form), groupBy(declared('+'), ({ form }) => form)]
+  const removed = declared('-')
+  if (removed.length === 0) return []
+  const [was, is] = [groupBy(removed, ({ form }) => form), groupBy(declared('+'), ({ form }) => form)]
   const words = once(() => new Set(bareCode(path, content).match(/[\w$]+/g)))
   const texts = once(() => [textBefore(content, hunks).split('\n'), content.split('\n')] as const)
   const found = [...is].flatMap(([form, now]) => {

@@ -1,5 +1,5 @@
 import { languageOf } from '../../packs/registry.ts'
-import type { ChangedFile, Run } from '../reading/run.ts'
+import { type ChangedFile, type Run, reviewedCode } from '../reading/run.ts'
 import { textBefore } from '../text/docstrings.ts'
 import { importedWords } from './import-lines.ts'
 import { namesOf } from './names.ts'
@@ -10,7 +10,7 @@ const IMPORTS = /\b(?:import|from|require)\b/
 /** Returns the new files that code imports under names that meant something else before, so it may call them unchanged. */
 export function replacementsIn(run: Run): ReadonlySet<string> {
   const added = new Set(run.reviewed.flatMap(({ path, status }) => (status === 'added' ? path : [])))
-  const edited = added.size === 0 ? [] : run.reviewed.filter(({ path }) => !added.has(path))
+  const edited = added.size === 0 ? [] : reviewedCode(run).filter(({ path }) => !added.has(path))
   const found = edited.flatMap((file) =>
     run.findings.keep(`imported again in ${file.path}`, () => {
       run.seeChange(file.path)

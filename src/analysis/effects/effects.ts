@@ -143,7 +143,7 @@ const isOnTable = ({ target }: EffectOp): boolean => target.startsWith('table:')
 const isToUnknownHost = ({ target }: EffectOp): boolean => target === 'http:external'
 
 function effectsOf(changed: ChangedFile, ops: ConfigOps, tables: TableNames): EffectOp[] {
-  const file = { ...changed, hunks: withoutForm(changed.path, changed.content, changed.hunks) }
+  const file = { ...changed, hunks: withoutForm(changed) }
   const fnAt = functionAround(file)
   // A removed line may use a variable or an import that was removed with it.
   const removed = file.hunks.flatMap(({ lines }) => lines.flatMap(({ t, text }) => (t === '-' ? text : [])))

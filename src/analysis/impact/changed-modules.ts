@@ -3,6 +3,7 @@ import { workingReader } from '../../git/files/working-files.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { fileListOf } from '../../packs/shared/file-lists.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { DATA } from '../../packs/shared/project.ts'
 import { withLiterals } from '../calls/constants.ts'
 import type { Gone } from '../calls/name-sources.ts'
 import { renamedBy } from '../calls/refactored.ts'
@@ -40,15 +41,18 @@ export function changedModules(run: Run, isGenerated: (path: string) => boolean)
 
 const oldPathOf = ({ status, oldPath, path }: ChangedFile) => (status === 'renamed' && oldPath) || path
 
+const NO_SYMBOLS: ChangedSymbols = new Map()
+
 /** Returns the changed names of a file, as seen by files that import it from this path. */
 function symbolsAt(run: Run, path: string, file: ChangedFile, before: string): ChangedSymbols {
+  if (DATA.test(file.path)) return NO_SYMBOLS
   const isThere = run.workingFiles.has(path)
   return run.findings.keep(`symbols ${file.path} ${isThere} ${path}`, () => {
     run.seeChange(file.path)
-    if (!isThere) return changedSymbols({ path, hunks: [] }, before, '')
+    if (!isThere) return changedSymbols({ path, content: '', hunks: [] }, before)
     const inlined = withLiterals(run, file)
     const earlier = inlined === file ? before : textBefore(inlined.content, inlined.hunks)
-    return changedSymbols(inlined, earlier, inlined.content, renamedBy(run)())
+    return changedSymbols(inlined, earlier, renamedBy(run)())
   })
 }
 

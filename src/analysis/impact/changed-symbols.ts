@@ -51,12 +51,13 @@ const GO_RECEIVER = /^func\s*\([^)]*\)/
 
 /** Returns the names that other files can use and that the change touches, based on the texts before and after. */
 export function changedSymbols(
-  { path, hunks, fns }: Pick<ChangedFile, 'path' | 'hunks'> & Partial<Pick<ChangedFile, 'fns'>>,
+  file: Pick<ChangedFile, 'path' | 'content' | 'hunks'> & Partial<Pick<ChangedFile, 'fns'>>,
   before: string,
-  after: string,
   renamed: Renamed = new Map(),
 ): ChangedSymbols {
+  const { path, content: after, fns } = file
   const [old, now] = [spansOf(path, before), spansOf(path, after, fns)]
+  if (old.all.length + now.all.length === 0) return new Map()
   const names = new Set([...now.all.map(({ name }) => name), ...(now.shared ?? [])])
   const found = new Map<string, ImpactUse['why']>()
   const owners = new Map<string, Set<string | undefined>>()
@@ -72,9 +73,7 @@ export function changedSymbols(
     owners.set(name, (owners.get(name) ?? new Set()).add(type))
     members.set(name, (members.get(name) ?? new Set()).add(isNew ? NEW_FIELD : member))
   }
-  const edited = withoutForm(path, after, hunks).flatMap((hunk) =>
-    hunk.lines.filter((line) => !addsSetting(line, hunk)),
-  )
+  const edited = withoutForm(file).flatMap((hunk) => hunk.lines.filter((line) => !addsSetting(line, hunk)))
   // The names that other statements extend: `app.use(place)`
   const extended = new Map<string, Cause>()
   for (const { t, text, oldNo = 0, newNo = 0 } of edited) {

@@ -167,7 +167,7 @@ test.each([
   ],
 ])('finds out how names in %s changed from %j', (path, before, after, symbols) => {
   const hunks = [{ header: '', oldStart: 1, newStart: 1, lines: linesOf(before, after) }]
-  const found = Array.from(changedSymbols({ path, hunks }, before, after), ([name, { why }]) => [name, why])
+  const found = Array.from(changedSymbols({ path, content: after, hunks }, before), ([name, { why }]) => [name, why])
   expect(Object.fromEntries(found)).toEqual(symbols)
 })
 

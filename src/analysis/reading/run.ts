@@ -7,6 +7,7 @@ import type { Layer } from '../../../common/records/profile.ts'
 import type { ReadFile } from '../../git/files/known-files.ts'
 import type { Declared, FileList } from '../../packs/contract.ts'
 import { functionsOf } from '../../packs/registry.ts'
+import { DATA } from '../../packs/shared/project.ts'
 import type { AnalysisConfig } from '../rules/config.ts'
 import type { Findings } from './findings.ts'
 import type { Edges } from './map.ts'
@@ -77,6 +78,10 @@ export interface Run {
 
 /** Returns the side effects of the change, file by file. */
 export const opsOf = (run: Pick<Run, 'reviewed'>): EffectOp[] => run.reviewed.flatMap(({ ops }) => ops)
+
+/** Returns the reviewed files that may contain code. Translations are often much longer than all of them. */
+export const reviewedCode = ({ reviewed }: Pick<Run, 'reviewed'>): ChangedFile[] =>
+  reviewed.filter(({ path }) => !DATA.test(path))
 
 /** Returns the functions of a file, sorted by line. */
 export const functionsAt = ({ known }: Pick<Run, 'known'>, path: string): Declared[] => known(path, functionsOf)

@@ -49,6 +49,6 @@ test.each([
   ['a.ts', ['-  https://a.test/b', '+  https://a.test/c'], ['-  https://a.test/b', '+  https://a.test/c']],
 ])('ignores changes in %s that have no effect: %j', (path, lines, left) => {
   const text = lines.flatMap((line) => (line.startsWith('-') ? [] : line.slice(1))).join('\n')
-  const [{ lines: found } = { lines: [] }] = withoutForm(path, text, [hunk(1, 1, lines.join('\n'))])
+  const [{ lines: found } = { lines: [] }] = withoutForm({ path, content: text, hunks: [hunk(1, 1, lines.join('\n'))] })
   expect(found.flatMap(({ t, text }) => (t === ' ' ? [] : t + text))).toEqual(left)
 })

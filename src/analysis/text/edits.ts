@@ -182,8 +182,15 @@ function movesBlock({ lines }: Edit, before: () => ReadonlySet<number>, after: (
   return indents('-', before).join() !== indents('+', after).join()
 }
 
-/** Returns the diff of a file with the given text, with reformatted code and edited docstrings as unchanged lines. */
-export function withoutForm(path: string, text: string, hunks: readonly DiffHunk[]): DiffHunk[] {
+interface EditedText {
+  path: string
+  /** The text after the change. */
+  content: string
+  hunks: readonly DiffHunk[]
+}
+
+/** Returns the diff of a file, with reformatted code and edited docstrings as unchanged lines. */
+export const withoutForm = oncePer(({ path, content: text, hunks }: EditedText): DiffHunk[] => {
   const hasTypes = /\.(?:py|[cm]?tsx?|vue|svelte)$/.test(path) && !CONVERTS.test(text)
   const hasModels = path.endsWith('.py') && text.includes('models.ForeignKey')
   const [before, after] = [once(() => linesInBrackets(textBefore(text, hunks))), once(() => linesInBrackets(text))]
@@ -207,4 +214,4 @@ export function withoutForm(path: string, text: string, hunks: readonly DiffHunk
     })
     return { ...hunk, lines }
   })
-}
+})
