@@ -12,7 +12,8 @@ interface Known {
   paths: readonly string[]
   files: FileList
   settings: Map<string, string>
-  read: ReadFile
+  /** Weak, because it may keep a whole analysis in memory. The analysis that uses the list ends before it is collected. */
+  read: WeakRef<ReadFile>
 }
 
 // For all lists together.
@@ -32,15 +33,16 @@ export function fileListOf(paths: readonly string[], read: ReadFile, version: Ve
       sameItems(known.paths, paths) &&
       [...known.settings].every(([path, text]) => read(path) === text),
   )
+  // Further settings are read from this worktree.
+  const latest = new WeakRef(read)
   const found = lists.splice(at, at === -1 ? 0 : 1)[0] ?? {
     version,
     paths,
     files: new Set(paths),
     settings: new Map(),
-    read,
+    read: latest,
   }
-  // Further settings are read from this worktree.
-  found.read = read
+  found.read = latest
   byList.set(found.files, found)
   lists.push(found)
   let size = lists.reduce((sum, known) => sum + known.paths.length, 0)
@@ -54,7 +56,7 @@ export function settingsIn(files: FileList): ReadFile | undefined {
   return (
     known &&
     ((path) => {
-      const text = known.settings.get(path) ?? known.read(path)
+      const text = known.settings.get(path) ?? known.read.deref()?.(path) ?? ''
       known.settings.set(path, text)
       return text
     })
