@@ -2,6 +2,7 @@ import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Atlas } from '../../../common/records/atlas.ts'
+import { changeIdOf } from '../../../src/base/change-id.ts'
 import { parseListing } from '../../../src/git/run/listing.ts'
 import { gitSync } from '../../../src/git/run/run-git.ts'
 import { Analyzer } from '../../../src/work/queue/analyzer.ts'
@@ -177,24 +178,29 @@ export const openMemory: Row = {
   unavoidable: async () => 300,
 }
 
+interface ManyWorktrees extends EngineProcess {
+  platforms: Platform[]
+}
+
 const REPOS = 4
 /** Besides the three of each platform. */
 const MORE_WORKTREES = 11
 
 /** Starts an engine for four repositories, and waits until it has analyzed 56 worktrees. */
-async function openMany({ folder }: BenchInput): Promise<EngineProcess> {
-  const repos: string[] = []
+async function openMany({ folder }: BenchInput): Promise<ManyWorktrees> {
+  const platforms: Platform[] = []
   for (let seed = 1; seed <= REPOS; seed++) {
-    const { repo } = await writePlatform(join(folder, `many-${seed}`), seed)
-    for (let n = 1; n <= MORE_WORKTREES; n++) await worktreeAt(repo, `more-${n}`, 20, 20 * n, seed)
-    repos.push(repo)
+    const platform = await writePlatform(join(folder, `many-${seed}`), seed)
+    for (let n = 1; n <= MORE_WORKTREES; n++) await worktreeAt(platform.repo, `more-${n}`, 20, 20 * n, seed)
+    platforms.push(platform)
   }
+  const repos = platforms.map(({ repo }) => repo)
   const engine = startEngine(join(folder, 'many'), repos)
   await analyzeAll(engine, REPOS * (3 + MORE_WORKTREES))
-  return engine
+  return { ...engine, platforms }
 }
 
-let many: Promise<EngineProcess> | undefined
+let many: Promise<ManyWorktrees> | undefined
 
 export const memoryOfMany: Row = {
   name: 'the memory of the engine two minutes after analyzing 56 worktrees of four repositories with 4,700 files each',
@@ -206,6 +212,38 @@ export const memoryOfMany: Row = {
       await wait(2 * 60_000)
     }
     return (await many).memory()
+  },
+  against: 'what it should stay below',
+  unavoidable: async () => 400,
+}
+
+const SAVES = 600
+const SAVING_MS = 4 * 60_000
+let saved: Promise<void> | undefined
+
+/** Opens a change with 465 files, and saves files in eight worktrees in turn, four of which have as many. */
+async function saveInMany({ ask, platforms }: ManyWorktrees): Promise<void> {
+  await ask(`/api/analysis?s=${changeIdOf(platforms[0]!.feature)}`)
+  const files = platforms.flatMap(({ feature, twenty, base }) => [
+    changedFile(feature, base),
+    changedFile(twenty, base),
+  ])
+  const start = performance.now()
+  for (let n = 0; n < SAVES; n++) {
+    edit(files[n % files.length]!)
+    await wait(start + ((n + 1) * SAVING_MS) / SAVES - performance.now())
+  }
+}
+
+export const memoryAfterSaves: Row = {
+  name: 'the memory of the engine two minutes after 600 saves in eight of these worktrees, four with 465 changed files',
+  unit: 'MB',
+  async measure(input) {
+    many ??= openMany(input)
+    const engine = await many
+    saved ??= saveInMany(engine).then(() => wait(2 * 60_000))
+    await saved
+    return engine.memory()
   },
   against: 'what it should stay below',
   unavoidable: async () => 400,
