@@ -85,6 +85,7 @@ export class AddedRoutes {
       code,
       ...(handler && { handler: argumentWith(code, origin) ?? handler.code }),
       ...(handledBy && { handledBy }),
+      ...(handler && { answeredBy: handler.value }),
       ...(below && { below }),
     }
     this.added++

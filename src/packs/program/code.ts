@@ -105,6 +105,8 @@ export type Statement =
   /** `declares` creates the names in the current scope. */
   | { is: 'assign'; to: Target; value?: Expression; declares?: true; type?: Expression }
   | { is: 'return'; value?: Expression }
+  /** Raises an error. */
+  | { is: 'fail'; value?: Expression }
   /** A function with such a statement returns the list of these values. */
   | { is: 'yield'; value: Expression }
   /** Without a `test` that can be decided, all blocks run. */

@@ -1,5 +1,5 @@
 import type { Expression } from './code.ts'
-import type { FunctionValue, PathText, Router } from './values.ts'
+import type { FunctionValue, PathText, Router, Value } from './values.ts'
 
 export interface Route {
   router: Router
@@ -13,6 +13,8 @@ export interface Route {
   handledBy?: FunctionValue
   /** The argument with the handler. */
   handler?: Expression
+  /** The handler, with the functions around it. */
+  answeredBy?: Value
   /** Set if the handler is a router, too. Then this is a route only if that has none. */
   below?: Router
   /** Set if the code only looks like a route. It is one unless other code adds a route for the same code. */

@@ -4,6 +4,7 @@ import { oncePer } from '../../../common/once.ts'
 import type { FileList, Part } from '../contract.ts'
 import { joinPath } from '../shared/http.ts'
 import { memberName } from '../shared/member-name.ts'
+import { allowedMethods } from './allowed-methods.ts'
 import type { FunctionCode, ModuleCode } from './code.ts'
 import type { RunningProgram } from './interpreter.ts'
 import { contains } from './origins.ts'
@@ -124,7 +125,11 @@ export function findRoutes(
   for (let round = 1; ; round++) {
     const { routes, givenTo } = withPaths(run, starts, modules)
     const needed = [...givenTo].filter((fn) => !sought.has(fn.code) && namesOf([fn], modules).length > 0)
-    if (needed.length === 0 || round === MOST_ROUNDS) return atDeclarations(routes, sources)
+    if (needed.length === 0 || round === MOST_ROUNDS)
+      return atDeclarations(
+        routes.map((route) => withAllowedMethods(run, route, sources)),
+        sources,
+      )
     for (const { code } of needed) sought.add(code)
     const callers = callersOf(needed, sources, modules, functionsIn)
     for (const fn of callers) routeFunctions.add(fn)
@@ -250,6 +255,13 @@ function withPaths(run: RunningProgram, starts: Starts, modules: Modules) {
   // A function may have been called several times.
   const different = new Map(needed.map((route) => [`${route.root} ${route.field} ${siteOf(route)}`, route]))
   return { routes: [...different.values()], givenTo }
+}
+
+/** Returns a route for all methods with those that its handler accepts. */
+function withAllowedMethods(run: RunningProgram, route: FoundRoute, { textOf }: Sources): FoundRoute {
+  const { root, answeredBy, ofClass } = route
+  const allowed = root === 'ALL' && answeredBy !== undefined && !ofClass && allowedMethods(run, answeredBy, textOf)
+  return allowed ? { ...route, root: allowed.join('/') } : route
 }
 
 /**

@@ -98,6 +98,8 @@ export class Statements {
         this.#run.language.import?.(this.#run, statement, scope)
         return false
       case 'export':
+      // The condition for an error may not be known.
+      case 'fail':
         return false
     }
   }

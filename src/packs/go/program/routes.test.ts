@@ -55,6 +55,53 @@ func logged(next http.Handler) http.Handler {
     ['ALL /api/tags', 'ALL /health', 'ALL /metrics', 'GET /files/*', 'GET /orders', 'GET /shops/:id'],
   ],
   [
+    'net/http, with handlers that reject other methods',
+    `
+=== main.go
+package main
+import "net/http"
+type Tags struct{}
+func (t *Tags) ServeHTTP(w http.ResponseWriter, r *http.Request) {
+	if http.MethodPut != r.Method {
+		w.WriteHeader(http.StatusMethodNotAllowed)
+		return
+	}
+}
+func main() {
+	http.HandleFunc("/orders", orders)
+	http.HandleFunc("/carts", only(http.MethodPost, carts))
+	http.Handle("/tags", &Tags{})
+	http.HandleFunc("/users", users)
+}
+func orders(w http.ResponseWriter, r *http.Request) {
+	switch r.Method {
+	case http.MethodPost:
+		create(w)
+	case http.MethodGet, http.MethodHead:
+		list(w)
+	default:
+		http.Error(w, "not found", http.StatusNotFound)
+	}
+}
+func only(method string, next http.HandlerFunc) http.HandlerFunc {
+	return func(w http.ResponseWriter, r *http.Request) {
+		if r.Method != method {
+			http.Error(w, "method not allowed", 405)
+			return
+		}
+		next(w, r)
+	}
+}
+func carts(w http.ResponseWriter, r *http.Request) {}
+func users(w http.ResponseWriter, r *http.Request) {
+	if r.Method == http.MethodPost {
+		create(w)
+	}
+}
+`,
+    ['ALL /users', 'GET/POST /orders', 'POST /carts', 'PUT /tags'],
+  ],
+  [
     'Chi, with closures, mounted routers of other packages, and an address that a caller gives',
     `
 === main.go

@@ -72,6 +72,68 @@ test.each([
 
 test.each([
   [
+    'Django, with views and decorators that reject other methods',
+    `
+=== shop/urls.py
+from . import views
+
+urlpatterns = [
+    path('orders', views.orders),
+    path('carts', views.carts),
+    path('tags', views.tags),
+    path('users', views.users),
+    path('pages', views.pages),
+]
+=== shop/limits.py
+def only(*methods):
+    def decorator(view):
+        @wraps(view)
+        def wrapper(request, *args):
+            if request.method == 'OPTIONS':
+                response = HttpResponse(status=204)
+            elif request.method in methods:
+                response = view(request, *args)
+            else:
+                response = HttpResponse(status=405)
+            return response
+        return wrapper
+    return decorator
+=== shop/views.py
+from .limits import only
+
+@login_required
+def orders(request):
+    if not request.user.is_staff:
+        return HttpResponse(status=403)
+    if request.method == 'DELETE':
+        return clear()
+    elif request.method in ('GET', 'HEAD'):
+        return JsonResponse(all_orders())
+    raise MethodNotAllowed(request.method)
+
+def carts(request):
+    if request.method != 'POST':
+        return HttpResponseBadRequest()
+    cart = get_object_or_404(Cart)
+    return JsonResponse(cart)
+
+@only('POST', 'PUT')
+def tags(request):
+    return save(request)
+
+def users(request):
+    if request.method == 'POST':
+        return create(request)
+    return render(request, 'users.html')
+
+def pages(request):
+    if request.method == 'GET' and not request.user.is_staff:
+        return HttpResponseNotFound()
+    return render(request, 'pages.html')
+`,
+    ['ALL /pages', 'ALL /users', 'GET/DELETE /orders', 'POST /carts', 'POST/PUT /tags'],
+  ],
+  [
     'FastAPI, with functions that each have a router of the same name',
     `
 === shop/__init__.py

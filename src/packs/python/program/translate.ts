@@ -172,8 +172,12 @@ class StatementParser {
       case 'continue':
       case 'del':
       case 'pass':
-      case 'raise':
         return []
+      case 'raise': {
+        line.next()
+        const value = line.values()
+        return [{ is: 'fail', ...(value && { value }) }]
+      }
       default:
     }
     const first = line.values()
