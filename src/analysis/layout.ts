@@ -24,6 +24,8 @@ const CLIENT = anyPattern(
   /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|client-?side|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/,
   /(?:^|\/)(?:client-?side\.[jt]s|templatetags\/.+\.py)$/,
 )
+/** Next to it, the package of a client may have functions for a server. */
+const SOURCE = /(?:^|\/)src\//
 /** Helpers of components. Some servers call their parts components, too. */
 const COMPONENTS = /^(?!.*\bserver\b)(?:.+\/)?(?<!packages\/)components?\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/
 /** Translations. Those of a server may be for its mails. */
@@ -34,14 +36,17 @@ const TEXT_MODULES =
   /^(?!.*\bserver\b)(?:.+\/)?(?:i18n|lang|languages|locales?|translations?)\/(?:.+\/)?[a-z]{2}(?:[-_][A-Za-z]{2,4})?(?:\/\w+)?\.[cm]?[jt]s$/
 /** The shapes of requests and responses: `dto/order.go`, `order_serializers.py`, `organization.validation.ts` */
 const SHAPES =
-  /(?:^|[/._-])(?:dtos?|presentation|schemas?|serializers?_?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py)$/i
+  /(?:^|\/)api\/models?(?:\/[^/]+)?\.go$|(?:^|[/._-])(?:dtos?|presentation|schemas?|serializers?_?)(?:\/(?:.+\/)?[^/]+)?\.(?:[cm]?[jt]s|py|go)$|(?<!\b(?:common|helpers?|lib|utils?)\/)(?<=^|[/.])(?:forms|validations?)\.(?:[cm]?[jt]s|py)$/i
 /** `forms/order.py`, unless it has other code than forms */
-const FORMS = /(?:^|\/)forms\/(?:.+\/)?[^/]+\.py$/
-const hasForms = (text: string): boolean => /^class\s+\w+\([^)]*Form\w*[,)]|^from\s+\.\w+\s+import\b/m.test(text)
+const FORMS = /(?:^|\/)forms?(?:\/(?:.+\/)?[^/]+)?\.py$/
+const hasForms = (text: string): boolean => /^class\s+\w+\([^)]*[fF]orm\w*[,)]|^from\s+\.\w+\s+import\b/m.test(text)
 /** `schemas/service.go` */
 const IN_SCHEMAS = /\/(?:handlers?|services?)\.\w+$/
 /** The description of an API, but not a generated client. */
 const OPEN_API = /^(?!.*\bclient\b)(?:.*[/.])?open-?api(?:\/index)?\.(?:[cm]?[jt]s|py|go)$/i
+/** `openapi/orders/place.ts` */
+const IN_OPEN_API = /(?:^|\/)open-?api\/.+\.[cm]?[jt]s$/i
+const describesApi = (text: string): boolean => /\boperationId\s*:|\bZodOpenApi/.test(text)
 /** Its schemas are those of tables. */
 const DATABASE = /(?:^|\/)(?:db|database)\//
 /** The rows that a Django application starts with */
@@ -76,11 +81,16 @@ function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): numb
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
   if ((HELPERS.has(layer) || layer === 'service') && isForClient(file, run)) return COLUMN.ui
-  // Their models are those of the screens.
-  if (layer === 'data' && (isNextToServer(run, file) || isBrowserCode(run, file))) return COLUMN.ui
+  // The models of clients are those of their screens, and their routes lead to screens.
+  if (
+    (layer === 'data' || (layer === 'entry' && SOURCE.test(file))) &&
+    (isNextToServer(run, file) || isBrowserCode(run, file))
+  )
+    return COLUMN.ui
   if (layer === 'other' && (TEXTS.test(file) || TEXT_MODULES.test(file))) return COLUMN.ui
   if (layer === 'other' && ROWS.test(file)) return COLUMN.data
-  if (layer === 'other' && OPEN_API.test(file)) return COLUMN.handlers
+  if (layer === 'other' && (OPEN_API.test(file) || (IN_OPEN_API.test(file) && run.known(file, describesApi))))
+    return COLUMN.handlers
   if (layer === 'other' && FORMS.test(file) && run.known(file, hasForms)) return COLUMN.handlers
   if (layer === 'other' && SHAPES.test(file) && !IN_SCHEMAS.test(file))
     return DATABASE.test(file) ? COLUMN.data : COLUMN.handlers

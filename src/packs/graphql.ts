@@ -114,7 +114,15 @@ export const graphql: Pack = {
     },
     { layer: 'entry', registers: RESOLVES },
     // The methods that gqlgen calls: `func (r *mutationResolver) PlaceOrder(ctx context.Context`
-    { layer: 'entry', registers: /^func \(\w+ \*\w+Resolver\) \w+\(ctx context\.Context\b/m },
+    {
+      layer: 'entry',
+      registers: /^func \(\w+ \*\w+Resolver\) \w+\(ctx context\.Context\b|^type Resolver struct\b/m,
+    },
+    // Graphene: `class PlaceOrder(BaseMutation)`, `def resolve_orders(root, info)`
+    {
+      layer: 'entry',
+      registers: /^class\s+\w+\((?:[^)\n]*[\s.,])?\w*Mutation\b|^[ \t]+def\s+resolve_\w+\([^)]*\binfo\b/m,
+    },
   ],
   entries,
   generated: {

@@ -4,7 +4,7 @@ import type { Run } from '../reading/run.ts'
 import { isScript, MARKUP } from '../text/source-files.ts'
 
 const SHOWS =
-  /"(?:react-dom|react-native|vue|svelte|preact|solid-js|@angular\/core|alpinejs|backbone|bootstrap|htmx\.org|jquery|lit|@hotwired\/\w+)"\s*:/
+  /"(?:react-dom|react-native|vue|svelte|preact|solid-js|@angular\/core|@types\/chrome|alpinejs|backbone|bootstrap|htmx\.org|jquery|lit|@hotwired\/\w+)"\s*:/
 const BUNDLES =
   /"(?:vite|webpack|parcel|esbuild|rollup|react-scripts|react-native|@angular\/cli|@vue\/cli-service|@rsbuild\/core)"\s*:/
 // Their packages also contain code that runs on the server.

@@ -103,6 +103,11 @@ const MODEL: Record<LanguageId, RegExp> = {
   python: /^class\s+\w+(?:\((?![^)]*\b\w*(?:Enum|Error|Exception)\b)[^)]*\))?:|^from\s+\.\w+\s+import\b/m,
   go: /^type\s+[A-Z]\w*\s+struct\b/m,
 }
+/** Packages of Go that access data, even in files without queries */
+const DATABASE =
+  /^(?!.*\b(?:cmd|commands?|controllers?|handlers?)\/).*\b(?:daos?|database|datastore|db|repositor(?:y|ies))\/[^/]+\.go$/
+/** `api/models/order.go`: without tables, these are requests and responses. */
+const API_MODEL = /(?:^|\/)api\/models?(?:\/[^/]+)?\.go$/
 /** Models of machine learning, and of programs in a terminal */
 const OTHER_MODELS = /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet)\b/
 
@@ -162,8 +167,9 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (layer === 'entry' && JS.test(path) && COMPONENTS.test(path)) return 'other'
   const { isVague, isModel, nearer } = layerByName(path) ?? {}
   if (isVague) {
-    const isStore = () => layer === 'data' && STORE.test(text)
-    const hasModels = () => isModel && MODEL[language.id].test(text) && !OTHER_MODELS.test(text)
+    const isStore = () => layer === 'data' && (DATABASE.test(path) || STORE.test(text))
+    const hasModels = () =>
+      isModel && !API_MODEL.test(path) && MODEL[language.id].test(text) && !OTHER_MODELS.test(text)
     const passesOn = () => onlyPassesOn(text) && !MAY_SELL.test(path)
     return (
       [layer, nearer ?? layer, 'ui' as const].find(uses) ?? (isStore() || hasModels() || passesOn() ? layer : 'other')

@@ -25,7 +25,7 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   [new RegExp(`(?:crud|dao|.[^a-z]repository)(?:[^a-z](?:${DATABASES}))?$`), { layer: 'data' }],
   [/config(?:uration)?$/, { layer: 'config', isVague: true }],
   [/(?:endpoint|handler|middleware|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
-  [/(?:(?<!id)entity|(?<!(?:ml|view)[-_]?)model)$/, { layer: 'data', isVague: true, isModel: true }],
+  [/(?:(?<!id)entity|(?<!(?:data|ml|view)[-_]?)model)$/, { layer: 'data', isVague: true, isModel: true }],
   [
     /(?:^data|database|db|drizzle|knex|migrat(?:e|ion)|mongo(?:db)?|mongoose|mysql|postgres?|prisma|query|redi|repo|repository|sql|sqlite|storage|(?<!re)store|supabase)$/,
     { layer: 'data', isVague: true },
@@ -46,6 +46,8 @@ const PROGRAM = /^(?:src|app|apps|packages|pkg|internal|cmd)$/
 const SERVICE = /^(?:(?!(?:src|apps?|packages|pkg|internal|cmd)\/)[^/]+\/)?services\/[^/]+\/(?=([^/]+)\/)/
 /** GraphQL: `resolvers/Query/index.js` */
 const RESOLVER = /(?:^|\/)resolvers\/(?:Mutation|Query|Subscription)\//
+/** `types/entities/order.ts` are types. */
+const TYPES = /^types?$/
 const ONE_WORD = /^[A-Z]?[a-z]+$/
 
 /**
@@ -68,7 +70,7 @@ export function layerByName(path: string): NamedLayer | undefined {
   let nearer: Layer | undefined
   for (const name of ONE_WORD.test(file) ? [...above, file] : [file, ...above]) {
     const found = inDjango?.get(name) ?? layerOfWord(name)
-    if (found?.layer === 'other') return vague ?? found
+    if (found?.layer === 'other') return TYPES.test(name) ? found : (vague ?? found)
     if (found && !found.isVague) return nearer && name !== file ? { ...found, nearer } : found
     vague ??= found
     if (name !== file) nearer ??= found?.layer

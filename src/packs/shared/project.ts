@@ -36,7 +36,7 @@ const layers: LayerRule[] = [
       // `orders.test.ts`, `orders.spec-helpers.ts`, `orders-spec.js`
       /\.(\w*(?<!la)test|spec|integ|cy|e2e)(-\w+)?\.\w+$|-(test|spec)\.\w+$|(^|\/)setup-?[tT]ests?\.\w+$/,
       /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest|testing\/.+)\.py$/,
-      /_test(_(helpers?|utils?))?\.go$|^testing\//,
+      /_test(_(helpers?|utils?))?\.go$|(^|\/)mock_[^/]+\.go$|^testing\//,
       // An application may have routes that add data.
       /^(?!(.+\/)?(controllers?|handlers|routers?|routes)\/)(.+\/)?seed(er)?s?(\/|\.\w+$)/,
     ),
@@ -57,7 +57,7 @@ const layers: LayerRule[] = [
       /\.(component|page|stories)\.[jt]s$/,
       // The hooks of React: `useOrders.ts`, but not `useCase.ts`
       /^(?!(.+\/)?(backend|middlewares?|server)\/)(.+\/)?use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
-      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|templ|hbs|handlebars|mustache|liquid|edge|ejs|erb|eta|mako|marko|pug|njk|jinja2?|twig|css|s[ac]ss|less)$/,
+      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|templ|hbs|handlebars|mustache|liquid|edge|ejs|erb|eta|mako|marko|pug|njk|jade|jinja2?|twig|css|s[ac]ss|less)$/,
       /(^|\/)(static([-_]src)?|public|assets|htdocs|wwwroot|webapp\/js)\/(.+\/)?[^/.][^/]*\.js$/,
       /(^|\/)(static|public|assets)\/(js|scripts|src|ts)\/.+(?<!\.d)\.ts$/,
     ),

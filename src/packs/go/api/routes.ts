@@ -17,7 +17,7 @@ const LIBRARIES = {
 
 const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
 const REGISTERS = new RegExp(
-  String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/|\bhuma\.Register\(`,
+  String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/|\bhuma\.Register\(|\bgin\.IRoutes\b`,
 )
 // The parameters and results of handlers. Helpers have other results.
 const SIGNATURES = [

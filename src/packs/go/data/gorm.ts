@@ -91,7 +91,7 @@ export const gorm: Pack = {
   name: 'GORM',
   libraries: LIBRARIES,
   roles: [
-    { layer: 'data', imports: /^(?:gorm\.io\/gorm|github\.com\/jinzhu\/gorm)$/ },
+    { layer: 'data', imports: /^(?:gorm\.io|github\.com\/jinzhu\/gorm)(?:\/|$)/ },
     // `db.WithContext(ctx).Table("orders")`: only one file of a package may import the library.
     { layer: 'data', uses: /\.Table\(/ },
   ],

@@ -18,7 +18,7 @@ const LIBRARIES = {
 } as const
 
 const DATA_IMPORT =
-  /^(?:database\/sql|go\.mongodb\.org\/mongo-driver|github\.com\/(?:jmoiron\/sqlx|jackc\/pgx|Masterminds\/squirrel|doug-martin\/goqu|uptrace\/bun|go-pg\/pg|gobuffalo\/pop))(?:\/|$)/
+  /^(?:database\/sql|entgo\.io\/ent|go\.mongodb\.org\/mongo-driver|github\.com\/(?:jmoiron\/sqlx|jackc\/pgx|Masterminds\/squirrel|doug-martin\/goqu|uptrace\/bun|go-pg\/pg|gobuffalo\/pop))(?:\/|$)/
 /** Databases without SQL */
 const STORES =
   /^(?:go\.etcd\.io\/(?:bbolt|etcd)|github\.com\/(?:asdine\/storm|boltdb\/bolt|cockroachdb\/pebble|dgraph-io\/badger|go-redis\/redis|gomodule\/redigo|redis\/go-redis|syndtr\/goleveldb|tidwall\/buntdb|timshannon\/(?:badger|bolt)hold))(?:\/|$)/

@@ -56,7 +56,7 @@ export const pythonFrameworks: Pack = {
       registers: anyPattern(
         /^urlpatterns\s*=/m,
         /^class\s+\w+\((?:\w+\.)*(?:Feed|\w*(?:ModelAdmin|Websocket\w*Consumer))\)/m,
-        /^(?:@admin|admin\.site)\.register\(/m,
+        /^(?:@admin|admin\.site)\.register\(|\badmin_site\.register\(/m,
         // Ariadne
         /=\s*(?:Mutation|Object|Query|Subscription)Type\(/,
       ),
@@ -65,7 +65,7 @@ export const pythonFrameworks: Pack = {
     {
       layer: 'entry',
       registers: anyPattern(
-        /^[ \t]+def\s+process_(?:exception|request|response|view)\(|\bself\.get_response\s*=/m,
+        /^[ \t]+def\s+process_(?:exception|request|response|view)\(|\bself\.get_response\s*=|^def\s+\w+\(get_response\)|^[ \t]+async\s+def\s+__call__\(\s*self,\s*scope\b/m,
         /^class\s+\w+\([^()\n]*\b(?:BaseHTTPMiddleware|MiddlewareMixin)\b/m,
       ),
     },
