@@ -7,7 +7,7 @@ import { Base, ClassValue, FunctionValue, List, recordOf, Scope, Thing, type Val
 
 const MOST_DEPTH = 60
 /** A function calls itself to go through a tree, or for a group of routes in another one. */
-const MOST_RECURSION = 3
+const MOST_RECURSION = 6
 const MOST_NESTED_GROUPS = 8
 
 /** Runs functions and constructors. */

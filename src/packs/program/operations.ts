@@ -6,8 +6,9 @@ export function truth(value: Value): boolean | undefined {
   return value instanceof List || !!value
 }
 
-/** Returns the last value that isn't empty: others are returned with an error. */
+/** Returns the last value that isn't empty: others are returned with an error. Both true and false are unknown. */
 export function bestOf(values: readonly Value[]): Value | undefined {
+  if (values.includes(true) && values.includes(false)) return new Thing()
   const isEmpty = (value: Value | undefined): boolean =>
     value === undefined ||
     value === null ||

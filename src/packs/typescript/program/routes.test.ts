@@ -636,7 +636,7 @@ export default Router().get('/:id', show)
 === src/routes/shops.ts
 import { Router } from 'express'
 export default Router().get('/:id', show)
-=== src/routes/old.ts
+=== src/routes/old/index.ts
 import { Router } from 'express'
 export default Router().get('/old', show)
 `,
@@ -1737,6 +1737,47 @@ class Router {
 module.exports = { Router }
 `,
     ['GET /orders/:id'],
+  ],
+  [
+    'Express, with nested folders, and methods that only run once',
+    `
+=== app.ts
+import { Server } from './server'
+const server = new Server()
+server.addStatus()
+server.addOrders()
+=== server.ts
+import express from 'express'
+import { filesIn } from './files'
+export class Server {
+  app = express()
+  added = new Set<string>()
+  addStatus() {
+    if (this.wasAdded('status')) return
+    this.app.get('/status', (req, res) => res.end())
+  }
+  addOrders() {
+    if (this.wasAdded('orders')) return
+    for (const file of filesIn(__dirname + '/routes')) this.app.use(file.split('routes')[1].replace('.ts', ''), require(file))
+  }
+  wasAdded(part: string) {
+    if (this.added.has(part)) return true
+    this.added.add(part)
+    return false
+  }
+}
+=== files.ts
+import fs from 'fs'
+export const filesIn = (folder: string): string[] =>
+  fs.readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = folder + '/' + entry.name
+    return entry.isDirectory() ? filesIn(path) : path
+  })
+=== routes/shops/orders/items/prices.ts
+const router = require('express').Router()
+module.exports = router.get('/:id', show)
+`,
+    ['GET /shops/orders/items/prices/:id', 'GET /status'],
   ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 

@@ -119,19 +119,22 @@ function unusedModules(
 ): ReadonlySet<string> {
   const unmounted = new Set(routes.filter(isUnmounted).map(({ file }) => file))
   if (unmounted.size === 0) return unmounted
-  const folders = new Set(Array.from(unmounted, (file) => posix.dirname(file)))
-  const neighbors = new Set(routes.flatMap(({ file }) => (folders.has(posix.dirname(file)) ? file : [])))
+  const folders = new Set(Array.from(unmounted, folderOf))
+  const neighbors = new Set(routes.flatMap(({ file }) => (folders.has(folderOf(file)) ? file : [])))
   const importing = filesWith([...new Set(Array.from(neighbors, fileName))])
   const namedBy = (kind: 'imported' | 'inComments') =>
     new Set(importing.flatMap((file) => modulesIn?.(file)[kind].flatMap((each) => resolve(file, each) ?? []) ?? []))
   const [imported, inComments] = [namedBy('imported'), namedBy('inComments')]
   const unused = [...unmounted].filter((file) => !imported.has(file))
   const countIn = (files: Iterable<string>, folder: string) =>
-    Array.from(files).filter((file) => posix.dirname(file) === folder).length
+    Array.from(files).filter((file) => folderOf(file) === folder).length
   // A function that isn't known may mount all files of a folder.
   const isFolderImported = keeping((folder) => countIn(unused, folder) < countIn(neighbors, folder) / 2)
-  return new Set(unused.filter((file) => inComments.has(file) || isFolderImported(posix.dirname(file))))
+  return new Set(unused.filter((file) => inComments.has(file) || isFolderImported(folderOf(file))))
 }
+
+/** Returns the folder that contains a module: `routes` for `routes/orders/index.ts`. */
+const folderOf = (file: string): string => posix.dirname(/(?:^|\/)index\.\w+$/.test(file) ? posix.dirname(file) : file)
 
 /** Libraries whose routers have no effect until another one mounts them. */
 const NEEDS_MOUNT = /^(?:express\.Router|(?:@koa\/|koa-)router)$/
