@@ -1,6 +1,7 @@
 import { type EntryDefinition, lineAt, type Pack, quoted } from '../../contract.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { sveltekit as example } from '../examples/file-routers.ts'
+import { answeredMethods } from './answered-methods.ts'
 import { exported, handlers } from './exported.ts'
 
 const SVELTE_FILE = /(?:^|\/)src\/routes\/(?:(.+)\/)?\+(server|(?:page|layout)\.server)\.[jt]s$/
@@ -62,11 +63,12 @@ function svelteRoutes(text: string, [, folder = '', file]: RegExpExecArray): Ent
   return [...first('load', 'GET'), ...first('actions', 'POST')]
 }
 
-function nitroRoute(text: string, [, folder, route = '', method = 'all']: RegExpExecArray): EntryDefinition[] {
+function nitroRoute(text: string, [, folder, route = '', method]: RegExpExecArray): EntryDefinition[] {
   const handler = NITRO_HANDLER.exec(text)
   if (!handler) return []
   const field = pathFromSegments([folder === 'api' ? 'api' : '', ...route.split('/')])
-  return [{ api: 'http', root: method.toUpperCase(), field, line: lineAt(text, handler.index), wholeFile: true }]
+  const methods = method ? [method.toUpperCase()] : answeredMethods(text)
+  return methods.map((root) => ({ api: 'http', root, field, line: lineAt(text, handler.index), wholeFile: true }))
 }
 
 const pagesFunctions = (text: string, path: string): EntryDefinition[] =>
@@ -81,7 +83,8 @@ function functionRoutes(text: string, [, folder, route = '']: RegExpExecArray): 
   const own = folder === 'api'
   const field = pathFromSegments([...(own ? ['api'] : ['.netlify', 'functions']), ...route.split('/')])
   const methods = own ? handlers(text, field) : []
-  return methods.length ? methods : [{ api: 'http', root: 'ALL', field, line: 1, wholeFile: true }]
+  if (methods.length > 0) return methods
+  return answeredMethods(text).map((root) => ({ api: 'http', root, field, line: 1, wholeFile: true }))
 }
 
 export const fileRouters: Pack = {

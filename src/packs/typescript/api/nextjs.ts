@@ -3,6 +3,7 @@ import { codeOf } from '../../shared/code.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { nextjs as example } from '../examples/file-routers.ts'
 import { matchingLines } from '../lines.ts'
+import { answeredMethods } from './answered-methods.ts'
 import { exported, handlers } from './exported.ts'
 
 const REGISTERS = new RegExp(
@@ -51,8 +52,6 @@ function routeHandlers(text: string, path: string): EntryDefinition[] {
 // next-connect: `handler.get(list)`, or a chain of such calls
 const CONNECTED = /^([\w$]+|[ \t]+)\.(get|post|put|patch|delete)\((['"`]?)/
 const EXPORTED = /\bexport\s+default\s+([\w$]+)/
-// `if (req.method !== 'POST') return res.status(405).end()`
-const ONLY_METHOD = /\.method\s*([!=]==?)\s*['"](\w+)['"]/g
 
 export function apiRoute(text: string, path: string): EntryDefinition[] {
   const [, route] = PAGES_API_FILE.exec(path) ?? []
@@ -68,9 +67,8 @@ export function apiRoute(text: string, path: string): EntryDefinition[] {
       // Routes with a path are found by running the program.
       match[3] ? [] : { api: 'http', root: match[2]!.toUpperCase(), field, line },
     )
-  const [[, sign, method = ''] = [], another] = text.matchAll(ONLY_METHOD)
-  const root = sign?.startsWith('!') && !another ? method.toUpperCase() : 'ALL'
-  return [{ api: 'http', root, field, line: 1, wholeFile: true, ...(!found[1] && { handler: 'default' }) }]
+  const place = { line: 1, wholeFile: true, ...(!found[1] && { handler: 'default' }) } as const
+  return answeredMethods(text).map((root) => ({ api: 'http', root, field, ...place }))
 }
 
 const LOADS_DATA = new Set(['getServerSideProps'])
