@@ -1,4 +1,5 @@
 import { once } from '../../../common/once.ts'
+import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { ImpactUse } from '../../../common/records/findings.ts'
 import { type Declared, quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
@@ -32,12 +33,39 @@ export interface ChangedSymbol {
   members?: readonly string[]
   /** The kind of declaration that has these members. */
   of?: Members['of']
-  /** Whether methods of the class changed. They matter to classes that inherit them, and to frameworks. */
-  hasMethods?: true
+  /** The changed methods of the class, including those that depend on changed code. Frameworks may call them. */
+  methods?: readonly string[]
+  /** Whether classes that inherit from this one inherit something changed. */
+  isInherited?: true
+  /** Whether it only changed because functions are registered at it: `@app.get('/orders')`. */
+  isRegistry?: true
 }
 
-/** Stands for the new fields of a Python class, which frameworks read from requests and write to responses. */
+/**
+ * Stands for the new fields of a Python class, and for edited tags of a Go struct. Frameworks use them to read requests and
+ * write responses.
+ */
 export const NEW_FIELD = '\0'
+
+const TAG = /\s*`[^`]*`\s*$/
+// `Order`, `*shop.Order`
+const EMBEDDED = /^\s+\*?(?:\w+\.)?[A-Z]\w*$/
+
+/** Returns the lines of a Go struct that only got another tag, and the structs that it additionally embeds. */
+function taggedIn(hunks: readonly DiffHunk[]): ReadonlySet<DiffLine> {
+  return new Set(
+    hunks.flatMap(({ lines }) => {
+      const fields = lines.map((line) => ({ line, field: codeWithoutForm([line.text.replace(TAG, '')]) }))
+      const fieldsOn = (side: DiffLine['t']) =>
+        new Set(fields.flatMap(({ line, field }) => (line.t === side ? field : [])))
+      const [old, now] = [fieldsOn('-'), fieldsOn('+')]
+      return fields.flatMap(({ line, field }) => {
+        const isNewPart = line.t === '+' && old.size === 0 && EMBEDDED.test(line.text.replace(TAG, ''))
+        return isNewPart || (TAG.test(line.text) && old.has(field) && now.has(field)) ? line : []
+      })
+    }),
+  )
+}
 
 /** By name; methods don't include their type. */
 export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
@@ -63,20 +91,22 @@ export function changedSymbols(
   const owners = new Map<string, Set<string | undefined>>()
   const members = new Map<string, Set<string | undefined>>()
   const touch = (name: string, type?: string, member?: string) => {
-    const { of, names: known } = old.membersOf(name)
+    const { of, names: known, isPlain } = old.membersOf(name)
     // Other files don't use a new member of a class yet, but they may read all members of an object.
     const isNew =
       of !== 'object' && of !== 'factory' && member !== undefined && member !== CONSTRUCTOR && !known.has(member)
-    const isField = isNew && of === 'type' && path.endsWith('.py')
+    const isField = isNew && of === 'type' && (member === NEW_FIELD || (path.endsWith('.py') && !isPlain))
     if (!names.has(name) || (isNew && !isField)) return
     found.set(name, 'changed')
     owners.set(name, (owners.get(name) ?? new Set()).add(type))
     members.set(name, (members.get(name) ?? new Set()).add(isNew ? NEW_FIELD : member))
   }
   const edited = withoutForm(file).flatMap((hunk) => hunk.lines.filter((line) => !addsSetting(line, hunk)))
+  const tagged = path.endsWith('.go') ? taggedIn(file.hunks) : new Set()
   // The names that other statements extend: `app.use(place)`
   const extended = new Map<string, Cause>()
-  for (const { t, text, oldNo = 0, newNo = 0 } of edited) {
+  for (const edit of edited) {
+    const { t, text, oldNo = 0, newNo = 0 } = edit
     if (t === ' ' || BRACKETS.test(text) || COMMENT_ONLY_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     const around = side.ownersOf(line)
@@ -86,7 +116,7 @@ export function changedSymbols(
       // Listed functions have names of their own.
       if (name === UNNAMED && LISTED.test(text)) continue
       const type = side.classAt(line)
-      touch(name, type, side.membersOf(name).at(line) ?? settingIn(text))
+      touch(name, type, tagged.has(edit) ? NEW_FIELD : (side.membersOf(name).at(line) ?? settingIn(text)))
       if (type && (name === CONSTRUCTOR || name === '__init__'))
         for (const member of [CONSTRUCTOR, ...side.membersOf(type).setAt(line)]) touch(type, undefined, member)
     }
@@ -153,13 +183,29 @@ export function changedSymbols(
   }
   for (const [name, statement] of extended) if (oldNames.has(name) && !found.has(name)) causes.push(statement)
   const dependents = dependentsOf(causes, path, after, now.bodies, now.others)
-  for (const { name, type, isClass } of [...causes, ...dependents]) {
+  const all = [...causes, ...dependents]
+  const methods = all.filter(({ type }) => type)
+  // Nothing inherits a new method yet, unless it extends the one of another class.
+  const isNew = ({ name, type }: Cause) =>
+    !oldNames.has(name) && !oldNames.has(`${type}.${name}`) && !isInherited(after, name)
+  for (const { name, type, isClass, members } of all) {
     const symbol = symbols.get(name)
     const isMethodOfType = oldNames.has(`${type}.${name}`)
-    if (isClass && oldNames.has(name))
-      symbols.set(name, { ...(symbol ?? { why: 'changed', members: [] }), hasMethods: true })
-    else if (!symbol && (isMethodOfType || oldNames.has(name)))
-      symbols.set(name, { why: 'changed', ...(type && !isMethodOfType && { owners: [type] }) })
+    if (isClass && oldNames.has(name)) {
+      const own = methods.filter((each) => each.type === name)
+      const members = symbol?.members ?? []
+      const isOwn = own.length > 0 || members.length > 0
+      symbols.set(name, {
+        ...(symbol ?? { why: 'changed', members }),
+        methods: [...members, ...(isOwn ? own : methods).map((each) => each.name)],
+        ...((!isOwn || members.length > 0 || !own.every(isNew)) && { isInherited: true }),
+      })
+    } else if (!symbol && (isMethodOfType || oldNames.has(name)))
+      symbols.set(name, {
+        why: 'changed',
+        ...(type && !isMethodOfType && { owners: [type] }),
+        ...(members?.length === 0 && { isRegistry: true }),
+      })
   }
   for (const name of symbols.keys())
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) symbols.delete(name)

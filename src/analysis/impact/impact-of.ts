@@ -5,12 +5,13 @@ import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode } from '../calls/bare-code.ts'
+import { methodsIn } from '../calls/classes.ts'
 import { withoutImports } from '../calls/import-lines.ts'
 import type { Run } from '../reading/run.ts'
 import { quoteLine } from '../text/lines.ts'
 import { callArguments, mayPass } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
-import { type ChangedSymbol, UNNAMED } from './changed-symbols.ts'
+import { type ChangedSymbol, NEW_FIELD, UNNAMED } from './changed-symbols.ts'
 import { CONSTRUCTOR, overlap } from './members.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
@@ -41,17 +42,67 @@ const inherits = ({ as, code }: Use): boolean =>
   /\bclass\b/.test(code) &&
   new RegExp(`(?:\\bextends\\s+|^class\\s+\\w+\\((?:[^[]*,)?\\s*)(?:[\\w$]+\\.)*${quoted(as)}(?![\\w$])`).test(code)
 
+// `json.Unmarshal(`, `ctx.ShouldBindJSON(`
+const READS_TAGS = /(?:[bB]ind|[mM]arshal|[dD]ecode|[eE]ncode|JSON|[vV]alidate)\w*\(/
+
+// `private readonly orders: OrderService`, `func place(orders *shop.Orders)`
+const IS_TYPE = /\b(?:private|protected|public|readonly|const|let)\s+[\w$]+[?!]?\s*:\s*[\w$.]+|^func\b/
+// Frameworks only pass instances of them to other classes, which call their methods.
+const INJECTED = /@Injectable\([^()]*\)\s*export\s+(?:default\s+)?class\s+([\w$]+)\s*\{/g
+// `app.logger` doesn't depend on the functions that are registered at `app`.
+const OWN_VALUE = /^(?:_?log(?:ger)?|config|debug|extensions|locals|name|root_path|settings)(?:\.|$)/
+// `new Orders(shop).list()`, `Orders.list()`
+const CALLED_MEMBER = /^(?:\((?:[^()]|\([^()]*\))*\))?\s*\.\s*([\w$]+)/
+
+// `@Cron('0 * * * *')` above a method
+const RUNS_METHODS = /^\s+@(?!Inject)\w+\(/m
+
+/** A reading that returns the classes of which frameworks only pass instances to others. */
+const injectedIn = (text: string): string[] =>
+  RUNS_METHODS.test(text) ? [] : Array.from(text.matchAll(INJECTED), ([, name = '']) => name)
+
+/** Whether a line only uses members of a class that haven't changed. */
+function usesOthers(run: Run, { path }: ChangedModule, changed: readonly string[], { fn, as, code }: Use): boolean {
+  const own = run.known(path, methodsIn)
+  const places = Array.from(code.matchAll(new RegExp(`(?<![\\w$])${quoted(as)}(?![\\w$])`, 'g')))
+  const isConstructed = (after: string) => after.startsWith('(') && changed.some((each) => CONSTRUCTORS.includes(each))
+  const isOther = (index: number) => {
+    const after = code.slice(index + as.length)
+    const [, member] = CALLED_MEMBER.exec(after) ?? []
+    return (
+      !isConstructed(after) &&
+      !changed.includes(member ?? '') &&
+      own.some(([method, owner]) => method === member && owner === memberName(fn))
+    )
+  }
+  return places.length > 0 && places.every(({ index }) => isOther(index))
+}
+
+const CONSTRUCTORS = [CONSTRUCTOR, '__init__']
+
 /** Returns the uses of names that changed in a module, breaking ones first. */
 function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
   const names = keeping((code) => new RegExp(`(?<![\\w$])${code}(?![\\w$])`).test(run.textOf(path)))
   const isRunByFramework = module.file.layer === 'entry' || module.file.layer === 'ui' || FORMS.test(module.path)
-  const dependsOn = ({ members, of, hasMethods }: ChangedSymbol, use: Use) => {
-    if (hasMethods && (isRunByFramework || inherits(use))) return true
+  const calls = keeping((method) => new RegExp(`\\.\\s*${quoted(method)}(?![\\w$])`).test(run.textOf(path)))
+  const dependsOn = ({ members, of, methods, isInherited, isRegistry }: ChangedSymbol, use: Use) => {
+    if (isRegistry && use.members?.every((member) => OWN_VALUE.test(member))) return false
+    if (methods && usesOthers(run, module, methods, use)) return false
+    const isInstance = () => IS_TYPE.test(use.code) || run.known(module.path, injectedIn).includes(use.fn)
+    if (methods && isRunByFramework && (!isInstance() || methods.some(calls))) return true
+    if (isInherited && inherits(use)) return true
     if (members?.length === 0) return false
     if (!members || (of === 'factory' && !readsMembers(path, run.textOf(path), use))) return true
     if (of === 'object' || of === 'enum')
       return !use.members?.every((read) => !members.some((each) => overlap(each, read)))
     if (inherits(use) || (path.endsWith('.py') && SERIALIZES.test(use.code))) return true
+    if (
+      path.endsWith('.go') &&
+      members.includes(NEW_FIELD) &&
+      !/^func\b/.test(use.code) &&
+      READS_TAGS.test(run.textOf(path))
+    )
+      return true
     // Other code may reach the members through any variable.
     const constructs = path.endsWith('.py')
       ? `${quoted(use.as)}\\(.`

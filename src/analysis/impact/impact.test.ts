@@ -288,6 +288,43 @@ test('affects the files that inherit changed methods, or hand the class to a fra
   ])
 })
 
+test('leaves out the files that use other parts of a class, an application or a struct', () => {
+  const texts = (call: string, tag: string) => ({
+    'shop/views.py': `class Orders(View):
+    def get(self, request):
+        ${call}()
+
+    def total(self):
+        return 1
+`,
+    'shop/web.py': `app = Flask(__name__)\n\n@app.route('/')\ndef home():\n    ${call}()\n`,
+    'shop/rows.py': `class Row(Model):\n    pass\n${call === 'one' ? '' : '\n    def merge(self):\n        one()\n'}`,
+    'shop/paths.py': `class Paths:\n    orders = ROOT / 'orders'\n${call === 'one' ? '' : "    carts = ROOT / 'carts'\n"}`,
+    'src/admin.tsx': `export function Admin() {\n  return <p>${call}</p>\n}\n`,
+    'order.go': `package shop\n\ntype Order struct {\n\tID int \`json:"${tag}"\`\n}\n`,
+  })
+  const repo = scratchRepo({
+    ...texts('one', 'id'),
+    'shop/urls.py': "from .views import Orders\n\nurlpatterns = [path('', Orders.as_view())]\n",
+    'shop/total.py': 'from .views import Orders\n\ntotal = Orders().total()\n',
+    'shop/serve.py': 'from .web import app\n\nserve(app)\n',
+    'shop/log.py': 'from .web import app\n\napp.logger.info("Hello")\n',
+    'shop/order.py': 'from .rows import Row\n\nclass Order(Row):\n    pass\n',
+    'shop/files.py': 'from .paths import Paths\n\nlist(Paths.orders)\n',
+    'src/page.tsx':
+      "import { Admin } from './admin'\nexport const Page = () => (\n  <>\n    <title>Admin</title>\n    <Admin />\n  </>\n)\n",
+    'go.mod': 'module shop\n',
+    'read.go': 'package shop\n\nfunc read(body []byte) {\n\torder := Order{}\n\tjson.Unmarshal(body, &order)\n}\n',
+    'show.go': 'package shop\n\nfunc show(order *Order) string {\n\treturn text(order.ID)\n}\n',
+  })
+  writeFiles(repo, texts('two', 'order_id'))
+  const { impacted } = analyze(repo, { atlas: null })
+  const affected = impacted.flatMap(({ file, impact: { kind, symbols } }) =>
+    kind === 'affected' ? `${file} ${symbols.map(({ line }) => line).join()}` : [],
+  )
+  expect(affected.sort()).toEqual(['read.go 4', 'shop/serve.py 3', 'shop/urls.py 3', 'src/page.tsx 5'])
+})
+
 test('affects only the files that may depend on the edited part of a store, service or schema', () => {
   const store = (price: string) =>
     `export const useCart = defineStore('cart', () => {

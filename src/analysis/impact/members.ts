@@ -12,6 +12,8 @@ export interface Members {
   /** A factory is a function that returns an object with its own variables, like `useOrders`. */
   of: 'object' | 'enum' | 'type' | 'factory'
   names: ReadonlySet<string>
+  /** Whether it is a Python class that inherits from no other one, so that no framework reads its members. */
+  isPlain?: boolean
   /** Returns the member to which a line belongs, also if it is above it like a decorator; undefined if it is unknown. */
   at(line: number): string | undefined
   /** Returns these members and those that depend on them; undefined if all may do. */
@@ -29,6 +31,8 @@ const ENUM = /\benum\b|\([^()]*(?:Enum|Choices)\b/
 // `permission_classes = [...]`
 const PYTHON_MEMBER =
   /^\s*(?:(?:async\s+)?def\s+(\w+)|class\s+(?!(?:Config|Meta|Params)\b)(\w+)|([A-Z][A-Z\d_]*)\s*(?::[^=]*)?=(?!=)|(\w+)\s*(?::(?!\s*ClassVar)|=\s*(?:\w+\.)*\w*(?:[Cc]olumn|Field|Key|relationship)\())/
+const PLAIN_CLASS = /^class\s+\w+\s*(?:\(\s*\))?:/
+const PLAIN_MEMBER = /^\s*(?:(?:async\s+)?def\s+|class\s+)?(\w+)\s*[:=(]/
 const STRUCT = /\b(?:struct|interface)\s*\{\s*$/
 // `Name string`, `Width, Height int`, `Find(id int) error`
 const FIELD = /^\s*(\w+)(?:(?:\s*,\s*\w+)*\s+[\w*[(]|\()/
@@ -54,7 +58,9 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     if (!body) return NONE
     if (!(isClass || OBJECT.test(first))) return returnedBy(lines, body) ?? NONE
     const inner = lines.slice(body.line, body.end - (isPython ? 1 : 2))
-    const found = isClass ? readMembers(inner, isPython ? PYTHON_MEMBER : isStruct ? FIELD : MEMBER) : readKeys(inner)
+    const isPlain = PLAIN_CLASS.test(first)
+    const ofPython = isPlain ? PLAIN_MEMBER : PYTHON_MEMBER
+    const found = isClass ? readMembers(inner, isPython ? ofPython : isStruct ? FIELD : MEMBER) : readKeys(inner)
     const of = !isClass ? 'object' : ENUM.test(first) ? 'enum' : 'type'
     const own = new RegExp(`(?<![\\w$.])(?:this|self|cls|${quoted(name)})\\??\\.([\\w$]+)(\\s*=(?!=))?`, 'g')
     const ownIn = keeping((text: string) => Array.from(text.matchAll(own), ([, member = '', set]) => ({ member, set })))
@@ -63,6 +69,7 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     const setAt = (at: number) => setIn(statementAt(inner, at))
     return {
       of,
+      isPlain,
       names: new Set([...found.flatMap((each) => each ?? []), ...(of === 'type' ? setIn(inner) : [])]),
       at: (line) => found[line - body.line - 1],
       dependingOn(changed) {

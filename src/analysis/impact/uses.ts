@@ -67,6 +67,11 @@ function isMember(path: string, code: string, index: number, word: string): bool
   )
 }
 
+const ELEMENT_TEXT = /(?<=>)[^<>{}]+(?=<\/)/g
+
+/** Blanks out the text in `<title>Orders</title>`. */
+const withoutElementText = (code: string): string => (code.includes('</') ? code.replace(ELEMENT_TEXT, blank) : code)
+
 /** Finds what a file uses from others. */
 export interface Taken {
   /** Returns the files that it refers to, including removed ones. */
@@ -121,7 +126,7 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     const code = /\brequire\(|\bexport\s*(?:type\s*)?\{/.test(text)
       ? text.replace(REQUIRED, blank).replace(PASSED_ON, blank).replace(EXPORTED, withoutNames)
       : text
-    const lines = withoutImports(code.split('\n'))
+    const lines = withoutImports(withoutElementText(code).split('\n'))
     return [...namedIn(path, bareCode(path, lines.join('\n')), words, known), ...passedOn(path, text)]
   }
 
