@@ -35,6 +35,18 @@ function literalOf(run: Run, path: string, constant: string): string | undefined
   return new Set(values).size === 1 ? values[0] : undefined
 }
 
+const plain = (text: string): string => text.toLowerCase().replace(/[^a-z\d]/g, '')
+
+/** Returns the string that the name of a library's or another package's constant repeats: `http.MethodGet` and "GET". */
+function literalNamed(name: string, others: readonly string[]): string | undefined {
+  if (!name.includes('.')) return undefined
+  const constant = plain(name.slice(name.indexOf('.')))
+  return others
+    .join('\n')
+    .match(new RegExp(STRING, 'g'))
+    ?.find((literal) => plain(literal).length > 2 && constant.includes(plain(literal)))
+}
+
 /** Returns a function that checks whether lines contain the value of a constant. */
 function valuesOn(lines: readonly string[]): (value: string) => boolean {
   const literals = once(() => new Set(lines.join('\n').match(new RegExp(LITERAL, 'g'))?.map(withoutQuotes)))
@@ -83,7 +95,7 @@ function inlineLiterals(run: Run, changed: ChangedFile): ChangedFile {
   const lines = hunks.flatMap((hunk) => hunk.lines)
   const [removed, added] = [linesOn(lines, '-'), linesOn(lines, '+')]
   const declared = once(() => new Map(constantsIn(removed.join('\n'))))
-  const inlineNew = inliner(added, removed, (name) => literalOf(run, path, name))
+  const inlineNew = inliner(added, removed, (name) => literalOf(run, path, name) ?? literalNamed(name, removed))
   const inlineOld = inliner(removed, added, (name) => declared().get(name))
   if (!inlineNew && !inlineOld) return file
   return withTexts(file, ({ t, text }) => (t === '+' ? inlineNew : inlineOld)?.(text) ?? text)

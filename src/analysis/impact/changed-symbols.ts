@@ -94,7 +94,7 @@ export function changedSymbols(
     const { of, names: known, isPlain } = old.membersOf(name)
     // Other files don't use a new member of a class yet, but they may read all members of an object.
     const isNew =
-      of !== 'object' && of !== 'factory' && member !== undefined && member !== CONSTRUCTOR && !known.has(member)
+      (of === 'type' || of === 'enum') && member !== undefined && member !== CONSTRUCTOR && !known.has(member)
     const isField = isNew && of === 'type' && (member === NEW_FIELD || (path.endsWith('.py') && !isPlain))
     if (!names.has(name) || (isNew && !isField)) return
     found.set(name, 'changed')

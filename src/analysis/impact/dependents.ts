@@ -24,8 +24,8 @@ interface Piece extends Cause {
   own: readonly string[]
 }
 
-// `place`, `rates.vat`, but not the key in `{ place: 1 }`
-const WORD = /(?<![\w$]|(?<!\.\.)\.)([A-Za-z_$][\w$]*)(?:\s*[?!]?\.\s*([\w$]+))?(\s*:(?!:))?/g
+// `place`, `rates.vat`, `rates().vat`, but not the key in `{ place: 1 }`
+const WORD = /(?<![\w$]|(?<!\.\.)\.)([A-Za-z_$][\w$]*)(?:(?=(?:\([^()]{0,200}\))?\s*[?!]?\.\s*([\w$]+))|(\s*:(?!:))?)/g
 const DECLARED = /\b(?:const|let|var)\s+([\w$]+)|([\w$]+)\s*:=|^[ \t]+([\w$]+)\s*=(?!=)/gm
 const PARAMETERS = /^[^\n(]*(?:\([^()\n]*\)\s*\w+)?\(([^()\n]*)/
 const RECEIVER = /^func\s*\(\s*(\w+)\s/

@@ -3,6 +3,7 @@ import { keeping } from '../../../common/once.ts'
 import type { Impact, ImpactUse } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
+import { codeOf } from '../../packs/shared/code.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode } from '../calls/bare-code.ts'
 import { methodsIn } from '../calls/classes.ts'
@@ -42,8 +43,8 @@ const inherits = ({ as, code }: Use): boolean =>
   /\bclass\b/.test(code) &&
   new RegExp(`(?:\\bextends\\s+|^class\\s+\\w+\\((?:[^[]*,)?\\s*)(?:[\\w$]+\\.)*${quoted(as)}(?![\\w$])`).test(code)
 
-// `json.Unmarshal(`, `ctx.ShouldBindJSON(`
-const READS_TAGS = /(?:[bB]ind|[mM]arshal|[dD]ecode|[eE]ncode|JSON|[vV]alidate)\w*\(/
+// `json.Unmarshal(`, `ctx.ShouldBindJSON(`, `db.AutoMigrate(`, `validate.Struct(`
+const READS_TAGS = /(?:[bB]ind|[mM]arshal|[mM]igrate|[dD]ecode|[eE]ncode|JSON|\bSync\d?)\w*\(|[vV]alidat\w*\.\w+\(/
 
 // `private readonly orders: OrderService`, `func place(orders *shop.Orders)`
 const IS_TYPE = /\b(?:private|protected|public|readonly|const|let)\s+[\w$]+[?!]?\s*:\s*[\w$.]+|^func\b/
@@ -92,7 +93,12 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     if (methods && isRunByFramework && (!isInstance() || methods.some(calls))) return true
     if (isInherited && inherits(use)) return true
     if (members?.length === 0) return false
-    if (!members || (of === 'factory' && !readsMembers(path, run.textOf(path), use))) return true
+    if (!members) return true
+    if (of === 'result' || of === 'factory') {
+      const read = membersOfResult(path, run.textOf(path), use)
+      if (read) return members.some((member) => read.has(member.split('.')[0]!))
+      if (of === 'result' || !readsMembers(path, run.textOf(path), use)) return true
+    }
     if (of === 'object' || of === 'enum')
       return !use.members?.every((read) => !members.some((each) => overlap(each, read)))
     if (inherits(use) || (path.endsWith('.py') && SERIALIZES.test(use.code))) return true
@@ -130,6 +136,39 @@ function readsMembers(path: string, text: string, { as, line }: Use): boolean {
   if (name === undefined || name === '}') return name === '}'
   const whole = new RegExp(`(?<![\\w$.]|storeToRefs\\()${quoted(name)}(?![\\w$]|\\s*(?:[?!]?\\.|=|:))`)
   return !whole.test(bareCode(path, text))
+}
+
+// `{ total } = `, `const order = `, `order, err := `
+const ASSIGNED =
+  /(?:\{([^{}]*)\}|(?<![\w$.])([\w$]+)(?:\s*,\s*(?:_|err|ok))?)\s*(?::[^=;{}()]{1,99}|:)?=\s*(?:await\s+)?(?:[\w$]+\s*[?!]?\.\s*)*$/
+const LONGEST_ASSIGNMENT = 1000
+
+/** Returns the members that code reads from the result of a call; undefined if it may read all. */
+function membersOfResult(path: string, text: string, { as, line }: Use): ReadonlySet<string> | undefined {
+  // In Python, they are the keys of a dictionary.
+  if (path.endsWith('.py')) return undefined
+  const code = bareCode(path, text)
+  const start = code.split('\n', line - 1).join('\n').length
+  const index = start + code.slice(start).search(new RegExp(`(?<![\\w$])${quoted(as)}\\(`))
+  const end = index < start ? undefined : codeOf(code, languageOf(path).syntax).pair.get(index + as.length)
+  if (end === undefined) return undefined
+  const [, read] = /^\s*[?!]?\.\s*([\w$]+)/.exec(code.slice(end + 1, end + 1 + LONGEST_ASSIGNMENT)) ?? []
+  if (read) return /^(?:then|catch|finally)$/.test(read) ? undefined : new Set([read])
+  const [, taken, name = ''] = ASSIGNED.exec(code.slice(Math.max(0, index - LONGEST_ASSIGNMENT), index)) ?? []
+  if (taken !== undefined)
+    return taken.includes('...')
+      ? undefined
+      : new Set(taken.split(',').flatMap((each) => /[\w$]+/.exec(each)?.[0] ?? []))
+  if (!name) return undefined
+  const places = Array.from(
+    code.matchAll(
+      new RegExp(
+        `(?<![\\w$.])${quoted(name)}(?![\\w$])\\s*([?!]?\\.\\s*([\\w$]+)|:?=(?!=)|,\\s*(?:_|err|ok)\\b)?`,
+        'g',
+      ),
+    ),
+  )
+  return places.every(([, after]) => after) ? new Set(places.flatMap(([, , member]) => member ?? [])) : undefined
 }
 
 /** Whether a use is a call that breaks. Passing the function as an argument isn't a call. */

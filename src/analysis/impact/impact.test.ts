@@ -325,6 +325,54 @@ test('leaves out the files that use other parts of a class, an application or a 
   expect(affected.sort()).toEqual(['read.go 4', 'shop/serve.py 3', 'shop/urls.py 3', 'src/page.tsx 5'])
 })
 
+test('affects only the callers that may read the edited part of a result', () => {
+  const texts = (total: string, method: string) => ({
+    'src/orders.ts': `export class Orders {
+  async find(id: number) {
+    if (!id) {
+      return {
+        id,
+        total: ${total},
+      }
+    }
+    return {
+      id,
+      items: id,
+      total: ${total},
+    }
+  }
+
+  async list(ids: number[]) {
+    const found = ids.map((id) => {
+      return {
+        total: ${total},
+      }
+    })
+    return found
+  }
+}
+`,
+    'send.go': `package shop\n\nfunc send() {\n\trun(${method}, url)\n}\n`,
+  })
+  const user = (code: string) =>
+    `import { Orders } from './orders'\nexport class User {\n  constructor(private orders: Orders) {}\n  async run() {\n    ${code}\n  }\n}\n`
+  const repo = scratchRepo({
+    ...texts('0', '"GET"'),
+    'src/a.ts': user('const { items } =\n      await this.orders.find(1)'),
+    'src/b.ts': user('const order = await this.orders.find(1)\n    show(order.id)'),
+    'src/c.ts': user('const order = await this.orders.find(1)\n    show(order)'),
+    'src/d.ts': user('const { id, total } = await this.orders.find(1)'),
+    'src/e.ts': user('return this.orders.find(1)'),
+    'src/f.ts': user('const all = await this.orders.list([])\n    show(all.length)'),
+    'go.mod': 'module shop\n',
+    'start.go': 'package shop\n\nfunc start() {\n\tsend()\n}\n',
+  })
+  writeFiles(repo, texts('null', 'http.MethodGet'))
+  const { impacted } = analyze(repo, { atlas: null })
+  const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
+  expect(affected.sort()).toEqual(['src/c.ts', 'src/d.ts', 'src/e.ts', 'src/f.ts'])
+})
+
 test('affects only the files that may depend on the edited part of a store, service or schema', () => {
   const store = (price: string) =>
     `export const useCart = defineStore('cart', () => {

@@ -1,7 +1,7 @@
-import { keeping } from '../../../common/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import { quoted } from '../../packs/contract.ts'
 import { isDecorator } from '../calls/changed-functions.ts'
-import { type Body, startWithDecorators } from '../text/bodies.ts'
+import { type Body, endOfBody, startWithDecorators } from '../text/bodies.ts'
 import { COMMENT_LINE } from '../text/comment-lines.ts'
 
 /** Stands for the constructor among the members of a class. Injected classes are constructed elsewhere. */
@@ -9,8 +9,11 @@ export const CONSTRUCTOR = 'constructor'
 
 /** The members of an object, a type, an enum, or of the object that a function returns. */
 export interface Members {
-  /** A factory is a function that returns an object with its own variables, like `useOrders`. */
-  of: 'object' | 'enum' | 'type' | 'factory'
+  /**
+   * A factory is a function that returns an object with its own variables, like `useOrders`. The members of a result are the
+   * keys of the objects that any other function returns.
+   */
+  of: 'object' | 'enum' | 'type' | 'factory' | 'result'
   names: ReadonlySet<string>
   /** Whether it is a Python class that inherits from no other one, so that no framework reads its members. */
   isPlain?: boolean
@@ -56,7 +59,7 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     const isPython = PYTHON_CLASS.test(first)
     const isClass = isStruct || isPython || CLASS.test(first)
     if (!body) return NONE
-    if (!(isClass || OBJECT.test(first))) return returnedBy(lines, body) ?? NONE
+    if (!(isClass || OBJECT.test(first))) return returnedBy(lines, body) ?? resultOf(lines, body)
     const inner = lines.slice(body.line, body.end - (isPython ? 1 : 2))
     const isPlain = PLAIN_CLASS.test(first)
     const ofPython = isPlain ? PLAIN_MEMBER : PYTHON_MEMBER
@@ -130,18 +133,63 @@ function returnedBy(lines: readonly string[], body: Body): Members | undefined {
   const found = readMembers(inner.slice(0, last), DECLARES)
   const returned = inner.slice(last).map((text) => RETURNED.exec(text)?.[1])
   const members = [...found, undefined, ...returned.slice(1)]
+  const keys = once(() => keysReturned(lines, body))
+  const memberAt = (at: number) => members[at] ?? keys().get(body.line + 1 + at)
   return {
     of: 'factory',
     names: new Set(members.flatMap((each) => each ?? [])),
-    at: (line) => members[line - body.line - 1],
+    at: (line) => memberAt(line - body.line - 1),
     dependingOn: (changed) =>
       dependingOn(changed, inner, (text, at, all) => {
         if (!text.match(/[\w$]+/g)?.some((word) => all.has(word))) return []
         // The object may be written on a single line.
-        return members[at] === undefined && at === last ? [] : [members[at]]
+        const member = memberAt(at)
+        return member === undefined && at === last ? [] : [member]
       }),
     setAt: () => [],
   }
+}
+
+// `return {`, `return &shop.Order{`, but not a dictionary in Python, whose keys are read as strings
+const RETURNS_KEYS = /^\s*return\s+(?:&?[\w.]+)?\{\s*$/
+
+/** Returns the members of the objects that a function returns. Its other lines belong to no member. */
+function resultOf(lines: readonly string[], body: Body): Members {
+  const found = keysReturned(lines, body)
+  if (found.size === 0) return NONE
+  return {
+    of: 'result',
+    names: new Set(found.values()),
+    at: (line) => found.get(line),
+    dependingOn: same,
+    setAt: () => [],
+  }
+}
+
+/** Returns the keys of the objects that a function returns, by line. */
+function keysReturned(lines: readonly string[], body: Body): ReadonlyMap<number, string> {
+  const level = indentOf(lines[body.line - 1] ?? '')
+  /** Whether a line is in a function within this one. */
+  const isInner = (line: number) => {
+    let least = indentOf(lines[line - 1]!)
+    for (let at = line - 1; at > body.line; at--) {
+      const [text, indent] = [lines[at - 1]!, indentOf(lines[at - 1]!)]
+      if (indent <= level || indent >= least) continue
+      if (/=>|\bfunc(?:tion)?\b/.test(text)) return true
+      least = indent
+    }
+    return false
+  }
+  const found = new Map<number, string>()
+  for (let line = body.line + 1; line < body.end; line++) {
+    const text = lines[line - 1]!
+    if (!RETURNS_KEYS.test(text) || isInner(line)) continue
+    const end = endOfBody(lines, line) - 1
+    for (const [at, key] of readKeys(lines.slice(line, end - 1)).entries())
+      if (key !== undefined) found.set(line + 1 + at, key)
+    line = end
+  }
+  return found
 }
 
 const indentOf = (text: string) => text.search(/\S/)

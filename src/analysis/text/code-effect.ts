@@ -2,7 +2,7 @@ import { addTo } from '../../../common/group-by.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { isWord, LINE, type Tokens, tokensOf, withPairs } from './code-tokens.ts'
 import { parametersAt, type Step, withoutEmptyConditions, withoutLogging, withoutPunctuation } from './idle-code.ts'
-import { withoutContext, withoutCounting, withoutSignatureTypes } from './idle-go.ts'
+import { withoutContext, withoutCounting, withoutSignatureTypes, withoutZeroFields } from './idle-go.ts'
 import {
   BLOCK,
   importsIn,
@@ -64,6 +64,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutSignatureTypes,
     withoutContext,
     withoutCounting,
+    withoutZeroFields,
     withoutLogMessages('go'),
     withoutPunctuation,
     withoutEmptyConditions,

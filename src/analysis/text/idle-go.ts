@@ -60,3 +60,16 @@ export const withoutContext: Step = ({ texts, firsts, pairs }, drop) => {
     if (texts.slice(end - 4, end).join('') === '.Context()') drop(at, end)
   }
 }
+
+// An empty string is a single quote.
+const ZERO = /^(?:0|false|nil|")$/
+
+/** `Config{Limit: 5, IsOpen: false}` and `Config{Limit: 5}` are the same. */
+export const withoutZeroFields: Step = ({ texts }, drop) => {
+  for (let at = 2; at < texts.length - 2; at++) {
+    if (texts[at] !== ':' || !ZERO.test(texts[at + 1]!) || !/^[,}]$/.test(texts[at + 2]!)) continue
+    const before = texts[at - 2]!
+    if (before === ',') drop(at - 2, at + 2)
+    else if (before === '{') drop(at - 1, texts[at + 2] === ',' ? at + 3 : at + 2)
+  }
+}

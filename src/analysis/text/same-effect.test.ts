@@ -114,6 +114,7 @@ test.each<[LanguageId, before: string, after: string]>([
     'func pay() error {\n\terr = send(func() {\n\t\trun()\n\t})\n\tif err != nil {\n\t\treturn b\n\t}\n}',
     'func pay() error {\n\tif err := send(func() {\n\t\trun()\n\t}); err != nil {\n\t\treturn b\n\t}\n}',
   ],
+  ['go', 'func pay() {\n\trun(Order{ID: 1})\n}', 'func pay() {\n\trun(Order{ID: 1, Note: "", IsOpen: false})\n}'],
   ['go', 'func pay() {\n\tfor b, c := range a {\n\t\td[b] = c\n\t}\n}', 'func pay() {\n\tmaps.Copy(d, a)\n}'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
