@@ -45,6 +45,21 @@ test('keeps the values of the latest jobs, even if they need more than fits', ()
   expect(kept(texts)).toBe('f')
 })
 
+test('keeps the values of the latest two lasting jobs, however many others follow', () => {
+  LruCache.limitAll(50 * MB)
+  const cache = new LruCache<number>(100 * MB)
+  const job = (names: string, isLasting?: boolean) => {
+    LruCache.startJob(100 * MB, { isLasting })
+    for (const name of names) cache.get(name) ?? cache.keep(name, 1, 10 * MB)
+  }
+  const kept = () => Array.from('abcdefghij').filter((name) => cache.get(name))
+  job('a', true)
+  job('b', true)
+  job('c', true)
+  for (const name of 'defghij') job(name)
+  expect(kept()).toEqual(['b', 'c', 'g', 'h', 'i', 'j'])
+})
+
 test("doesn't keep the text that a name was cut from", () => {
   const cache = new LruCache<number>(MB)
   const before = heapMb()

@@ -7,6 +7,8 @@ interface Kept<T> {
   size: number
   /** Value of `uses` at the last access. */
   used: number
+  /** The same for the last access by a lasting job. */
+  usedByLasting: number
   older?: Kept<T>
   newer?: Kept<T>
 }
@@ -26,6 +28,12 @@ const jobs: number[] = []
 /** Enough for several changes that are analyzed in turn. */
 const MOST_JOBS = 4
 let mostForJobs = 0
+
+/** The same for lasting jobs. */
+const lastingJobs: number[] = []
+/** While one runs, it still needs the values of the one before. */
+const MOST_LASTING_JOBS = 2
+let isLastingJob = false
 
 /** An LRU cache, limited by size in characters. */
 export class LruCache<T> {
@@ -49,6 +57,7 @@ export class LruCache<T> {
     if (!kept) return undefined
     this.#unlink(kept)
     this.#append(kept)
+    if (isLastingJob) kept.usedByLasting = uses
     return kept.value
   }
 
@@ -58,7 +67,7 @@ export class LruCache<T> {
     this.#forget(name)
     // It would only evict all others.
     if (size > this.#most) return value
-    const kept = { name: own, value, size: size + name.length, used: 0 }
+    const kept = { name: own, value, size: size + name.length, used: 0, usedByLasting: isLastingJob ? uses + 1 : 0 }
     this.#kept.set(own, kept)
     this.#append(kept)
     this.#count(kept.size)
@@ -70,10 +79,13 @@ export class LruCache<T> {
   /**
    * Call this before a job that uses many values in turn. Values of the latest jobs aren't evicted and may exceed the
    * limits, up to `most` characters in all caches. Further ones aren't cached: each would replace the value that the next
-   * job needs first, so that job would find none of them.
+   * job needs first, so that job would find none of them. The values of the latest `isLasting` jobs are kept however many
+   * others follow.
    */
-  static startJob(most: number): void {
+  static startJob(most: number, { isLasting = false } = {}): void {
     mostForJobs = most
+    isLastingJob = isLasting
+    if (isLasting && lastingJobs.push(uses) > MOST_LASTING_JOBS) lastingJobs.shift()
     if (jobs.push(uses) > MOST_JOBS) jobs.shift()
   }
 
@@ -103,11 +115,18 @@ export class LruCache<T> {
     return this.#oldest?.used ?? Number.POSITIVE_INFINITY
   }
 
-  /** Returns false if there are only values of the latest jobs, unless `isAny`. */
+  /**
+   * Evicts the oldest value, unless a lasting job needs it: then it becomes the newest. Returns false if there are only
+   * values of the latest jobs, unless `isAny`.
+   */
   #forgetOldest(isAny = false): boolean {
     const oldest = this.#oldest
     if (!oldest || !(isAny || oldest.used <= (jobs[0] ?? Number.POSITIVE_INFINITY))) return false
-    this.#forget(oldest.name)
+    if (isAny || !isOfLastingJob(oldest)) this.#forget(oldest.name)
+    else {
+      this.#unlink(oldest)
+      this.#append(oldest)
+    }
     return true
   }
 
@@ -140,5 +159,8 @@ export class LruCache<T> {
     taken += size
   }
 }
+
+const isOfLastingJob = ({ usedByLasting }: Kept<unknown>) =>
+  usedByLasting > (lastingJobs[0] ?? Number.POSITIVE_INFINITY)
 
 const longestUnused = () => all.reduce((first, memory) => (memory.usedAt < first.usedAt ? memory : first))

@@ -347,7 +347,7 @@ export class AnalysisQueue {
       const { base, version } = change
       const written = await analyzer.analyze(
         change.path,
-        { base, status: change.status, atlas },
+        { base, status: change.status, atlas, isOnScreen: this.onScreen.has(change.id) },
         // The page only shows the progress of the first one.
         version === 0 ? onProgress : undefined,
       )

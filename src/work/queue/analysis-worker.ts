@@ -46,7 +46,7 @@ const reply = (message: WorkerReply) => parentPort?.postMessage(message)
 parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
   clearTimeout(rest)
   LruCache.limitAll(cacheLimit)
-  LruCache.startJob(CACHE_LIMIT)
+  LruCache.startJob(CACHE_LIMIT, { isLasting: job.kind === 'analyze' && job.isOnScreen })
   try {
     if (job.kind === 'scan') return reply({ id, result: scan(job.repo), cached: LruCache.used })
     const onProgress = job.reportsProgress ? throttleProgress((progress) => reply({ id, progress })) : undefined

@@ -65,7 +65,7 @@ export class Analyzer {
 
   analyze(
     path: string,
-    options: Pick<AnalyzeJob, 'base' | 'status' | 'atlas'>,
+    options: Pick<AnalyzeJob, 'base' | 'status' | 'atlas' | 'isOnScreen'>,
     onProgress?: OnProgress,
   ): Promise<WrittenAnalysis> {
     const job: AnalyzeJob = { kind: 'analyze', path, ...options, reportsProgress: onProgress !== undefined }

@@ -13,6 +13,8 @@ export interface AnalyzeJob {
   status?: KnownStatus
   atlas: Atlas
   reportsProgress: boolean
+  /** Whether a page shows the change, so that the user will wait for its next analysis, too. */
+  isOnScreen?: boolean
 }
 
 export interface ScanJob {
