@@ -58,6 +58,11 @@ test('keeps the values of the latest two lasting jobs, however many others follo
   job('c', true)
   for (const name of 'defghij') job(name)
   expect(kept()).toEqual(['b', 'c', 'g', 'h', 'i', 'j'])
+
+  LruCache.shrinkAll(35 * MB)
+  expect(kept()).toEqual(['b', 'c', 'j'])
+  LruCache.shrinkAll(0)
+  expect(kept()).toEqual(['b', 'c'])
 })
 
 test("doesn't keep the text that a name was cut from", () => {

@@ -95,6 +95,15 @@ export class LruCache<T> {
     LruCache.#makeRoom()
   }
 
+  /** Call this when the thread is idle. Limits all caches to this size once, even if the latest jobs have used more. */
+  static shrinkAll(most: number): void {
+    const values = all.flatMap((cache) => Array.from(cache.#kept.values(), (kept) => ({ cache, kept })))
+    for (const { cache, kept } of values.sort((a, b) => a.kept.used - b.kept.used)) {
+      if (taken <= most) return
+      if (!isOfLastingJob(kept)) cache.#forget(kept.name)
+    }
+  }
+
   /** The size of all caches of this thread, in characters. */
   static get used(): number {
     return taken

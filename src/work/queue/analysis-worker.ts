@@ -3,7 +3,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import type { Analysis } from '../../../common/records/analysis.ts'
 import { type AnalyzeOptions, analyze } from '../../analysis/analyze.ts'
 import { scan } from '../../analysis/atlas/scan.ts'
-import { LruCache } from '../../base/lru-cache.ts'
+import { CACHE_BUDGET, LruCache } from '../../base/lru-cache.ts'
 import { messageOf } from '../../base/message-of.ts'
 import { writeAnalysis } from '../change/written-analysis.ts'
 import { collectGarbage } from './collect-garbage.ts'
@@ -29,6 +29,8 @@ let rest: NodeJS.Timeout | undefined
 const { persist } = workerData as WorkerOptions
 /** For the values of the latest jobs, in characters. The analysis itself needs several times as much memory. */
 const CACHE_LIMIT = getHeapStatistics().heap_size_limit / 8
+/** The size to which an idle thread shrinks its caches, in characters. Enough for a change of several hundred files. */
+const IDLE_CACHES = CACHE_BUDGET / 2
 /** Worktrees that this thread has analyzed. */
 const known = new Set<string>()
 /** Only the latest analysis waits to be stored, because it keeps everything that it has read in memory. */
@@ -91,6 +93,7 @@ function tidyUp(): void {
   storeLatest()
   if (getHeapStatistics().used_heap_size > liveBytes + MOST_GARBAGE) collect()
   rest = setTimeout(() => {
+    LruCache.shrinkAll(IDLE_CACHES)
     collect()
     // V8 returns the memory that a collection has freed only with the next one.
     rest = setTimeout(collect, COLLECT_MS / 2)
