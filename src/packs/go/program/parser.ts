@@ -58,10 +58,13 @@ export class Parser {
   #depth = 0
   /** Whether the code is between `if`, `for` or `switch` and its block, where a brace doesn't start a literal. */
   #isHeader = false
+  /** The named results of the function around the code, which `return` returns without a value. */
+  readonly #results: readonly Parameter[]
 
-  constructor(text: string, from: number, start = 0) {
+  constructor(text: string, from: number, start = 0, results: readonly Parameter[] = []) {
     this.#tokens = new Tokens(text, start)
     this.#from = from
+    this.#results = results.filter(({ to }) => to.is === 'name' && to.name !== '_')
   }
 
   /** Parses a declaration of variables, constants or types. */
@@ -93,7 +96,8 @@ export class Parser {
     if (isDeclared) tokens.next()
     if (isDeclared && tokens.is('[')) this.#skipBrackets()
     const parameters = tokens.is('(') ? this.#parameters() : []
-    const result = this.#result()
+    const results = this.#functionResults()
+    const [{ type: result } = {}] = results
     const start = tokens.from
     const hasBody = tokens.is('{') && !tokens.isFirst
     if (hasBody && !isDeclared) tokens.skipBlock()
@@ -103,10 +107,18 @@ export class Parser {
       name,
       parameters,
       ...(result && { result }),
-      body: once(() => (hasBody ? new Parser(tokens.text, this.#from, start).block() : [])),
+      body: once(() => (hasBody ? new Parser(tokens.text, this.#from, start, results).body() : [])),
       ...(receiver?.to.is === 'name' && receiver.to.name !== '_' && { self: receiver.to.name }),
       ...(type?.is === 'name' && { of: type.name }),
     }
+  }
+
+  /** Parses the body of a function. */
+  body(): Statement[] {
+    const declared = this.#results.map(
+      ({ to, type }): Statement => ({ is: 'assign', to, declares: true, ...(type && { type }) }),
+    )
+    return [...declared, ...this.block()]
   }
 
   /** Parses the statements between braces. */
@@ -178,9 +190,10 @@ export class Parser {
   #return(): Statement {
     const tokens = this.#tokens
     tokens.next()
-    if (tokens.isFirst || tokens.is('}') || tokens.is(';')) return { is: 'return' }
     const { from } = tokens
-    const [first, ...others] = this.#expressions()
+    const isBare = tokens.isFirst || tokens.is('}') || tokens.is(';')
+    const named = this.#results.flatMap(({ to }) => (to.is === 'name' ? to : []))
+    const [first, ...others] = isBare ? named : this.#expressions()
     if (!first || others.length === 0) return { is: 'return', ...(first && { value: first }) }
     return { is: 'return', value: { ...this.#span(from), is: 'list', items: [first, ...others], isTuple: true } }
   }
@@ -537,7 +550,7 @@ export class Parser {
       case 'func':
         tokens.next()
         if (tokens.is('(')) this.#parameters()
-        this.#result()
+        this.#functionResults()
         return { code: this.#other(from), is: 'other' }
       case 'chan':
       case '<-':
@@ -569,12 +582,12 @@ export class Parser {
     } while (depth > 0 && tokens.kind !== 'end')
   }
 
-  /** Returns the type of the first result. */
-  #result(): Expression | undefined {
+  #functionResults(): Parameter[] {
     const tokens = this.#tokens
-    if (tokens.isFirst) return undefined
-    if (tokens.is('(')) return this.#parameters()[0]?.type
-    return tokens.kind === 'name' || /^(?:[*[(]|<-)$/.test(tokens.value) ? this.#type().code : undefined
+    if (tokens.isFirst) return []
+    if (tokens.is('(')) return this.#parameters()
+    const isType = tokens.kind === 'name' || /^(?:[*[]|<-)$/.test(tokens.value)
+    return isType ? [parameter({ from: 0, to: 0, is: 'name', name: '_' }, this.#type(), false)] : []
   }
 
   #parameters(): Parameter[] {

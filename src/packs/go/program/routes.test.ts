@@ -102,6 +102,29 @@ func users(w http.ResponseWriter, r *http.Request) {
     ['ALL /users', 'GET/POST /orders', 'POST /carts', 'PUT /tags'],
   ],
   [
+    'gorilla/mux, with a table in a named result',
+    `
+=== main.go
+package main
+import "github.com/gorilla/mux"
+type Route struct { Name, Method, Pattern string; Handler http.HandlerFunc }
+type Routes struct { Routes []Route }
+func newRoutes(orders *Orders) (routes *Routes, err error) {
+	routes = new(Routes)
+	routes.Routes = []Route{{"List", "GET", "/orders", orders.list}, {"Create", "POST", "/orders", orders.create}}
+	return
+}
+func main() {
+	r := mux.NewRouter()
+	api, _ := newRoutes(&Orders{})
+	for _, route := range api.Routes {
+		r.PathPrefix("/api").Subrouter().Methods(route.Method).Path(route.Pattern).Name(route.Name).Handler(logged(route.Handler))
+	}
+}
+`,
+    ['GET /api/orders', 'POST /api/orders'],
+  ],
+  [
     'Chi, with closures, mounted routers of other packages, and an address that a caller gives',
     `
 === main.go
