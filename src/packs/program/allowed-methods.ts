@@ -11,6 +11,8 @@ const READS_METHOD = /\bmethod\b/i
 /** Limits the values behind a handler, because a service may also be made of others. */
 const MOST_VALUES = 20
 const ORDER = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
+/** A handler with so many only rejects requests that no client sends. */
+const MOST_METHODS = 5
 /** A method that no code names. */
 const OTHER = 'OTHER'
 
@@ -94,6 +96,7 @@ class Conditions {
     const found = ORDER.filter((method) => this.#compared.has(method) && this.#end(statements, method) !== 'rejected')
     // Browsers send OPTIONS by themselves, and servers answer HEAD like GET.
     const own = found.filter((method) => method !== 'OPTIONS' && method !== 'HEAD')
+    if (own.length === MOST_METHODS) return undefined
     return own.length > 0 ? own : found
   }
 

@@ -1,3 +1,4 @@
+import type { Expression } from '../../program/code.ts'
 import { handlingFunction } from '../../program/handler.ts'
 import type { Call, Given, Interpreter } from '../../program/language.ts'
 import type { Route } from '../../program/route.ts'
@@ -444,7 +445,10 @@ export function pathOf(run: Interpreter, value: Value): PathText | undefined {
 /** Whether a function handles requests, and so never adds routes. */
 export function isRequestHandler({ code, scope }: Pick<FunctionValue, 'code' | 'scope'>): boolean {
   // `func RegisterHandlers(server *rest.Server, serverCtx *svc.ServiceContext)`
-  if (code.parameters.some(({ type }) => type?.is === 'member' && type.name === 'Server')) return false
+  // `func newSite(app appcontext.AppContext) chi.Router`
+  const isRouter = (type: Expression | undefined) =>
+    type?.is === 'member' && /^(?:Server|Router|Mux|ServeMux|Engine|Echo|RouterGroup)$/.test(type.name)
+  if (isRouter(code.result) || code.parameters.some(({ type }) => isRouter(type))) return false
   return code.parameters.some(({ type }) => {
     if (type?.is !== 'member') return type?.is === 'name' && /^(?:\w*(?<![cC]li)Context|Ctx)$/.test(type.name)
     if (/^(?:ResponseWriter|Request|RequestCtx|RequestContext|Ctx)$/.test(type.name)) return true

@@ -125,6 +125,43 @@ func main() {
     ['GET /api/orders', 'POST /api/orders'],
   ],
   [
+    'Chi, with functions that get a context of the application, and types for routes',
+    `
+=== main.go
+package main
+import (
+	"github.com/go-chi/chi/v5"
+	"shop/app"
+	"shop/routes"
+)
+func newSite(ctx app.Context) chi.Router {
+	site := newBase(ctx)
+	mountOrders(ctx, site)
+	return site
+}
+func newBase(ctx app.Context) chi.Router { return chi.NewRouter() }
+func mountOrders(ctx app.Context, site chi.Router) { site.Get("/orders", list) }
+func NewCartRouter() routes.Router {
+	r := &cartRouter{}
+	r.init()
+	return r
+}
+func (r *cartRouter) init() { r.routes = []routes.Route{routes.NewPost("/carts", r.create)} }
+type cartRouter struct { routes []routes.Route }
+func (r *cartRouter) create(w http.ResponseWriter, r *http.Request) {}
+=== app/app.go
+package app
+type Context struct{}
+=== routes/routes.go
+package routes
+import "net/http"
+type Route struct { method, path string; handler Handler }
+func New(method, path string, handler Handler) Route { return Route{method: method, path: path, handler: handler} }
+func NewPost(path string, handler Handler) Route { return New(http.MethodPost, path, handler) }
+`,
+    ['GET /orders', 'POST /carts'],
+  ],
+  [
     'Chi, with closures, mounted routers of other packages, and an address that a caller gives',
     `
 === main.go

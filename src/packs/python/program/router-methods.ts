@@ -314,7 +314,26 @@ export class RouterMethods {
         : methodsIn(run, given)
     // Falcon: `app.add_route('/orders/{id}', orders, suffix='one')` for `on_get_one`
     const suffix = valueGiven(run, given, 'suffix')
-    const type = typeof suffix === 'string' ? typeOf(run.force(handler.value)) : undefined
+    const named = run.force(handler.value)
+    // Falcon also calls the functions of a module.
+    if (named instanceof ModuleValue) {
+      for (const verb of ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']) {
+        const fn = named.member(typeof suffix === 'string' ? `on_${verb}_${suffix}` : `on_${verb}`)
+        const value = fn === undefined ? fn : run.force(fn)
+        const own = value instanceof FunctionValue ? { ...handler, value } : undefined
+        if (own)
+          this.#handlers.addRoute(
+            run,
+            run.routerOf(on),
+            [verb.toUpperCase()],
+            this.#handlers.path(path, call),
+            own,
+            call,
+          )
+      }
+      return
+    }
+    const type = typeof suffix === 'string' ? typeOf(named) : undefined
     const value = type
       ? handlerWith(this.#handlers, type, new RegExp(`^on_(\\w+)_${quoted(`${suffix}`)}$`))
       : handler.value

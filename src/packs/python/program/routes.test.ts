@@ -587,14 +587,19 @@ web.application(urls, globals()).run()
 === users.py
 class User:
     def POST(self): ...
+=== shops.py
+def on_get(req, resp): ...
+def on_delete(req, resp): ...
 === falcon_app.py
 import falcon
+import shops
 class Things:
     def on_post(self, req, resp): ...
     def on_get_one(self, req, resp, id): ...
 app = falcon.App()
 app.add_route('/things', Things())
 app.add_route('/things/{id}', Things(), suffix='one')
+app.add_route('/shops', shops)
 === bottle_app.py
 from bottle import Bottle
 app = Bottle()
@@ -612,8 +617,10 @@ def about(): ...
 `,
     [
       'DELETE /files/:name',
+      'DELETE /shops',
       'GET /about',
       'GET /orders/*',
+      'GET /shops',
       'GET /things/:id',
       'POST /things',
       'POST /users',
