@@ -105,6 +105,18 @@ test('distinguishes files with the same name, and sorts the entry points among t
   expect(ordered.map(({ id }) => id)).toEqual(['op:c', 'file:x', 'op:a', 'op:b'])
 })
 
+test('distinguishes a web client from an application with its own server', () => {
+  const run = mapOf({ 'web/cart.ts': 'other' })
+  const column = () => {
+    setColumns(run)
+    return COLUMNS[run.nodes.get(fileId('web/cart.ts'))!.col]
+  }
+  expect(column()).toBe('ui')
+  run.workingFiles = new Set(['web/package.json'])
+  run.known = (path, read) => read('{ "next": "16", "pg": "8" }', path)
+  expect(column()).toBe('services')
+})
+
 test('recognizes the scripts of a web client whose package also contains the server', () => {
   const client = ['assets/cart.ts', 'scripts/release.ts']
   const run = mapOf(Object.fromEntries(client.map((path) => [path, 'other' as const])))

@@ -4,7 +4,7 @@ import { COLUMN, COLUMNS, type Column } from '../../common/map-columns.ts'
 import type { MapEdge, MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import { anyPattern } from '../packs/shared/any-pattern.ts'
-import { isBrowserCode, isNextToServer, isServerCode } from './effects/browser-code.ts'
+import { isBrowserCode, isInFullStack, isNextToServer, isServerCode } from './effects/browser-code.ts'
 import { entryId } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
@@ -21,9 +21,11 @@ const ROUNDS = 4
 const HELPERS = new Set<Layer>(['other', 'schema'])
 /** Web clients and the helpers of templates. They belong to the UI even if no screen on the map uses them. */
 const CLIENT = anyPattern(
-  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|client-?side|(?<=^|^apps\/|^packages\/)client|(?<=^)web)\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/,
+  /^(?!.*\bserver\b)(?:.+\/)?(?:(?:[\w-]+[-_])?(?:frontend|front-end|spa|ui)|client-?side|(?<=^|^apps\/|^packages\/)client)\/.+\.(?:[cm]?[jt]s|json|gql|graphql)$/,
   /(?:^|\/)(?:client-?side\.[jt]s|templatetags\/.+\.py)$/,
 )
+/** Some applications have their server there, too. */
+const WEB = /^web\/(?!.*\bserver\b).+\.(?:[cm]?[jt]s|json|gql|graphql)$/
 /** Next to it, the package of a client may have functions for a server. */
 const SOURCE = /(?:^|\/)src\//
 /** Helpers of components. Some servers call their parts components, too. */
@@ -73,6 +75,7 @@ export function setColumns(run: Pick<Run, 'nodes' | 'edges' | 'workingFiles' | '
 
 const isForClient = (path: string, run: Pick<Run, 'workingFiles' | 'known'>): boolean =>
   CLIENT.test(path) ||
+  (WEB.test(path) && !isInFullStack(run, path)) ||
   isNextToServer(run, path) ||
   isBrowserCode(run, path) ||
   (COMPONENTS.test(path) && !isServerCode(run, path))

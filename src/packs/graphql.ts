@@ -121,7 +121,7 @@ export const graphql: Pack = {
     // Graphene: `class PlaceOrder(BaseMutation)`, `def resolve_orders(root, info)`
     {
       layer: 'entry',
-      registers: /^class\s+\w+\((?:[^)\n]*[\s.,])?\w*Mutation\b|^[ \t]+def\s+resolve_\w+\([^)]*\binfo\b/m,
+      registers: /^class\s+\w+\((?:[^)\n]*[\s.,])?\w*Mutation\b|^[ \t]*def\s+resolve_\w+\([^)]*\binfo\b/m,
     },
   ],
   entries,

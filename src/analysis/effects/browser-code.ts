@@ -21,6 +21,7 @@ const FOR_DESKTOP = /(?:^|\/)(?:background|desktop|electron|main|preload)(?:[-.]
 const isForBrowser = (manifest: string): boolean =>
   SHOWS.test(manifest) && BUNDLES.test(manifest) && !RUNS_ELSEWHERE.test(manifest)
 
+const isForBoth = (manifest: string): boolean => RUNS_ELSEWHERE.test(manifest) && SERVES.test(manifest)
 const isOnlyForBrowser = (manifest: string): boolean => isForBrowser(manifest) && !SERVES.test(manifest)
 const isForDesktop = (manifest: string): boolean => /"electron"\s*:/.test(manifest)
 const isOnlyForServer = (manifest: string): boolean => SERVES.test(manifest) && !SHOWS.test(manifest)
@@ -49,6 +50,12 @@ function manifestOf(workingFiles: Run['workingFiles'], path: string): string | u
     if (workingFiles.has(manifest)) return manifest
   }
   return undefined
+}
+
+/** Whether a script is in a package with a client and its server, such as an application with Next.js and a database. */
+export function isInFullStack({ workingFiles, known }: Pick<Run, 'workingFiles' | 'known'>, path: string): boolean {
+  const manifest = manifestOf(workingFiles, path)
+  return manifest !== undefined && known(manifest, isForBoth)
 }
 
 /** Whether a script is in the package of a server without a client. */

@@ -1,4 +1,4 @@
-import { basename } from 'node:path/posix'
+import { basename, dirname } from 'node:path/posix'
 import { once } from '../../../common/once.ts'
 import type { LanguageId, Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
@@ -96,16 +96,17 @@ const PAGE = /<(?:a|body|button|div|form|h[1-6]|head|html|input|li|link|main|p|s
 
 /** `type orderRepo struct {`, `class FileStore {` */
 const STORE =
-  /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|interface|type)\s+(?!Task)\w*(?:[dD]atabase|[rR]epo(?:sitory)?|[sS]torage|(?<![rR]e)[sS]tore)(?:Backend|Provider)?\b(?!\s*[=<[])/m
+  /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|interface|type)\s+(?!Task)\w*(?:[dD]atabase|[rR]epo(?:sitory)?|[sS]torage|(?<![rR]e)[sS]tore)(?:Backend|Provider)?\b(?!\s*[=<[])|^[ \t]*(?:var )?_ \S*(?:Repository|Storage|Store)\s*= \(\*/m
 /** The declarations of models, which may extend a class of the application. */
 const MODEL: Record<LanguageId, RegExp> = {
-  typescript: /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|async)\s|=\s*async\b|^[ \t]*attributes\s*:/m,
+  typescript:
+    /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|async)\s|=\s*async\b|\b[A-Z]\w+\.(?:create|destroy|find|update)\w*\(|^[ \t]*attributes\s*:/m,
   python: /^class\s+\w+(?:\((?![^)]*\b\w*(?:Enum|Error|Exception)\b)[^)]*\))?:|^from\s+\.\w+\s+import\b/m,
   go: /^type\s+[A-Z]\w*\s+struct\b/m,
 }
-/** Packages of Go that access data, even in files without queries */
+/** Folders in which all code accesses data, even without queries of its own */
 const DATABASE =
-  /^(?!.*\b(?:cmd|commands?|controllers?|handlers?)\/).*\b(?:daos?|database|datastore|db|repositor(?:y|ies))\/[^/]+\.go$/
+  /^(?!.*\b(?:cmd|commands?|controllers?|handlers?)\/)(?:.+\/)?(?:daos?|database|datastore|db|repositor(?:y|ies))\/(?:[^/]+\/){0,2}[^/]+\.(?:[cm]?[jt]s|py|go)$/
 /** `api/models/order.go`: without tables, these are requests and responses. */
 const API_MODEL = /(?:^|\/)api\/models?(?:\/[^/]+)?\.go$/
 /** Models of machine learning, and of programs in a terminal */
@@ -148,7 +149,8 @@ const layerInText: Reading<Layer> = (text, path) => {
   const renders = JSX.test(path) ? !sendsMail && RENDERS.test(text) : path.endsWith('.js') && RETURNS_TAG.test(text)
   if (renders && SHARES_COMPONENT.test(text)) return 'ui'
   // Generated clients have the same methods as the server.
-  const isHelper = () => layerByName(basename(path))?.layer === 'other' || isWritten(text)
+  const isHelper = () =>
+    (layerByName(basename(path))?.layer === 'other' && layerByName(dirname(path))?.layer !== 'entry') || isWritten(text)
   const code = once(() => withoutLongComments(text, language.syntax))
   // Comments may show how to register something.
   const declares = (pattern: RegExp | undefined) => isIn(pattern) && pattern!.test(code())
@@ -160,7 +162,11 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (hasTables()) return 'data'
   // Generated clients and stubs are often named after a service, but aren't part of it.
   if (isWritten(text)) return layer === 'data' && uses('data') ? layer : 'other'
-  if (layer === 'config') return language.functions(text).length < SOME_FUNCTIONS ? layer : 'other'
+  if (layer === 'config') {
+    if (language.functions(text).length < SOME_FUNCTIONS) return layer
+    const { nearer } = layerByName(path) ?? {}
+    return nearer && nearer !== layer && uses(nearer) ? nearer : 'other'
+  }
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && !SERVER.test(path) && uses('ui')) return 'ui'
   if (layer === 'other') return onlyPassesOn(text) && imports().some((each) => HANDLERS.test(each)) ? 'entry' : layer

@@ -22,7 +22,7 @@ const LAYERS: readonly (readonly [names: RegExp, NamedLayer])[] = [
   ],
   [/(?:service|use-?case)$/, { layer: 'service' }],
   [/controller$/, { layer: 'entry' }],
-  [new RegExp(`(?:crud|dao|.[^a-z]repository)(?:[^a-z](?:${DATABASES}))?$`), { layer: 'data' }],
+  [new RegExp(`(?:(?<!-)crud|dao|.[^a-z]repository)(?:[^a-z](?:${DATABASES}))?$`), { layer: 'data' }],
   [/config(?:uration)?$/, { layer: 'config', isVague: true }],
   [/(?:endpoint|handler|middleware|resolver|route|router|viewset)$/, { layer: 'entry', isVague: true }],
   [/(?:(?<!id)entity|(?<!(?:data|ml|view)[-_]?)model)$/, { layer: 'data', isVague: true, isModel: true }],
@@ -46,6 +46,8 @@ const PROGRAM = /^(?:src|app|apps|packages|pkg|internal|cmd)$/
 const SERVICE = /^(?:(?!(?:src|apps?|packages|pkg|internal|cmd)\/)[^/]+\/)?services\/[^/]+\/(?=([^/]+)\/)/
 /** GraphQL: `resolvers/Query/index.js` */
 const RESOLVER = /(?:^|\/)resolvers\/(?:Mutation|Query|Subscription)\//
+/** `repo/order_common/place.go` */
+const PARTS = /[-_](?:common|shared)$|(?<!base|db|orm)[-_]models?$/
 /** `types/entities/order.ts` are types. */
 const TYPES = /^types?$/
 const ONE_WORD = /^[A-Z]?[a-z]+$/
@@ -70,6 +72,7 @@ export function layerByName(path: string): NamedLayer | undefined {
   let nearer: Layer | undefined
   for (const name of ONE_WORD.test(file) ? [...above, file] : [file, ...above]) {
     const found = inDjango?.get(name) ?? layerOfWord(name)
+    if (name !== file && PARTS.test(name)) continue
     if (found?.layer === 'other') return TYPES.test(name) ? found : (vague ?? found)
     if (found && !found.isVague) return nearer && name !== file ? { ...found, nearer } : found
     vague ??= found
@@ -96,6 +99,7 @@ function findLayer(name: string): NamedLayer | undefined {
   const words = name
     .replace(/([a-z])([A-Z])/g, '$1-$2')
     .toLowerCase()
+    .replace(/\.(?:default|dist|example|sample)$/, '')
     .replace(FOR_ANOTHER, '')
     .replace(/ies$/, 'y')
     .replace(/s$/, '')

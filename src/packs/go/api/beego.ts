@@ -8,5 +8,10 @@ export const beego: Pack = {
     'github.com/astaxie/beego': ['Beego', 'framework'],
   },
   // `web.Router("/orders", &controllers.Orders{}, "get:List;post:Create")`
-  roles: [{ layer: 'entry', registers: /\b(?:NS)?Router\(\s*"[^"\n]*"\s*,\s*&?[\w.]+\{\}/ }],
+  roles: [
+    {
+      layer: 'entry',
+      registers: /\b(?:NS)?Router\(\s*"[^"\n]*"\s*,\s*&?[\w.]+\{\}|^func \(\w+ \*\w*Controller\) [A-Z]\w*\(\) \{/m,
+    },
+  ],
 }

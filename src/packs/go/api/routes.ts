@@ -30,7 +30,7 @@ const SIGNATURES = [
   // `func (s *Server) GetOrders(ctx context.Context, r *connect.Request[v1.Orders]) (…) {`
   String.raw`\w+\s+(?:\w+\.)?Context,\s*\w+\s+\*connect\.Request\[[^{\n]*`,
   // `func Orders() http.HandlerFunc {`
-  String.raw`[^\n]*\)\s*http\.HandlerFunc`,
+  String.raw`[^\n]*\)\s*(?:http\.HandlerFunc|func\(\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\))`,
   // Middleware: `func Logged(next http.Handler) http.Handler {`, `func (s *Server) Logged() echo.MiddlewareFunc {`
   String.raw`\w+\s+http\.Handler\)\s*http\.Handler`,
   String.raw`[^\n]*\)\s*(?:func\((?:\w+\s+)?http\.Handler\)\s*http\.Handler|gin\.HandlerFunc|echo\.MiddlewareFunc|fiber\.Handler)`,

@@ -92,6 +92,7 @@ export const djangoOrm: Pack = {
       registers: /^class\s+\w+\((?:\w+\.)*(?:\w*QuerySet|(?<=models\.)Manager|(?:Base|Model)Manager)\b/m,
       imports: /^django\.db(\.|$)/,
     },
+    { layer: 'data', uses: /\.objects\.\w+\(/ },
   ],
   ops,
   instances: {

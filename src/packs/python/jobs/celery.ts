@@ -48,7 +48,11 @@ export const celery: Pack = {
     rq: ['RQ', 'queue'],
     apscheduler: ['APScheduler', 'queue'],
   },
-  roles: [{ layer: 'entry', registers: DECORATOR }],
+  roles: [
+    { layer: 'entry', registers: DECORATOR },
+    // The application's own queue
+    { layer: 'entry', registers: /^[ \t]*@register_(?:\w+_)?task\w*\(/m },
+  ],
   entries,
   example: { jobs: [example] },
 }

@@ -37,6 +37,8 @@ export const express: Pack = {
       handles: HANDLES,
       imports: /^(?:express|elysia|hono(?:\/.+)?|@hono\/zod-openapi|koa|@koa\/router|koa-router)$/,
     },
+    // Hono: `(c: Context) => c.json(orders)`
+    { layer: 'entry', handles: /\(\s*c\s*:\s*Context\b[^()]*\)[\s\S]{0,3000}?\bc\.(?:body|html|json|redirect|text)\(/ },
     { layer: 'entry', registers: STARTS },
     // `module.exports = (app) => {`, `getOrders(app)`
     { layer: 'entry', uses: /\(\s*(?:app|router|server)\s*[,)]/ },

@@ -6,11 +6,15 @@ import { matchingLines } from '../lines.ts'
 import { answeredMethods } from './answered-methods.ts'
 import { exported, handlers } from './exported.ts'
 
+// `function placeOrder(request: Request): Promise<Response>`
+const ANSWERS = /\(\s*_?req(?:uest)?\s*:\s*[\w.<>]+[^()]{0,200}\)\s*:\s*(?:Promise<)?(?:Next)?Response\b/
 const REGISTERS = new RegExp(
   [
     // An API client may have functions of these names, too, but they get an address.
     'export\\s+(?:async\\s+)?function\\s+(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)\\b(?!(?:<[^()]*>)?\\(\\s*(?:ur[il]|path|\\w+\\s*:\\s*string)\\b)',
     'export\\s+const\\s+(?:GET|POST|PUT|PATCH|DELETE)\\s*[:=]',
+    // `middleware.ts`, in newer versions `proxy.ts`
+    'export\\s+(?:default\\s+)?(?:async\\s+)?function\\s+(?:middleware|proxy)\\(\\s*\\w+\\s*:\\s*NextRequest\\b',
     `^[ \\t]*['"]use server['"]`,
   ].join('|'),
   'm',
@@ -103,7 +107,7 @@ export const nextjs: Pack = {
   id: 'typescript/api/nextjs',
   name: 'Next.js',
   libraries: { next: ['Next.js', 'framework'] },
-  roles: [{ layer: 'entry', registers: REGISTERS, imports: /^next\/server$/ }],
+  roles: [{ layer: 'entry', registers: REGISTERS, handles: ANSWERS, imports: /^next\/server$/ }],
   entries,
   mounts: { ere: 'basePath:', find: basePath },
   example: { api: [example] },

@@ -69,7 +69,10 @@ export const trpc: Pack = {
   id: 'typescript/api/trpc',
   name: 'tRPC',
   libraries: { '@trpc/server': ['tRPC', 'api'] },
-  roles: [{ layer: 'entry', registers: REGISTERS, uses: /[pP]rocedure\b/ }],
+  roles: [
+    { layer: 'entry', registers: REGISTERS, uses: /[pP]rocedure\b/ },
+    { layer: 'entry', registers: /\b(?:createTRPCRouter|mergeRouters)\(\s*[{\w]/ },
+  ],
   entries,
   mounts: { ere: 'createOpenApi[A-Z]|[oO]penApi[A-Za-z]*[)]', find: restMounts },
   example: { api: [example] },

@@ -100,6 +100,8 @@ export const typescriptQueues: Pack = {
     '@trigger.dev/sdk': ['Trigger.dev', 'queue'],
   },
   roles: [
+    // BullMQ: `async (job: Job<Order>) => {`
+    { layer: 'entry', handles: /\(\s*job\s*:\s*Job\b/ },
     {
       layer: 'entry',
       registers:
