@@ -61,7 +61,7 @@ function taggedIn(hunks: readonly DiffHunk[]): ReadonlySet<DiffLine> {
       const [old, now] = [fieldsOn('-'), fieldsOn('+')]
       return fields.flatMap(({ line, field }) => {
         const isNewPart = line.t === '+' && old.size === 0 && EMBEDDED.test(line.text.replace(TAG, ''))
-        return isNewPart || (TAG.test(line.text) && old.has(field) && now.has(field)) ? line : []
+        return isNewPart || (old.has(field) && now.has(field)) ? line : []
       })
     }),
   )
@@ -190,6 +190,8 @@ export function changedSymbols(
     !oldNames.has(name) && !oldNames.has(`${type}.${name}`) && !isInherited(after, name)
   for (const { name, type, isClass, members } of all) {
     const symbol = symbols.get(name)
+    // `type Order = z.infer<typeof order>`
+    if (!symbol && isScript && types().has(name)) continue
     const isMethodOfType = oldNames.has(`${type}.${name}`)
     if (isClass && oldNames.has(name)) {
       const own = methods.filter((each) => each.type === name)

@@ -3,7 +3,6 @@ import { keeping } from '../../../common/once.ts'
 import type { Impact, ImpactUse } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
-import { codeOf } from '../../packs/shared/code.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode } from '../calls/bare-code.ts'
 import { methodsIn } from '../calls/classes.ts'
@@ -16,6 +15,7 @@ import { type ChangedSymbol, NEW_FIELD, UNNAMED } from './changed-symbols.ts'
 import { CONSTRUCTOR, overlap } from './members.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
+import { membersOfResult } from './results.ts'
 import type { Use } from './uses.ts'
 
 const MOST_USES = 12
@@ -46,8 +46,9 @@ const inherits = ({ as, code }: Use): boolean =>
 // `json.Unmarshal(`, `ctx.ShouldBindJSON(`, `db.AutoMigrate(`, `validate.Struct(`
 const READS_TAGS = /(?:[bB]ind|[mM]arshal|[mM]igrate|[dD]ecode|[eE]ncode|JSON|\bSync\d?)\w*\(|[vV]alidat\w*\.\w+\(/
 
-// `private readonly orders: OrderService`, `func place(orders *shop.Orders)`
-const IS_TYPE = /\b(?:private|protected|public|readonly|const|let)\s+[\w$]+[?!]?\s*:\s*[\w$.]+|^func\b/
+// `private readonly orders: OrderService`, `orders: OrderService;`, `func place(orders *shop.Orders)`
+const IS_TYPE =
+  /\b(?:private|protected|public|readonly|const|let)\s+[\w$]+[?!]?\s*:\s*[\w$.]+|^[\w$]+[?!]?:\s*[\w$.]+;$|^func\b/
 // Frameworks only pass instances of them to other classes, which call their methods.
 const INJECTED = /@Injectable\([^()]*\)\s*export\s+(?:default\s+)?class\s+([\w$]+)\s*\{/g
 // `app.logger` doesn't depend on the functions that are registered at `app`.
@@ -65,6 +66,8 @@ const injectedIn = (text: string): string[] =>
 /** Whether a line only uses members of a class that haven't changed. */
 function usesOthers(run: Run, { path }: ChangedModule, changed: readonly string[], { fn, as, code }: Use): boolean {
   const own = run.known(path, methodsIn)
+  const isStatic = (member: string) =>
+    new RegExp(`^\\s+(?:public\\s+)?static\\s+(?:async\\s+)?${quoted(member)}\\b`, 'm').test(run.textOf(path))
   const places = Array.from(code.matchAll(new RegExp(`(?<![\\w$])${quoted(as)}(?![\\w$])`, 'g')))
   const isConstructed = (after: string) => after.startsWith('(') && changed.some((each) => CONSTRUCTORS.includes(each))
   const isOther = (index: number) => {
@@ -73,7 +76,7 @@ function usesOthers(run: Run, { path }: ChangedModule, changed: readonly string[
     return (
       !isConstructed(after) &&
       !changed.includes(member ?? '') &&
-      own.some(([method, owner]) => method === member && owner === memberName(fn))
+      (own.some(([method, owner]) => method === member && owner === memberName(fn)) || (!!member && isStatic(member)))
     )
   }
   return places.length > 0 && places.every(({ index }) => isOther(index))
@@ -89,14 +92,17 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
   const dependsOn = ({ members, of, methods, isInherited, isRegistry }: ChangedSymbol, use: Use) => {
     if (isRegistry && use.members?.every((member) => OWN_VALUE.test(member))) return false
     if (methods && usesOthers(run, module, methods, use)) return false
-    const isInstance = () => IS_TYPE.test(use.code) || run.known(module.path, injectedIn).includes(use.fn)
+    const isInstance = () =>
+      IS_TYPE.test(use.code) ||
+      new RegExp(`\\bnew\\s+(?:[\\w$]+\\.)*${quoted(use.as)}\\b`).test(use.code) ||
+      run.known(module.path, injectedIn).includes(use.fn)
     if (methods && isRunByFramework && (!isInstance() || methods.some(calls))) return true
     if (isInherited && inherits(use)) return true
     if (members?.length === 0) return false
     if (!members) return true
     if (of === 'result' || of === 'factory') {
       const read = membersOfResult(path, run.textOf(path), use)
-      if (read) return members.some((member) => read.has(member.split('.')[0]!))
+      if (read) return members.some((member) => read.some((each) => overlap(each, member)))
       if (of === 'result' || !readsMembers(path, run.textOf(path), use)) return true
     }
     if (of === 'object' || of === 'enum')
@@ -136,39 +142,6 @@ function readsMembers(path: string, text: string, { as, line }: Use): boolean {
   if (name === undefined || name === '}') return name === '}'
   const whole = new RegExp(`(?<![\\w$.]|storeToRefs\\()${quoted(name)}(?![\\w$]|\\s*(?:[?!]?\\.|=|:))`)
   return !whole.test(bareCode(path, text))
-}
-
-// `{ total } = `, `const order = `, `order, err := `
-const ASSIGNED =
-  /(?:\{([^{}]*)\}|(?<![\w$.])([\w$]+)(?:\s*,\s*(?:_|err|ok))?)\s*(?::[^=;{}()]{1,99}|:)?=\s*(?:await\s+)?(?:[\w$]+\s*[?!]?\.\s*)*$/
-const LONGEST_ASSIGNMENT = 1000
-
-/** Returns the members that code reads from the result of a call; undefined if it may read all. */
-function membersOfResult(path: string, text: string, { as, line }: Use): ReadonlySet<string> | undefined {
-  // In Python, they are the keys of a dictionary.
-  if (path.endsWith('.py')) return undefined
-  const code = bareCode(path, text)
-  const start = code.split('\n', line - 1).join('\n').length
-  const index = start + code.slice(start).search(new RegExp(`(?<![\\w$])${quoted(as)}\\(`))
-  const end = index < start ? undefined : codeOf(code, languageOf(path).syntax).pair.get(index + as.length)
-  if (end === undefined) return undefined
-  const [, read] = /^\s*[?!]?\.\s*([\w$]+)/.exec(code.slice(end + 1, end + 1 + LONGEST_ASSIGNMENT)) ?? []
-  if (read) return /^(?:then|catch|finally)$/.test(read) ? undefined : new Set([read])
-  const [, taken, name = ''] = ASSIGNED.exec(code.slice(Math.max(0, index - LONGEST_ASSIGNMENT), index)) ?? []
-  if (taken !== undefined)
-    return taken.includes('...')
-      ? undefined
-      : new Set(taken.split(',').flatMap((each) => /[\w$]+/.exec(each)?.[0] ?? []))
-  if (!name) return undefined
-  const places = Array.from(
-    code.matchAll(
-      new RegExp(
-        `(?<![\\w$.])${quoted(name)}(?![\\w$])\\s*([?!]?\\.\\s*([\\w$]+)|:?=(?!=)|,\\s*(?:_|err|ok)\\b)?`,
-        'g',
-      ),
-    ),
-  )
-  return places.every(([, after]) => after) ? new Set(places.flatMap(([, , member]) => member ?? [])) : undefined
 }
 
 /** Whether a use is a call that breaks. Passing the function as an argument isn't a call. */

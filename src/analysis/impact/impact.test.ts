@@ -301,6 +301,17 @@ test('leaves out the files that use other parts of a class, an application or a 
     'shop/rows.py': `class Row(Model):\n    pass\n${call === 'one' ? '' : '\n    def merge(self):\n        one()\n'}`,
     'shop/paths.py': `class Paths:\n    orders = ROOT / 'orders'\n${call === 'one' ? '' : "    carts = ROOT / 'carts'\n"}`,
     'src/admin.tsx': `export function Admin() {\n  return <p>${call}</p>\n}\n`,
+    'src/valid.ts': `export const order = z.object({\n  id: z.${call}(),\n})\nexport type Order = z.infer<typeof order>\n`,
+    'src/can.ts': `export const useRights = () => {
+  const can = {
+    pay: () => ${call}(),
+    read: () => true,
+  }
+  return {
+    can,
+  }
+}
+`,
     'order.go': `package shop\n\ntype Order struct {\n\tID int \`json:"${tag}"\`\n}\n`,
   })
   const repo = scratchRepo({
@@ -313,6 +324,10 @@ test('leaves out the files that use other parts of a class, an application or a 
     'shop/files.py': 'from .paths import Paths\n\nlist(Paths.orders)\n',
     'src/page.tsx':
       "import { Admin } from './admin'\nexport const Page = () => (\n  <>\n    <title>Admin</title>\n    <Admin />\n  </>\n)\n",
+    'src/parse.ts': "import { order } from './valid'\norder.parse(1)\n",
+    'src/type.ts': "import type { Order } from './valid'\nexport const show = (order: Order) => order.id\n",
+    'src/reads.ts': "import { useRights } from './can'\nconst { can } = useRights()\ncan.read()\n",
+    'src/pays.ts': "import { useRights } from './can'\nconst { can } = useRights()\ncan.pay()\n",
     'go.mod': 'module shop\n',
     'read.go': 'package shop\n\nfunc read(body []byte) {\n\torder := Order{}\n\tjson.Unmarshal(body, &order)\n}\n',
     'show.go': 'package shop\n\nfunc show(order *Order) string {\n\treturn text(order.ID)\n}\n',
@@ -322,7 +337,14 @@ test('leaves out the files that use other parts of a class, an application or a 
   const affected = impacted.flatMap(({ file, impact: { kind, symbols } }) =>
     kind === 'affected' ? `${file} ${symbols.map(({ line }) => line).join()}` : [],
   )
-  expect(affected.sort()).toEqual(['read.go 4', 'shop/serve.py 3', 'shop/urls.py 3', 'src/page.tsx 5'])
+  expect(affected.sort()).toEqual([
+    'read.go 4',
+    'shop/serve.py 3',
+    'shop/urls.py 3',
+    'src/page.tsx 5',
+    'src/parse.ts 2',
+    'src/pays.ts 2',
+  ])
 })
 
 test('affects only the callers that may read the edited part of a result', () => {

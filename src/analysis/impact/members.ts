@@ -130,7 +130,7 @@ function returnedBy(lines: readonly string[], body: Body): Members | undefined {
   const level = levelOf(inner)
   const last = inner.findLastIndex((text) => indentOf(text) === level && !CLOSES.test(text) && !COMMENT_LINE.test(text))
   if (last === -1 || !RETURNS_OBJECT.test(inner[last]!)) return undefined
-  const found = readMembers(inner.slice(0, last), DECLARES)
+  const found = withInnerKeys(readMembers(inner.slice(0, last), DECLARES), inner, OPENS_VALUE)
   const returned = inner.slice(last).map((text) => RETURNED.exec(text)?.[1])
   const members = [...found, undefined, ...returned.slice(1)]
   const keys = once(() => keysReturned(lines, body))
@@ -141,9 +141,16 @@ function returnedBy(lines: readonly string[], body: Body): Members | undefined {
     at: (line) => memberAt(line - body.line - 1),
     dependingOn: (changed) =>
       dependingOn(changed, inner, (text, at, all) => {
-        if (!text.match(/[\w$]+/g)?.some((word) => all.has(word))) return []
-        // The object may be written on a single line.
         const member = memberAt(at)
+        const words = new Set(text.match(/[\w$]+/g))
+        const isUsed = (changed: string) => {
+          const [name = '', key] = changed.split('.')
+          if (key === undefined || !words.has(name)) return words.has(name)
+          const isOwn = member?.split('.')[0] === name
+          return isOwn ? text.includes(`${name}.${key}`) : !new RegExp(`${quoted(name)}\\.(?!${key}\\b)`).test(text)
+        }
+        if (![...all].some(isUsed)) return []
+        // The object may be written on a single line.
         return member === undefined && at === last ? [] : [member]
       }),
     setAt: () => [],
@@ -199,15 +206,20 @@ const levelOf = (inner: readonly string[]): number =>
   inner.reduce((least, text) => (/^\s+\S/.test(text) ? Math.min(least, indentOf(text)) : least), Infinity)
 
 const OPENS = /:\s*\{\s*$/
+const OPENS_VALUE = /=\s*(?:reactive\()?\{\s*$/
 
 /** Returns the key to which each line of an object belongs, with those of the objects around it: `rates.vat`. */
-function readKeys(inner: readonly string[]): (string | undefined)[] {
-  const found = readMembers(inner, MEMBER)
-  for (let start = 0, end = 0; start < inner.length; start = end) {
+const readKeys = (inner: readonly string[]): (string | undefined)[] =>
+  withInnerKeys(readMembers(inner, MEMBER), inner, OPENS)
+
+/** Adds the keys of the objects that begin on lines like `opens`. */
+function withInnerKeys(members: readonly (string | undefined)[], inner: readonly string[], opens: RegExp) {
+  const found = [...members]
+  for (let start = 0, end = 0; start < found.length; start = end) {
     const key = found[start]
     end = start + 1
-    while (end < inner.length && found[end] === key) end++
-    if (key === undefined || !OPENS.test(inner[start]!) || !CLOSES.test(inner[end - 1]!)) continue
+    while (end < found.length && found[end] === key) end++
+    if (key === undefined || !opens.test(inner[start]!) || !CLOSES.test(inner[end - 1]!)) continue
     const within = readKeys(inner.slice(start + 1, end - 1))
     for (const [at, each] of within.entries()) if (each !== undefined) found[start + 1 + at] = `${key}.${each}`
   }

@@ -142,6 +142,8 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     return found.flatMap(({ 0: word, index }): Place[] => {
       const owners = ownersAt(code, index)
       if (!owners || (owners.length === 0 && isMember(path, code, index, word))) return []
+      // A type: `z.infer<typeof place>`
+      if (!isGone(word) && /\btypeof\s+$/.test(code.slice(Math.max(0, index - 20), index))) return []
       const line = lineOf(index)
       const chain = [...owners, word]
       const found =

@@ -16,6 +16,7 @@ import {
 } from './idle-python.ts'
 import {
   withoutArrowParentheses,
+  withoutDescriptions,
   withoutModifiers,
   withoutTypes,
   withoutUndefined,
@@ -43,6 +44,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutModifiers,
     withoutTypes,
     withoutUndefined,
+    withoutDescriptions,
     withoutArrowParentheses,
     withoutValueParentheses,
     withoutLogMessages('typescript'),

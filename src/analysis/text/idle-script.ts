@@ -106,6 +106,14 @@ export const withoutUndefined: Step = ({ texts, pairs }, drop, left) => {
   }
 }
 
+/** Leaves out texts for documentation: `z.string().describe('The name')`. */
+export const withoutDescriptions: Step = ({ texts, pairs }, drop) => {
+  for (const [at, text] of texts.entries()) {
+    const end = text === 'describe' && texts[at - 1] === '.' && texts[at + 1] === '(' ? pairs[at + 1]! : -1
+    if (end > 0 && texts.slice(at + 2, end).every((each) => /^["+,]/.test(each))) drop(at - 1, end + 1)
+  }
+}
+
 /** `catch (error) {` and `catch {` are the same if only log messages use the error. */
 export const withoutUnusedErrors: Step = ({ texts, pairs }, drop, left) => {
   for (const [at, text] of texts.entries()) {

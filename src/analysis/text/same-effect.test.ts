@@ -115,6 +115,17 @@ test.each<[LanguageId, before: string, after: string]>([
     'func pay() error {\n\tif err := send(func() {\n\t\trun()\n\t}); err != nil {\n\t\treturn b\n\t}\n}',
   ],
   ['go', 'func pay() {\n\trun(Order{ID: 1})\n}', 'func pay() {\n\trun(Order{ID: 1, Note: "", IsOpen: false})\n}'],
+  [
+    'typescript',
+    'pay() { return all.filter((a) => a.id && run({ note: a.note })) }',
+    'pay() { return all.filter(({ id, note }) => {\n  return id && run({ note })\n}) }',
+  ],
+  [
+    'typescript',
+    'pay() { return all.map((a) => { return { id: a } }) }',
+    'pay() { return all.map((a) => ({ id: a })) }',
+  ],
+  ['typescript', 'pay = z.string().describe("a")', 'pay = z\n  .string()\n  .describe(\n    "b" + "c",\n  )'],
   ['go', 'func pay() {\n\tfor b, c := range a {\n\t\td[b] = c\n\t}\n}', 'func pay() {\n\tmaps.Copy(d, a)\n}'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
@@ -122,6 +133,7 @@ test.each<[LanguageId, before: string, after: string]>([
 
 test.each<[LanguageId, before: string, after: string]>([
   ['typescript', 'pay() { const { a } = get(); run(a) }', 'pay() { const { b } = get(); run(b) }'],
+  ['typescript', 'pay() { return all.map((a) => a.id) }', 'pay() { return all.map(({ note }) => note) }'],
   ['typescript', 'pay() { const a = 1, b = 2; run(a) }', 'pay() { const a = 1, b = 2; run(b) }'],
   ['typescript', 'pay() { return { a: b } }', 'pay() { return { a: c } }'],
   ['typescript', 'pay(@Body() a: A) { run(a) }', 'pay(@Body() a: B) { run(a) }'],

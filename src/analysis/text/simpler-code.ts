@@ -5,11 +5,88 @@ import { hasEffect, includes, type Step, withoutLogging } from './idle-code.ts'
 
 /** Returns code without needless variables, `else` and conditions; undefined if it has none. */
 export function simplerCode(tokens: Tokens, language: LanguageId): Tokens | undefined {
-  const chained =
-    language === 'typescript' ? withOptionalChains(tokens) : language === 'go' ? withOwnErrors(tokens) : undefined
-  const flat = withoutElse(chained ?? tokens, language) ?? chained
-  const short = withoutVariables(flat ?? tokens, language) ?? flat
-  return (language === 'typescript' ? withoutBlocks(short ?? tokens) : undefined) ?? short
+  const simpler = SIMPLIFY[language].reduce((code, simplify) => simplify(code, language) ?? code, tokens)
+  return simpler === tokens ? undefined : simpler
+}
+
+const PARAMETER = '$0'
+
+/** `({ id }) => id` becomes `($0) => $0.id`. */
+function withPlainParameters({ texts, firsts, pairs }: Tokens): Tokens | undefined {
+  const members = new Map<number, string>()
+  const dropped = new Uint8Array(texts.length)
+  for (const [at, text] of texts.entries()) {
+    const [open, close] = [at + 1, pairs[at + 1] ?? -1]
+    const arrow = pairs[at]! + 1
+    if (text !== '(' || texts[open] !== '{' || close < 0 || close + 2 !== arrow || texts[arrow] !== '=>') continue
+    const names = texts.slice(open + 1, close).filter((each) => each !== ',')
+    const isInner = members.size > 0 && at <= Math.max(...members.keys())
+    if (isInner || !names.every(isWord) || names.length < 1) continue
+    const end = texts[arrow + 1] === '{' ? pairs[arrow + 1]! : endOfArrow({ texts, firsts, pairs }, arrow + 1)
+    for (let use = arrow + 1; use < end; use++)
+      if (names.includes(texts[use]!) && !DOT.test(texts[use - 1]!) && texts[use + 1] !== ':')
+        members.set(use, texts[use]!)
+    dropped.fill(1, open + 1, close + 1)
+    members.set(open, '')
+  }
+  if (members.size === 0) return undefined
+  return withPairs(
+    texts.flatMap((text, at) => {
+      if (dropped[at]) return []
+      const member = members.get(at)
+      if (member === undefined) return [[text, firsts[at]!] as const]
+      const isShort =
+        /^[{,]$/.test(texts[at - 1]!) && /^[,}]$/.test(texts[at + 1] ?? '') && isInObject(pairs, texts, at)
+      return [
+        ...(isShort && member
+          ? ([
+              [text, false],
+              [':', false],
+            ] as const)
+          : []),
+        [PARAMETER, firsts[at]!] as const,
+        ...(member
+          ? ([
+              ['.', false],
+              [member, false],
+            ] as const)
+          : []),
+      ]
+    }),
+  )
+}
+
+/** `(order) => { return order.id }` becomes `(order) => order.id`, and an object gets parentheses. */
+function withShortArrows(tokens: Tokens): Tokens | undefined {
+  const { texts, pairs, firsts } = tokens
+  const shorter = new Map<number, string>()
+  for (const [at, text] of texts.entries()) {
+    if (text !== '{' || texts[at - 1] !== '=>' || texts[at + 1] !== 'return' || /^[;}]$/.test(texts[at + 2]!)) continue
+    const end = endOfStatement(tokens, at + 2)
+    const close = pairs[at]!
+    if (nextStatement(tokens, end) < close) continue
+    const isObject = texts[at + 2] === '{' && pairs[at + 2] === end - 1
+    shorter.set(at + 1, '')
+    if (end < close) shorter.set(end, '')
+    shorter.set(at, isObject ? '(' : '').set(close, isObject ? ')' : '')
+  }
+  if (shorter.size === 0) return undefined
+  return withPairs(
+    texts.flatMap((text, at) => {
+      const now = shorter.get(at) ?? text
+      return now ? [[now, firsts[at]!] as const] : []
+    }),
+  )
+}
+
+const isInObject = (pairs: Tokens['pairs'], texts: readonly string[], at: number): boolean =>
+  texts[pairs.findLastIndex((to, open) => open < at && to > at)] === '{'
+
+/** Returns the position after the expression that an arrow function returns. */
+function endOfArrow({ texts, pairs }: Tokens, start: number): number {
+  let at = start
+  while (at < texts.length && !/^[,;)\]}]$/.test(texts[at]!)) at = Math.max(at, pairs[at]!) + 1
+  return at
 }
 
 const DOT = /^\??\.$/
@@ -194,8 +271,7 @@ function withoutVariables(tokens: Tokens, language: LanguageId): Tokens | undefi
       if (value) {
         // `{ order }` becomes `{ order: find(id) }`.
         const isShort = language === 'typescript' && /^[{,]$/.test(texts[at - 1]!) && /^[,}]$/.test(texts[at + 1] ?? '')
-        if (isShort && texts[pairs.findLastIndex((to, open) => open < at && to > at)] === '{')
-          kept.push([texts[at]!, false], [':', false])
+        if (isShort && isInObject(pairs, texts, at)) kept.push([texts[at]!, false], [':', false])
         add(...value, true)
       } else if (isInlined || !dropped[at]) kept.push([texts[at]!, !isInlined && tokens.firsts[at]!])
     }
@@ -288,4 +364,12 @@ function withoutPythonElse({ texts, firsts }: Tokens): Tokens | undefined {
   return isChanged
     ? withPairs(now.flatMap((text, at) => (dropped.has(at) ? [] : [[text, firsts[at]!] as const])))
     : undefined
+}
+
+const SIMPLIFY: Readonly<
+  Record<LanguageId, readonly ((tokens: Tokens, language: LanguageId) => Tokens | undefined)[]>
+> = {
+  typescript: [withPlainParameters, withShortArrows, withOptionalChains, withoutElse, withoutVariables, withoutBlocks],
+  python: [withoutElse, withoutVariables],
+  go: [withOwnErrors, withoutElse, withoutVariables],
 }
