@@ -96,13 +96,13 @@ const PAGE = /<(?:a|body|button|div|form|h[1-6]|head|html|input|li|link|main|p|s
 
 /** `type orderRepo struct {`, `class FileStore {` */
 const STORE =
-  /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|interface|type)\s+(?!Task)\w*(?:[dD]atabase|[rR]epo(?:sitory)?|[sS]torage|(?<![rR]e)[sS]tore)(?:Backend|Provider)?\b(?!\s*[=<[])|^[ \t]*(?:var )?_ \S*(?:Repository|Storage|Store)\s*= \(\*/m
+  /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|interface|type)\s+(?!Task)\w*(?:[dD]atabase|[rR]epo(?:s|sitory)?|[sS]torage|(?<![rR]e)[sS]tore)(?:Backend|Provider)?\b(?!\s*[=<[])|^[ \t]*(?:var )?_ \S*(?:Repository|Storage|Store)\s*= \(\*/m
 /** The declarations of models, which may extend a class of the application. */
 const MODEL: Record<LanguageId, RegExp> = {
   typescript:
     /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|async)\s|=\s*async\b|\b[A-Z]\w+\.(?:create|destroy|find|update)\w*\(|^[ \t]*attributes\s*:/m,
   python: /^class\s+\w+(?:\((?![^)]*\b\w*(?:Enum|Error|Exception)\b)[^)]*\))?:|^from\s+\.\w+\s+import\b/m,
-  go: /^type\s+[A-Z]\w*\s+struct\b/m,
+  go: /^type\s+[A-Z]\w*\s+struct\b|^func\s+\(\w+\s+\*?[A-Z]/m,
 }
 /** Folders in which all code accesses data, even without queries of its own */
 const DATABASE =

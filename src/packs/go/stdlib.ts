@@ -84,7 +84,7 @@ export const goStdlib: Pack = {
   },
   roles: [
     // Commands of Cobra and urfave/cli
-    { layer: 'entry', registers: /[&*](?:cobra|cli)\.Command\{/ },
+    { layer: 'entry', registers: /(?:[&*]|=\s)(?:cobra|cli)\.Command\{/ },
     // A handler that also gets the application's own context, and returns errors
     {
       layer: 'entry',

@@ -68,7 +68,7 @@ export function layerByName(path: string): NamedLayer | undefined {
   const above = top < 0 ? folders : folders.slice(0, top)
   if (layerOfWord(file)?.layer === 'other') return { layer: 'other' }
   const inDjango = path.endsWith('.py') ? PYTHON : undefined
-  let vague = inDjango?.get(file)
+  let vague = inDjango?.get(file.replace(/^\w+_(?=views$)/, ''))
   let nearer: Layer | undefined
   for (const name of ONE_WORD.test(file) ? [...above, file] : [file, ...above]) {
     const found = inDjango?.get(name) ?? layerOfWord(name)

@@ -36,7 +36,7 @@ const layers: LayerRule[] = [
       // `orders.test.ts`, `orders.spec-helpers.ts`, `orders-spec.js`
       /\.(\w*(?<!la)test|spec|integ|cy|e2e)(-\w+)?\.\w+$|-(test|spec)\.\w+$|(^|\/)setup-?[tT]ests?\.\w+$/,
       /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest|testing\/.+)\.py$/,
-      /_test(_(helpers?|utils?))?\.go$|(^|\/)mock_[^/]+\.go$|^testing\/|(^|\/)(testing|testenv|test_utils)\/.+\.go$/,
+      /_test(_(helpers?|utils?))?\.go$|(^|\/)(mock|fake)_[^/]+\.go$|^testing\/|(^|\/)(testing|testenv|test_utils)\/.+\.go$/,
       // An application may have routes that add data.
       /^(?!(.+\/)?(controllers?|handlers|routers?|routes)\/)(.+\/)?seed(er)?s?(\/|\.\w+$)/,
     ),

@@ -131,7 +131,8 @@ export const sql: Pack = {
     // The application's own module for its database
     {
       layer: 'data',
-      imports: /(?:^|[./])(?:(?:get_)?database|db|drizzle|knex|prisma|redis|supabase)(?:[.-]?(?:client|service))?$/i,
+      imports:
+        /(?:^|[./])(?:(?:get_)?database|db|ent|drizzle|knex|prisma|redis|supabase)(?:[.-]?(?:client|service))?$/i,
     },
     { layer: 'data', uses: /\b(?:CREATE\s+TABLE|INSERT\s+INTO|DELETE\s+FROM|SELECT\s[^;]{1,200}?\sFROM)\s/ },
   ],

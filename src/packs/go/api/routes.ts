@@ -17,7 +17,7 @@ const LIBRARIES = {
 
 const METHOD = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|CONNECT|TRACE'
 const REGISTERS = new RegExp(
-  String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/|\bhuma\.Register\(|\bgin\.IRoutes\b`,
+  String.raw`\.(?:${METHOD}|Get|Post|Put|Patch|Delete|Any|HandleFunc|Handle)\(\s*"(?:(?:${METHOD})\s+)?/|\bhuma\.Register\(|\bgin\.IRoutes\b`,
 )
 // The parameters and results of handlers. Helpers have other results.
 const SIGNATURES = [
@@ -30,7 +30,7 @@ const SIGNATURES = [
   // `func (s *Server) GetOrders(ctx context.Context, r *connect.Request[v1.Orders]) (…) {`
   String.raw`\w+\s+(?:\w+\.)?Context,\s*\w+\s+\*connect\.Request\[[^{\n]*`,
   // `func Orders() http.HandlerFunc {`
-  String.raw`[^\n]*\)\s*(?:http\.HandlerFunc|func\(\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\))`,
+  String.raw`[^\n]*\)\s*(?:http\.Handler(?=\s*\{[^}]{0,400}?\breturn\s+http\.HandlerFunc\()|\w+\.HandlerFunc|func\(\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\))`,
   // Middleware: `func Logged(next http.Handler) http.Handler {`, `func (s *Server) Logged() echo.MiddlewareFunc {`
   String.raw`\w+\s+http\.Handler\)\s*http\.Handler`,
   String.raw`[^\n]*\)\s*(?:func\((?:\w+\s+)?http\.Handler\)\s*http\.Handler|gin\.HandlerFunc|echo\.MiddlewareFunc|fiber\.Handler)`,

@@ -38,7 +38,7 @@ export const pythonFrameworks: Pack = {
         // Cornice
         /=\s*(?:cornice\.)?Service\(\s*name\s*=\s*['"][^'"\n]*['"],\s*path\s*=/,
       ),
-      imports: /^(?:aiohttp\.web|cherrypy|fastapi|flask|litestar|quart|sanic|starlette|tornado)(?:\.|$)/,
+      imports: /^(?:aiohttp\.web|cherrypy|fastapi|flask|litestar|pyramid|quart|sanic|starlette|tornado)(?:\.|$)/,
       // Comments also mention requests, perhaps those that the code sends.
       uses: /\bimport\s.{0,200}\b[rR]equest\b|[(,]\s*[rR]equest\s*[:,)]|\b(?:jsonify|render_template)\(|\bRouter\(|\bself\.(?:finish|get_argument|render|set_status|write)\(/,
     },

@@ -4,7 +4,7 @@ import { express as example } from '../examples/servers.ts'
 // `(req, res) =>`, `list(req: Request<Id, Order>, res: Response) {`
 const TYPE = String.raw`(?:\s*:[^,()<]+(?:<[^()]{1,300}?>)?)?`
 const TAKES_REQUEST = new RegExp(
-  String.raw`\(\s*(?:[\w$]+${TYPE},\s*)?_?req(?:uest)?\b${TYPE},\s*_?res(?:ponse)?\b${TYPE}(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)`,
+  String.raw`\(\s*(?:[\w$]+${TYPE},\s*){0,3}_?req(?:uest)?\b${TYPE},\s*_?res(?:ponse)?\b${TYPE}(?:,[^()]*)?\)\s*(?::[^={]{1,100})?(?:=>|\{)`,
 )
 // `res.json(orders)`, `send(res, orders)`, `next()`. Helpers only pass both on: `getSession(req, res)`.
 const ANSWERS = /\bres(?:ponse)?\s*[?!]?\.\s*\w+\s*(?:\(|=(?!=))|\(\s*res(?:ponse)?\s*[,)]|\bnext\(/

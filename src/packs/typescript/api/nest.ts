@@ -53,7 +53,7 @@ export const nest: Pack = {
   libraries: { '@nestjs/core': ['NestJS', 'framework'] },
   // Services and modules import the framework, too.
   roles: [
-    { layer: 'entry', registers: /@(?:\w+\.)?(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(/ },
+    { layer: 'entry', registers: /@(?:\w+\.)?(?:\w*[cC]ontroller|Resolver|WebSocketGateway)\(|^@Route\(/m },
     // Angular has some of these interfaces, too.
     {
       layer: 'entry',

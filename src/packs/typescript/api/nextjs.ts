@@ -7,7 +7,7 @@ import { answeredMethods } from './answered-methods.ts'
 import { exported, handlers } from './exported.ts'
 
 // `function placeOrder(request: Request): Promise<Response>`
-const ANSWERS = /\(\s*_?req(?:uest)?\s*:\s*[\w.<>]+[^()]{0,200}\)\s*:\s*(?:Promise<)?(?:Next)?Response\b/
+const ANSWERS = /\(\s*_?req(?:uest)?\s*:\s*\w*Request\w*\b[^()]{0,200}\)\s*:\s*(?:Promise<)?(?:Next)?Response\b/
 const REGISTERS = new RegExp(
   [
     // An API client may have functions of these names, too, but they get an address.

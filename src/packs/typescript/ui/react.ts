@@ -12,6 +12,8 @@ export const react: Pack = {
       imports:
         /^(?:(?:@tanstack\/)?(?:react|vue|svelte)[-/].+|vue|svelte|swr|@apollo\/client|@reduxjs\/toolkit|mobx|pinia|recoil|redux|vuex|(?:jotai|nanostores|zustand)(?:\/.+)?)$/,
     },
+    // Helpers of components, such as a list of dialogs
+    { layer: 'ui', imports: /(?:^|\/)components\/(?!.*e?mail)(?:.+\/)?[A-Z]\w+$|\.(?:svelte|vue)$/ },
     // Editors
     {
       layer: 'ui',
