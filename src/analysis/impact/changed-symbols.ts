@@ -42,29 +42,43 @@ export interface ChangedSymbol {
 }
 
 /**
- * Stands for the new fields of a Python class, and for edited tags of a Go struct. Frameworks use them to read requests and
- * write responses.
+ * Stands for the new fields of a class, which frameworks read from requests and write to responses. Before a name, it
+ * stands for the edited tags or options of that field.
  */
 export const NEW_FIELD = '\0'
 
 const TAG = /\s*`[^`]*`\s*$/
+// `max_length=50`, `verbose_name=_("Name")`, which forms use, but no code that reads the field
+const FORM_OPTION =
+  /,?\s*\b(?:db_index|help_text|max_length|validators|verbose_name)=(?:\w*\([^()]*\)|\[[^[\]]*\]|[^,()]+)(?=[,)])/g
 // `Order`, `*shop.Order`
 const EMBEDDED = /^\s+\*?(?:\w+\.)?[A-Z]\w*$/
 
-/** Returns the lines of a Go struct that only got another tag, and the structs that it additionally embeds. */
-function taggedIn(hunks: readonly DiffHunk[]): ReadonlySet<DiffLine> {
-  return new Set(
-    hunks.flatMap(({ lines }) => {
-      const fields = lines.map((line) => ({ line, field: codeWithoutForm([line.text.replace(TAG, '')]) }))
-      const fieldsOn = (side: DiffLine['t']) =>
-        new Set(fields.flatMap(({ line, field }) => (line.t === side ? field : [])))
-      const [old, now] = [fieldsOn('-'), fieldsOn('+')]
-      return fields.flatMap(({ line, field }) => {
-        const isNewPart = line.t === '+' && old.size === 0 && EMBEDDED.test(line.text.replace(TAG, ''))
-        return isNewPart || (old.has(field) && now.has(field)) ? line : []
-      })
-    }),
-  )
+/**
+ * Returns the fields that were only moved or got other tags or options for forms, and the structs that a Go struct
+ * additionally embeds.
+ */
+function similarFields(
+  path: string,
+  hunks: readonly DiffHunk[],
+  ownerOf: (line: DiffLine) => string | undefined,
+): ReadonlySet<DiffLine> {
+  const isGo = path.endsWith('.go')
+  if (!isGo && !path.endsWith('.py')) return new Set()
+  const fields = hunks
+    .flatMap((hunk) => hunk.lines)
+    .flatMap((line) =>
+      line.t === ' '
+        ? []
+        : { line, field: `${ownerOf(line)} ${codeWithoutForm([line.text.replace(isGo ? TAG : FORM_OPTION, '')])}` },
+    )
+  const fieldsOn = (side: DiffLine['t']) => new Set(fields.flatMap(({ line, field }) => (line.t === side ? field : [])))
+  const [old, now] = [fieldsOn('-'), fieldsOn('+')]
+  const isEmbedded = ({ text }: DiffLine) => isGo && EMBEDDED.test(text.replace(TAG, ''))
+  const hasOldParts = fields.some(({ line }) => line.t === '-' && isEmbedded(line))
+  const isSimilar = ({ line, field }: (typeof fields)[number]) =>
+    (old.has(field) && now.has(field)) || (line.t === '+' && !hasOldParts && isEmbedded(line))
+  return new Set(fields.flatMap((each) => (isSimilar(each) ? each.line : [])))
 }
 
 /** By name; methods don't include their type. */
@@ -95,14 +109,18 @@ export function changedSymbols(
     // Other files don't use a new member of a class yet, but they may read all members of an object.
     const isNew =
       (of === 'type' || of === 'enum') && member !== undefined && member !== CONSTRUCTOR && !known.has(member)
-    const isField = isNew && of === 'type' && (member === NEW_FIELD || (path.endsWith('.py') && !isPlain))
+    const isField = isNew && of === 'type' && (member.startsWith(NEW_FIELD) || (path.endsWith('.py') && !isPlain))
     if (!names.has(name) || (isNew && !isField)) return
     found.set(name, 'changed')
     owners.set(name, (owners.get(name) ?? new Set()).add(type))
-    members.set(name, (members.get(name) ?? new Set()).add(isNew ? NEW_FIELD : member))
+    members.set(name, (members.get(name) ?? new Set()).add(isNew && !member.startsWith(NEW_FIELD) ? NEW_FIELD : member))
   }
   const edited = withoutForm(file).flatMap((hunk) => hunk.lines.filter((line) => !addsSetting(line, hunk)))
-  const tagged = path.endsWith('.go') ? taggedIn(file.hunks) : new Set()
+  const similar = similarFields(
+    path,
+    file.hunks,
+    ({ t, oldNo = 0, newNo = 0 }) => (t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))[0],
+  )
   // The names that other statements extend: `app.use(place)`
   const extended = new Map<string, Cause>()
   for (const edit of edited) {
@@ -116,7 +134,12 @@ export function changedSymbols(
       // Listed functions have names of their own.
       if (name === UNNAMED && LISTED.test(text)) continue
       const type = side.classAt(line)
-      touch(name, type, tagged.has(edit) ? NEW_FIELD : (side.membersOf(name).at(line) ?? settingIn(text)))
+      const { of, at } = side.membersOf(name)
+      touch(
+        name,
+        type,
+        of === 'type' && similar.has(edit) ? `${NEW_FIELD}${at(line) ?? ''}` : (at(line) ?? settingIn(text)),
+      )
       if (type && (name === CONSTRUCTOR || name === '__init__'))
         for (const member of [CONSTRUCTOR, ...side.membersOf(type).setAt(line)]) touch(type, undefined, member)
     }

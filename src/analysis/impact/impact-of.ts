@@ -32,8 +32,19 @@ export function impactOf(run: Run, path: string, module: ChangedModule, uses: re
   return { kind: breaks ? 'breaks' : symbols.length > 0 ? 'affected' : 'unaffected', uses: module.file.path, symbols }
 }
 
-// `@router.get("/orders", response_model=list[Order])`, or a field of another schema: `orders: list[Order] = []`
-const SERIALIZES = /\bresponse_model\s*=|^\w+\s*:(?!.*\b(?:Mapped\[|\w*(?:Config|Settings)\b)).*[^,(:]$/
+// `@router.get("/orders", response_model=list[Order])`
+const SERIALIZES = /\bresponse_model\s*=/
+// `orders: list[Order] = []`
+const FIELD = /^\w+\s*:(?!.*\b(?:Depends\(|Mapped\[|\w*(?:Config|Settings)\b)).*[^,(:]$/
+
+/** Whether a line declares a field of a Python class, and not a variable of a function. */
+function declaresField(text: string, { line, code }: Use): boolean {
+  if (!FIELD.test(code)) return false
+  const lines = text.split('\n')
+  const indent = lines[line - 1]?.search(/\S/) ?? 0
+  const outer = lines.slice(0, line - 1).findLast((each) => /\S/.test(each) && each.search(/\S/) < indent)
+  return /^\s*class\b/.test(outer ?? '')
+}
 
 /** Frameworks call the methods of their classes: `OrderForm(request.POST).is_valid()` */
 const FORMS = /(?:^|[/_])(?:forms?|serializers?)(?:\/[^/]+)?\.py$/
@@ -84,6 +95,14 @@ function usesOthers(run: Run, { path }: ChangedModule, changed: readonly string[
 
 const CONSTRUCTORS = [CONSTRUCTOR, '__init__']
 
+/** Whether a line only reads a value that the module adds to a function, and that hasn't changed: `Menu.width = 240`. */
+function readsConstant({ file }: ChangedModule, { fn, members = [] }: Use): boolean {
+  const [member = ''] = members
+  const sets = new RegExp(`^${quoted(memberName(fn))}\\.${quoted(member)}\\s*=`, 'm')
+  const isEdited = () => file.hunks.some(({ lines }) => lines.some(({ t, text }) => t !== ' ' && sets.test(text)))
+  return members.length === 1 && sets.test(file.content) && !isEdited()
+}
+
 /** Returns the uses of names that changed in a module, breaking ones first. */
 function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
   const names = keeping((code) => new RegExp(`(?<![\\w$])${code}(?![\\w$])`).test(run.textOf(path)))
@@ -99,7 +118,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     if (methods && isRunByFramework && (!isInstance() || methods.some(calls))) return true
     if (isInherited && inherits(use)) return true
     if (members?.length === 0) return false
-    if (!members) return true
+    if (!members) return !readsConstant(module, use)
     if (of === 'result' || of === 'factory') {
       const read = membersOfResult(path, run.textOf(path), use)
       if (read) return members.some((member) => read.some((each) => overlap(each, member)))
@@ -107,14 +126,18 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     }
     if (of === 'object' || of === 'enum')
       return !use.members?.every((read) => !members.some((each) => overlap(each, read)))
-    if (inherits(use) || (path.endsWith('.py') && SERIALIZES.test(use.code))) return true
+    if (inherits(use)) return true
+    if (path.endsWith('.py') && (SERIALIZES.test(use.code) || declaresField(run.textOf(path), use))) return true
     if (
       path.endsWith('.go') &&
-      members.includes(NEW_FIELD) &&
+      members.some((member) => member.startsWith(NEW_FIELD)) &&
       !/^func\b/.test(use.code) &&
       READS_TAGS.test(run.textOf(path))
     )
       return true
+    // `model = Order` and `fields = ["note"]` in a form
+    const options = members.flatMap((member) => (member.startsWith(NEW_FIELD) ? member.slice(1) : []))
+    if (/^model\s*=/.test(use.code) && options.some((name) => name && names(quoted(name)))) return true
     // Other code may reach the members through any variable.
     const constructs = path.endsWith('.py')
       ? `${quoted(use.as)}\\(.`

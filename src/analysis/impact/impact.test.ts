@@ -347,6 +347,31 @@ test('leaves out the files that use other parts of a class, an application or a 
   ])
 })
 
+test('affects only the forms of a model if options for forms change, and nothing if fields move', () => {
+  const models = (length: number, fields: readonly string[]) => `class Order(Model):
+    note = CharField(max_length=${length})
+    ${fields.join('\n    ')}
+
+    def show(self):
+        return self.note
+
+
+class Cart(Model):
+    name = CharField()
+`
+  const repo = scratchRepo({
+    'shop/rows.py': models(50, ['total = IntegerField()', 'count = IntegerField()']),
+    'shop/form.py':
+      'from .rows import Order\n\nclass OrderForm(ModelForm):\n    class Meta:\n        model = Order\n        fields = ["note"]\n',
+    'shop/list.py':
+      'from .rows import Order\n\ndef notes():\n    return [order.note for order in Order.objects.all()]\n',
+    'shop/sum.py': 'from .rows import Order\n\ndef total():\n    order: Order = find()\n    return order.total\n',
+  })
+  writeFiles(repo, { 'shop/rows.py': models(90, ['count = IntegerField()', 'total = IntegerField()']) })
+  const { impacted } = analyze(repo, { atlas: null })
+  expect(impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))).toEqual(['shop/form.py'])
+})
+
 test('affects only the callers that may read the edited part of a result', () => {
   const texts = (total: string, method: string) => ({
     'src/orders.ts': `export class Orders {

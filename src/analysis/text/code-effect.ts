@@ -1,7 +1,14 @@
 import { addTo } from '../../../common/group-by.ts'
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { isWord, LINE, type Tokens, tokensOf, withPairs } from './code-tokens.ts'
-import { parametersAt, type Step, withoutEmptyConditions, withoutLogging, withoutPunctuation } from './idle-code.ts'
+import {
+  parametersAt,
+  type Step,
+  withoutEmptyConditions,
+  withoutLastReturn,
+  withoutLogging,
+  withoutPunctuation,
+} from './idle-code.ts'
 import { withoutContext, withoutCounting, withoutSignatureTypes, withoutZeroFields } from './idle-go.ts'
 import {
   BLOCK,
@@ -49,6 +56,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutValueParentheses,
     withoutLogMessages('typescript'),
     withoutUnusedErrors,
+    withoutLastReturn,
     withoutPunctuation,
     withoutEmptyConditions,
   ],
@@ -68,6 +76,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutCounting,
     withoutZeroFields,
     withoutLogMessages('go'),
+    withoutLastReturn,
     withoutPunctuation,
     withoutEmptyConditions,
   ],

@@ -88,6 +88,12 @@ export const withoutEmptyConditions: Step = ({ texts, pairs }, drop, left) => {
   }
 }
 
+/** Leaves out a `return` at the end of a function. */
+export const withoutLastReturn: Step = ({ texts }, drop) => {
+  const end = texts.length - (texts.at(-2) === ';' ? 2 : 1)
+  if (texts.at(-1) === '}' && texts[end - 1] === 'return') drop(end - 1, texts.length - 1)
+}
+
 const LEAVES = /^(?:return|break|continue|yield)$/
 const CLOSES = /^[)\]}]$/
 

@@ -27,6 +27,12 @@ test.each<[LanguageId, was: string, is: string, options: string[]]>([
     'function Order({ a, b }) { return <A a={a} b={b}>{b && <C />}<B /></A> }',
     ['b 0 field'],
   ],
+  [
+    'typescript',
+    'const Order = React.forwardRef<A, B>(({ a, ...c }, d) => <A b={a ? e : f} {...c} />)',
+    'const Order = React.forwardRef<A, B>(({ a, b, ...c }, d) => <A b={a && !b ? e : f} {...c} />)',
+    ['b 0 field'],
+  ],
   ['typescript', 'pay() { run(5) }', "pay(size = 'small') { run(size === 'large' ? 60 : 5) }", ['size 0']],
   ['typescript', 'pay(a) { run(a) }', 'pay(a, b = []) { if (b.includes(a)) { end() } run(a) }', ['b 1']],
   ['python', 'def pay(self, a):\n    run(a)', 'def pay(self, a, b=""):\n    run(b or a)', ['b 1']],

@@ -35,6 +35,9 @@ export const ignoringNone = (text: string): string[] =>
         ?.at(-1) ?? '',
   )
 
+// `const Order = React.forwardRef<…>((props, ref) => …)`
+const WRAPPED = /^([^(]*=\s*)(?:React\.)?(?:forwardRef|memo)\b[^(]*\(\s*(?=\()/
+
 /**
  * Returns the new parameters of a function that only affect the callers that pass them; undefined if the function
  * changed for others, too. `ignoring` are the functions that ignore entries with None.
@@ -47,7 +50,7 @@ export function newOptions(
   ignoring: readonly string[] = [],
 ): readonly Option[] | undefined {
   if (language === 'go') return undefined
-  const [earlier, later] = [essenceOf(was, language), essenceOf(is, language)]
+  const [earlier, later] = [was, is].map((code) => essenceOf(code.replace(WRAPPED, '$1'), language))
   if (!earlier || !later) return undefined
   const [before, after] = [effectOf(earlier), effectOf(later)]
   const [old, now] = [parametersOf(before.texts), parametersOf(after.texts)]
@@ -145,6 +148,16 @@ function withoutOption(
   const texts = [...all]
   for (let at = texts.indexOf(name); at !== -1; at = texts.indexOf(name)) {
     const [start, end] = conditionAround(texts, at)
+    // `isOpen && !note`
+    if (
+      NOTHING.test(fixed) &&
+      texts[at - 1] === '!' &&
+      AND.test(texts[at - 2] ?? '') &&
+      !CONTINUES.test(texts[at + 1]!)
+    ) {
+      texts.splice(at - 2, 3)
+      continue
+    }
     const isTrue = /^(?:true|True)$/.test(fixed) && end === start + 1
     if (isTrue && /^(?:!|not)$/.test(texts[start - 1] ?? '')) {
       if (!removeCondition(texts, start - 1, end, fixed)) return undefined
@@ -195,6 +208,7 @@ function isIgnored(texts: readonly string[], start: number, end: number, ignorin
 }
 
 const AND = /^(?:&&|and)$/
+const CONTINUES = /^(?:\?\.|[.([]|[!=]==?)/
 // Conditions that are false for an empty list
 const EMPTY = /^\. \.(?:(?:includes|some) \([^()]*\)|length(?: > 0)?)$/
 

@@ -126,6 +126,7 @@ test.each<[LanguageId, before: string, after: string]>([
     'pay() { return all.map((a) => ({ id: a })) }',
   ],
   ['typescript', 'pay = z.string().describe("a")', 'pay = z\n  .string()\n  .describe(\n    "b" + "c",\n  )'],
+  ['go', 'func pay() {\n\trun()\n\treturn\n}', 'func pay() {\n\trun()\n}'],
   ['go', 'func pay() {\n\tfor b, c := range a {\n\t\td[b] = c\n\t}\n}', 'func pay() {\n\tmaps.Copy(d, a)\n}'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
