@@ -17,6 +17,7 @@ import {
 } from '../../program/values.ts'
 import { argumentOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { addTo, type Handlers, handlesRequests, methodsIn, VERB } from './handlers.ts'
+import { addJsonResource } from './json-resources.ts'
 import type { PythonModules } from './modules.ts'
 import { handlerWith } from './named-methods.ts'
 import type { NamedViews } from './named-views.ts'
@@ -101,15 +102,16 @@ export class RouterMethods {
       if (/Blueprint$|Namespace$/.test(kind)) this.#defaults.set(router, path)
       else thing.router = new Router(undefined, path, thing)
     }
+    let outer: Thing | undefined
     for (const { name, value } of given) {
       const found = run.force(value)
       if (found instanceof List && (name === undefined || /^(?:routes|route_handlers|handlers|urls)$/.test(name)))
         this.#tables.add(run, thing.router, found)
-      else if (found instanceof Thing && (name ?? 'app') === 'app' && /^Api$|^\w*URLRouter$/.test(kind)) {
-        const outer = routerThing(run, found)
-        if (outer) run.routerOf(outer).mount(thing.router, '')
-      }
+      else if (found instanceof Thing && /^(?:app|blueprint)$/.test(name ?? 'app') && /^Api$|^\w*URLRouter$/.test(kind))
+        outer = routerThing(run, found) ?? outer
     }
+    // `Api(app, orders)` only adds its routes to the blueprint.
+    if (outer) run.routerOf(outer).mount(thing.router, '')
   }
 
   /** Mounts a router, or another value that contains routes. */
@@ -149,6 +151,7 @@ export class RouterMethods {
       const isGiven = found !== undefined && run.force(found.value) !== null
       return pathAt(position, names) ?? (isGiven ? new Text([new Thing()]) : undefined)
     }
+    if (name === 'route' && addJsonResource(run, this.#handlers, on, given, call)) return undefined
     if (DECORATES.test(name)) return this.#routeDecorator(run, on, name, given, call)
     switch (name) {
       case 'include_router':

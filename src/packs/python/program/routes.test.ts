@@ -1371,6 +1371,56 @@ class Users(Resource):
     ['GET /v1/orders', 'GET /v1/people'],
   ],
   [
+    'Django, with views of libraries, and objects that are no routers',
+    `
+=== shop/urls.py
+from django.core.files.storage import default_storage
+from rest_framework.authtoken.views import ObtainAuthToken, obtain_auth_token
+from rest_framework_simplejwt.views import TokenRefreshView
+from shop.workers import Worker
+
+class Login(ObtainAuthToken):
+    serializer_class = LoginSerializer
+
+schema_view = get_schema_view(openapi.Info(title='Shop'))
+urlpatterns = [
+    path('token/', obtain_auth_token),
+    path('login/', Login.as_view()),
+    path('refresh/', TokenRefreshView.as_view()),
+    path('docs/', schema_view.with_ui('swagger')),
+]
+default_storage.path('orders', Login)
+watchdog.register('orders', Worker())
+=== shop/workers.py
+class Worker(Process): ...
+`,
+    ['GET /docs', 'POST /login', 'POST /refresh', 'POST /token'],
+  ],
+  [
+    'Flask-REST-JSONAPI, with an API that belongs to a blueprint',
+    `
+=== shop/app.py
+from flask_rest_jsonapi import Api, ResourceDetail, ResourceList
+app = Flask(__name__)
+v1 = Blueprint('v1', __name__, url_prefix='/v1')
+api = Api(app, v1)
+class OrderList(ResourceList):
+    methods = ['GET']
+class OrderDetail(ResourceDetail):
+    schema = OrderSchema
+api.route(OrderList, 'order_list', '/orders', '/users/<int:user_id>/orders')
+api.route(OrderDetail, 'order_detail', '/orders/<int:id>')
+app.register_blueprint(v1)
+`,
+    [
+      'DELETE /v1/orders/:id',
+      'GET /v1/orders',
+      'GET /v1/orders/:id',
+      'GET /v1/users/:user_id/orders',
+      'PATCH /v1/orders/:id',
+    ],
+  ],
+  [
     'Django, with classes that have several paths, but not every method for each',
     `
 === shop/urls.py

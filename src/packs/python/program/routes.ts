@@ -34,6 +34,8 @@ const CALLS = [
   // `app.get("/orders")`, `router.route(PATH)`
   String.raw`\((?=\s*(?:\w{1,30}\s*=\s*)?(?:[rfbuRFBU]{0,2}['"][/^<{]|\w{0,30}(?:[pP]ath|PATH|[pP]refix|PREFIX|URL|[rR]oute)))(?<=\.(?:\w{0,30}route|${VERBS})\()(?<!(?:requests|httpx|[cC]lient|[sS]ession)\.\w{1,30}\()`,
   String.raw`\((?<=\.(?:${METHODS})\()`,
+  // `api.route(OrderList, "order_list", "/orders")`
+  String.raw`\((?=\s*[A-Z]\w{0,60},)(?<=\.route\()`,
   // `partial(app.register_blueprint, orders)`
   String.raw`\.(?:include_router|register_blueprint),`,
   String.raw`\((?<=(?:${CLASSES})\()`,
@@ -186,6 +188,7 @@ const ERE = [
   String.raw`\.(${NAME}_)?(route|${VERBS})\([[:space:]]*(${NAME}[[:space:]]*=[[:space:]]*)?([rfbuRFBU]*['"][/^<{]|[A-Za-z_]*([pP]ath|PATH|[pP]refix|PREFIX|URL|[rR]oute))`,
   String.raw`\.(${METHODS.replaceAll('(?:', '(').replaceAll('\\w{0,30}', '[a-z_]*')}|register)[(,]`,
   String.raw`(${CLASSES}|(create|make|build|get)_(app|application|api))\(`,
+  String.raw`\.route\([[:space:]]*[A-Z][A-Za-z0-9_]*,`,
   String.raw`(^|[^A-Za-z0-9_.])(re_path|path|url|include)\(`,
   String.raw`\([[:space:]]*[rf]*['"]\^?/[^'"]*['"][^,()]*,[[:space:]]*(${NAME}\.)*[A-Z]`,
   'urlpatterns|web[.]application\\(|^class .*Router[,)]|^register_[a-z_]*view[a-z_]*\\(',

@@ -29,7 +29,7 @@ import { usualMethods } from './usual-methods.ts'
 import { familyOf } from './views.ts'
 
 /** The functions for Django's tables. */
-export const TABLES = /^(?:(?:django|tornado)\.(?:\w+\.)*)?(?:path|re_path|url|URLSpec|include)$/
+export const TABLES = /^(?:(?:django\.(?:conf\.)?urls|tornado)\.(?:\w+\.)*)?(?:path|re_path|url|URLSpec|include)$/
 
 /** An entry of a table, which is added to the router that gets the table. */
 interface Row {
@@ -329,7 +329,10 @@ export class Tables {
 function methodsOfLibrary(run: Interpreter, value: Value, levels = 5): string[] | undefined {
   const library = value instanceof Thing ? (value.type ?? value) : value
   const name = library instanceof Library || library instanceof Thing ? library.name : ''
-  const [, type] = /(\w+)\.as_view$/.exec(name) ?? []
+  // `schema_view.with_ui('swagger')`, `get_schema_view(title='Shop')`
+  if (value instanceof Thing && /\.with(?:out)?_ui$|get_(?:schema|swagger)_view$/.test(calleeOf(value) || name))
+    return ['GET']
+  const [, type] = /(\w+(?=\.as_view$)|\w+_token$)/.exec(name) ?? []
   const usual = type ? usualMethods(type, name) : []
   if (usual.length > 0) return usual
   const given = value instanceof Thing && levels > 0 ? value.madeBy?.given : undefined

@@ -3,7 +3,7 @@ import { type ClassValue, Library, List, type PathText, type Router, Thing } fro
 import { argumentOf, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { addTo, type Handlers } from './handlers.ts'
 import { patternPath } from './paths.ts'
-import { lookupOf, typeOf } from './views.ts'
+import { familyOf, lookupOf, typeOf } from './views.ts'
 
 /** Registers view sets on the routers of Django REST framework. */
 export class ViewSetRouters {
@@ -24,7 +24,9 @@ export class ViewSetRouters {
     const type = handler && typeOf(run.force(handler.value))
     if (own === undefined || !handler) return undefined
     const { on: router, paths } = this.#continued.get(on) ?? { on, paths: [] }
-    if (!type && !/[rR]outer$/.test(router.type instanceof Library ? router.type.name : router.name)) return undefined
+    // Other objects have such a method, too: `watchdog.register('orders', self.orders)`
+    const isRouter = /[rR]outer$/.test(router.type instanceof Library ? router.type.name : router.name)
+    if (!isRouter && !(type && (router.router || /View/.test(familyOf(type).bases)))) return undefined
     const lookups = textsIn(run, argumentOf(given, 'parents_query_lookups')?.value)
     const above = paths.flatMap((path, index) => [path, `/:parent_lookup_${lookups[index] ?? 'pk'}/`])
     const path = this.#handlers.path(own, call, patternPath)
