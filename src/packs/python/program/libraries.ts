@@ -281,6 +281,9 @@ export class PythonLibraries implements Language {
       return undefined
     }
     if (on.isRecord) return callDictionary(run, on, name, given)
+    // `shop_admin.register(Order, OrderAdmin)`
+    if (name === 'register' && /admin/i.test(on.name) && given[1])
+      this.#tables.adminSite.register(run, [given[0]!.value], run.force(given[1].value))
     // Unknown texts stay what they are: `settings.API_PREFIX.strip('/')`
     if (/^(?:[lr]?strip|lower|remove(?:prefix|suffix)|replace|\[:\])$/.test(name) && !on.router) return on
     if (name === 'get' && /(?:config|settings|environ|env)$/.test(on.name)) {

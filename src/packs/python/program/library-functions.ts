@@ -12,6 +12,7 @@ import {
   type Value,
 } from '../../program/values.ts'
 import { ADMIN_CLASS, type AdminPages } from './admin-pages.ts'
+import { REGISTERS_MODEL } from './admin-site.ts'
 import { argumentOf, textFrom, valueGiven } from './arguments.ts'
 import type { ClassRouters } from './class-routers.ts'
 import { type Handlers, methodsIn } from './handlers.ts'
@@ -183,6 +184,18 @@ export function libraryFunctions(parts: Parts): LibraryFunction {
         const text = handlers.path(textFrom(run, path.value) ?? '', call.call)
         const site = siteOf(call, handler)
         return tables.row((router) => handlers.addRoute(run, router, methods, text, handler, site), kind)
+      },
+    ],
+    // `@admin.register(Order)`, `admin.site.register(Order, OrderAdmin)`
+    [
+      REGISTERS_MODEL,
+      ({ run, callee, kind, given }) => {
+        const models = given.flatMap(({ name, value }) => (name === undefined ? value : []))
+        if (!callee.name.endsWith('.site.register'))
+          return functions.decorator((type) => tables.adminSite.register(run, models, type.value), kind)
+        const type = valueGiven(run, given, 'admin_class', 1)
+        if (type !== undefined) tables.adminSite.register(run, models.slice(0, 1), type)
+        return undefined
       },
     ],
     // `Admin(app, index_view=Home())`

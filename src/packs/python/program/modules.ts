@@ -218,6 +218,12 @@ export class PythonModules implements Modules {
     return this.moduleAt(file)
   }
 
+  /** Runs the package that contains a module. */
+  loadPackage(file: string): void {
+    const own = file.replace(/[^/]+$/, '__init__.py')
+    if (this.#sources.all.has(own)) this.load(own, true)
+  }
+
   /** Runs the modules with this name in all packages. */
   loadAll(name: string): void {
     for (const file of this.#sources.all) if (file.endsWith(`/${name}.py`)) this.load(file, true)

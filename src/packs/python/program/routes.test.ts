@@ -1421,6 +1421,41 @@ app.register_blueprint(v1)
     ],
   ],
   [
+    'Django, with own pages in its administration',
+    `
+=== shop/urls.py
+from django.contrib import admin
+urlpatterns = [path('admin/', admin.site.urls)]
+=== shop/orders/models.py
+class Order(models.Model): ...
+=== shop/orders/admin.py
+from django.contrib import admin
+from .models import Order
+
+@admin.register(Order)
+class OrderAdmin(admin.ModelAdmin):
+    def get_urls(self):
+        urls = super().get_urls()
+        return [path('<int:id>/cancel/', self.admin_site.admin_view(self.cancel))] + urls
+
+    def cancel(self, request, id): ...
+=== shop/orders/admin/__init__.py
+from django.contrib import admin
+from django.contrib.auth.models import User
+from .users import UserAdmin
+
+admin.site.register(User, UserAdmin)
+=== shop/orders/admin/users.py
+class UserAdmin(ModelAdmin):
+    def get_urls(self):
+        return [path('import/', self.import_all), *super().get_urls()]
+
+    @require_POST
+    def import_all(self, request): ...
+`,
+    ['ALL /admin', 'ALL /admin/orders/order/:id/cancel', 'POST /admin/auth/user/import'],
+  ],
+  [
     'Django, with classes that have several paths, but not every method for each',
     `
 === shop/urls.py

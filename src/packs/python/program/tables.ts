@@ -18,6 +18,7 @@ import {
   Thing,
   type Value,
 } from '../../program/values.ts'
+import { AdminSite } from './admin-site.ts'
 import { argumentOf, madeBy, nameOf, textFrom, textsIn } from './arguments.ts'
 import type { ClassRouters } from './class-routers.ts'
 import type { Handlers } from './handlers.ts'
@@ -40,6 +41,7 @@ interface Row {
 
 /** The tables of routes in lists, such as Django's `urlpatterns`. */
 export class Tables {
+  readonly adminSite = new AdminSite()
   readonly #handlers: Handlers
   readonly #modules: PythonModules
   readonly #defaults: DefaultPaths
@@ -197,6 +199,7 @@ export class Tables {
         return
       }
       if (value instanceof ModuleValue || (value instanceof Library && value.name.endsWith('include'))) return
+      for (const path of paths) this.adminSite.mount(router, value, path)
       const methods =
         value instanceof Thing && value.name.endsWith('.as_asgi')
           ? ['WS']
@@ -279,6 +282,9 @@ export class Tables {
   complete(run: Interpreter, files: readonly string[]): void {
     for (const file of files)
       if (this.#modules.load(file).names.has('urlpatterns')) this.#tableOf(this.#modules.moduleAt(file))
+    // The package may register the classes in its modules.
+    for (const file of files) if (/\/admin\/\w+\.py$/.test(file)) this.#modules.loadPackage(file)
+    this.adminSite.complete(run, (router, table) => this.add(run, router, table))
     // Tables may include further ones.
     for (const [module, router] of this.#tables) {
       const patterns = this.#completed.has(router) ? undefined : module.member('urlpatterns')
