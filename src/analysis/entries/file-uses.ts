@@ -1,6 +1,8 @@
 import { keeping, once } from '../../../common/once.ts'
 import type { EntryPoint } from '../../../common/records/findings.ts'
+import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
+import { PatternSearch } from '../../packs/shared/pattern-search.ts'
 import { detectOps, seeingRules } from '../effects/effects.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { bodiesAround, bodiesOf } from '../text/bodies.ts'
@@ -40,6 +42,10 @@ export function entryUses(run: Run, { list, implFiles, declaredIn }: Entries, na
   const { findings } = run
   const parts = new Map(list.map((entry) => [entry, entry.api === 'http' ? askedParts(entry.field) : []]))
   const constantOf = keeping(constantName)
+  const search = once(() => {
+    const names = new Set([...parts.values()].flat().flatMap((part) => [part, constantOf(part)]))
+    return new PatternSearch(Array.from(names, (name) => ({ name, source: quoted(name) })))
+  })
   /** By path: the numbers of the entry points that the file declares or handles. */
   const own = new Map<string, Set<number>>()
   for (const [nth, { file, key }] of list.entries())
@@ -56,8 +62,10 @@ export function entryUses(run: Run, { list, implFiles, declaredIn }: Entries, na
   /** Returns the entry points whose fixed parts a text contains. */
   function mentioned(entries: readonly EntryPoint[], text: string): EntryPoint[] {
     const hasConstants = once(() => CONSTANTS.test(text))
+    const possible = new Set(Array.from(search().possibleIn(text), ({ name }) => name))
+    const contains = (name: string) => possible.has(name) && text.includes(name)
     // Cached, because many routes have the same parts.
-    const holds = keeping((part) => text.includes(part) || (hasConstants() && text.includes(constantOf(part))))
+    const holds = keeping((part) => contains(part) || (hasConstants() && contains(constantOf(part))))
     return entries.filter((entry) => {
       const all = parts.get(entry)!
       const last = all.at(-1)
