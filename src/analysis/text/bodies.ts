@@ -66,8 +66,9 @@ export function endOfBody(lines: readonly string[], line: number): number {
     const text = lines[at]!
     const isText = quote !== undefined
     quote = quoteAfter(text, strings, quote)
-    if (isText || !text.trim() || indentOf(text) > indent) continue
-    if (indentOf(text) < indent) return at + 1
+    const level = indentOf(text)
+    if (isText || level === text.length || level > indent) continue
+    if (level < indent) return at + 1
     // A closing bracket ends the body, unless the line continues: `) {` only ends the parameters.
     if (CLOSES.test(text) && !GOES_ON.test(text)) return at + 2
     if (!CLOSES.test(text) && !/^\s*\{/.test(text)) return at + 1

@@ -6,7 +6,8 @@ const LIMIT = /^(?:len \( )?(\w+)(?: \))?$/
 
 /** `for i := 0; i < 5; i++` and `for i := range 5` are the same, unless the loop changes `i` or the limit. */
 export const withoutCounting: Step = ({ texts, pairs }, drop) => {
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (text !== 'for' || texts[at + 2] !== ':=') continue
     if (texts[at + 3] === 'range') drop(at + 3)
     const name = texts[at + 1]!
@@ -30,7 +31,8 @@ export const withoutCounting: Step = ({ texts, pairs }, drop) => {
  * whether it treats them differently.
  */
 export const withoutSignatureTypes: Step = ({ texts, pairs }, drop) => {
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (text !== 'func') continue
     // `func (s *Shop) Pay(`
     const receiver = at === 0 && texts[1] === '(' ? pairs[1]! : at
@@ -48,7 +50,8 @@ export const withoutSignatureTypes: Step = ({ texts, pairs }, drop) => {
 
 /** Leaves out a context that is only passed on: `s.repo.Find(ctx, id)`. */
 export const withoutContext: Step = ({ texts, firsts, pairs }, drop) => {
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (text !== 'ctx') continue
     const isParameter = texts.slice(at + 1, at + 4).join('') === 'context.Context'
     const next = at + (isParameter ? 4 : 1)

@@ -42,7 +42,8 @@ const isLambda = (texts: readonly string[], at: number): boolean => {
 /** Leaves out parentheses that formatters add around long values, but not those of tuples. */
 export const withoutParentheses: Step = (tokens, drop) => {
   const { texts, pairs } = tokens
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (text !== '(') continue
     const isBody = texts[at - 1] === ':' && isLambda(texts, at - 1)
     if (!isBody && !BEFORE_VALUE.test(texts[at - 1] ?? '')) continue
@@ -59,7 +60,8 @@ export const withoutParentheses: Step = (tokens, drop) => {
 export const withoutUnusedExceptions: Step = ({ texts }, drop, left) => {
   const levelOf = (text: string) => Number(text.slice(LINE.length))
   let level: number | undefined
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (text.startsWith(LINE)) level = texts[at + 1] === 'except' ? levelOf(text) : undefined
     if (text !== 'as' || level === undefined || texts[at + 2] !== ':') continue
     const end = texts.findIndex((each, next) => next > at && each.startsWith(LINE) && levelOf(each) <= level!)
@@ -71,7 +73,8 @@ export const withoutUnusedExceptions: Step = ({ texts }, drop, left) => {
 /** `raise NotFound() from error` and `raise NotFound()` are the same for callers. */
 export const withoutReasons: Step = (tokens, drop) => {
   const { texts, pairs } = tokens
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (text !== 'raise') continue
     let reason = at + 1
     while (reason < texts.length && texts[reason] !== 'from' && !texts[reason]!.startsWith(LINE))
@@ -82,7 +85,8 @@ export const withoutReasons: Step = (tokens, drop) => {
 
 /** Leaves out the types of variables: `total: int = 0`. */
 export const withoutVariableTypes: Step = ({ texts, pairs }, drop) => {
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (!text.startsWith(LINE) || texts[at + 2] !== ':' || !isWord(texts[at + 1])) continue
     let end = at + 3
     while (end < texts.length && texts[end] !== '=' && !texts[end]!.startsWith(LINE))

@@ -116,7 +116,8 @@ export const withoutDescriptions: Step = ({ texts, pairs }, drop) => {
 
 /** `catch (error) {` and `catch {` are the same if only log messages use the error. */
 export const withoutUnusedErrors: Step = ({ texts, pairs }, drop, left) => {
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (text !== 'catch' || texts[at + 1] !== '(') continue
     const [name, close, body] = [at + 2, pairs[at + 1]!, pairs[at + 1]! + 1]
     if (texts[body] !== '{' || !isWord(texts[name])) continue
@@ -146,7 +147,8 @@ const BEFORE_VALUE = /^(?:return|=>|=)$/
 /** Leaves out parentheses that formatters add around long values. */
 export const withoutValueParentheses: Step = (tokens, drop) => {
   const { texts, pairs, firsts } = tokens
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (text !== '(' || !BEFORE_VALUE.test(texts[at - 1] ?? '') || texts[at + 1] === '{') continue
     const end = pairs[at]!
     const isEnd = end > 0 && (firsts[end + 1] || /^(?:[;)}\]]|)$/.test(texts[end + 1] ?? ''))

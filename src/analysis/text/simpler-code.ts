@@ -126,7 +126,8 @@ function withOwnErrors(tokens: Tokens): Tokens | undefined {
   const [texts, firsts] = [[...tokens.texts], [...tokens.firsts]]
   const dropped = new Set<number>()
   let isSame = true
-  for (const [at, text] of tokens.texts.entries()) {
+  for (let at = 0; at < tokens.texts.length; at++) {
+    const text = tokens.texts[at]!
     if (text === 'if' && texts[at - 1] !== 'else') {
       let end = at + 1
       while (end < texts.length && !/^[;{]$/.test(texts[end]!)) end = Math.max(end, pairs[end]!) + 1
@@ -198,7 +199,7 @@ export const withoutLogMessages =
     }
     withoutLogging(tokens, dropMessage, left)
     if (uses.size === 0) return
-    for (const [at, text] of texts.entries()) if (left[at]) uses.get(text)?.push(at)
+    for (let at = 0; at < texts.length; at++) if (left[at]) uses.get(texts[at]!)?.push(at)
     for (const [at = -1, ...others] of uses.values()) {
       const start = language === 'typescript' ? at - 1 : at
       const found = others.length === 0 ? declarationAt(tokens, start, language) : undefined
@@ -236,7 +237,7 @@ function withoutVariables(tokens: Tokens, language: LanguageId): Tokens | undefi
   const { texts, pairs } = tokens
   const isVariable = (at: number) => texts[at - 1] !== '.' && texts[at - 1] !== '?.'
   const uses = new Map<string, number[]>()
-  for (const [at, text] of texts.entries()) if (isWord(text) && isVariable(at)) addTo(uses, text, at)
+  for (let at = 0; at < texts.length; at++) if (isWord(texts[at]) && isVariable(at)) addTo(uses, texts[at]!, at)
   const values = new Map<number, [start: number, end: number]>()
   const dropped = new Uint8Array(texts.length)
   for (let at = 0; at < texts.length; at++) {
@@ -320,7 +321,8 @@ function withoutElseBlocks(tokens: Tokens): Tokens | undefined {
     }
     return false
   }
-  for (const [at, text] of texts.entries()) {
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!
     if (text !== 'else' || texts[at - 1] !== '}') continue
     const open = pairs[at - 1]!
     let start = open - 1

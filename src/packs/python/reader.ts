@@ -12,7 +12,7 @@ type PythonImport = { spec: string; typeOnly: boolean; names: ImportedName[] }
 
 const MODULE = '*module'
 
-const linesOf = (text: string) => text.split(/\r?\n/)
+const linesOf = (text: string) => text.split(text.includes('\r') ? /\r?\n/ : '\n')
 const withoutComment = (line: string) => line.replace(/#.*/, '')
 
 function declared(text: string, form: RegExp): Declared[] {
@@ -239,11 +239,11 @@ export const pythonReader: LanguageReader = {
   functions: functionsIn,
   declarations: (text) => declared(text, /^(?:class\s+(\w+)|([a-z_]\w*)\s*(?::[^=]*)?=(?!=))/i),
   imports: (text) =>
-    readImports(text).flatMap((statement) => [
+    importsIn(text).flatMap((statement) => [
       ...(/[^.]/.test(statement.spec) ? [statement.spec] : []),
       ...onesByName(statement).map(({ name }) => submodule(statement.spec, name)),
     ]),
-  valueImports: (text) => readImports(text).flatMap(({ spec, typeOnly }) => (typeOnly ? [] : [spec])),
+  valueImports: (text) => importsIn(text).flatMap(({ spec, typeOnly }) => (typeOnly ? [] : [spec])),
   namedImports,
   moduleImports,
   importedFrom,

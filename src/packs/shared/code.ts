@@ -1,3 +1,4 @@
+import { keeping } from '../../../common/once.ts'
 import type { Syntax } from '../contract.ts'
 
 /** Positions in `bare` are the same as in `text`. */
@@ -31,11 +32,18 @@ export const NO_CODE: Readonly<Record<Syntax, RegExp>> = {
   python: new RegExp(String.raw`#.*|"""[\s\S]*?"""|'''[\s\S]*?'''|${STRING}`, 'g'),
 }
 
+const LONGEST_REPEATED = 500
+// Cutting a string takes less memory than repeating a character.
+const repeated = keeping((character) => character.repeat(LONGEST_REPEATED))
+
+const repeat = (character: string, length: number): string =>
+  length > LONGEST_REPEATED ? character.repeat(length) : repeated(character).slice(0, length)
+
 /** Replaces everything except line breaks, so that positions stay the same. */
 export const filled = (text: string, character: string): string =>
   text.includes('\n')
-    ? text.replace(/[^\n]+/g, ({ length }) => character.repeat(length))
-    : character.repeat(text.length)
+    ? text.replace(/[^\n]+/g, ({ length }) => repeat(character, length))
+    : repeat(character, text.length)
 
 const blank = (part: string) => {
   const [quote = ''] = /^(?:"""|'''|["'`]|\/(?![/*]))/.exec(part) ?? []

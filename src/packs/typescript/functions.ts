@@ -71,8 +71,9 @@ export function allFunctions(text: string): Declared[] {
   let depth = 0
   return named(text, (_, start, line) => {
     if (/^[^\s)}\]/*]/.test(line)) [top, depth] = [line, 0]
-    depth ||= Math.max(line.search(/\S/), 0)
-    return functionAt(text, start, line) ?? otherFunctionAt(text, start, line, line.search(/\S/) === depth ? top : '')
+    const indent = line.search(/\S/)
+    depth ||= Math.max(indent, 0)
+    return functionAt(text, start, line) ?? otherFunctionAt(text, start, line, indent === depth ? top : '')
   })
 }
 
