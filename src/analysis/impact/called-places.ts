@@ -1,3 +1,4 @@
+import { keeping } from '../../../common/once.ts'
 import type { FunctionRef } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -26,6 +27,12 @@ export function calledPlaces(run: Run, gone: Gone, path: string, own: readonly s
     const piece = lines.slice(start - 1, starts[at + 1]! - 1)
     const words = piece.map((line) => new Set(line.match(WORD)))
     if (!words.some((each) => own.some((word) => each.has(word)))) return []
+    // Cached, because methods of several types may have the same name.
+    const linesWithout = keeping((name) => piece.map((line) => without(line, name)))
+    const callsOn = keeping((place) => {
+      const [name = '', index] = place.split(' ')
+      return callsIn(linesWithout(name).with(Number(index), piece[Number(index)]!))
+    })
     return callsIn(piece).flatMap((ref) => {
       const as = memberName(ref.fn)
       const places = words.flatMap((each, index) => (each.has(as) ? index : []))
@@ -33,10 +40,7 @@ export function calledPlaces(run: Run, gone: Gone, path: string, own: readonly s
       const isClear =
         places.length === 1 || !own.includes(as) || !places.some((index) => piece[index]!.includes(`.${as}(`))
       const isMeant = (index: number) =>
-        isClear ||
-        callsIn(piece.map((line, other) => (other === index ? line : without(line, as)))).some(
-          ({ file, fn }) => file === ref.file && fn === ref.fn,
-        )
+        isClear || callsOn(`${as} ${index}`).some(({ file, fn }) => file === ref.file && fn === ref.fn)
       return places.filter(isMeant).map((index) => ({ ...ref, as, line: start + index }))
     })
   })
