@@ -55,7 +55,7 @@ export function analyze(folder: string, options: AnalyzeOptions = {}): Analysis 
   addEntries(run, entries)
   addCallers(run, entries, isOutput)
   addSinks(run)
-  setColumns(run)
+  setColumns(run, entries)
   const patterns = checkPatterns(run)
 
   const found = { entries: [...entries.list], viaServices, impacted, patterns }

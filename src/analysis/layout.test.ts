@@ -6,6 +6,8 @@ import { inStoryOrder, setColumns, tellApart } from './layout.ts'
 import { addNode, Edges, fileId, fileLabel } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
+const NO_ROUTES = { handlesRoute: () => false }
+
 function mapOf(files: Record<string, Layer | 'context data'>, calls: readonly [string, string][] = []) {
   const workingFiles = new Set(['apps/shop/package.json', 'src/server/main.js'])
   const known: Run['known'] = (path, read) => read('{ "solid-js": "1", "vite": "6" }', path)
@@ -59,7 +61,7 @@ test('places files by their layer, and helpers that only screens use with the sc
       ['reader', 'service'],
     ],
   )
-  setColumns(run)
+  setColumns(run, NO_ROUTES)
   const columns = Object.fromEntries(Array.from(run.nodes.values(), ({ label, col }) => [label, COLUMNS[col]]))
   expect(columns).toEqual({
     ui: 'ui',
@@ -105,10 +107,16 @@ test('distinguishes files with the same name, and sorts the entry points among t
   expect(ordered.map(({ id }) => id)).toEqual(['op:c', 'file:x', 'op:a', 'op:b'])
 })
 
+test('places a file that handles a route with the handlers', () => {
+  const run = mapOf({ 'shop/orders.go': 'other' })
+  setColumns(run, { handlesRoute: (path) => path === 'shop/orders.go' })
+  expect(run.nodes.get(fileId('shop/orders.go'))).toMatchObject({ layer: 'entry', col: COLUMNS.indexOf('handlers') })
+})
+
 test('distinguishes a web client from an application with its own server', () => {
   const run = mapOf({ 'web/cart.ts': 'other' })
   const column = () => {
-    setColumns(run)
+    setColumns(run, NO_ROUTES)
     return COLUMNS[run.nodes.get(fileId('web/cart.ts'))!.col]
   }
   expect(column()).toBe('ui')
@@ -121,6 +129,6 @@ test('recognizes the scripts of a web client whose package also contains the ser
   const client = ['assets/cart.ts', 'scripts/release.ts']
   const run = mapOf(Object.fromEntries(client.map((path) => [path, 'other' as const])))
   run.workingFiles = new Set(['package.json', 'assets/App.vue', 'server/main.go', ...client])
-  setColumns(run)
+  setColumns(run, NO_ROUTES)
   expect(Array.from(run.nodes.values(), ({ col }) => COLUMNS[col])).toEqual(['ui', 'services'])
 })

@@ -5,6 +5,7 @@ import type { MapEdge, MapNode } from '../../common/records/map.ts'
 import type { Layer } from '../../common/records/profile.ts'
 import { anyPattern } from '../packs/shared/any-pattern.ts'
 import { isBrowserCode, isInFullStack, isNextToServer, isServerCode } from './effects/browser-code.ts'
+import type { Entries } from './entries/entries.ts'
 import { entryId } from './reading/map.ts'
 import type { Run } from './reading/run.ts'
 
@@ -58,9 +59,16 @@ const ROWS = /(?:^|\/)fixtures\/.+\.json$/
  * Sets the column of each node: that of its layer, whatever calls it. Files without a layer of their own, such as
  * helpers, are placed with the screens if only screens use them.
  */
-export function setColumns(run: Pick<Run, 'nodes' | 'edges' | 'workingFiles' | 'known'>): void {
+export function setColumns(
+  run: Pick<Run, 'nodes' | 'edges' | 'workingFiles' | 'known'>,
+  { handlesRoute }: Pick<Entries, 'handlesRoute'>,
+): void {
   const { nodes, edges } = run
-  for (const node of nodes.values()) node.col = columnOf(node, run)
+  for (const node of nodes.values()) {
+    // The application may have its own kind of handlers.
+    if (node.type === 'file' && node.layer === 'other' && handlesRoute(node.file)) node.layer = 'entry'
+    node.col = columnOf(node, run)
+  }
   const users = groupBy(edges, ({ to }) => to)
   const isOnScreen = ({ from }: MapEdge) => nodes.get(from)?.col === COLUMN.ui
   const helpers = new Set([...nodes.values()].filter(({ id, layer }) => HELPERS.has(layer) && users.has(id)))

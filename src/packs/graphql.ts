@@ -113,6 +113,8 @@ export const graphql: Pack = {
       imports: /^(?:@nestjs\/|type-)?graphql$/,
     },
     { layer: 'entry', registers: RESOLVES },
+    // Types of a schema in code
+    { layer: 'entry', registers: /\bnew\s+GraphQL(?:Input)?ObjectType\(/ },
     // The methods that gqlgen calls: `func (r *mutationResolver) PlaceOrder(ctx context.Context`
     {
       layer: 'entry',

@@ -39,6 +39,8 @@ export interface Entries {
   calls: ReadonlyMap<string, readonly FunctionRef[]>
   /** Returns the lines on which a file declares entry points. */
   declaredIn(path: string): number[]
+  /** Whether a file has the handler of a route. */
+  handlesRoute(path: string): boolean
 }
 
 interface Found {
@@ -110,8 +112,10 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     const file = run.reviewedAt.get(path)
     if (file?.layer === 'other') file.layer = 'entry'
   }
+  const withHandlers = once(() => new Set(programs.all().flatMap(({ answers }) => answers?.file ?? [])))
   return {
     ...found,
+    handlesRoute: (path) => withHandlers().has(path),
     declaredIn: (path) => [...run.known(path, entryDefsOf), ...programs.at(path)].map(({ line }) => line),
     list: [...found.list.values()],
     calls: new Map(Array.from(found.list.keys(), (key) => [key, found.calls.get(key)?.() ?? []])),

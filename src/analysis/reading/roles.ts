@@ -107,10 +107,13 @@ const MODEL: Record<LanguageId, RegExp> = {
 /** Folders in which all code accesses data, even without queries of its own */
 const DATABASE =
   /^(?!.*\b(?:cmd|commands?|controllers?|handlers?)\/)(?:.+\/)?(?:daos?|database|datastore|db|repositor(?:y|ies))\/(?:[^/]+\/){0,2}[^/]+\.(?:[cm]?[jt]s|py|go)$/
+const DATABASE_PACKAGE = /^packages\/(?:[\w-]+-)?(?:database|db|prisma)\/src\/[^/]+\.[cm]?[jt]s$/
 /** `api/models/order.go`: without tables, these are requests and responses. */
 const API_MODEL = /(?:^|\/)api\/models?(?:\/[^/]+)?\.go$/
-/** Models of machine learning, and of programs in a terminal */
-const OTHER_MODELS = /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet)\b/
+/** Models of machine learning and of programs in a terminal, and responses */
+const OTHER_MODELS = /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet|ApiProperty)\b/
+
+const DJANGO_SETTINGS = /^INSTALLED_APPS\s*\+?=/m
 
 /** `from .views import orders` */
 const HANDLERS = /^\.\/?(?:controllers?|handlers|routes|views)$/
@@ -163,12 +166,13 @@ const layerInText: Reading<Layer> = (text, path) => {
   // Generated clients and stubs are often named after a service, but aren't part of it.
   if (isWritten(text)) return layer === 'data' && uses('data') ? layer : 'other'
   if (layer === 'config') {
-    if (language.functions(text).length < SOME_FUNCTIONS) return layer
+    if (language.functions(text).length < SOME_FUNCTIONS || DJANGO_SETTINGS.test(text)) return layer
     const { nearer } = layerByName(path) ?? {}
     return nearer && nearer !== layer && uses(nearer) ? nearer : 'other'
   }
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && !SERVER.test(path) && uses('ui')) return 'ui'
+  if (layer === 'other' && DATABASE_PACKAGE.test(path)) return 'data'
   if (layer === 'other') return onlyPassesOn(text) && imports().some((each) => HANDLERS.test(each)) ? 'entry' : layer
   if (layer === 'entry' && JS.test(path) && COMPONENTS.test(path)) return 'other'
   const { isVague, isModel, nearer } = layerByName(path) ?? {}
@@ -184,5 +188,5 @@ const layerInText: Reading<Layer> = (text, path) => {
   if (nearer && uses(nearer)) return nearer
   // Next to services, a class without methods is a command or a record.
   const acts = layerByName(basename(path)) ? ACTS.test(text) : functionsOf(text, path).length > 0
-  return acts || onlyPassesOn(text) ? layer : 'other'
+  return acts || layer === 'entry' || onlyPassesOn(text) ? layer : 'other'
 }

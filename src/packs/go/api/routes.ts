@@ -23,7 +23,7 @@ const REGISTERS = new RegExp(
 const SIGNATURES = [
   // `func (a *App) GetOrders(c echo.Context) error {`
   String.raw`\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error`,
-  String.raw`\w+\s+\*(?:gin|macaron)\.Context\)(?:\s*string)?`,
+  String.raw`\w+\s+\*(?:gin|macaron|context)\.(?:API)?Context\)(?:\s*string)?`,
   // PocketBase
   String.raw`\w+\s+\*core\.RequestEvent\)\s*error`,
   String.raw`\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\)(?:\s*\*(?:\w+\.)?\w+Error)?`,
@@ -33,7 +33,7 @@ const SIGNATURES = [
   String.raw`[^\n]*\)\s*(?:http\.Handler(?=\s*\{[^}]{0,400}?\breturn\s+http\.HandlerFunc\()|\w+\.HandlerFunc|func\(\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\))`,
   // Middleware: `func Logged(next http.Handler) http.Handler {`, `func (s *Server) Logged() echo.MiddlewareFunc {`
   String.raw`\w+\s+http\.Handler\)\s*http\.Handler`,
-  String.raw`[^\n]*\)\s*(?:func\((?:\w+\s+)?http\.Handler\)\s*http\.Handler|gin\.HandlerFunc|echo\.MiddlewareFunc|fiber\.Handler)`,
+  String.raw`[^\n]*\)\s*(?:func\((?:\w+\s+)?http\.Handler\)\s*http\.Handler|gin\.HandlerFunc|macaron\.Handler|echo\.MiddlewareFunc|fiber\.Handler)`,
 ]
 const HANDLES = new RegExp(String.raw`^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:${SIGNATURES.join('|')})\s*\{`, 'm')
 

@@ -28,7 +28,7 @@ export const pythonFrameworks: Pack = {
       registers: anyPattern(
         /^[ \t]*@\w+\.(?:get|post|put|patch|delete|api_route|route)\(\s*['"]/m,
         /=\s*(?:\w+\.)?(?:APIRouter|Blueprint|FastAPI|Flask|Litestar|Ninja\w*API|Quart|Starlette)\(/m,
-        /^class\s+\w+\((?:\w+\.)?(?:MethodView|Resource|RequestHandler)\)/m,
+        /^class\s+\w+\((?:\w+\.)?(?:MethodView|Resource(?:Detail|List|Relationship)?|RequestHandler)\)/m,
         /\.add_routes\(|\.router\.add_\w+\(|\btornado\.web\.Application\(|(?<![\w.])Route\(\s*['"]\//,
         /\(Controller\)|\broute_handlers\s*=/,
         /^[ \t]*@(?:\w+\.)*view_config\(|\bconfig\.add_route\(/m,
