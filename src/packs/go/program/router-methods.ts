@@ -322,8 +322,13 @@ function group(method: MethodCall): Thing | undefined {
   if (isService(on)) return method.name === 'Path' ? setPrefix(method) : on
   const [first, ...others] = given
   const path = first && pathOf(run, first.value)
-  const made = run.group(on, path ?? '')
   const known = described.get(on)
+  // `r.NewRoute().Handler(list).Path("/orders")`
+  if (known?.route && path !== undefined && /^Path/.test(method.name)) {
+    known.route.path = run.join([known.route.path, '/', path])
+    return on
+  }
+  const made = run.group(on, path ?? '')
   if (known) described.set(made, known)
   for (const each of path === undefined ? given : others) {
     const value = run.force(each.value)

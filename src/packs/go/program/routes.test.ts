@@ -120,9 +120,10 @@ func main() {
 	for _, route := range api.Routes {
 		r.PathPrefix("/api").Subrouter().Methods(route.Method).Path(route.Pattern).Name(route.Name).Handler(logged(route.Handler))
 	}
+	r.NewRoute().Handler(orders).Methods("PUT").PathPrefix("/{version}").Path("/orders")
 }
 `,
-    ['GET /api/orders', 'POST /api/orders'],
+    ['GET /api/orders', 'POST /api/orders', 'PUT /:version/orders'],
   ],
   [
     'Chi, with functions that get a context of the application, and types for routes',

@@ -401,7 +401,8 @@ function versionIn(run: Interpreter, on: Thing, given: readonly Given[]): PathTe
 /** Whether a text that an object gets may be the path of a route. Only routers accept paths without a slash. */
 function mayBePath(on: Thing, text: PathText): boolean {
   const start = typeof text === 'string' ? text : text.parts[0]
-  return !!on.router || on.type instanceof Library || typeof start !== 'string' || /^[/<{]|^$/.test(start)
+  const isRouter = !!on.router || (on.type instanceof Library && isRouterClass(on.type.name))
+  return isRouter || typeof start !== 'string' || /^[/<{]|^$/.test(start)
 }
 
 /** Returns the HTTP methods in `Method.GET | Method.POST`. */

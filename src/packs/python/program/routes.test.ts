@@ -1375,6 +1375,7 @@ class Users(Resource):
     `
 === shop/urls.py
 from django.core.files.storage import default_storage
+from redis_cache import RequestCache
 from rest_framework.authtoken.views import ObtainAuthToken, obtain_auth_token
 from rest_framework_simplejwt.views import TokenRefreshView
 from shop.workers import Worker
@@ -1391,6 +1392,9 @@ urlpatterns = [
 ]
 default_storage.path('orders', Login)
 watchdog.register('orders', Worker())
+cache = RequestCache(redis)
+@cache.delete('user-{user_id}')
+def unlock(user_id): ...
 === shop/workers.py
 class Worker(Process): ...
 `,
