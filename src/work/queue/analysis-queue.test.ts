@@ -86,6 +86,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   events.on('analysis', ({ session: changeId, reason }) => told.push(`${changeId}: ${reason}`))
   events.on('analysis-error', ({ session: changeId, error }) => told.push(`${changeId}: ${error}`))
   const running: { path: string; by: object; end(error?: Error): void }[] = []
+  const stopped: object[] = []
   const scan = vi.fn(async (folder: string) => ({ repo: basename(folder), head: idOf(repo) }) as Atlas)
   const startAnalyzer = () => ({
     hasQueue: false,
@@ -100,7 +101,9 @@ function start(names: readonly string[], options: QueueOptions = {}) {
       const at = running.findIndex(({ by }) => by === this)
       for (const job of running.splice(at, 1)) job.end(new Preempted())
     },
-    stop: () => {},
+    stop() {
+      stopped.push(this)
+    },
   })
   const check = vi.fn(async () => {})
   const queue = new AnalysisQueue(
@@ -113,7 +116,7 @@ function start(names: readonly string[], options: QueueOptions = {}) {
     await vi.waitFor(() => expect(running[0]?.path).toBe(path), PATIENCE)
     running.shift()!.end(error)
   }
-  return { repo, changes, queue, told, running, scan, check, end, get: (id: string) => changes.get(id)! }
+  return { repo, changes, queue, told, running, stopped, scan, check, end, get: (id: string) => changes.get(id)! }
 }
 
 test('retries before reporting a failure, and keeps the error until a success or a retry by the user', async () => {
@@ -169,6 +172,25 @@ test('moves an analysis that blocks others to the slow lane, one at a time', asy
 
   for (const name of ['slow', 'a']) queue.enqueue(Object.assign(get(name), { notBefore: 0 }))
   await reads('slow', 'a')
+})
+
+test('stops one analyzer after a pause, but not the one that has analyzed the open change', async () => {
+  const { queue, running, stopped, get } = start(['open', 'a'], { patienceMs: 30, restMs: 60 })
+  queue.focus('open')
+  const whenRunning = (count: number) => vi.waitFor(() => expect(running).toHaveLength(count), PATIENCE)
+  queue.enqueue(get('open'))
+  await whenRunning(1)
+  queue.enqueue(get('a'))
+  await whenRunning(2)
+  const [open, other] = running.splice(0)
+  other!.end()
+  open!.end()
+  await vi.waitFor(() => expect(stopped).toHaveLength(1), PATIENCE)
+  expect(stopped[0]).toBe(other!.by)
+
+  queue.enqueue(Object.assign(get('open'), { notBefore: 0 }))
+  await whenRunning(1)
+  expect(running[0]!.by).toBe(open!.by)
 })
 
 test('ignores the failure if the worktree was removed during its analysis', async () => {

@@ -36,6 +36,8 @@ export interface QueueOptions {
   startAnalyzer?: () => LaneAnalyzer
   /** How long an analysis may block others before it moves to the slow lane. */
   patienceMs?: number
+  /** Idle time before the slow lane's memory is released. */
+  restMs?: number
 }
 
 type LaneAnalyzer = Pick<Analyzer, 'analyze' | 'scan' | 'stop' | 'hasQueue' | 'preempt'>
@@ -75,6 +77,7 @@ export class AnalysisQueue {
   readonly #host: AnalysisHost
   readonly #machineLoad: () => number
   readonly #patienceMs: number
+  readonly #restMs: number
   readonly #main: Lane
   /** The lane for slow analyses, so that they don't block the others. */
   readonly #aside: Lane
@@ -93,6 +96,7 @@ export class AnalysisQueue {
     this.#host = host
     this.#machineLoad = options.persist === false ? () => 0 : (options.loadPerProcessor ?? loadPerProcessor)
     this.#patienceMs = options.patienceMs ?? PATIENCE_MS
+    this.#restMs = options.restMs ?? REST_MS
     const { persist = true, startAnalyzer = () => new Analyzer({ persist }) } = options
     this.#names = new ChangeNames({ persist })
     this.#main = { analyzer: startAnalyzer() }
@@ -236,8 +240,31 @@ export class AnalysisQueue {
       }
     } finally {
       lane.loop = undefined
-      if (lane === this.#aside) lane.rest = setTimeout(() => lane.analyzer.stop(), REST_MS).unref()
+      if (lane === this.#aside) this.#restSoon()
     }
+  }
+
+  #restSoon(): void {
+    clearTimeout(this.#aside.rest)
+    this.#aside.rest = setTimeout(() => this.#restSlowLane(), this.#restMs).unref()
+  }
+
+  /** Stops one of the two analyzers. If the slow lane has an open change, the main lane takes over its cached values. */
+  #restSlowLane(): void {
+    const [main, aside] = [this.#main, this.#aside]
+    const changes = [...this.#host.changes.values()]
+    const open = changes.filter((change) => this.onScreen.has(change.id) && this.#isSlow(change))
+    if (open.length > 0) {
+      if (main.loop || changes.some(({ repo }) => this.#atlases.isScanning(repo))) {
+        this.#restSoon()
+        return
+      }
+      const { analyzer } = main
+      main.analyzer = aside.analyzer
+      aside.analyzer = analyzer
+      for (const { id, repo } of open) for (const slow of [id, repo]) this.#slow.delete(slow)
+    }
+    aside.analyzer.stop()
   }
 
   #begin(lane: Lane): Running | undefined {
@@ -263,7 +290,7 @@ export class AnalysisQueue {
   }
 
   /**
-   * Moves a change to the slow lane for good. Returns whether its running analysis continues there; if not, it has to be
+   * Moves a change to the slow lane. Returns whether its running analysis continues there; if not, it has to be
    * stopped and restarted.
    */
   #moveToSlowLane(now: Running): boolean {
@@ -282,8 +309,11 @@ export class AnalysisQueue {
 
   #queued(lane: Lane): WorktreeSession[] {
     const changes = [...this.#queue].flatMap((id) => this.#host.changes.get(id) ?? [])
-    const isSlow = ({ id, repo }: WorktreeSession) => this.#slow.has(id) || this.#slow.has(repo)
-    return changes.filter((change) => isSlow(change) === (lane === this.#aside))
+    return changes.filter((change) => this.#isSlow(change) === (lane === this.#aside))
+  }
+
+  #isSlow({ id, repo }: WorktreeSession): boolean {
+    return this.#slow.has(id) || this.#slow.has(repo)
   }
 
   /** Returns the next change to analyze. If all of them are postponed, schedules a restart for the first one. */
