@@ -29,8 +29,8 @@ let rest: NodeJS.Timeout | undefined
 const { persist } = workerData as WorkerOptions
 /** For the values of the latest jobs, in characters. The analysis itself needs several times as much memory. */
 const CACHE_LIMIT = getHeapStatistics().heap_size_limit / 8
-/** The size to which an idle thread shrinks its caches, in characters. Enough for a change of several hundred files. */
-const IDLE_CACHES = CACHE_BUDGET / 2
+/** The size to which an idle thread shrinks its caches, in characters: half of its share. */
+let idleLimit = CACHE_BUDGET / 2
 /** Worktrees that this thread has analyzed. */
 const known = new Set<string>()
 /** Only the latest analysis waits to be stored, because it keeps everything that it has read in memory. */
@@ -48,6 +48,7 @@ const reply = (message: WorkerReply) => parentPort?.postMessage(message)
 parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
   clearTimeout(rest)
   LruCache.limitAll(cacheLimit)
+  idleLimit = cacheLimit / 2
   LruCache.startJob(CACHE_LIMIT, { isLasting: job.kind === 'analyze' && job.isOnScreen })
   try {
     if (job.kind === 'scan') return reply({ id, result: scan(job.repo), cached: LruCache.used })
@@ -93,7 +94,7 @@ function tidyUp(): void {
   storeLatest()
   if (getHeapStatistics().used_heap_size > liveBytes + MOST_GARBAGE) collect()
   rest = setTimeout(() => {
-    LruCache.shrinkAll(IDLE_CACHES)
+    LruCache.shrinkAll(idleLimit)
     collect()
     // V8 returns the memory that a collection has freed only with the next one.
     rest = setTimeout(collect, COLLECT_MS / 2)
