@@ -1,42 +1,51 @@
-import { codeOf } from '../../shared/code.ts'
+import { codeOf, partsBetween } from '../../shared/code.ts'
 import { linesOf } from '../lines.ts'
 
-const NAME = '(GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)'
-// `req.method === 'GET'`, `getMethod(event) !== 'POST'`
+const NAMES = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS'
+const IS_NAME = new RegExp(`^(?:${NAMES})$`)
+// `req.method === 'GET'`, `getMethod(event) !== 'POST'`, `method.toLowerCase() === 'put'`
 const COMPARED = new RegExp(
-  String.raw`[mM]ethod\b(?:\(\w*\))?(?:\??\.toUpperCase\(\))?\s*([!=])==?\s*(['"\x60])${NAME}\2`,
+  String.raw`\b(?:m|getM)ethod\b(?:\(\w*\))?(?:\??\.to\w+Case\(\))?\s*([!=])==?\s*(['"\x60])(${NAMES}|${NAMES.toLowerCase()})\2`,
   'g',
 )
-const CASE = new RegExp(String.raw`\bcase\s+['"]${NAME}['"]\s*:`, 'g')
+const CASE = new RegExp(String.raw`\b(case)\s+(['"])(${NAMES})\2\s*:`, 'g')
 const SWITCH = /\bswitch\s*\([^()]*method\b/i
-// `if (!['GET', 'POST'].includes(req.method))`, `assertMethod(event, ['GET', 'POST'])`
-const LISTED = /\[([^[\]]*)\]\.includes\(\s*[\w$.]*method\b|\bassertMethod\(\s*\w+,\s*([^()]*)\)/gi
-// `export default withMethods(['POST'], place)`, `export default answer({ GET: list, POST: place })`
-const WRAPPED = /\bexport\s+default\s+[\w$.]+\(\s*(?:\{([^{}]*)\}|\[([^[\]]*)\]|(['"][A-Z]+['"]))/
-const KEY = new RegExp(String.raw`(?:^|[,\s])${NAME}(?=\s*[:,])`, 'g')
-const QUOTED = new RegExp(String.raw`['"]${NAME}['"]`, 'g')
+// `if (!['GET', 'POST'].includes(req.method))`, `assertMethod(event, 'POST')`, `export default only(['POST'], place)`
+const LISTED =
+  /\[([^[\]]*)\]\.includes\(\s*[\w$.]*method\b|\bassertMethod\(\s*\w+,([^()]*)\)|\bexport\s+default\s+[\w$.]+\(\s*(\[[^[\]]*\]|['"][A-Z]+['"])/gi
+const QUOTED = new RegExp(String.raw`(?<=['"])(?:${NAMES})(?=['"])`, 'g')
+// `answer(req, res, { GET: list, POST: place })`, `export default answer({ get: list })`
+const TABLE = new RegExp(
+  String.raw`[(,]\s*\{\s*(?:${NAMES})\s*[:,(}]|\bexport\s+default\s+[\w$.]+\(\s*\{\s*(?:${NAMES.toLowerCase()})\s*[:,(}]`,
+)
 const REFUSES = /\b405\b|method.?not.?allowed|['"]Allow['"]/i
 
 /** Returns the methods to which a handler of all requests restricts itself; only "ALL" if there are none. */
 export function answeredMethods(text: string): string[] {
   const { bare } = codeOf(text, 'script')
   const all = (pattern: RegExp) => [...text.matchAll(pattern)].filter(({ index }) => bare[index] !== ' ')
-  const namesIn = (list: string, pattern = QUOTED) => Array.from(list.matchAll(pattern), ([, name = '']) => name)
-  const compared = all(COMPARED)
-  const cases = SWITCH.test(text) ? all(CASE) : []
-  const listed = all(LISTED).flatMap(([, list, asserted]) => namesIn(list ?? asserted ?? ''))
-  const [, table, ...lists] = WRAPPED.exec(text) ?? []
-  const wrapped = table ? namesIn(table, KEY) : namesIn(lists.join(''))
-  const found = [...compared.map(({ 3: name = '' }) => name), ...cases.map(({ 1: name = '' }) => name)]
-  const last = Math.max(...[...compared, ...cases].map(({ index }) => index))
+  const compared = [...all(COMPARED), ...(SWITCH.test(text) ? all(CASE) : [])]
+  const listed = [...all(LISTED).flatMap(([list]) => list.match(QUOTED) ?? []), ...methodsInTable(text)]
+  const last = Math.max(...compared.map(({ index }) => index))
   const isRestricted =
-    listed.length + wrapped.length > 0 ||
+    listed.length > 0 ||
     compared.some(([, sign]) => sign === '!') ||
-    (found.length > 0 && (REFUSES.test(text) || !continues(linesOf(bare), bare.slice(0, last).split('\n').length)))
-  const names = isRestricted ? [...new Set([...found, ...listed, ...wrapped])] : []
+    (compared.length > 0 && (REFUSES.test(text) || !continues(linesOf(bare), bare.slice(0, last).split('\n').length)))
+  const names = isRestricted ? [...compared.map(([, , , name = '']) => name.toUpperCase()), ...listed] : []
   // Browsers send such a request before others.
   const own = names.filter((name) => name !== 'OPTIONS')
-  return own.length > 0 ? own : names.length > 0 ? names : ['ALL']
+  return own.length > 0 ? [...new Set(own)] : names.length > 0 ? ['OPTIONS'] : ['ALL']
+}
+
+/** Returns the methods of an object with a function for each. */
+function methodsInTable(text: string): string[] {
+  const code = codeOf(text, 'script')
+  const table = TABLE.exec(code.bare)
+  const start = table ? table.index + table[0].indexOf('{') : -1
+  const end = code.pair.get(start)
+  if (end === undefined) return []
+  const names = partsBetween(code, start + 1, end).map((part) => /^(?:async\s+)?(\w*)/.exec(part)![1]!.toUpperCase())
+  return names.filter((name) => IS_NAME.test(name))
 }
 
 const indentOf = (text: string): number => text.search(/\S|$/)

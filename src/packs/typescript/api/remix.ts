@@ -1,6 +1,8 @@
 import type { EntryDefinition, Pack } from '../../contract.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { remix as example } from '../examples/file-routers.ts'
+import { linesOf } from '../lines.ts'
+import { answeredMethods } from './answered-methods.ts'
 import { exported } from './exported.ts'
 
 const EXPORTS = /\bexport\b[^;=]{0,80}\b(?:loader|action)\b/
@@ -23,13 +25,26 @@ function entries(text: string, path: string): EntryDefinition[] {
   const field = pathFromSegments(segments)
   // The pages of a layout have other paths than its file: `_app.tsx` doesn't load data for `/`.
   if (field === '/' && /^_(?!index$)/.test(segments.at(-1) ?? '')) return []
-  return exported(text, HANDLERS).map(({ name, ...place }) => ({
-    api: 'http',
-    root: name === 'loader' ? 'GET' : 'POST',
-    field,
-    on: PAGES,
-    ...place,
-  }))
+  const all = exported(text, HANDLERS)
+  return all.flatMap(({ name, ...place }) => {
+    const end = Math.min(...all.flatMap(({ line }) => (line > place.line ? line : [])))
+    const methods = name === 'loader' ? ['GET'] : actionMethods(linesOf(text).slice(place.line - 1, end - 1))
+    return methods.map((root): EntryDefinition => ({ api: 'http', root, field, on: PAGES, ...place }))
+  })
+}
+
+// `export const action = createRoute({ body: Order, method: 'PUT' }, async () => …)`
+const MADE = /^\s*(?:export\s+)?(?:const|let)\s[^=]*=\s*[\w$.]+\(/
+const OPTION = /^\s*method:\s*['"](POST|PUT|PATCH|DELETE)['"]/
+const MOST_OPTIONS = 20
+
+/** Returns the methods that an action handles. Forms send POST. */
+function actionMethods(lines: readonly string[]): readonly string[] {
+  const options = MADE.test(lines[0]!) ? lines.slice(1, MOST_OPTIONS) : []
+  const [option] = options.flatMap((line) => OPTION.exec(line)?.[1] ?? [])
+  if (option) return [option]
+  const found = answeredMethods(lines.join('\n')).filter((method) => !/^(?:ALL|GET|HEAD|OPTIONS)$/.test(method))
+  return found.length > 0 ? found : ['POST']
 }
 
 export const remix: Pack = {

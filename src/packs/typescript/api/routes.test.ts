@@ -108,7 +108,18 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     ['1 PUT /api/orders whole'],
   ],
   [nextjs, 'pages/api/orders.ts', "export default withMethods(['GET'], list)", ['1 GET /api/orders whole']],
-  [nextjs, 'pages/api/orders.ts', 'export default answer({ GET: list })', ['1 GET /api/orders whole']],
+  [
+    nextjs,
+    'pages/api/orders.ts',
+    'export default answer({ get: route({ run: list }), post: place })',
+    ['1 GET /api/orders whole', '1 POST /api/orders whole'],
+  ],
+  [
+    nextjs,
+    'pages/api/orders.ts',
+    'const handler = async (req, res) => {\n  await answer(req, res, { PUT: save })\n}\nexport default handler',
+    ['1 PUT /api/orders whole'],
+  ],
   [
     nextjs,
     'src/pages/orders/[id].page.tsx',
@@ -122,6 +133,18 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
     'app/routes/orders.$id.tsx',
     'export const loader = 1\nexport async function action() {}',
     ['1 GET /orders/:id', '2 POST /orders/:id'],
+  ],
+  [
+    remix,
+    'app/routes/orders.$id.tsx',
+    "export function action() {\n  if (request.method.toLowerCase() !== 'put') return fail(405)\n}\nexport const loader = 1",
+    ['1 PUT /orders/:id', '4 GET /orders/:id'],
+  ],
+  [
+    remix,
+    'app/routes/orders.$id.tsx',
+    "export const action = createRoute({\n  method: 'DELETE',\n})",
+    ['1 DELETE /orders/:id'],
   ],
   [
     remix,
