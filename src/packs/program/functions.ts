@@ -7,8 +7,7 @@ import { Base, ClassValue, FunctionValue, List, recordOf, Scope, Thing, type Val
 
 const MOST_DEPTH = 60
 /** A function calls itself to go through a tree, or for a group of routes in another one. */
-const MOST_RECURSION = 6
-const MOST_NESTED_GROUPS = 8
+const MOST_RECURSION = 8
 
 /** Runs functions and constructors. */
 export class Functions {
@@ -61,8 +60,7 @@ export class Functions {
   apply(fn: FunctionValue, given: readonly Given[], call: Call | undefined): Value {
     const { code } = fn
     const active = this.#active.get(code) ?? 0
-    const most = this.#run.language.mayAddRoutes(fn) ? MOST_NESTED_GROUPS : MOST_RECURSION
-    if (active >= most || this.#frames.calls.length >= MOST_DEPTH) return new Thing()
+    if (active >= MOST_RECURSION || this.#frames.calls.length >= MOST_DEPTH) return new Thing()
     // A call by the function itself isn't a caller.
     if (call && active === 0) this.#run.called.add(code)
     const scope = new Scope(fn.scope.file, fn.scope)

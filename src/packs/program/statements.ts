@@ -112,7 +112,10 @@ export class Statements {
     const result = this.#run.evaluate(code, scope)
     frame.row = row
     const given = result instanceof Thing && result.later ? result.madeBy?.given : undefined
-    if (given && (given.length === 0 || given.some(({ value }) => this.#isClass(value)))) this.#run.force(result)
+    // `addRoute('/orders', list)` may only fill a table.
+    const isNeeded = code.is === 'call' && code.callee.is === 'name' && /Routes?$/.test(code.callee.name)
+    if (given && (isNeeded || given.length === 0 || given.some(({ value }) => this.#isClass(value))))
+      this.#run.force(result)
   }
 
   /** An import is only read if it has the name of a class. */

@@ -115,7 +115,8 @@ export class ClassPrograms {
       })),
     )
     // Scripts may start the program without its settings, just for its services.
-    const hasSettings = ({ prefix, versions }: ClassProgram) => prefix !== undefined || versions !== undefined
+    const hasSettings = ({ on, prefix, versions }: ClassProgram) =>
+      prefix !== undefined || versions !== undefined || !!on.router?.mounts.length
     const served = listed.filter(({ program }) => hasSettings(program))
     if (listed.length > 0) return served.length > 0 ? served : listed
     const home = this.#homeOf(file)

@@ -1,3 +1,4 @@
+import type { Expression } from '../../program/code.ts'
 import { ClassValue, FunctionValue, Library, Thing, type Value } from '../../program/values.ts'
 
 /** The libraries whose functions and classes create routers: `express()`, `express.Router()`, `new Hono()`. */
@@ -36,16 +37,18 @@ const FRAMEWORKS = [
 ]
 /** Modules of libraries that are routers themselves. */
 const ROUTERS = ['@adonisjs/core/services/router', '@ioc:Adonis/Core/Route']
+const METEOR = 'meteor/webapp'
 
 /** Matches the names of these libraries, as an extended regular expression. */
-export const ROUTING_LIBRARIES = [...FRAMEWORKS, ...ROUTERS].join('|')
+export const ROUTING_LIBRARIES = [...FRAMEWORKS, ...ROUTERS, METEOR].join('|')
 
 const CREATES =
   /^(?:default|Application|TemplatedApp|\w*(?:Router|Hono|Elysia|Koa|App|app)|[sS]erver|[fF]astify|FastifyInstance|[eE]xpress|H3|polka|koa|create(?:Server|App))$/
 const IS_FRAMEWORK = new RegExp(`^(?:${FRAMEWORKS.join('|')})(?:\\.(\\w+))?$`)
 
-/** Whether a module of a library is a router itself. */
-export const isSharedRouter = (module: string) => ROUTERS.includes(module)
+/** Whether a module of a library is a router itself, or one of its values: `WebApp.handlers.get('/orders', list)` */
+export const isSharedRouter = (name: string): boolean =>
+  ROUTERS.includes(name) || (name.startsWith(METEOR) && /\.(?:handlers|(?:rawC|c)onnectHandlers)$/.test(name))
 
 // Their methods send requests, read data or belong to pages.
 const NO_ROUTERS =
@@ -113,3 +116,14 @@ export function passesOn(value: Value): boolean {
   const called = last?.is === 'run' && last.value.is === 'call' ? last.value.callee : undefined
   return called?.is === 'name' && called.name === next.name
 }
+
+/** Whether a handler answers all requests with an error: `(req, res) => res.status(404).json({ error: 'Not found' })` */
+export function rejectsAll(value: Value): boolean {
+  const body = value instanceof FunctionValue ? value.code.body() : []
+  return body.length > 0 && body.every((each) => (each.is === 'run' || each.is === 'return') && rejects(each.value))
+}
+
+const rejects = (code: Expression | undefined): boolean =>
+  code?.is === 'call' &&
+  (code.given.some(({ value }) => value.is === 'constant' && /^40[45]\b/.test(`${value.value}`)) ||
+    (code.callee.is === 'member' && rejects(code.callee.of)))

@@ -73,13 +73,11 @@ export function scriptLibraries(
       const server = programs().start(name, given, call) ?? routersOf(run).middleware(name, given, call)
       if (server) return server
       const around = wrapped(run, given)
-      if (around instanceof Thing && around.router) {
-        const made = new Thing('', new Library(name))
-        made.router = around.router
-        return made
-      }
-      if (createsRouter(name)) {
-        const made = routersOf(run).create(name, first?.value)
+      const inner = around instanceof Thing ? around.router : undefined
+      if (inner || createsRouter(name)) {
+        const made = inner ? new Thing('', new Library(name)) : routersOf(run).create(name, first?.value)
+        if (inner) made.router = inner
+        // `NestFactory.create(AppModule, new ExpressAdapter(server))`
         if (first && name.endsWith('.NestFactory.create'))
           programs().add({ on: made, file: call.file, module: first.value })
         return made

@@ -5,7 +5,16 @@ import type { FunctionCode, ModuleCode, Statement } from '../../program/code.ts'
 import { namesIn } from '../../program/declared-names.ts'
 import type { Interpreter } from '../../program/language.ts'
 import type { Modules, NamedModules } from '../../program/routes.ts'
-import { ClassValue, FunctionValue, Library, ModuleValue, Scope, Thing, type Value } from '../../program/values.ts'
+import {
+  ClassValue,
+  FunctionValue,
+  Library,
+  List,
+  ModuleValue,
+  Scope,
+  Thing,
+  type Value,
+} from '../../program/values.ts'
 import { decoratorName, ROUTE } from './decorators.ts'
 
 /** The path of the repository in the running code. */
@@ -191,6 +200,8 @@ export class ScriptModules implements Modules {
     seen.add(module.file)
     if (this.#isRelevant(module.file)) this.run(module.file)
     const own = module.exported.get(name)?.()
+    // Later statements may fill it: `export const routes = {}; addRoute('/orders', list)`
+    if (own !== undefined && isEmpty(own)) this.run(module.file)
     if (own !== undefined) return own
     if (module.exported.size === 0 && module.starred.length === 0) {
       const whole = this.#run.force(this.#whole(module))
@@ -286,6 +297,11 @@ export class ScriptModules implements Modules {
     if (!isComputed) this.#run.apart(() => this.#run.runAll([statement], scope))
   }
 }
+
+const isEmpty = (value: Value) =>
+  value instanceof List
+    ? value.items.length === 0
+    : value instanceof Thing && !!value.isRecord && value.fields.size === 0
 
 const mayHave = (text: string, name: string) => text.includes(name) || /\bexport\s*\*/.test(text)
 

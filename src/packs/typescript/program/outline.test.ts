@@ -38,7 +38,7 @@ export class Orders {
   expect(outlineOf('export const show = () => 1')).toBeUndefined()
 })
 
-test('leaves out the bodies of request handlers, unless they may pass requests on', () => {
+test('leaves out the bodies of request handlers, unless they may pass requests on or reject them', () => {
   const text = `app.get('/orders', async (req, res) => {
   res.json(await list())
 })
@@ -50,6 +50,9 @@ app.all('/users/*', (req, res, next) => {
 })
 app.get('/users', (req, res, next) => {
   list(res).catch(next)
+})
+app.use('/old', (req, res) => {
+  res.sendStatus(404)
 })
 const text = \`
 \``

@@ -4,6 +4,8 @@ import type { Outline } from '../../program/outline.ts'
 const DECORATOR = /^[ \t]+@(?:[A-Z]\w*\.)?(?:http)?(?:get|post|put|patch|delete|all|head|options)\(/i
 // `app.get('/orders', async (req, res, next) => {`, `function show(req: Request, res: Response) {`
 const HANDLER = /\(\s*_?(?:req|request)\b[^(),]*(?:,[^(),]*){0,2}\)[^(),;]*\{$/
+// Such a handler may only accept some methods, or none.
+const FOR_ALL = /\.(?:use|all|any)\(/
 const MAY_HAVE = new RegExp(`${DECORATOR.source}|${HANDLER.source}`, 'im')
 // `orders(req, res)` may call a router, and `next()` at the end another handler.
 const PASSES_ON = /(?<![\w$.])[\w$]+\(\s*_?(?:req|request)\s*,/
@@ -25,8 +27,8 @@ export function outlineOf(text: string): Outline | undefined {
     const isMethod = indent === decorated && !code.startsWith('@') && code.endsWith('{')
     // A short method, or a property
     if (isMethod || (indent === decorated && /[};]$/.test(code))) decorated = undefined
-    const end =
-      isMethod || (code.endsWith('{') && HANDLER.test(line)) ? endOfBody(all, at, indent, isMethod) : undefined
+    const isHandler = code.endsWith('{') && HANDLER.test(line) && !FOR_ALL.test(line)
+    const end = isMethod || isHandler ? endOfBody(all, at, indent, isMethod) : undefined
     if (end !== undefined) at = end - 1
   }
   return { text: kept.map((line) => all[line]).join('\n'), lines: kept.map((line) => line + 1) }

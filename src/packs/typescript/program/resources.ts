@@ -82,5 +82,7 @@ export function isService(value: Thing): boolean {
   if (names) return FEATHERS.some(([name]) => names.has(name)) && !names.has('handle')
   // `createService(options)` of a database's adapter, or a class that extends one
   const { type } = value
-  return type instanceof ClassValue || (type instanceof Library && /^(?:@feathersjs\/|feathers-)/.test(type.name))
+  return (
+    type instanceof ClassValue || (type instanceof Library && /^(?:@feathersjs\/(?!express)|feathers-)/.test(type.name))
+  )
 }

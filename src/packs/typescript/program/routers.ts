@@ -18,7 +18,7 @@ import {
 import { memberName } from '../../shared/member-name.ts'
 import { fieldOf } from './decorators.ts'
 import { addExported } from './file-routes.ts'
-import { answersAll, isNamedRouter, isRequestHandler, isRouter, passesOn } from './kinds.ts'
+import { answersAll, isNamedRouter, isRequestHandler, isRouter, passesOn, rejectsAll } from './kinds.ts'
 import { ROOT, type ScriptModules } from './modules.ts'
 import { type Actions, ADONIS, EGG, eggController, FEATHERS, isService, methodNames } from './resources.ts'
 
@@ -251,6 +251,8 @@ export class ScriptRouters {
     if (!first) return undefined
     const group = this.#groups.get(on)
     if (group?.isRoute) {
+      // `app.route('/orders').get(list).all((req, res) => res.sendStatus(405))`
+      if (method === 'ALL' && rejectsAll(run.force(first.value))) return on
       // `app.route('/orders').all(isUser).get(list)` is a single route.
       if (group.all) group.all.methods = []
       const route = run.addRoute(on, [method], '', this.#handlerIn(given), call)
@@ -275,7 +277,7 @@ export class ScriptRouters {
     if (value instanceof Thing && value.router && value !== on) {
       this.#mount(on, value, '')
       for (const path of paths) run.addRoute(on, [method], path, handler, call, value.router)
-    } else if (method !== 'ALL' || !passesOn(value))
+    } else if (method !== 'ALL' || !(passesOn(value) || rejectsAll(value)))
       for (const path of paths) this.#addRoute(on, method, path, handler, call)
     return on
   }
@@ -427,7 +429,8 @@ export class ScriptRouters {
     const made = (given.value instanceof Thing ? given.value.madeBy : undefined) ?? handler.madeBy
     const wrapped = made?.given.map(({ value }) => this.#run.force(value)) ?? []
     const [method = 'ALL'] = wrapped.flatMap((value) => (typeof value === 'string' ? this.#methodsIn(value) : []))
-    if ([handler, ...wrapped].some(answersAll)) this.#run.addRoute(on, [method], path, given, call)
+    if ([handler, ...wrapped].some(answersAll) && !rejectsAll(handler))
+      this.#run.addRoute(on, [method], path, given, call)
   }
 
   /** Mounts the routers to which a handler passes its requests; returns false if there are none. */

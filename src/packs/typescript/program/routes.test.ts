@@ -1021,6 +1021,10 @@ app.use('/users', isUser, (req, res, next) => next())
 app.use('/status', isUser, only('GET', (req, res) => res.end()))
 app.use('/shops', (req, res, next) => shops(req, res, next))
 app.route('/orders/:id').all(isUser).get(show).delete(remove)
+app.route('/items').get(list).all((req, res) => res.sendStatus(405))
+app.use('/old', (req, res) => {
+  res.status(404).json({ error: 'Not found' })
+})
 if (app.get('env') === 'test') app.get(['/debug', /^\\/files\\/(.*)$/], show)
 load().forEach((route) => app.get(route.path, show))
 app.get('/later', async (req, res) => res.json(await axios.get('/elsewhere')))
@@ -1040,6 +1044,7 @@ export async function load(server) {
       'GET /api/orders',
       'GET /debug',
       'GET /files/*',
+      'GET /items',
       'GET /later',
       'GET /orders/:id',
       'GET /shops/:id',
@@ -1739,6 +1744,64 @@ module.exports = { Router }
     ['GET /orders/:id'],
   ],
   [
+    'Express, with a table that a function in another file fills, and Meteor',
+    `
+=== routes.ts
+import { addRouteTo } from './table'
+export const routes = {}
+const addRoute = addRouteTo(routes)
+addRoute('orders', { get: only(list), post: place })
+=== table.ts
+export const addRouteTo = (routes) => (path, handlers) => {
+  routes[path] = handlers
+}
+=== server.ts
+import express from 'express'
+import { routes } from './routes'
+const app = express()
+for (const path in routes) for (const method in routes[path]) app[method](\`/api/\${path}\`, routes[path][method])
+=== meteor.js
+import { WebApp } from 'meteor/webapp'
+WebApp.handlers.get('/shops', list)
+`,
+    ['GET /api/orders', 'GET /shops', 'POST /api/orders'],
+  ],
+  [
+    'NestJS, within another server',
+    `
+=== src/main.ts
+import express from 'express'
+import { NestFactory } from '@nestjs/core'
+import { ExpressAdapter } from '@nestjs/platform-express'
+import { AppModule } from './app.module'
+async function start() {
+  const inner = express()
+  const app = await NestFactory.create(AppModule, new ExpressAdapter(inner))
+  await app.init()
+  express().use('/api/v3', inner)
+}
+=== src/admin.ts
+import { NestFactory } from '@nestjs/core'
+import { AppModule } from './app.module'
+async function start() {
+  const app = await NestFactory.create(AppModule)
+  app.setGlobalPrefix('/admin')
+}
+=== src/app.module.ts
+import { Module } from '@nestjs/common'
+import { Orders } from './orders'
+@Module({ controllers: [Orders] })
+export class AppModule {}
+=== src/orders.ts
+@Controller('orders')
+export class Orders {
+  @Get(':id')
+  show() {}
+}
+`,
+    ['GET /admin/orders/:id', 'GET /api/v3/orders/:id'],
+  ],
+  [
     'Express, with nested folders, and methods that only run once',
     `
 === app.ts
@@ -1748,7 +1811,7 @@ server.addStatus()
 server.addOrders()
 === server.ts
 import express from 'express'
-import { filesIn } from './files'
+import { addAll, filesIn } from './files'
 export class Server {
   app = express()
   added = new Set<string>()
@@ -1758,7 +1821,11 @@ export class Server {
   }
   addOrders() {
     if (this.wasAdded('orders')) return
-    for (const file of filesIn(__dirname + '/routes')) this.app.use(file.split('routes')[1].replace('.ts', ''), require(file))
+    this.app.use(express.json())
+    addAll(this, filesIn(__dirname + '/routes'))
+  }
+  addRoutes(file: string) {
+    this.app.use(file.split('routes')[1].replace('.ts', ''), require(file))
   }
   wasAdded(part: string) {
     if (this.added.has(part)) return true
@@ -1768,6 +1835,8 @@ export class Server {
 }
 === files.ts
 import fs from 'fs'
+import type { Server } from './server'
+export const addAll = (server: Server, files: string[]) => files.forEach((file) => server.addRoutes(file))
 export const filesIn = (folder: string): string[] =>
   fs.readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
     const path = folder + '/' + entry.name

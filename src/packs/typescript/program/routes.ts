@@ -37,7 +37,7 @@ const FILES = [
   // `{ 'get /orders': list }`
   `['"](get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) /[^ ]*['"]:`,
   // `addOrders(app)`, `export default (app) => …`, but no path with a folder "(app)"
-  '[A-Za-z0-9_ ][(](app|router|server|fastify)[,)]',
+  '[A-Za-z0-9_ ][(](app|router|server|fastify)(: *[A-Za-z.]+)?[,)]',
   'Bun[.]serve[(]',
   // `@Controller('orders')`, `class OrdersController`, and the starts of such programs
   '@([A-Za-z_]+[.])?([A-Za-z]*[cC]ontroller|[rR]oute|Configuration)[(]|class [A-Za-z]+Controller(Base)? ',
@@ -46,7 +46,7 @@ const FILES = [
 
 // Calls that may add routes or create routers.
 const SIGNS =
-  /['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^\s'"]*['"]:|\.\s*(?:get|post|put|patch|delete|del|all|head|options)(?:Async)?\s*(?:<[^()]{0,200}>)?\(\s*(?:['"`]|\[|\/|\{|[\w$.]*(?:[pP]ath|[pP]refix|[rR]oute|PATH|ROUTE|PREFIX|[uU]rl|URL|[bB]ase))|\.\s*(?:use|route|register|mount|group|guard|openapi|basePath|resources?|configure)\s*(?:<[^()]{0,200}>)?\(|\b(?:Router|express|[fF]astify|\w*Hono|Elysia|Koa|polka|createServer|createRouter)\s*(?:<[^()]{0,200}>)?\(|\b(?:Bun|Deno)\.serve\(|\](?:\s*as \w+\))?\(\s*[\w$.]*(?:[pP]ath|[rR]oute|[uU]rl)|\(\s*(?:app|router|server|fastify)\s*[,)]|NestFactory\.|\b(?:setGlobalPrefix|enableVersioning|\w+ExpressServer|\w+KoaServer|RegisterRoutes)\(/
+  /['"](?:get|post|put|patch|delete|GET|POST|PUT|PATCH|DELETE) \/[^\s'"]*['"]:|\.\s*(?:get|post|put|patch|delete|del|all|head|options)(?:Async)?\s*(?:<[^()]{0,200}>)?\(\s*(?:['"`]|\[|\/|\{|[\w$.]*(?:[pP]ath|[pP]refix|[rR]oute|PATH|ROUTE|PREFIX|[uU]rl|URL|[bB]ase))|\.\s*(?:use|route|register|mount|group|guard|openapi|basePath|resources?|configure)\s*(?:<[^()]{0,200}>)?\(|\b(?:Router|express|[fF]astify|\w*Hono|Elysia|Koa|polka|createServer|createRouter)\s*(?:<[^()]{0,200}>)?\(|\b(?:Bun|Deno)\.serve\(|\](?:\s*as \w+\))?\(\s*[\w$.]*(?:[pP]ath|[rR]oute|[uU]rl)|\(\s*(?:app|router|server|fastify)\s*[,)]|NestFactory\.|\b(?:setGlobalPrefix|enableVersioning|\w+ExpressServer|\w+KoaServer|RegisterRoutes)\(|\b(?:add|register|load|mount|set[uU]p)\w*Route(?:r?s|r)?\(/
 
 const ROW = /['"](?:get|post|put|patch|delete) \//iy
 
