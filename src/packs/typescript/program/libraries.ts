@@ -8,7 +8,7 @@ import { isRouteDecorator } from './decorators.ts'
 import { createsRouter, isClient, isFramework, isRequestHandler, isSharedRouter } from './kinds.ts'
 import { ROOT, type ScriptModules } from './modules.ts'
 import { isRouterMethod, ScriptRouters } from './routers.ts'
-import { callMethod, callRuntime } from './runtime.ts'
+import { callMethod, callRuntime, inRepository, isFile } from './runtime.ts'
 import { Settings } from './settings.ts'
 
 const BUILT_IN = new Set(
@@ -61,6 +61,8 @@ export function scriptLibraries(
         const [start] = path?.parts ?? []
         return typeof start === 'string' ? loadable(start, call.file, folders, modules()) : undefined
       }
+      const file = name === 'JSON.parse' && first ? fileReadBy(run, first.value, folders, call.file) : undefined
+      if (file !== undefined) return modules().at(file)
       const result = callRuntime(run, name, given, call, folders) ?? settings.call(run, name, given, call)
       if (result !== undefined) return result
       if (first && (name === 'Bun.serve' || name === 'Deno.serve')) return routersOf(run).serve(first.value, call)
@@ -111,6 +113,15 @@ export function scriptLibraries(
 function handlerIn(row: Value): Value | undefined {
   if (row instanceof Thing) return row.fields.get('controller') ?? row.fields.get('handler')
   return isRequestHandler(row) ? row : undefined
+}
+
+/** Returns the file with a text: `fs.readFileSync('routes.json', 'utf8')` */
+function fileReadBy(run: Interpreter, value: Value, folders: Folders, from: string): string | undefined {
+  const text = run.force(value)
+  const { callee, given = [] } = (text instanceof Thing && text.madeBy) || {}
+  const isRead = callee instanceof Library && /\breadFile(?:Sync)?$/.test(callee.name)
+  const path = isRead ? inRepository(run.textOf(given[0]?.value) as Value, folders, from) : undefined
+  return path?.endsWith('.json') && isFile(folders, path) ? path : undefined
 }
 
 const MOST_LOADED = 100

@@ -1767,6 +1767,25 @@ WebApp.handlers.get('/shops', list)
     ['GET /api/orders', 'GET /shops', 'POST /api/orders'],
   ],
   [
+    'Express, with paths in JSON files',
+    `
+=== app.js
+const fs = require('fs')
+const app = require('express')()
+const { prefix } = JSON.parse(fs.readFileSync('./config.json', 'utf8'))
+fs.readdirSync(__dirname + '/api').forEach((name) => {
+  const route = JSON.parse(fs.readFileSync(__dirname + '/api/' + name + '/route.json'))
+  for (const method of route.methods) app[method.toLowerCase()](route.path, load(name))
+})
+app.get(prefix + '/status', check)
+=== config.json
+{ "prefix": "/v1" }
+=== api/orders/route.json
+{ "methods": ["GET", "POST"], "path": "/orders" }
+`,
+    ['GET /orders', 'GET /v1/status', 'POST /orders'],
+  ],
+  [
     'NestJS, within another server',
     `
 === src/main.ts

@@ -17,8 +17,12 @@ import { ROOT } from './modules.ts'
 
 const MOST_FILES = 500
 
+/** Whether a path in the repository is that of a file. */
+export const isFile = (folders: Folders, path: string): boolean =>
+  folders.names(posix.dirname(path)).includes(posix.basename(path)) && folders.below(path).length === 0
+
 /** Returns the path in the repository. Relative paths belong to the folder in which the program starts. */
-function inRepository(path: Value | undefined, folders: Folders, file: string): string | undefined {
+export function inRepository(path: Value | undefined, folders: Folders, file: string): string | undefined {
   if (typeof path !== 'string') return undefined
   const whole = posix.normalize(path).replace(/(?<=.)\/$/, '')
   if (whole === ROOT) return '.'
@@ -26,7 +30,7 @@ function inRepository(path: Value | undefined, folders: Folders, file: string): 
   if (whole.startsWith('/')) return undefined
   for (let folder = posix.dirname(file); ; folder = posix.dirname(folder)) {
     const found = posix.join(folder, whole)
-    if (folders.below(found.replace(/\/?[^/]*[*{].*/s, '')).length > 0) return found
+    if (folders.below(found.replace(/\/?[^/]*[*{].*/s, '')).length > 0 || isFile(folders, found)) return found
     if (folder === '.') return undefined
   }
 }
