@@ -1,3 +1,4 @@
+import { keeping, once } from '../../../common/once.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import { workingReader } from '../../git/files/working-files.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
@@ -8,7 +9,9 @@ import { withLiterals } from '../calls/constants.ts'
 import type { Gone } from '../calls/name-sources.ts'
 import { renamedBy } from '../calls/refactored.ts'
 import type { ChangedFile, Run } from '../reading/run.ts'
+import { bodiesOf } from '../text/bodies.ts'
 import { textBefore } from '../text/docstrings.ts'
+import { codeWithoutForm } from '../text/edits.ts'
 import { type ChangedSymbol, type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { packageOf } from './module-names.ts'
 
@@ -29,12 +32,24 @@ export function changedModules(run: Run, isGenerated: (path: string) => boolean)
   )
   const texts = textsAt(run.repo, run.commit, files.map(oldPathOf))
   const declared = declaredByPackage(run)
+  const oldCode = keeping((folder) =>
+    codeWithoutForm(
+      files
+        .filter(({ path }) => packageOf(path) === folder)
+        .flatMap((file) => texts.get(oldPathOf(file))?.split('\n') ?? []),
+    ),
+  )
   return files.flatMap((file) => {
     const oldPath = oldPathOf(file)
     const before = texts.get(oldPath) ?? ''
     return [...new Set([oldPath, file.path])].map((path) => {
       const symbols = symbolsAt(run, path, file, before)
-      return { file, path, before, symbols: withoutMoved(symbols, declared.get(packageOf(path))) }
+      return {
+        file,
+        path,
+        before,
+        symbols: withoutMoved(symbols, declared.get(packageOf(path)), movedTo(file, path, before, oldCode)),
+      }
     })
   })
 }
@@ -57,10 +72,37 @@ function symbolsAt(run: Run, path: string, file: ChangedFile, before: string): C
 }
 
 /** Leaves out names that were only moved within their package, because their users still find them. */
-function withoutMoved(symbols: ChangedSymbols, declared: ReadonlySet<string> | undefined): ChangedSymbols {
-  const isMoved = ([name, { why }]: [string, ChangedSymbol]) => why === 'removed' && declared?.has(name)
+function withoutMoved(
+  symbols: ChangedSymbols,
+  declared: ReadonlySet<string> | undefined,
+  isMovedHere: (name: string) => boolean,
+): ChangedSymbols {
+  const isMoved = ([name, { why }]: [string, ChangedSymbol]) =>
+    why === 'removed' ? declared?.has(name) : why === 'changed' && isMovedHere(name)
   // Findings depend on this object, so only copy it if necessary.
   return [...symbols].some(isMoved) ? new Map([...symbols].filter((each) => !isMoved(each))) : symbols
+}
+
+/** Returns a function that checks whether a name is new in a file, but its package had the same code before. */
+function movedTo(
+  { content }: ChangedFile,
+  path: string,
+  before: string,
+  oldCode: (folder: string) => string,
+): (name: string) => boolean {
+  const folder = packageOf(path)
+  if (folder === undefined) return () => false
+  const earlier = once(() => new Set(declaredNames(path, before).map(memberName)))
+  const lines = once(() => content.split('\n'))
+  const bodies = once(() =>
+    bodiesOf(lines(), [...functionsOf(content, path), ...languageOf(path).declarations(content)]),
+  )
+  return (name) => {
+    if (earlier().has(name)) return false
+    const found = bodies().filter((each) => memberName(each.name) === name)
+    const code = found.map(({ line, end }) => codeWithoutForm(lines().slice(line - 1, end - 1)))
+    return code.length > 0 && code.every((each) => oldCode(folder).includes(each))
+  }
 }
 
 /** By package: the names that its changed files now declare. */

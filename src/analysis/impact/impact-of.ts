@@ -59,11 +59,14 @@ const READS_TAGS = /(?:[bB]ind|[mM]arshal|[mM]igrate|[dD]ecode|[eE]ncode|JSON|\b
 
 // `private readonly orders: OrderService`, `orders: OrderService;`, `func place(orders *shop.Orders)`
 const IS_TYPE =
-  /\b(?:private|protected|public|readonly|const|let)\s+[\w$]+[?!]?\s*:\s*[\w$.]+|^[\w$]+[?!]?:\s*[\w$.]+;$|^func\b/
+  /\b(?:private|protected|public|readonly|const|let)\s+[\w$]+[?!]?\s*:\s*[\w$.]+|^[\w$]+[?!]?:\s*[\w$.]+;$|^func\b|<[\w$.]+>\(/
 // Frameworks only pass instances of them to other classes, which call their methods.
 const INJECTED = /@Injectable\([^()]*\)\s*export\s+(?:default\s+)?class\s+([\w$]+)\s*\{/g
-// `app.logger` doesn't depend on the functions that are registered at `app`.
-const OWN_VALUE = /^(?:_?log(?:ger)?|config|debug|extensions|locals|name|root_path|settings)(?:\.|$)/
+// `app.logger` and `app.route('/')` don't depend on the functions that others register at `app`.
+const OWN_VALUE =
+  /^(?:_?log(?:ger)?|config|debug|extensions|locals|name|root_path|settings|(?:add|include|register)_\w+|command|route|task)(?:\.|$)/
+// `rootCmd.AddCommand(serveCmd)`
+const ADDS_COMMAND = /^\s*\.(?:AddCommand|\w*Flags)\(/
 // `new Orders(shop).list()`, `Orders.list()`
 const CALLED_MEMBER = /^(?:\((?:[^()]|\([^()]*\))*\))?\s*\.\s*([\w$]+)/
 
@@ -108,8 +111,10 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
   const names = keeping((code) => new RegExp(`(?<![\\w$])${code}(?![\\w$])`).test(run.textOf(path)))
   const isRunByFramework = module.file.layer === 'entry' || module.file.layer === 'ui' || FORMS.test(module.path)
   const calls = keeping((method) => new RegExp(`\\.\\s*${quoted(method)}(?![\\w$])`).test(run.textOf(path)))
+  const addsCommand = ({ as, code }: Use) => path.endsWith('.go') && ADDS_COMMAND.test(code.split(as, 2)[1] ?? '')
   const dependsOn = ({ members, of, methods, isInherited, isRegistry }: ChangedSymbol, use: Use) => {
     if (isRegistry && use.members?.every((member) => OWN_VALUE.test(member))) return false
+    if (addsCommand(use)) return false
     if (methods && usesOthers(run, module, methods, use)) return false
     const isInstance = () =>
       IS_TYPE.test(use.code) ||
@@ -142,7 +147,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     const constructs = path.endsWith('.py')
       ? `${quoted(use.as)}\\(.`
       : `(?:new|extends)\\s+(?:[\\w$]+\\.)*${quoted(use.as)}`
-    return members.some((member) => names(member === CONSTRUCTOR ? constructs : quoted(member)))
+    return members.some((member) => names(member === CONSTRUCTOR ? constructs : quoted(member.split('.').at(-1)!)))
   }
   const found = uses.flatMap((use): ImpactUse[] => {
     const name = memberName(use.fn)

@@ -118,6 +118,12 @@ test.each([
   ['a.ts', 'export const open = atom<A>(null)', 'export const open = atom<A>(\n  null as A,\n)', {}],
   ['a.ts', "export type State = 'open'", "export type State = 'open' | 'paid'", {}],
   ['a.ts', 'export interface Order {\n  id: A\n}', 'export interface Order {\n  id: A\n  note: B\n}', {}],
+  [
+    'a.ts',
+    'export interface Order {\n  shop: {\n    id: A\n  }\n}',
+    'export interface Order {\n  shop: {\n    id: A\n    note?: B\n  }\n}',
+    {},
+  ],
   ['a.ts', 'export type Order = {\n  id: A\n}', 'export type Order = {\n  id: B\n}', { Order: 'changed' }],
   // Other types may have methods with these names.
   [
@@ -289,6 +295,7 @@ test('affects the files that inherit changed methods, or hand the class to a fra
 })
 
 test('leaves out the files that use other parts of a class, an application or a struct', () => {
+  const sorted = 'type Sorted []Order\n\nfunc (s Sorted) Len() int {\n\treturn len(s)\n}\n'
   const texts = (call: string, tag: string) => ({
     'shop/views.py': `class Orders(View):
     def get(self, request):
@@ -312,6 +319,9 @@ test('leaves out the files that use other parts of a class, an application or a 
   }
 }
 `,
+    'cmd/root.go': `package cmd\n\nvar rootCmd = &cobra.Command{\n\tUse: "${call}",\n}\n`,
+    'rows.go': `package shop\n\n${call === 'one' ? sorted : ''}`,
+    'lists.go': `package shop\n\n${call === 'one' ? '' : sorted}`,
     'order.go': `package shop\n\ntype Order struct {\n\tID int \`json:"${tag}"\`\n}\n`,
   })
   const repo = scratchRepo({
@@ -329,6 +339,9 @@ test('leaves out the files that use other parts of a class, an application or a 
     'src/reads.ts': "import { useRights } from './can'\nconst { can } = useRights()\ncan.read()\n",
     'src/pays.ts': "import { useRights } from './can'\nconst { can } = useRights()\ncan.pay()\n",
     'go.mod': 'module shop\n',
+    'cmd/list.go': 'package cmd\n\nfunc init() {\n\trootCmd.AddCommand(listCmd)\n}\n',
+    'cmd/run.go': 'package cmd\n\nfunc Run() {\n\trootCmd.Execute()\n}\n',
+    'sort.go': 'package shop\n\nfunc sortAll(all []Order) {\n\tsort.Sort(Sorted(all))\n}\n',
     'read.go': 'package shop\n\nfunc read(body []byte) {\n\torder := Order{}\n\tjson.Unmarshal(body, &order)\n}\n',
     'show.go': 'package shop\n\nfunc show(order *Order) string {\n\treturn text(order.ID)\n}\n',
   })
@@ -338,6 +351,7 @@ test('leaves out the files that use other parts of a class, an application or a 
     kind === 'affected' ? `${file} ${symbols.map(({ line }) => line).join()}` : [],
   )
   expect(affected.sort()).toEqual([
+    'cmd/run.go 4',
     'read.go 4',
     'shop/serve.py 3',
     'shop/urls.py 3',

@@ -28,6 +28,8 @@ export interface Members {
 const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
 // Also `type Order = {` and `type Order = Row & {`
 const CLASS = /\b(?:class|enum|interface)\b.*[{<]\s*$|^(?:export\s+)?type\b[^=]*=[^{]*\{\s*$/
+// Its members may be objects, too.
+const TYPE = /^(?:export\s+)?(?:default\s+)?(?:interface|type)\b.*\{\s*$/
 const PYTHON_CLASS = /^class\b.*:\s*$/
 const ENUM = /\benum\b|\([^()]*(?:Enum|Choices)\b/
 // `def pay(`, `class State(Enum):`, `ITEMS = 5`, `name: str`, `name = models.CharField()`. Frameworks read the other ones:
@@ -63,7 +65,8 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     const inner = lines.slice(body.line, body.end - (isPython ? 1 : 2))
     const isPlain = PLAIN_CLASS.test(first)
     const ofPython = isPlain ? PLAIN_MEMBER : PYTHON_MEMBER
-    const found = isClass ? readMembers(inner, isPython ? ofPython : isStruct ? FIELD : MEMBER) : readKeys(inner)
+    const hasKeys = !isClass || (!isStruct && TYPE.test(first))
+    const found = hasKeys ? readKeys(inner) : readMembers(inner, isPython ? ofPython : isStruct ? FIELD : MEMBER)
     const of = !isClass ? 'object' : ENUM.test(first) ? 'enum' : 'type'
     const own = new RegExp(`(?<![\\w$.])(?:this|self|cls|${quoted(name)})\\??\\.([\\w$]+)(\\s*=(?!=))?`, 'g')
     const ownIn = keeping((text: string) => Array.from(text.matchAll(own), ([, member = '', set]) => ({ member, set })))

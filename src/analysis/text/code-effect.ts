@@ -24,6 +24,7 @@ import {
 import {
   withoutArrowParentheses,
   withoutDescriptions,
+  withoutFunctionForms,
   withoutModifiers,
   withoutTypes,
   withoutUndefined,
@@ -53,6 +54,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutUndefined,
     withoutDescriptions,
     withoutArrowParentheses,
+    withoutFunctionForms,
     withoutValueParentheses,
     withoutLogMessages('typescript'),
     withoutUnusedErrors,

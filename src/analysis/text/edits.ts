@@ -121,6 +121,7 @@ const withoutNote = (line: string, syntax: Syntax): string =>
       )
     : line
 
+const EMPTY_INTERFACE = /\binterface ?\{\}/g
 const FORMATTED_ERROR = /\berrors\.New\(fmt\.Sprintf\((.*)\)\)/
 
 // `shoperrors "shop/errors"`
@@ -160,7 +161,10 @@ function similarLines(
     const code = path.endsWith('.py') ? withModernForms(written).replace(TUPLE, '$1 =') : written
     if (!path.endsWith('.go')) return withoutOptionalParentheses(hasTypes ? code.replace(RETURN_TYPE, ')') : code)
     // Gofmt aligns the lines around an edited one.
-    return code.replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' ')).replace(FORMATTED_ERROR, 'fmt.Errorf($1)')
+    return code
+      .replace(/^[^"`]+/, (start) => start.replace(/[ \t]+/g, ' '))
+      .replace(FORMATTED_ERROR, 'fmt.Errorf($1)')
+      .replace(EMPTY_INTERFACE, 'any')
   }
   return [...pairLines(was.map(textOf), is.map(textOf))].flatMap((now, at) => (now < 0 ? [] : [was[at]!, is[now]!]))
 }

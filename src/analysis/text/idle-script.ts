@@ -132,6 +132,27 @@ export const withoutModifiers: Step = ({ texts }, drop) => {
   for (let at = 0; MODIFIER.test(texts[at] ?? ''); at++) drop(at)
 }
 
+// In tokens
+const MOST_IN_FUNCTION = 5000
+const OWN_OBJECT = /^(?:this|arguments|new|super)$/
+
+/** `function (order) { … }` and `(order) => { … }` are the same, unless the code uses its own object. */
+export const withoutFunctionForms: Step = ({ texts, pairs }, drop, left) => {
+  for (const [at, text] of texts.entries()) {
+    if (text === '=>' && texts[at + 1] === '{') drop(at)
+    else if (text !== 'function' || texts[at + 1] !== '(' || at === 0) continue
+    const open = (pairs[at + 1] ?? -1) + 1
+    const end = pairs[open] ?? -1
+    if (texts[open] !== '{' || end < open || end - open > MOST_IN_FUNCTION) continue
+    if (texts.slice(open, end).some((each) => OWN_OBJECT.test(each))) continue
+    drop(at)
+    // Like those of `(order) =>`
+    if (!isWord(texts[at + 2]) || left.subarray(at + 3, open - 1).includes(1)) continue
+    drop(at + 1)
+    drop(open - 1)
+  }
+}
+
 /** `(order) => …` and `order => …` are the same. */
 export const withoutArrowParentheses: Step = ({ texts, pairs }, drop, left) => {
   for (let at = 0; at < texts.length; at++) {

@@ -125,6 +125,7 @@ test.each<[LanguageId, before: string, after: string]>([
     'pay() { return all.map((a) => { return { id: a } }) }',
     'pay() { return all.map((a) => ({ id: a })) }',
   ],
+  ['typescript', 'pay = async function (a) {\n  run(a)\n}', 'pay = async (a) => {\n  run(a)\n}'],
   ['typescript', 'pay = z.string().describe("a")', 'pay = z\n  .string()\n  .describe(\n    "b" + "c",\n  )'],
   ['go', 'func pay() {\n\trun()\n\treturn\n}', 'func pay() {\n\trun()\n}'],
   ['go', 'func pay() {\n\tfor b, c := range a {\n\t\td[b] = c\n\t}\n}', 'func pay() {\n\tmaps.Copy(d, a)\n}'],
@@ -135,6 +136,7 @@ test.each<[LanguageId, before: string, after: string]>([
 test.each<[LanguageId, before: string, after: string]>([
   ['typescript', 'pay() { const { a } = get(); run(a) }', 'pay() { const { b } = get(); run(b) }'],
   ['typescript', 'pay() { return all.map((a) => a.id) }', 'pay() { return all.map(({ note }) => note) }'],
+  ['typescript', 'pay = function (a) { run(this.a) }', 'pay = (a) => { run(this.a) }'],
   ['typescript', 'pay() { const a = 1, b = 2; run(a) }', 'pay() { const a = 1, b = 2; run(b) }'],
   ['typescript', 'pay() { return { a: b } }', 'pay() { return { a: c } }'],
   ['typescript', 'pay(@Body() a: A) { run(a) }', 'pay(@Body() a: B) { run(a) }'],

@@ -20,7 +20,7 @@ export function haveSameEffect(was: string, is: string, language: LanguageId, is
   return !!(simpler ?? other) && isSameEssence(simpler ?? before, other ?? after, isRenamed)
 }
 
-const LASTING = /^(?:["[<>+*]|=>|[=!]=)/
+const LASTING = /^(?:["[<>+*]|[=!]=)/
 
 /** Returns the strings and signs that simpler code also has. Its values may be in another order. */
 const lastingSigns = (essence: Essence): string =>
