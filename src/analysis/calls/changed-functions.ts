@@ -1,4 +1,4 @@
-import { once } from '../../../common/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import type { DiffLine } from '../../../common/records/diff.ts'
 import type { Declared, FunctionRef } from '../../packs/contract.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
@@ -182,17 +182,19 @@ function placeOfCut(text: readonly string[], bodies: readonly Body[], next: numb
   return code === -1 ? text.length + 1 : code + 1
 }
 
-/** Returns the classes whose methods of this name were changed; empty if it isn't a method. */
-export function changedOwners(touched: Touched, run: Run, { file, fn }: FunctionRef): string[] {
-  if (!run.known(file, methodsIn).some(([name]) => name === fn)) return []
-  const lines = run.textOf(file).split('\n')
-  const classes = classesOf(lines)
-  const same = functionsAt(run, file).filter(({ name }) => name === fn)
-  const changed = bodiesOf(lines, same)
-    .filter(({ line, end }) => isTouched(touched, file, line, end))
-    .map(({ line }) => classAround(classes, line))
-  // A function outside of classes may have the same name.
-  return changed.includes(undefined) ? [] : changed.flatMap((owner) => owner ?? [])
+/** Returns a function for the classes whose methods of a name were changed; empty if it isn't a method. */
+export function changedOwners(touched: Touched, run: Run): (ref: FunctionRef) => string[] {
+  const linesAt = keeping((path) => run.textOf(path).split('\n'))
+  return ({ file, fn }) => {
+    if (!run.known(file, methodsIn).some(([name]) => name === fn)) return []
+    const same = functionsAt(run, file).filter(({ name }) => name === fn)
+    const lines = linesAt(file)
+    const changed = bodiesOf(lines, same)
+      .filter(({ line, end }) => isTouched(touched, file, line, end))
+      .map(({ line }) => classAround(classesOf(lines), line))
+    // A function outside of classes may have the same name.
+    return changed.includes(undefined) ? [] : changed.flatMap((owner) => owner ?? [])
+  }
 }
 
 /** Whether the change adds or removes code between two lines, except for some. `end` is exclusive. */

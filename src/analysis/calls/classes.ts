@@ -1,16 +1,18 @@
+import { oncePer } from '../../../common/once.ts'
 import { functionsOf } from '../../packs/registry.ts'
 import { type Body, bodiesAround, bodiesOf } from '../text/bodies.ts'
 
 const CLASS = /^[ \t]*(?:export\s+)?(?:default\s+)?(?:abstract\s+)?class\s+([\w$]+)/
 
-export const classesOf = (lines: readonly string[]): Body[] =>
+export const classesOf = oncePer((lines: readonly string[]): readonly Body[] =>
   bodiesOf(
     lines,
     lines.flatMap((text, at) => {
       const [, name] = CLASS.exec(text) ?? []
       return name ? [{ name, line: at + 1 }] : []
     }),
-  )
+  ),
+)
 
 /** A reading that returns the classes of a text, with the names of those that they extend. */
 export function classesIn(text: string): (Body & { extended: string[] })[] {

@@ -139,7 +139,8 @@ function withCallers(
 ): Pick<Change, 'ownersOf'> & { touched: Touched } {
   const functions = new Map(touched.functions)
   const options = new Map(touched.options)
-  const owners = new Map(Array.from(functions, ([key, ref]) => [key, changedOwners(touched, run, ref)]))
+  const changedOwnersOf = changedOwners(touched, run)
+  const owners = new Map(Array.from(functions, ([key, ref]) => [key, changedOwnersOf(ref)]))
   for (const [key, ref] of touched.functions) {
     for (const { owner, ...caller } of callersOf(ref, owners.get(key)!, touched.options.get(key))) {
       const known = owners.get(functionKey(caller))
