@@ -45,6 +45,8 @@ const importsInPython = (text: string): ReadonlyMap<string, string> =>
     ).flat(),
   )
 
+const isIn = (name: string, module: string): boolean => name === module || name.startsWith(`${module}.`)
+
 /** Returns a changed file with the old names of what it imports, if the change imports it in another way. */
 export function withOldImports(file: ChangedFile): ChangedFile {
   const { path, content, hunks } = file
@@ -53,9 +55,14 @@ export function withOldImports(file: ChangedFile): ChangedFile {
   const removed = new Set(linesOn(lines, '-').join('\n').match(CHAIN))
   if (!isEdited || removed.size === 0 || languageOf(path).id === 'go') return file
   const [old, now] = [importsIn(path, textBefore(content, hunks)), importsIn(path, content)]
+  const isReimported = (local: string, full: string) =>
+    [...old].some(([name, each]) => (name !== local || each !== full) && (isIn(each, full) || isIn(full, each)))
+  // Most changes only add and remove imports.
+  const reimported = new Map([...now].filter(([local, full]) => isReimported(local, full)))
+  if (reimported.size === 0) return file
   const oldName = (chain: string): string => {
     const [first = '', ...members] = chain.split('.')
-    const full = now.get(first)
+    const full = reimported.get(first)
     if (full === undefined || removed.has(chain)) return chain
     const wanted = [full, ...members].join('.')
     for (const [local, each] of old) {
