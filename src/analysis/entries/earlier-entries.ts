@@ -10,6 +10,8 @@ import { fixedParts } from './entry-uses.ts'
 import type { RoutePaths } from './mounts.ts'
 import { codeBefore, type ProgramRoutes, programRoutes } from './programs.ts'
 
+const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']
+
 /** Whether an entry point existed at the base: in this file or, if it is a route, in any changed file. */
 export type WasThere = (file: string, definition: WholeDefinition) => boolean
 
@@ -64,12 +66,19 @@ export function earlierEntries(run: Run, pathsOf: RoutePaths, now: ProgramRoutes
   const gone = files.filter(({ status }) => status === 'deleted').map(({ path }) => path)
   const wasDeleted = (definition: EntryDefinition) =>
     gone.some((path) => isMoved(path, definition) || isMoved(path, definition, basename(path).replace(/\W.*/, '')))
+  // `if (req.method !== 'POST') return res.status(405).end()` restricts a route that accepted all methods.
+  const acceptedOthers = (path: string, definition: EntryDefinition) =>
+    definition.api === 'http' &&
+    (definition.root === 'ALL' ? METHODS : ['ALL']).some((root) =>
+      placesIn(path).has(placeOf(path, { ...definition, root })),
+    )
   return (path, definition) => {
     const place = placeOf(path, definition)
     if (definition.isRun) return programs().places.has(place) || acceptsMore(definition)
     // Most entry points are still in the same file, so the others needn't be read.
     return (
       placesIn(path).has(place) ||
+      acceptedOthers(path, definition) ||
       changed().some((places) => places.has(place)) ||
       isMoved(path, definition) ||
       wasDeleted(definition)

@@ -39,6 +39,27 @@ test.each(STACKS.map((stack) => [[stack.api.name, stack.jobs.name].join(' and ')
   },
 )
 
+test('tells a new method of a handler from one to which it is restricted', () => {
+  const handler = (...lines: string[]) => ['export default async (req, res) => {', ...lines, '}\n'].join('\n')
+  const list = ["  if (req.method === 'GET') {", '    return res.json(await list())', '  }']
+  const place = ["  if (req.method === 'POST') {", '    return res.json(await place(req.body))', '  }']
+  const reject = '  res.status(405).end()'
+  const found = entriesOf(
+    {
+      'pages/api/orders.ts': handler(...list, reject),
+      'pages/api/pay.ts': handler('  res.json(await pay(req.body))'),
+    },
+    {
+      'pages/api/orders.ts': handler(...list, ...place, reject),
+      'pages/api/pay.ts': handler(
+        "  if (req.method !== 'POST') return res.status(405).end()",
+        '  res.json(await pay(req.body))',
+      ),
+    },
+  )
+  expect(found).toEqual({ 'POST /api/orders': 'added', 'POST /api/pay': 'handler changed' })
+})
+
 test('finds what changed in each route, with the paths where its router is mounted', () => {
   const orders = (...lines: string[]) =>
     ["import { cancel, list } from './service'", 'const router = Router()', ...lines, 'export default router'].join(
