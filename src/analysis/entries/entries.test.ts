@@ -39,6 +39,19 @@ test.each(STACKS.map((stack) => [[stack.api.name, stack.jobs.name].join(' and ')
   },
 )
 
+test('finds the methods of a handler that another file exports', () => {
+  const handler =
+    "export default function pay(req, res) {\n  if (req.method !== 'POST') return res.status(405).end()\n}\n"
+  const found = entriesOf(
+    { 'src/pay.ts': handler, 'src/refund.ts': handler },
+    {
+      'pages/api/pay.ts': "export { default } from '../../src/pay'\n",
+      'pages/api/refund.ts': "import refund from '../../src/refund'\n\nexport default refund\n",
+    },
+  )
+  expect(found).toEqual({ 'POST /api/pay': 'added', 'POST /api/refund': 'added' })
+})
+
 test('tells a new method of a handler from one to which it is restricted', () => {
   const handler = (...lines: string[]) => ['export default async (req, res) => {', ...lines, '}\n'].join('\n')
   const list = ["  if (req.method === 'GET') {", '    return res.json(await list())', '  }']

@@ -6,6 +6,7 @@ import { type Declared, type Part, quoted } from '../../packs/contract.ts'
 import { sdlFields } from '../../packs/graphql.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
+import { answeredMethods } from '../../packs/typescript/api/answered-methods.ts'
 import { codeWithoutText } from '../calls/called-names.ts'
 import { changedOwners, isTouched, type Touched, touchedBy, wasMoved } from '../calls/changed-functions.ts'
 import { classesIn, methodsIn } from '../calls/classes.ts'
@@ -189,7 +190,8 @@ function readFile(found: Found, change: Change, path: string): void {
   const added = programs.at(path)
   // Some files declare an entry point by their path alone, even if they have been deleted.
   if (declared.length + added.length === 0 || run.known(path, isEmpty)) return
-  const definitions = [...wholeDefinitions(path, declared, pathsOf), ...added]
+  const own = wholeDefinitions(path, declared, pathsOf).flatMap((definition) => withMethods(run, path, definition))
+  const definitions = [...own, ...added]
   const lines = once(() => run.textOf(path).split('\n'))
   const file: DeclaringFile = {
     path,
@@ -201,6 +203,14 @@ function readFile(found: Found, change: Change, path: string): void {
     definitions,
   }
   for (const definition of definitions) place(found, change, file, definition)
+}
+
+/** Returns a route for each method that its handler in another file accepts: `export { default } from './orders'` */
+function withMethods(run: Run, path: string, definition: WholeDefinition): WholeDefinition[] {
+  const { root, handler, line, wholeFile } = definition
+  const found = wholeFile && root === 'ALL' && handler ? handlerOf(run, path, handler, line) : undefined
+  if (!found || found.file === path) return [definition]
+  return run.known(found.file, answeredMethods).map((method) => ({ ...definition, root: method }))
 }
 
 function handlerOfEntry(

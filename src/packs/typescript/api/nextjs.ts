@@ -1,4 +1,4 @@
-import { type EntryDefinition, lineAt, type MountPrefix, type Pack } from '../../contract.ts'
+import { type EntryDefinition, lineAt, type MountPrefix, type Pack, quoted } from '../../contract.ts'
 import { codeOf } from '../../shared/code.ts'
 import { pathFromSegments } from '../../shared/http.ts'
 import { nextjs as example } from '../examples/file-routers.ts'
@@ -71,9 +71,13 @@ export function apiRoute(text: string, path: string): EntryDefinition[] {
       // Routes with a path are found by running the program.
       match[3] ? [] : { api: 'http', root: match[2]!.toUpperCase(), field, line },
     )
-  const place = { line: 1, wholeFile: true, ...(!found[1] && { handler: 'default' }) } as const
+  const imported = found[1] ? handler && importsName(text, handler) && handler : 'default'
+  const place = { line: 1, wholeFile: true, ...(imported && { handler: imported }) } as const
   return answeredMethods(text).map((root) => ({ api: 'http', root, field, ...place }))
 }
+
+const importsName = (text: string, name: string) =>
+  new RegExp(`^import\\b[^;'"]*(?<![\\w$])${quoted(name)}(?![\\w$])`, 'm').test(text)
 
 const LOADS_DATA = new Set(['getServerSideProps'])
 
