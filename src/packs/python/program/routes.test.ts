@@ -1425,6 +1425,26 @@ app.register_blueprint(v1)
     ],
   ],
   [
+    'Django, with a router whose paths have no ids',
+    `
+=== shop/urls.py
+from rest_framework.routers import DefaultRouter, Route
+from rest_framework.viewsets import GenericViewSet
+
+class SingleRouter(DefaultRouter):
+    routes = [Route(url=r'^{prefix}/$', mapping={'get': 'retrieve', 'put': 'update'}, name='{basename}', initkwargs={})]
+
+class ProfileViewSet(RetrieveModelMixin, UpdateModelMixin, GenericViewSet):
+    @action(detail=True, methods=['post'])
+    def reset(self, request): ...
+
+router = SingleRouter()
+router.register('profile', ProfileViewSet)
+urlpatterns = router.urls
+`,
+    ['GET /profile', 'PATCH /profile', 'POST /profile/reset', 'PUT /profile'],
+  ],
+  [
     'Django, with own pages in its administration',
     `
 === shop/urls.py

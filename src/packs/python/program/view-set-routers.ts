@@ -1,5 +1,5 @@
 import type { Call, Given, Interpreter } from '../../program/language.ts'
-import { type ClassValue, Library, List, type PathText, type Router, Thing } from '../../program/values.ts'
+import { ClassValue, Library, List, type PathText, type Router, Thing } from '../../program/values.ts'
 import { argumentOf, nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { addTo, type Handlers } from './handlers.ts'
 import { patternPath } from './paths.ts'
@@ -32,7 +32,11 @@ export class ViewSetRouters {
     const path = this.#handlers.path(own, call, patternPath)
     const add = (at: PathText, value: Given, viewSet: ClassValue | undefined, code: Call) => {
       const named = { ...value, value: this.#handlers.namedIn(run, value.value) ?? value.value }
-      addTo(run.addRoute(router, ['ALL'], at, named, code), viewSet && { by: { type: viewSet, kind: 'on router' } })
+      const own = router.type instanceof ClassValue ? { router: router.type } : {}
+      addTo(
+        run.addRoute(router, ['ALL'], at, named, code),
+        viewSet && { by: { type: viewSet, kind: 'on router', ...own } },
+      )
     }
     add(run.join([...above, path]), handler, type, call)
     const to = run.routerOf(router)

@@ -15,6 +15,8 @@ export interface View {
   kind: 'on router' | 'itself' | 'by name' | readonly (readonly [method: string, name: string])[]
   /** The only HTTP methods that it accepts here. */
   allowed?: readonly string[]
+  /** The class of the router, if the application declares it. */
+  router?: ClassValue
 }
 
 /** A route of a class, below the path of the class. `parts` are the lines that affect it. */
@@ -134,7 +136,7 @@ export class Views {
     this.#textOf = textOf
   }
 
-  routesOf({ type, kind, allowed: given }: View): ViewRoute[] {
+  routesOf({ type, kind, allowed: given, router }: View): ViewRoute[] {
     const { family, bases } = familyOf(type)
     const own = textsIn(
       this.#run,
@@ -149,7 +151,7 @@ export class Views {
     }
     const methods = family.flatMap((each) => this.#methodsOf(each))
     const getsParameters = !family.some((each) => each.bases().some(isAiohttpView))
-    const answers = this.#answersOf(family, methods, { kind, bases, usual })
+    const answers = this.#answersOf(family, methods, { kind, bases, usual, router })
       .filter(({ root }) => !allowed || allowed.includes(root))
       .filter(({ root, path }, at, all) => all.findIndex((each) => each.root === root && each.path === path) === at)
     const actions = new Set(answers.flatMap(({ by }) => by[0] ?? []))
@@ -200,10 +202,10 @@ export class Views {
   #answersOf(
     family: readonly ClassValue[],
     methods: readonly Method[],
-    { kind, bases, usual }: { kind: View['kind']; bases: string; usual: readonly string[] },
+    { kind, bases, usual, router }: Pick<View, 'kind' | 'router'> & { bases: string; usual: readonly string[] },
   ): Answer[] {
     if (kind === 'on router') {
-      const row = `:${lookupOf(this.#run, family[0]!)}`
+      const row = router && this.#hasOneRow(router) ? '' : `:${lookupOf(this.#run, family[0]!)}`
       const has = (name: string) => methods.some((method) => method.name === name)
       const standard = ACTIONS.flatMap((action): Answer[] => {
         const isThere = has(action.name) || ALL_ACTIONS.test(bases) || action.base.test(bases)
@@ -241,6 +243,13 @@ export class Views {
       })
     const found = VERBS.flatMap(byVerb)
     return found.length === 0 && /Web[sS]ocket/.test(bases) ? [{ root: 'WS', path: '', by: MESSAGES }] : found
+  }
+
+  /** Whether the paths of a router never select a row: `routes = [Route(url='^{prefix}/$', mapping={'get': 'retrieve'})]` */
+  #hasOneRow(router: ClassValue): boolean {
+    const texts = familyOf(router).family.map(({ code, scope }) => this.#textOf(scope.file).slice(code.from, code.to))
+    const text = texts.find((each) => /\broutes\s*=[^{]*\{prefix\}/.test(each))
+    return !!text && !/\{lookup\}|\.routes\b/.test(text)
   }
 
   /** Returns the arguments of the decorators with one of these names. */
