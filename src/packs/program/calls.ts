@@ -202,8 +202,11 @@ export class Calls {
 
   /** Runs a function at once if it may add routes, and otherwise when its result is used. */
   #applyIfNeeded(fn: FunctionValue, given: readonly Given[], call: Call): Value {
+    const { language } = this.#run
     const isNeeded =
-      this.#run.language.mayAddRoutes(fn) ||
+      language.mayAddRoutes(fn) ||
+      // `super().__init__(name)` returns nothing, but changes the object.
+      (language.constructorName !== '' && fn.code.name === language.constructorName) ||
       given.some(({ value }) => this.#run.carriesRouter(value)) ||
       (fn.self !== undefined && (this.#run.carriesRouter(fn.self) || this.#preparesRoutes(fn)))
     if (isNeeded) return this.#run.apply(fn, given, call)

@@ -1445,6 +1445,25 @@ urlpatterns = router.urls
     ['GET /profile', 'PATCH /profile', 'POST /profile/reset', 'PUT /profile'],
   ],
   [
+    'Flask, with constructors of blueprints that call each other',
+    `
+=== shop/app.py
+class Module(Blueprint):
+    def __init__(self, name, **options):
+        options.setdefault('url_prefix', '/' + name)
+        super().__init__(name, __name__, **options)
+
+class Orders(Module):
+    def __init__(self):
+        super().__init__('orders')
+
+orders = Orders()
+@orders.route('/open')
+def list_open(): ...
+`,
+    ['GET /orders/open'],
+  ],
+  [
     'Django, with own pages in its administration',
     `
 === shop/urls.py
