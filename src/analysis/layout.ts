@@ -27,6 +27,7 @@ const CLIENT = anyPattern(
 )
 /** Some applications have their server there, too. */
 const WEB = /^web\/(?!.*\bserver\b).+\.(?:[cm]?[jt]s|json|gql|graphql)$/
+const CODE = /\.[cm]?[jt]s$/
 /** Next to it, the package of a client may have functions for a server. */
 const SOURCE = /(?:^|\/)src\//
 /** Helpers of components. Some servers call their parts components, too. */
@@ -91,7 +92,8 @@ const isForClient = (path: string, run: Pick<Run, 'workingFiles' | 'known'>): bo
 function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): number {
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
-  if ((HELPERS.has(layer) || layer === 'service') && isForClient(file, run)) return COLUMN.ui
+  const isSettings = layer === 'config' && CODE.test(file)
+  if ((HELPERS.has(layer) || layer === 'service' || isSettings) && isForClient(file, run)) return COLUMN.ui
   // The models of clients are those of their screens, and their routes lead to screens.
   if (
     (layer === 'data' || (layer === 'entry' && SOURCE.test(file))) &&

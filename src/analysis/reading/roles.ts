@@ -113,6 +113,8 @@ const API_MODEL = /(?:^|\/)api\/models?(?:\/[^/]+)?\.go$/
 /** Models of machine learning and of programs in a terminal, and responses */
 const OTHER_MODELS = /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet|ApiProperty)\b/
 
+/** The application may have its own functions to add routes. */
+const ROUTER = /^(?!(?:.+\/)?(?:client|frontend|ui|web)\/)(?:.+\/)?(?:routes?|routers?)(?:\/index)?\.[cm]?[jt]s$/
 const DJANGO_SETTINGS = /^INSTALLED_APPS\s*\+?=/m
 
 /** `from .views import orders` */
@@ -180,9 +182,11 @@ const layerInText: Reading<Layer> = (text, path) => {
     const isStore = () => layer === 'data' && (DATABASE.test(path) || STORE.test(text))
     const hasModels = () =>
       isModel && !API_MODEL.test(path) && MODEL[language.id].test(text) && !OTHER_MODELS.test(text)
+    const isRouter = () => layer === 'entry' && ROUTER.test(path)
     const passesOn = () => onlyPassesOn(text) && !MAY_SELL.test(path)
     return (
-      [layer, nearer ?? layer, 'ui' as const].find(uses) ?? (isStore() || hasModels() || passesOn() ? layer : 'other')
+      [layer, nearer ?? layer, 'ui' as const].find(uses) ??
+      (isStore() || hasModels() || isRouter() || passesOn() ? layer : 'other')
     )
   }
   if (nearer && uses(nearer)) return nearer

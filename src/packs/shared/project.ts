@@ -35,7 +35,7 @@ const layers: LayerRule[] = [
       new RegExp(`(^|/)(${TEST_FOLDERS.join('|')})/`),
       // `orders.test.ts`, `orders.spec-helpers.ts`, `orders-spec.js`
       /\.(\w*(?<!la)test|spec|integ|cy|e2e)(-\w+)?\.\w+$|-(test|spec)\.\w+$|(^|\/)setup-?[tT]ests?\.\w+$/,
-      /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest|testing\/.+)\.py$/,
+      /(^|\/)((e2e_)?test_[^/]*|[^/]*_test|tests|conftest|testing(\/.+)?)\.py$/,
       /_test(_(helpers?|utils?))?\.go$|(^|\/)(mock|fake)_[^/]+\.go$|^testing\/|(^|\/)(testing|testenv|test_utils)\/.+\.go$/,
       // An application may have routes that add data.
       /^(?!(.+\/)?(controllers?|handlers|routers?|routes)\/)(.+\/)?seed(er)?s?(\/|\.\w+$)/,
@@ -48,7 +48,7 @@ const layers: LayerRule[] = [
   {
     layer: 'migration',
     match:
-      /^(?!(.+\/)?(controllers?|pages|components)\/)(.+[/_-])?(migrations|(db|database|sql)\/migration|migration(?=\/(\w+\/)?[^/]*\d{4}))\/|\.sql$|(^|\/)((alembic|revisions)\/(.+\/)?versions\/|meta\/(_journal|\d+_snapshot)\.json$)/,
+      /^(?!(.+\/)?(controllers?|pages|components)\/)(.+[/_-])?(migrations|(db|database|sql)\/migration|migration(?=\/(\w+\/)?[^/]*\d{4}))\/|\.sql$|(^|\/)((alembic|revisions)\/(.+\/)?versions\/|alembic\/env\.py$|meta\/(_journal|\d+_snapshot)\.json$)/,
   },
   {
     layer: 'ui',
@@ -57,7 +57,7 @@ const layers: LayerRule[] = [
       /\.(component|page|stories)\.[jt]s$/,
       // The hooks of React: `useOrders.ts`, but not `useCase.ts`
       /^(?!(.+\/)?(backend|middlewares?|server)\/)(.+\/)?use(?!-?[cC]ases?\b)(-[a-z]|[A-Z])[\w-]*\.[jt]s$/,
-      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|templ|hbs|handlebars|mustache|liquid|edge|ejs|erb|eta|mako|marko|pug|njk|jade|jinja2?|twig|css|s[ac]ss|less)$/,
+      /^(?!(.+\/)?docs?\/).+\.(html?|gohtml|templ|hbs|handlebars|mustache|liquid|edge|ejs|erb|eta|mako|marko|pug|njk|jade|jinja2?|twig|css|s[ac]ss|less|pcss|styl)$/,
       /(^|\/)(static([-_]src)?|public|assets|htdocs|wwwroot|webapp\/js)\/(.+\/)?[^/.][^/]*\.js$/,
       /(^|\/)(static|public|assets)\/(js|scripts|src|ts)\/.+(?<!\.d)\.ts$/,
     ),
@@ -69,7 +69,7 @@ const layers: LayerRule[] = [
       /\.(ya?ml|toml|ini|cfg|conf|env|nix|patch|plist|properties|service|sample|template|(ba|z)?sh|bat|ps1)$|\.dist(\.\w+)?$/,
       /(^|\/)\.([^/]+$|(agents|circleci|claude|cursor|devcontainer|husky|idea|kiro|vscode)\/)/,
       // The settings of documentation sites
-      /(^|\/)\.(docusaurus|storybook|vitepress|vuepress)\/[^/]+$|(^|\/)sidebars?\.[cm]?[jt]s$|(^|\/)docs?\/(source\/)?conf\.py$/,
+      /(^|\/)\.(docusaurus|storybook|vitepress|vuepress)\/([^/]+|.+\.[cm]?[jt]s)$|(^|\/)sidebars?\.[cm]?[jt]s$|(^|\/)docs?\/(source\/)?conf\.py$|^setup\.py$/,
       // `Makefile`, `LICENSE`, `shop.Dockerfile`
       /(^|\/)([A-Z][A-Za-z]*|[\w-]*\.?[Dd]ockerfile[\w.-]*)$/,
       // At the top of a package, data is for its tools: `biome.json`, `apps/web/vercel.json`

@@ -8,7 +8,8 @@ export const goSwagger: Pack = {
   roles: [
     {
       layer: 'entry',
-      handles: /^func\s+(?:\([^()\n]*\)\s*)?\w+\(\w+\s+\w+\.\w+Params\b[^()\n]*\)\s*middleware\.Responder\s*\{/m,
+      handles:
+        /^func\s+(?:\([^()\n]*\)\s*)?\w+\((?:\w+\s+context\.Context,\s*)?\w+\s+\w+\.\w+Params\b[^()\n]*\)\s*middleware\.Responder\s*\{/m,
     },
   ],
 }

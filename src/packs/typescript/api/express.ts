@@ -40,6 +40,8 @@ export const express: Pack = {
     // Hono: `(c: Context) => c.json(orders)`
     { layer: 'entry', handles: /\(\s*c\s*:\s*Context\b[^()]*\)[\s\S]{0,3000}?\bc\.(?:body|html|json|redirect|text)\(/ },
     { layer: 'entry', registers: STARTS },
+    // Middleware may leave the answer to others.
+    { layer: 'entry', uses: TAKES_REQUEST },
     // `module.exports = (app) => {`, `getOrders(app)`
     { layer: 'entry', uses: /\(\s*(?:app|router|server)\s*[,)]/ },
     // Hapi: `{ method: 'GET', path: '/orders', handler }`
