@@ -150,6 +150,8 @@ export class PythonLibraries implements Language {
     if (value instanceof List && name === 'name' && value.items.length === 3) return value.items[1]
     if (value instanceof ClassValue && name === '_meta') return modelOf(value)
     if (value instanceof FunctionValue) return name === 'mapping' ? this.#methodsOfAction(value) : undefined
+    if (value instanceof Thing && value.router && (name === 'url_prefix' || name === 'prefix'))
+      return this.#defaults.of(value.router) || value.router.path
     // `Prefix.ORDERS.value`
     if (name === 'value' && (isText(value) || typeof value === 'number')) return value
     if (

@@ -1460,8 +1460,12 @@ class Orders(Module):
 orders = Orders()
 @orders.route('/open')
 def list_open(): ...
+
+items = Blueprint('items', __name__, url_prefix=orders.url_prefix + '/items')
+@items.route('/all')
+def list_items(): ...
 `,
-    ['GET /orders/open'],
+    ['GET /orders/items/all', 'GET /orders/open'],
   ],
   [
     'Django, with own pages in its administration',
