@@ -142,8 +142,10 @@ export const loader = () => ({})
 const nextConfig = { basePath: '/shop' }
 module.exports = nextConfig
 === web/pages/orders.jsx
+export default Orders
 export const getServerSideProps = load
 === docs/pages/index.jsx
+export default Orders
 export const getServerSideProps = load
 `,
     ['GET /', 'GET /shop/orders'],

@@ -41,10 +41,15 @@ function entries(text: string, path: string): EntryDefinition[] {
 }
 
 const DEFAULT = /\bexport\s+default\s+(async\b|function\b|\(|[\w$]+\(|([\w$]+)\s*;?\s*$)?/m
-const MADE_FUNCTION = /^\s*(?::[^=]*)?=\s*(?!new\b|express\(|fastify\()(?:async\b|function\b|\(|[\w$.]+\(|[\w$]+\s*=>)/i
+const MADE_FUNCTION =
+  /^\s*(?::[^=]*)?=\s*(?!new\b|(?:express|fastify|(?:\w+\.)?Router)\()(?:async\b|function\b|\(|[\w$.]+\(|[\w$]+\s*=>)/i
 
-/** Whether the default export may be a function. Other servers have a folder `api`, too, with classes and objects. */
+// `export default function logged(req, res, next) {`
+const MIDDLEWARE = /\bexport\s+default\s+(?:async\s+)?function\b[^{]{0,300},\s*next\b/
+
+/** Whether the default export may be a function. Other servers have a folder `api`, too, with classes, routers and middleware. */
 function exportsHandler(text: string): boolean {
+  if (MIDDLEWARE.test(text)) return false
   const [, given, name] = DEFAULT.exec(text) ?? []
   if (!given || !name) return !!given
   const declared = new RegExp(`\\b(class|const|let|var)\\s+${quoted(name)}(?![\\w$])([^\\n]*)`).exec(text)

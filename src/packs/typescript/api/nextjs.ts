@@ -84,7 +84,8 @@ const LOADS_DATA = new Set(['getServerSideProps'])
 /** Other pages are rendered by the build or in the browser. */
 function pageRoute(text: string, path: string): EntryDefinition[] {
   const [, route] = PAGE_FILE.exec(path) ?? []
-  if (!route) return []
+  // A file next to a page may only have the function that loads its data.
+  if (!route || !DEFAULT.test(text)) return []
   const field = pathFromSegments(route.split('/'))
   return exported(text, LOADS_DATA).map(({ name, ...place }) => ({ api: 'http', root: 'GET', field, ...place }))
 }

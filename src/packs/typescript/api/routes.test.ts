@@ -207,6 +207,8 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [fileRouters, 'api/orders.ts', 'export default h\nexport const GET = h', ['2 GET /api/orders']],
   [fileRouters, 'api/orders.ts', 'const orders = {}\nexport default orders', []],
   [fileRouters, 'api/orders.ts', 'export default class Orders {}', []],
+  [fileRouters, 'api/orders.ts', 'const router = express.Router({})\nexport default router', []],
+  [fileRouters, 'api/errors.ts', 'export default function failed(error, req: Request, res, next: Next) {}', []],
   [fileRouters, 'api/orders.ts', METHODS, []],
   [fileRouters, 'api/vitest.config.ts', 'export default defineConfig({})', []],
 ])('$name in %s', (pack, path, text, entries) => {
