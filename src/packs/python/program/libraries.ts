@@ -211,7 +211,7 @@ export class PythonLibraries implements Language {
       // It may keep the class for a table.
       if (value instanceof ClassValue) run.extendLimit(call)
       this.#handlers.decorating.add(code)
-      if (decorator instanceof FunctionValue) run.apply(decorator, given, call)
+      if (decorator instanceof FunctionValue) run.force(run.apply(decorator, given, call))
       else if (decorator instanceof Thing) {
         this.#functions.call(decorator, given, call) ?? this.#decorateWith(run, decorator, given, call)
       } else if (decorator instanceof Library) this.#decorateByLibrary(run, decorator, named, call, scope)

@@ -239,6 +239,17 @@ export function libraryFunctions(parts: Parts): LibraryFunction {
     ],
     [/^ninja_extra\.(?:\w+\.)*(?:http_|route\.)(?:get|post|put|patch|delete)$/, bareDecorator],
     [/^flask_(?:admin|appbuilder)\.(?:\w+\.)?expose$|^nicegui\.ui\.page$/, bareDecorator],
+    // Frappe calls functions by their full names: `@frappe.whitelist(methods=['POST'])`
+    [
+      /^frappe\.whitelist$/,
+      ({ run, kind, given }) =>
+        functions.decorator((handler, at) => {
+          const fn = handlers.namedIn(run, handler.value)
+          if (!(fn instanceof FunctionValue) || fn.scope.outer) return
+          const path = `/api/method/${modules.fullName(fn.scope.file)}.${fn.code.name}`
+          handlers.addRoute(run, new Router(), methodsIn(run, given) ?? ['ALL'], path, handler, at)
+        }, kind),
+    ],
     // Sanic: `Blueprint.group(orders, users, url_prefix='/api')`
     [
       /Blueprint\.group$/,

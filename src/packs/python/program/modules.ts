@@ -224,6 +224,15 @@ export class PythonModules implements Modules {
     if (this.#sources.all.has(own)) this.load(own, true)
   }
 
+  /** Returns the name by which other programs import a module. The folders above the package aren't part of it. */
+  fullName(file: string): string {
+    const folders = file.split('/').slice(0, -1)
+    const start = folders.findIndex((_, at) =>
+      this.#sources.all.has(`${folders.slice(0, at + 1).join('/')}/__init__.py`),
+    )
+    return moduleName(file.split('/').slice(Math.max(0, start)).join('/'))
+  }
+
   /** Runs the modules with this name in all packages. */
   loadAll(name: string): void {
     for (const file of this.#sources.all) if (file.endsWith(`/${name}.py`)) this.load(file, true)

@@ -2238,6 +2238,43 @@ app.blueprint(tags)
     ],
   ],
   [
+    'Frappe, with functions that are named after their modules, and a decorator around its own',
+    `
+=== apps/shop/shop/__init__.py
+=== apps/shop/shop/api/orders.py
+import frappe
+from shop.access import whitelist_partner
+
+@frappe.whitelist()
+def find(): ...
+
+@frappe.whitelist(allow_guest=True, methods=["POST"])
+@checked("Order")
+def place(): ...
+
+@whitelist_partner
+def pay(): ...
+
+class Order(Document):
+    @frappe.whitelist()
+    def cancel(self): ...
+=== apps/shop/shop/access.py
+import frappe
+
+def whitelist_partner(func):
+    def whitelisted(fn):
+        return frappe.whitelist(methods=["PUT"])(fn)
+    def wrapper(*args):
+        return func(*args)
+    return whitelisted(wrapper)
+`,
+    [
+      'ALL /api/method/shop.api.orders.find',
+      'POST /api/method/shop.api.orders.place',
+      'PUT /api/method/shop.api.orders.pay',
+    ],
+  ],
+  [
     'Connexion, with a path for a specification that replaces its own',
     `
 === shop/app.py

@@ -66,8 +66,11 @@ const SIGNS = new RegExp(CALLS.join('|'))
 // A decorator may keep its class for a table: `@register_view(Order, "pay")`
 const DECORATED = String.raw`\nclass (?<=\)\n(?:@[^\n]{0,200}\n){0,5}class )(?<=\n@(?!(?:\w+\.)*(?:dataclass|register|method_decorator|extend_schema\w*)\()[^\n]{0,200}\n(?:@[^\n]{0,200}\n){0,5}class )`
 
+// `@frappe.whitelist()` above a function
+const LISTED = String.raw`\n@[\w.]{0,60}whitelist`
+
 /** Matches the files that may add routes. */
-export const FILES = new RegExp(`${SIGNS.source}|${DECORATED}`)
+export const FILES = new RegExp(`${SIGNS.source}|${DECORATED}|${LISTED}`)
 
 /** Finds the routes of a Python program by running the code that adds them. */
 export function pythonRoutesOf(program: PythonProgram): FoundRoute[] {
@@ -194,7 +197,7 @@ const ERE = [
   'urlpatterns|web[.]application\\(|^class .*Router[,)]|^register_[a-z_]*view[a-z_]*\\(',
   `route_name=['"]`,
   String.raw`@(${NAME}\.)*(${NAME}_)?(route|view_config|resource|expose|api_controller|${VERBS})`,
-  String.raw`^@(${NAME}\.)*${NAME}\(`,
+  String.raw`^@(${NAME}\.)*${NAME}\(|^@[A-Za-z0-9_.]*whitelist`,
   String.raw`^[[:space:]]+@(${NAME}\.)*${NAME}\([[:space:]]*[rfu]?['"][/^]`,
 ].join('|')
 
