@@ -83,6 +83,7 @@ export class AddedRoutes {
       path,
       file,
       code,
+      addedBy: call.code,
       ...(handler && { handler: argumentWith(code, origin) ?? handler.code }),
       ...(handledBy && { handledBy }),
       ...(handler && { answeredBy: handler.value }),

@@ -9,6 +9,8 @@ export interface Route {
   file: string
   /** The code that adds the route: a call, or the row of a table. */
   code: Expression
+  /** The code that calls the library, which may be in a function that gets the route from other code. */
+  addedBy: Expression
   /** The function that handles it, unless it is written in `code`. */
   handledBy?: FunctionValue
   /** The argument with the handler. */

@@ -217,8 +217,10 @@ function withPaths(run: RunningProgram, starts: Starts, modules: Modules) {
   modules.complete?.()
   const givenTo = new Set(run.incomplete)
   // A call may not have run as far, because nothing needed its result.
-  const replaced = new Set(run.routes.filter((route) => !starts.isObsolete(route)).map(siteOf))
-  const added = run.routes.filter((route) => !starts.isObsolete(route) || !replaced.has(siteOf(route)))
+  const current = run.routes.filter((route) => !starts.isObsolete(route))
+  const replaced = new Set(current.flatMap((route) => [siteOf(route), route.addedBy]))
+  const isReplaced = (route: Route) => replaced.has(siteOf(route)) || replaced.has(route.addedBy)
+  const added = run.routes.filter((route) => !starts.isObsolete(route) || !isReplaced(route))
   const filled = routersWithRoutes(added)
   const certain = groupBy(
     added.filter(({ isAssumed }) => !isAssumed),

@@ -1,4 +1,5 @@
 import { once } from '../../../common/once.ts'
+import { isMethod } from './added-routes.ts'
 import type { ClassCode, Expression, FunctionCode, Statement, Target } from './code.ts'
 import { namesDeclaredBy } from './declared-names.ts'
 import type { Frames } from './frames.ts'
@@ -7,6 +8,7 @@ import type { Members } from './members.ts'
 import { truth } from './operations.ts'
 import {
   ClassValue,
+  entriesOf,
   FunctionValue,
   itemsIn,
   List,
@@ -104,7 +106,7 @@ export class Statements {
     }
   }
 
-  /** Runs an expression without using its result. A call may only register classes: `register(Orders)`, `registerAll()` */
+  /** Runs an expression without using its result. A call may only register classes or routes: `register(Orders)`, `registerAll()` */
   #runExpression(code: Expression, scope: Scope): void {
     const frame = this.#frames.current
     const { row } = frame
@@ -114,8 +116,8 @@ export class Statements {
     const given = result instanceof Thing && result.later ? result.madeBy?.given : undefined
     // `addRoute('/orders', list)` may only fill a table.
     const isNeeded = code.is === 'call' && code.callee.is === 'name' && /Routes?$/.test(code.callee.name)
-    if (given && (isNeeded || given.length === 0 || given.some(({ value }) => this.#isClass(value))))
-      this.#run.force(result)
+    const mayRegister = ({ value }: { value: Value }) => itemsIn(value).some(isMethod) || this.#isClass(value)
+    if (given && (isNeeded || given.length === 0 || given.some(mayRegister))) this.#run.force(result)
   }
 
   /** An import is only read if it has the name of a class. */
@@ -149,7 +151,8 @@ export class Statements {
     if (all instanceof List && all.items.length > 0) {
       for (const [index, value] of all.items.slice(0, MOST_ITEMS).entries()) run(index, value)
     } else if (hasFields(all)) {
-      for (const [name, value] of [...all.fields].slice(0, MOST_ITEMS)) run(name, value)
+      const entries = all instanceof Thing ? entriesOf(all) : [...all.fields]
+      for (const [index, value] of entries.slice(0, MOST_ITEMS)) run(index, value)
     } else {
       const item = new Thing('', all instanceof List ? all.type : undefined)
       if (value instanceof Thing && value.givenTo) item.givenTo = value.givenTo

@@ -43,6 +43,21 @@ const created: LibraryFunction = (run, [first = null]) => {
   return type instanceof List ? new List([], type.type) : new Thing('', type)
 }
 
+/** `make(map[string]Handler)` */
+const made: LibraryFunction = (run, values, given, call) => {
+  const value = created(run, values, given, call)
+  if (value instanceof Thing) value.isRecord = true
+  return value
+}
+
+/** `json.Unmarshal(data, &order)`, for data that `json.Marshal` has returned */
+const unmarshaled: LibraryFunction = (run, [data = null, target = null]) => {
+  const [from, to] = [run.force(data), run.force(target)]
+  if (from instanceof Thing && from.isRecord && to instanceof Thing)
+    for (const [name, value] of from.fields) to.fields.set(name, value)
+  return undefined
+}
+
 const FUNCTIONS: Readonly<Record<string, LibraryFunction>> = {
   append: (run, [first = null, ...others]) => {
     const list = run.force(first)
@@ -50,8 +65,10 @@ const FUNCTIONS: Readonly<Record<string, LibraryFunction>> = {
     return new List([...items, ...others].slice(0, MOST_ITEMS), list instanceof List ? list.type : undefined)
   },
   string: (_, [value]) => value,
-  make: created,
+  make: made,
   new: created,
+  'encoding/json.Marshal': (_, [value = null]) => new List([value]),
+  'encoding/json.Unmarshal': unmarshaled,
   'fmt.Sprintf': (run, values) => run.whenNeeded(values, () => formatted(run, values)),
   'github.com/grpc-ecosystem/grpc-gateway/runtime.NewPattern': (run, values) => gatewayPath(run, values),
   'github.com/grpc-ecosystem/grpc-gateway/runtime.MustPattern': (_, [pattern]) => pattern,
@@ -142,7 +159,7 @@ export const goLibraries: Omit<Language, 'mayAddRoutes'> = {
   },
   // `Orders{{Id: 1}, {Id: 2}}`
   itemsOf: (value) =>
-    value instanceof Thing && value.isRecord && value.fields.has('0')
+    value instanceof Thing && value.isRecord && !value.keys && value.fields.has('0')
       ? new List([...value.fields.values()])
       : undefined,
   // `Path("/orders")`, `Orders(list)`

@@ -406,6 +406,8 @@ export class Parser {
     }
     if (/^(?:\[|map|struct|interface|chan)$/.test(value)) {
       const type = this.#type()
+      // `[]byte(text)`
+      if (type.is === 'list' && tokens.is('(')) return this.#inside(() => this.#expression(), ')')
       return type.is !== 'other' && tokens.is('{') && !tokens.isFirst ? this.#literal(type, from) : type.code
     }
     if (kind === 'name') return this.#name()

@@ -1005,6 +1005,59 @@ func logged(o *Orders) http.HandlerFunc {
     ['GET /admin/orders', 'GET /admin/tags', 'POST /admin/tags'],
   ],
   [
+    'a map whose keys are the JSON of structs',
+    `
+=== server/main.go
+package main
+import "shop/routing"
+func main() {
+	routing.Register(&orders.Handler{})
+	mux := http.NewServeMux()
+	mux.Handle("/", routing.Build("/api/"))
+}
+=== routing/routes.go
+package routing
+import "shop/orders"
+func Register(orders *orders.Handler) {
+	AddPrivate("orders/{id}", []string{"GET", "PUT"}, orders.Show)
+	Add("/", "health", []string{"GET"}, orders.Health)
+}
+=== routing/container.go
+package routing
+import (
+	"encoding/json"
+	"github.com/gorilla/mux"
+)
+type definition struct {
+	Prefix, Path string
+	Methods      []string
+}
+type table map[string]http.HandlerFunc
+var routes = make(table)
+func AddPrivate(path string, methods []string, handler http.HandlerFunc) {
+	Add("/api/", path, methods, handler)
+}
+func Add(prefix, path string, methods []string, handler http.HandlerFunc) {
+	key, err := json.Marshal(definition{Prefix: prefix, Path: path, Methods: methods})
+	if err != nil {
+		return
+	}
+	routes[string(key)] = handler
+}
+func Build(prefix string) *mux.Router {
+	router := mux.NewRouter()
+	for key, handler := range routes {
+		var found definition
+		if err := json.Unmarshal([]byte(key), &found); err == nil && found.Prefix == prefix {
+			router.HandleFunc(found.Prefix+found.Path, handler).Methods(found.Methods...)
+		}
+	}
+	return router
+}
+`,
+    ['GET /api/orders/:id', 'PUT /api/orders/:id'],
+  ],
+  [
     'Revel and Buffalo, with the methods of controllers, and tables with a method that returns paths',
     `
 === app/controllers/orders.go

@@ -31,7 +31,7 @@ const ERE = [
   // `{"GET", "/orders", list}`, `{Method: http.MethodGet, Path: "/orders"}`, `routes["/orders"] = list`
   String.raw`${METHOD},[[:space:]]*"/|[mM]ethod:[[:space:]]*(${METHOD}|http\.Method)|[rR]oute[A-Za-z]*\["/|\["[A-Z]+"\]\["/`,
   // `attach(http.MethodGet, "/orders", list)`, `attach("/orders", http.MethodGet, s.list)`, `r.Match([]string{"GET"}, …)`
-  String.raw`\.Method[A-Z][a-z]+,[[:space:]]*("/[^"]*"|path),[[:space:]]*[A-Za-z.]+[,(]?|"/[^"]*",[[:space:]]*[a-z]+\.Method[A-Z][a-z]+,[[:space:]]*[A-Za-z]+\.[A-Za-z]+[,)]|Match\(\[\]string`,
+  String.raw`\.Method[A-Z][a-z]+,[[:space:]]*("/[^"]*"|path),[[:space:]]*[A-Za-z.]+[,(]?|"/[^"]*",[[:space:]]*[a-z]+\.Method[A-Z][a-z]+,[[:space:]]*[A-Za-z]+\.[A-Za-z]+[,)]|Match\(\[\]string|\[\]string\{${METHOD}`,
   // `func NewAdminRouter() *AdminRouter {`
   String.raw`^func .*\) \*?([a-z]+\.)?[A-Za-z]*(Router|Mux)[A-Za-z]* \{`,
   // `web.Router("/orders", …)`, `s.subGroup("/orders")`
