@@ -13,7 +13,7 @@ export interface PythonRoute {
   /** The class that handles it. */
   by?: View
   /** Set in Pyramid, where the views that handle a route are elsewhere. */
-  name?: string
+  name?: PathText
 }
 
 /** `settings.API_PREFIX`, `app.config.API_PREFIX`, `settings.api_path` */
@@ -137,6 +137,6 @@ export function handlesRequests(type: ClassValue): boolean {
 }
 
 /** Adds what the libraries know about a route. */
-export function addTo(route: Route, { by, name }: { by?: View | undefined; name?: string } = {}): void {
+export function addTo(route: Route, { by, name }: { by?: View | undefined; name?: PathText } = {}): void {
   Object.assign(route, by && { by }, name !== undefined && { name })
 }

@@ -301,6 +301,7 @@ export class PythonLibraries implements Language {
     if (CHANGES.test(name)) return undefined
     // A router's class adds entries to those of the library.
     if (name === 'get_urls' && on.router) return new List([on])
+    if (this.#routers.callDirective(run, on, name, given, call)) return undefined
     if (!this.isRouterMethod(name))
       return /^(?:get_?env|str|config)$/.test(name) ? callStandard(run, this.#folders, 'env', given) : undefined
     const router = routerThing(run, on) ?? (belongsToRouter(name) && !isOther(on) ? on : undefined)

@@ -4,18 +4,24 @@ import type { Call, Given, Interpreter } from '../../program/language.ts'
 import { originOf } from '../../program/origins.ts'
 import type { Route } from '../../program/route.ts'
 import type { FoundRoute } from '../../program/routes.ts'
-import { FunctionValue, type PathText, Thing } from '../../program/values.ts'
+import { FunctionValue, isText, type PathText, Thing } from '../../program/values.ts'
 import { argumentOf, nameOf, textFrom, valueGiven } from './arguments.ts'
 import { methodsIn, type PythonRoute } from './handlers.ts'
 import { familyOf } from './views.ts'
 
 /** The views of Pyramid, which only name their routes, or have none. */
 export class NamedViews {
-  // By the name of the route.
-  readonly #views = new Map<string, Pick<Route, 'methods' | 'file' | 'code' | 'handledBy'>[]>()
+  // By the name of the route. A name with unknown parts is a value that both calls get.
+  readonly #views = new Map<PathText, Pick<Route, 'methods' | 'file' | 'code' | 'handledBy'>[]>()
 
   /** Pyramid: `@view_config(route_name='order', request_method='POST')` */
-  add(run: Interpreter, given: readonly Given[], handler: Given, call: Call): void {
+  add(
+    run: Interpreter,
+    given: readonly Given[],
+    handler: Given,
+    call: Call,
+    site = run.siteOf(originOf(handler.value), call),
+  ): void {
     const all = [
       ...given,
       // The first of two arguments with the same name counts.
@@ -28,11 +34,11 @@ export class NamedViews {
       return
     }
     const route = valueGiven(run, all, 'route_name')
-    if (typeof route !== 'string') return
+    if (!isText(route)) return
     const handledBy = handlingFunction(handler.value)
     const view = {
       methods,
-      ...run.siteOf(originOf(handler.value), call),
+      ...site,
       ...(handledBy && { handledBy }),
     }
     this.#views.set(route, [...(this.#views.get(route) ?? []), view])

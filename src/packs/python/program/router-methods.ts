@@ -52,6 +52,10 @@ export class RouterMethods {
   readonly #viewSets: ViewSetRouters
   /** By file. */
   readonly #specifications = new Map<string, Router>()
+  /** By name. */
+  readonly #directives = new Map<string, FunctionValue>()
+  /** The call of a directive that runs. Its routes belong to it. */
+  #directiveCall: Call | undefined
 
   constructor(
     handlers: Handlers,
@@ -137,6 +141,28 @@ export class RouterMethods {
     const inner = run.routerOf(thing)
     const to = run.routerOf(on)
     to.mount(inner, path ?? this.#defaults.of(inner))
+  }
+
+  /**
+   * Declares or calls a method that the program adds to Pyramid's configuration; returns false for others:
+   * `config.add_directive('add_page', add_page)`, and then `config.add_page('/orders')`.
+   */
+  callDirective(run: Interpreter, on: Thing, name: string, given: readonly Given[], call: Call): boolean {
+    if (name === 'add_directive') {
+      const [key, fn] = given.map(({ value }) => run.force(value))
+      if (typeof key === 'string' && fn instanceof FunctionValue) this.#directives.set(key, fn)
+      return true
+    }
+    const fn = on.router && this.#directives.get(name)
+    if (!fn) return false
+    const outer = this.#directiveCall
+    this.#directiveCall ??= call
+    try {
+      run.apply(fn, [{ value: on, code: call.code }, ...given], call)
+    } finally {
+      this.#directiveCall = outer
+    }
+    return true
   }
 
   /** Calls a method of a router. */
@@ -291,16 +317,19 @@ export class RouterMethods {
     // The caller knows whether this is Pyramid, whose views need no path.
     if (name === 'add_view' && view && !on.type && on.givenTo) run.incomplete.add(on.givenTo)
     const isPyramid = on.type instanceof Library && /^pyramid\..*Configurator$/.test(on.type.name)
-    if (name === 'add_view' && view && (isPyramid || argumentOf(given, 'route_name'))) {
-      this.#namedViews.add(run, given, view, call)
+    if (name === 'add_view' && ((view && isPyramid) || argumentOf(given, 'route_name'))) {
+      // A view may only have a template.
+      this.#namedViews.add(run, given, view ?? { value: null, code: call.code }, call, this.#directiveCall)
       return
     }
     const pattern = argumentOf(given, 'pattern', 1)
     if (name === 'add_route' && !handler && pattern) {
       const route = textFrom(run, argumentOf(given, 'name', 0)?.value)
       const path = textFrom(run, pattern.value)
-      if (typeof route === 'string' && path !== undefined)
-        addTo(run.addRoute(on, ['ALL'], this.#handlers.path(path, call), undefined, call), { name: route })
+      if (route !== undefined && path !== undefined)
+        addTo(run.addRoute(on, ['ALL'], this.#handlers.path(path, call), undefined, this.#directiveCall ?? call), {
+          name: route,
+        })
       return
     }
     const [first] = texts

@@ -1178,6 +1178,38 @@ config.add_view(remove, route_name='order', request_method='DELETE')
     ['ALL /orders', 'DELETE /orders/:id', 'GET /orders', 'PATCH /orders/:id', 'POST /orders', 'PUT /orders/:id'],
   ],
   [
+    'Pyramid, with methods that the program adds to the configuration',
+    `
+=== shop/main.py
+from pyramid.config import Configurator
+
+def main(settings):
+    config = Configurator(settings=settings)
+    config.include('.pages')
+    config.include('.routes')
+    return config.make_wsgi_app()
+=== shop/pages.py
+def add_page(config, name, route, template, route_kw=None):
+    config.add_route(name, route, **(route_kw or {}))
+    config.add_view(renderer=template, route_name=name)
+
+def add_redirect(config, source, target, **kw):
+    route_name = 'redirects.' + source + str(kw)
+    config.add_route(route_name, source, **kw)
+    config.add_view(redirect_to(target), route_name=route_name)
+
+def includeme(config):
+    config.add_directive('add_page', add_page, action_wrap=False)
+    config.add_directive('add_redirect', add_redirect)
+=== shop/routes.py
+def includeme(config):
+    domain = config.get_settings().get('domain')
+    config.add_page('help', '/help/', 'help.html', route_kw={'domain': domain})
+    config.add_redirect('/p/{name}', '/products/{name}', domain=domain)
+`,
+    ['ALL /help', 'ALL /p/:name'],
+  ],
+  [
     'Pyramid, with views that have no route',
     `
 === shop/main.py

@@ -27,7 +27,7 @@ const VERBS = 'get|post|put|patch|delete|head|options|websocket|all|any'
 const METHODS =
   'include_router|register_blueprint|blueprint|mount|add_router|add_subapp|add_api|add_namespace|add_url_rule|add_routes|add_view|add_handlers?|register_endpoint|(?:add|register)_\\w{0,30}(?:route|resource|endpoint|handler)|add_(?:get|post|put|patch|delete)'
 const CLASSES =
-  'FastAPI|Flask|Quart|Blueprint|Starlette|Sanic|Bottle|Litestar|Robyn|Application|A[Pp][Ii]|Namespace|Router|RouteTableDef|Route|Mount'
+  'FastAPI|Flask|Quart|Blueprint|Starlette|Sanic|Bottle|Litestar|Robyn|Configurator|Application|A[Pp][Ii]|Namespace|Router|RouteTableDef|Route|Mount'
 
 // Each alternative starts with characters that are rare, and looks back from there.
 const CALLS = [
