@@ -3,6 +3,7 @@ import type { DiffHunk, DiffLine } from '../../../common/records/diff.ts'
 import type { ImpactUse } from '../../../common/records/findings.ts'
 import { type Declared, quoted } from '../../packs/contract.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
+import { STRING } from '../../packs/shared/code.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
 import { BRACKETS, ownersOf } from '../calls/changed-functions.ts'
@@ -147,7 +148,7 @@ export function changedSymbols(
   for (const name of found.keys()) {
     // In Python, the indentation matters.
     const code = path.endsWith('.py') && now.functionsCalled(name).length > 0 ? '' : now.codeOf(name)
-    // It was only moved.
+    // It was only moved, or documented.
     if (code && code === old.codeOf(name)) found.delete(name)
   }
   for (const { name } of old.all)
@@ -237,6 +238,19 @@ export function changedSymbols(
   return symbols
 }
 
+const TEXT = String.raw`(?:${STRING}|[\w.]+)`
+// `total = Int(description="The total", deprecation_reason=USE_SUM)`
+const DESCRIPTION = new RegExp(
+  String.raw`,?\s*\b(?:deprecation_reason|description)\s*=\s*(?:\([^()]*\)|${TEXT}(?:\s*\+\s*${TEXT})*)(?=\s*[,)\n])`,
+  'g',
+)
+
+/** Leaves out the descriptions for the documentation of an API. */
+function withoutDescriptions(path: string, lines: readonly string[]): readonly string[] {
+  const hasDescription = path.endsWith('.py') && lines.some((line) => /(?:description|reason)\s*=/.test(line))
+  return hasDescription ? lines.join('\n').replace(DESCRIPTION, '').split('\n') : lines
+}
+
 /** Whether a method calls the inherited one, which callers still find after it is removed. */
 const isInherited = (text: string, name: string): boolean =>
   new RegExp(`\\bsuper(?:\\([^()]*\\))?\\.${quoted(name)}\\(`).test(text)
@@ -312,7 +326,9 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
       [...bodies, ...others]
         .filter((each) => each.name === name)
         .map(({ line, end }) =>
-          codeWithoutForm(inAnyOrder(lines.slice(startWithDecorators(lines, line) - 1, end - 1))).replace(GROUPED, ''),
+          codeWithoutForm(
+            inAnyOrder(withoutDescriptions(path, lines.slice(startWithDecorators(lines, line) - 1, end - 1))),
+          ).replace(GROUPED, ''),
         )
         .join('\n'),
     valuesCalled: (name) =>

@@ -133,6 +133,12 @@ test.each([
     { Paid: 'changed' },
   ],
   ['a.go', 'func (s *Shop) Pay(a int) {\n}', 'func (s *Shop) Pay(a, b int) {\n}', { Pay: 'params' }],
+  [
+    'a.py',
+    'class Order(ObjectType):\n    total = Int(description="Total")\n',
+    'class Order(ObjectType):\n    total = Int(\n        description="The" + TOTAL,\n        deprecation_reason=SUM,\n    )\n',
+    {},
+  ],
   // Newer Python has shorter forms.
   [
     'a.py',
