@@ -47,6 +47,12 @@ test.each([
     'export const env = createEnv({\n  MAIL_HOST: z.url(),\n  MAIL_PORT: z.int(),\n})',
     {},
   ],
+  [
+    'a.ts',
+    'export const env = createEnv({\n  MAIL_HOST: z.url(),\n})',
+    'export const env = createEnv({\n  MAIL_HOST: z.url(),\n  MAIL_PORTS: json({\n    default: [],\n  }),\n})',
+    {},
+  ],
   ['a.ts', "export enum State {\n  OPEN = 'o',\n}", "export enum State {\n  OPEN = 'o',\n  PAID = 'p',\n}", {}],
   [
     'a.py',
@@ -252,12 +258,16 @@ test('lists only the lines that call the method of the changed Go type', () => {
 test('affects only the files that may read the changed member of an object, struct or class', () => {
   const rates = (vat: number) =>
     `const rates = {\n  vat: ${vat},\n  discounts: {\n    staff: 1,\n    loyal: ${vat},\n  },\n}\nexport default rates\n`
+  const texts = (pay: string) => `export const texts = defineMessages({\n  pay: '${pay}',\n  stop: 'Stop',\n})\n`
   const order = (total: string) => `package shop\n\ntype Order struct {\n\tNote  string\n\tTotal ${total}\n}\n`
   const limits = (items: number) =>
     `class Limits:\n    ITEMS = ${items}\n    "For each order"\n\n    NOTES = 1\n\n    class Size(Enum):\n        S = ${items}\n`
   const using = (code: string) => `import rates from './rates'\n${code}\n`
   const repo = scratchRepo({
     'src/rates.ts': rates(1),
+    'src/texts.ts': texts('Pay'),
+    'src/pay.ts': "import { texts } from './texts'\nshow(texts.pay)\n",
+    'src/stop.ts': "import { texts } from './texts'\nshow(texts.stop)\n",
     'src/a.ts': using('pay(rates.vat)'),
     'src/b.ts': using('pay(rates.discounts.staff)'),
     'src/c.ts': using('const { all } = rates'),
@@ -272,10 +282,23 @@ test('affects only the files that may read the changed member of an object, stru
     'shop/notes.py': 'from .limits import Limits\ncheck(Limits.NOTES)\n',
     'shop/sizes.py': 'from .limits import Limits\ncheck(Limits.Size.S)\n',
   })
-  writeFiles(repo, { 'src/rates.ts': rates(2), 'order.go': order('float64'), 'shop/limits.py': limits(9) })
+  writeFiles(repo, {
+    'src/texts.ts': texts('Buy'),
+    'src/rates.ts': rates(2),
+    'order.go': order('float64'),
+    'shop/limits.py': limits(9),
+  })
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
-  expect(affected).toEqual(['shop/items.py', 'shop/sizes.py', 'src/a.ts', 'src/d.ts', 'src/e.ts', 'sum.go'])
+  expect(affected).toEqual([
+    'shop/items.py',
+    'shop/sizes.py',
+    'src/a.ts',
+    'src/d.ts',
+    'src/e.ts',
+    'src/pay.ts',
+    'sum.go',
+  ])
 })
 
 test('affects the files that inherit changed methods, or hand the class to a framework', () => {

@@ -25,7 +25,9 @@ export interface Members {
   setAt(line: number): readonly string[]
 }
 
-const OBJECT = /(?:=|\bdefault)\s*\{\s*$/
+// Also `defineMessages({`, which returns an object with the same keys
+const OBJECT =
+  /(?:=|\bdefault)\s*(?:(?:defineMessages|Object\.freeze|reactive|StyleSheet\.create)(?:<[^()]*>)?\(\s*)?\{\s*$/
 // Also `type Order = {` and `type Order = Row & {`
 const CLASS = /\b(?:class|enum|interface)\b.*[{<]\s*$|^(?:export\s+)?type\b[^=]*=[^{]*\{\s*$/
 // Its members may be objects, too.

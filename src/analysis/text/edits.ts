@@ -53,11 +53,23 @@ const SETTING = /^\s*([A-Z][A-Z\d]*_[A-Z\d_]+)['"]?\s*:/
 /** Returns the setting that a line declares. */
 export const settingIn = (text: string): string | undefined => SETTING.exec(text)?.[1]
 
+/** Returns the lines that add settings, which may have several lines. */
+const settingsAdded = oncePer(({ lines }: DiffHunk): ReadonlySet<DiffLine> => {
+  const added = new Set<DiffLine>()
+  let level = Number.POSITIVE_INFINITY
+  for (const line of lines) {
+    const indent = line.text.search(/\S/)
+    const name = line.t === '+' ? settingIn(line.text) : undefined
+    if (name) level = lines.some(({ t, text }) => t === '-' && text.includes(name)) ? Number.POSITIVE_INFINITY : indent
+    else if (line.t !== '+' || indent < level || (indent === level && !CLOSES.test(line.text)))
+      level = Number.POSITIVE_INFINITY
+    if (level !== Number.POSITIVE_INFINITY) added.add(line)
+  }
+  return added
+})
+
 /** Whether a line adds a setting. Code that reads the others isn't affected. */
-export function addsSetting({ t, text }: DiffLine, { lines }: DiffHunk): boolean {
-  const name = t === '+' ? settingIn(text) : undefined
-  return !!name && !lines.some((line) => line.t === '-' && line.text.includes(name))
-}
+export const addsSetting = (line: DiffLine, hunk: DiffHunk): boolean => settingsAdded(hunk).has(line)
 
 /** Removed lines and their replacement, with the unformatted code of both. */
 interface Edit {
