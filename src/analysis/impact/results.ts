@@ -22,10 +22,13 @@ export function membersOfResult(path: string, text: string, { as, line }: Use): 
   const end = index < start ? undefined : codeOf(code, languageOf(path).syntax).pair.get(index + as.length)
   if (end === undefined) return undefined
   const [, read] = /^\s*[?!]?\.\s*([\w$]+)/.exec(code.slice(end + 1, end + 1 + LONGEST_ASSIGNMENT)) ?? []
+  // A method of a Go struct may use any field.
+  if (read && path.endsWith('.go') && new RegExp(`^\\s*\\.\\s*${read}\\(`).test(code.slice(end + 1))) return undefined
   if (read) return /^(?:then|catch|finally)$/.test(read) ? undefined : [read]
   const [, taken, name] = ASSIGNED.exec(code.slice(Math.max(0, index - LONGEST_ASSIGNMENT), index)) ?? []
   // The strings in a template contain code: `v-if="order.total"`
   const written = /\.(?:vue|svelte)$/.test(path) ? text : code
+  if (name && path.endsWith('.go') && new RegExp(`(?<![\\w.])${name}\\.\\w+\\(`).test(code)) return undefined
   if (name) return readFrom(written, name)
   if (taken === undefined || taken.includes('...')) return undefined
   return taken.split(',').flatMap((each) => {

@@ -17,7 +17,7 @@ import { calledLike, isFullName, isNamedAfter } from './receivers.ts'
 const COMMON = new Set(
   `Error String Close Get Set Do Run Start Stop Write Read ServeHTTP Lock Unlock Len Less Swap Next Scan Exec Query
   QueryRow Find First Create Save Delete Update Updates Where Model Table Order Limit Bind JSON Param Context Value Err
-  Done Wait Add Insert Init New Handle Validate Execute Send Load Store List Count Copy Reset Parse Format Open Name Type Key
+  Done Wait Add Init New Handle Validate Execute Send Load Store List Count Copy Reset Parse Format Open Name Type Key
   Keys Values Has Remove Push Pop Print Printf Println Errorf Info Debug Warn Fatal With Use Group Register Process Build
   Config Header Status Body Flush`.split(/\s+/),
 )
