@@ -119,6 +119,7 @@ test.each([
   ['shop/graphql/orders.py', 'def resolve_orders(info: Info):\n', 'entry'],
   ['shop/tasks.py', '@register_task_handler()\ndef place():\n', 'entry'],
   ['apis/place.go', 'func place(e *core.RequestEvent) error {\n}\n', 'entry'],
+  ['shop/falcon_app.py', "app.add_route('/orders', Orders())\n", 'entry'],
   ['shop/blueprint.py', "_bp = ShopBlueprint('orders')\n_bp.add_url_rule('/orders', 'list', Orders)\n", 'entry'],
   ['api/orders.go', 'func (r *queryResolver) Orders(ctx context.Context) ([]*Order, error) {\n}\n', 'entry'],
   [
@@ -128,6 +129,7 @@ test.each([
   ],
   ['api/v1/orders.go', 'func register(api huma.API) {\n\thuma.Register(api, huma.Operation{\n', 'entry'],
   ['cmd/place.go', 'var place = &cobra.Command{\n', 'entry'],
+  ['cmd/place_run.go', 'func place(cmd *cobra.Command, args []string) error {\n', 'entry'],
   ['cmd/pay.go', 'var pay = cli.Command{\n', 'entry'],
   ['shop/cli.py', '@click.command()\ndef place():\n', 'entry'],
   ['shop/list.py', '@api_view(["GET"])\ndef list(request): ...', 'entry'],
@@ -228,6 +230,7 @@ test.each([
   ['shop/models/states.py', 'class State(str, Enum):\n    x = 1\n', 'other'],
   ['shop/models/rank.py', 'import torch\n\nclass Rank(torch.nn.Module):\n    x = 1\n', 'other'],
   ['internal/models/order.go', 'type Order struct {\n}\n', 'data'],
+  ['internal/model/sender.go', 'type Sender struct {\n}\n\nfunc (s *Sender) Start() {\n\tgo func() {\n', 'other'],
   ['internal/entity/order_total.go', 'func (o *Order) Total() int {\n}\n', 'data'],
   ['internal/api/model/order.go', 'type Order struct {\n}\n', 'other'],
   ['src/orders/entities/order.entity.ts', 'export class Order {\n  @ApiProperty()\n  id: string\n}', 'other'],

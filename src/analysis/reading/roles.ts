@@ -110,8 +110,8 @@ const DATABASE =
 const DATABASE_PACKAGE = /^packages\/(?:[\w-]+-)?(?:database|db|prisma)\/src\/[^/]+\.[cm]?[jt]s$/
 /** `api/models/order.go`: without tables, these are requests and responses. */
 const API_MODEL = /(?:^|\/)api\/models?(?:\/[^/]+)?\.go$/
-/** Models of machine learning and of programs in a terminal, and responses */
-const OTHER_MODELS = /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet|ApiProperty)\b/
+/** Models of machine learning and of programs in a terminal, responses, and Go types that work in the background */
+const OTHER_MODELS = /\b(?:(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet|ApiProperty)\b|go func\()/
 
 /** The application may have its own functions to add routes. */
 const ROUTER = /^(?!(?:.+\/)?(?:client|frontend|ui|web)\/)(?:.+\/)?(?:routes?|routers?)(?:\/index)?\.[cm]?[jt]s$/

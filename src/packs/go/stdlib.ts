@@ -84,7 +84,10 @@ export const goStdlib: Pack = {
   },
   roles: [
     // Commands of Cobra and urfave/cli
-    { layer: 'entry', registers: /(?:[&*]|=\s)(?:cobra|cli)\.Command\{/ },
+    {
+      layer: 'entry',
+      registers: /(?:[&*]|=\s)(?:cobra|cli)\.Command\{|^func \w+\(\w+ \*cobra\.Command, \w+ \[\]string\)/m,
+    },
     // A handler that also gets the application's own context, and returns errors
     {
       layer: 'entry',

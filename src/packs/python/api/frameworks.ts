@@ -34,7 +34,7 @@ export const pythonFrameworks: Pack = {
         /^[ \t]*@(?:\w+\.)*view_config\(|\bconfig\.add_route\(/m,
         /^[ \t]+@(?:cherrypy\.)?expose\b/m,
         // The blueprint may be of the application's own class.
-        /^@(?:route|get|post|put|delete)\(\s*['"]\/|\.add_url_rule\(|\badmin\.add_view\(/m,
+        /^@(?:route|get|post|put|delete)\(\s*['"]\/|\.add_url_rule\(|\.add_route\(\s*f?['"]\/|\badmin\.add_view\(/m,
         // Cornice
         /=\s*(?:cornice\.)?Service\(\s*name\s*=\s*['"][^'"\n]*['"],\s*path\s*=/,
       ),
