@@ -114,10 +114,8 @@ export class Statements {
     const result = this.#run.evaluate(code, scope)
     frame.row = row
     const given = result instanceof Thing && result.later ? result.madeBy?.given : undefined
-    // `addRoute('/orders', list)` may only fill a table.
-    const isNeeded = code.is === 'call' && code.callee.is === 'name' && /Routes?$/.test(code.callee.name)
     const mayRegister = ({ value }: { value: Value }) => itemsIn(value).some(isMethod) || this.#isClass(value)
-    if (given && (isNeeded || given.length === 0 || given.some(mayRegister))) this.#run.force(result)
+    if (given && (isForEffect(code) || given.length === 0 || given.some(mayRegister))) this.#run.force(result)
   }
 
   /** An import is only read if it has the name of a class. */
@@ -248,6 +246,13 @@ export class Statements {
     return item
   }
 }
+
+/** Whether a call may only fill a table, or load a plugin that does: `addRoute('/orders', list)`, `require(file)` */
+const isForEffect = (code: Expression): boolean =>
+  code.is === 'call' &&
+  code.callee.is === 'name' &&
+  (/Routes?$/.test(code.callee.name) ||
+    (code.callee.name === 'require' && code.given.some(({ value }) => value.is !== 'constant')))
 
 // A record may have the type of a map: `type Routes map[string]Route`
 const hasFields = (value: Value | undefined): value is Thing | ModuleValue =>

@@ -487,7 +487,8 @@ function prefixed(span: Span, token: string, value: Expression): Expression {
     case 'typeof':
       return { ...span, is: 'operation', operator: 'typeof', parts: [value] }
     case 'void':
-      return { ...span, is: 'constant', value: null }
+      // `void start()`
+      return value.is === 'call' ? value : { ...span, is: 'constant', value: null }
     case 'await':
       return value.is === 'call' ? { ...value, isAwaited: true } : value
     case 'yield':

@@ -126,4 +126,5 @@ export function rejectsAll(value: Value): boolean {
 const rejects = (code: Expression | undefined): boolean =>
   code?.is === 'call' &&
   (code.given.some(({ value }) => value.is === 'constant' && /^40[45]\b/.test(`${value.value}`)) ||
-    (code.callee.is === 'member' && rejects(code.callee.of)))
+    // `ctx.throw(notFound())`
+    (code.callee.is === 'member' && (code.callee.name === 'throw' || rejects(code.callee.of))))

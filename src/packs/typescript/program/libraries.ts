@@ -97,10 +97,10 @@ export function scriptLibraries(
       if (name === 'then' && first) return run.invoke(first.value, [{ value: on, code: first.code }], call)
       const added = programs().set(on, name, given, call) ?? routersOf(run).call(on, name, given, call)
       if (added !== undefined || !first) return added
-      if (name === 'set' && second) {
+      if (name === 'has' || (name === 'set' && second)) {
         const key = run.textOf(first.value)
-        if (typeof key === 'string') on.fields.set(key, second.value)
-        return undefined
+        if (typeof key === 'string' && second) on.fields.set(key, second.value)
+        return name === 'has' && typeof key === 'string' && on.fields.has(key) ? true : undefined
       }
       return /^(?:get|getOrThrow|resolve)$/.test(name)
         ? settings.valueIn(run, on, first.value, second?.value)

@@ -134,8 +134,15 @@ export class ScriptRouters {
       case 'use':
       case 'mount':
         return this.#use(on, given, call)
-      case 'register':
-        return this.#register(on, first, second, call)
+      case 'register': {
+        // koa-router: `router.register('/orders', ['get', 'post'], list)`
+        const methods = second && given.length > 2 ? this.#methodsIn(second.value) : []
+        if (methods.length === 0) return this.#register(on, first, second, call)
+        const handler = this.#handlerIn(given)
+        for (const path of rejectsAll(handler.value) ? [] : (this.#pathsIn(first.value) ?? []))
+          this.#run.addRoute(on, methods, path, handler, call)
+        return on
+      }
       case 'group':
       case 'guard':
         return this.#group(on, given, call)

@@ -768,6 +768,10 @@ route.get('/unused', me)
 const api = new Router({ prefix: '/api' })
 api.use('/shops', shops.routes(), shops.allowedMethods())
 api.get('status', '/health', check)
+api.register('/tags', ['get', 'post'], [isUser, tags])
+api.register('*', ['get'], (ctx) => {
+  ctx.throw(notFound())
+})
 app.use(api.routes())
 === src/shops.ts
 import Router from 'koa-router'
@@ -775,7 +779,82 @@ const router = new Router()
 router.del('/:id', remove)
 export default router
 `,
-    ['DELETE /api/shops/:id', 'GET /api/health', 'GET /me', 'PUT /me'],
+    ['DELETE /api/shops/:id', 'GET /api/health', 'GET /api/tags', 'GET /me', 'POST /api/tags', 'PUT /me'],
+  ],
+  [
+    'Koa, with plugins that register their routers when they are loaded',
+    `
+=== server/app.ts
+import Koa from 'koa'
+import Router from 'koa-router'
+import { Hook, Plugins } from './plugins'
+const app = new Koa()
+const api = new Router({ prefix: '/api' })
+Plugins.hooks(Hook.API).forEach((hook) => api.use('/', hook.value.routes()))
+void (async () => {
+  for (const { value } of Plugins.hooks(Hook.Login)) {
+    const router = await value.router
+    if (router) api.use('/', isUser, router.routes())
+  }
+})()
+app.use(api.routes())
+=== server/plugins.ts
+import path from 'node:path'
+import { glob } from 'glob'
+import { sortBy } from 'lodash'
+export enum Hook {
+  API = 'api',
+  Login = 'login',
+}
+export class Plugins {
+  private static plugins = new Map<Hook, Plugin[]>()
+  private static loaded = false
+  public static add(plugins: Plugin[]) {
+    return plugins.forEach((plugin) => this.register(plugin))
+  }
+  private static register(plugin: Plugin) {
+    if (!this.plugins.has(plugin.type)) {
+      this.plugins.set(plugin.type, [])
+    }
+    this.plugins.get(plugin.type)!.push({ ...plugin, priority: plugin.priority ?? 1 })
+  }
+  public static hooks(type: Hook) {
+    this.load()
+    return sortBy(this.plugins.get(type) || [], 'priority') as Plugin[]
+  }
+  private static load() {
+    if (this.loaded) return
+    const root = env.NODE_ENV === 'test' ? '' : 'build'
+    glob.sync(path.join(root, 'plugins/*/index.[jt]s')).forEach((file: string) => {
+      try {
+        require(path.join(process.cwd(), file))
+      } catch (error) {
+        log(error)
+      }
+    })
+    this.loaded = true
+  }
+}
+=== plugins/orders/index.ts
+import { Hook, Plugins } from '../../server/plugins'
+import router from './orders'
+Plugins.add([{ type: Hook.API, value: router }])
+=== plugins/orders/orders.ts
+import Router from 'koa-router'
+const router = new Router()
+router.post('orders.list', list)
+export default router
+=== plugins/shops/index.ts
+import { Hook, Plugins } from '../../server/plugins'
+import router from './shops'
+Plugins.add([{ type: Hook.Login, value: { router, id: 'shops' } }])
+=== plugins/shops/shops.ts
+import Router from 'koa-router'
+const router = new Router()
+router.get('shops.login', login)
+export default router
+`,
+    ['GET /api/shops.login', 'POST /api/orders.list'],
   ],
   [
     'Elysia, with plugins, groups and options behind the handlers',

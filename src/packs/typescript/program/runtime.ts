@@ -58,12 +58,16 @@ export function callRuntime(
   const own = name
     .replace(/^(?:path\.posix|path\/posix)\./, 'path.')
     .replace(/^(?:fs-extra|fs\/promises|fs\.promises|graceful-fs)\./, 'fs.')
+    .replace(/^(?:lodash\/|(?:lodash-es|es-toolkit|es-toolkit\/compat)\.)/, 'lodash.')
   switch (own) {
     case 'path.join':
     case 'path.resolve': {
       const parts = texts()
       if (!parts.every((part) => typeof part === 'string')) return run.join(values, '/')
-      return own === 'path.join' ? posix.join(...parts) : posix.resolve(ROOT, ...parts)
+      if (own === 'path.resolve') return posix.resolve(ROOT, ...parts)
+      // The results of `glob` are whole paths here.
+      const start = parts.findLastIndex((part) => part.startsWith(ROOT))
+      return posix.join(...parts.slice(Math.max(0, start)))
     }
     case 'path.basename':
     case 'path.dirname':
@@ -126,6 +130,7 @@ export function callRuntime(
     case 'glob.sync':
     case 'glob.globSync':
     case 'glob.glob':
+    case 'glob.glob.sync':
     case 'fast-glob':
     case 'fast-glob.sync':
     case 'fast-glob.glob':
@@ -164,12 +169,9 @@ export function callRuntime(
       return assign(run, values, 1)
     case 'deepmerge':
     case 'lodash.merge':
-    case 'lodash/merge':
       return assign(run, values)
     case 'lodash.defaults':
-    case 'lodash/defaults':
     case 'lodash.defaultsDeep':
-    case 'lodash/defaultsDeep':
       // The first objects count.
       return assign(run, [recordOf([]), ...values.toReversed()], own.endsWith('Deep') ? undefined : 1)
     case 'Object.freeze':
@@ -181,6 +183,9 @@ export function callRuntime(
       const mapped = own === 'Array.from' && values[1] !== undefined ? run.force(values[1]) : undefined
       return mapped === undefined ? first : callMethod(run, run.force(first), 'map', given.slice(1), call)
     }
+    case 'lodash.sortBy':
+    case 'lodash.orderBy':
+      return first
     case 'Array.isArray': {
       const value = run.force(first)
       return value instanceof List
@@ -234,7 +239,8 @@ function assign(run: Interpreter, [first = null, ...others]: readonly Value[], l
 }
 
 function filesOf(glob: string, folders: Folders, file: string): readonly string[] {
-  const path = inRepository(glob, folders, file)
+  // The program may look for the compiled files.
+  const path = inRepository(glob, folders, file) ?? inRepository(glob.replace(/^(?:build|dist)\//, ''), folders, file)
   return path === undefined ? [] : filesLike(folders, path)
 }
 
@@ -368,7 +374,11 @@ function callOnList(run: Interpreter, on: List, name: string, given: readonly Gi
   const isUnknown = on.items.length === 0
   switch (name) {
     case 'forEach':
-      items.forEach(each)
+      for (const [index, item] of items.entries()) {
+        const result = each(item, index)
+        // The function may load a file that registers something.
+        if (typeof item === 'string' && item.startsWith(ROOT)) run.force(result)
+      }
       return null
     case 'map':
       return new List(items.map(each), on.type)
