@@ -2055,8 +2055,10 @@ urlpatterns = [
     path('api/', include(items.urls)),
 ]
 === shop/views.py
-class ShopViewSet(ReadOnlyModelViewSet):
+class ShopViewSet(DocumentViewSet):
     lookup_field = 'slug'
+
+    def delete(self, request, **kwargs): ...
 === orders/urls.py
 def add_order_routes(router):
     router.register('orders', OrderViewSet)
@@ -2068,6 +2070,8 @@ def add_order_routes(router):
       'ALL /api/shops/:shop_slug/items',
       'ALL /api/users',
       'ALL /api/users/:parent_lookup_user/carts',
+      'DELETE /api/shops',
+      'DELETE /api/shops/:slug',
       'GET /api/shops',
       'GET /api/shops/:slug',
     ],

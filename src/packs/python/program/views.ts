@@ -45,9 +45,14 @@ interface Action {
 }
 
 const ACTIONS: readonly Action[] = [
-  { name: 'list', root: 'GET', base: /List(?:Model|Create|API)|ReadOnlyModelViewSet/ },
+  { name: 'list', root: 'GET', base: /List(?:Model|Create|API)|(?:ReadOnlyModel|Document)ViewSet/ },
   { name: 'create', root: 'POST', base: /Create(?:Model|API)/, calls: ['perform_create'] },
-  { name: 'retrieve', root: 'GET', base: /Retrieve(?:Model|Update|Destroy|API)|ReadOnlyModelViewSet/, one: true },
+  {
+    name: 'retrieve',
+    root: 'GET',
+    base: /Retrieve(?:Model|Update|Destroy|API)|(?:ReadOnlyModel|Document)ViewSet/,
+    one: true,
+  },
   { name: 'update', root: 'PUT', base: /(?<!Bulk)Update(?:Model|Destroy|API)/, calls: ['perform_update'], one: true },
   {
     name: 'partial_update',
@@ -213,8 +218,13 @@ export class Views {
       })
       const names = `${bases},${family.map(({ code }) => code.name).join()}`
       const bulk = BULK_ACTIONS.filter(({ base }) => base.test(names))
+      const paths = new Set(standard.map(({ path }) => path))
       return [
         ...standard,
+        // `def delete(self, request)` also answers at the paths of the actions.
+        ...VERBS.filter(has).flatMap((verb) =>
+          Array.from(paths, (path) => ({ root: verb.toUpperCase(), path, by: [verb] })),
+        ),
         ...bulk.map((action) => ({ root: action.root, path: '', by: methodsFor(action) })),
         ...methods.flatMap((method) => this.#ownActions(method, row, methods)),
       ]
