@@ -97,6 +97,11 @@ export type LanguageReader = {
   definitionOf?(path: string, text: string, handler: string, files: FileList, line?: number): FunctionRef | undefined
   /** Returns the same object as long as the reader knows the same about all files. */
   index?(files: FileList): object
+  /**
+   * Returns the words whose meaning may differ between two results of `index`; undefined if this may affect a text
+   * without any of them.
+   */
+  changedWords?(before: object, now: object): readonly string[] | undefined
   /** Called before an analysis reads any file. A thread reads one repository at a time. */
   prepare?(root: string): void
   manifests?: { files: RegExp; dependencies(text: string): string[] }

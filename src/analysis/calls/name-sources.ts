@@ -6,6 +6,7 @@ import { LANGUAGES, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import type { Run } from '../reading/run.ts'
 import { methodsIn } from './classes.ts'
+import { createKnowledge } from './index-knowledge.ts'
 import { called, importsOf, namesIn } from './names-in-file.ts'
 
 /** Removed files and names, for finding the code that still uses them. */
@@ -22,11 +23,17 @@ export interface NameSources {
   see(path: string): void
   /** Makes the current finding depend on these files, but not on the text. */
   seeImported(path: string): void
+  /** Makes the current finding depend on the names in all files, if the language's reader has an index of them. */
+  seeIndex(path: string): void
   /** Whether a changed file declares this name. */
   isChanged(name: string): boolean
   /** Returns a changed class that extends or implements the type of `Type.method`, and has the method: `path#Class`. */
   heirOf(method: string): string | undefined
 }
+
+// They have different indexes.
+const knowledgeNow = createKnowledge()
+const knowledgeWithGone = createKnowledge()
 
 export function nameSources(
   run: Pick<Run, 'known' | 'reviewed' | 'findings' | 'see'>,
@@ -43,8 +50,13 @@ export function nameSources(
       ),
   )
   const isChanged = findings.source('changed name', (name) => changed().has(name), changed)
-  const indexFor = findings.source(`index${gone ? ' with gone' : ''}`, (id) =>
-    LANGUAGES.find((reader) => reader.id === id)?.index?.(workingFiles),
+  const indexFor = findings.source('index', (id) => LANGUAGES.find((reader) => reader.id === id)?.index?.(workingFiles))
+  const knowledge = gone ? knowledgeWithGone : knowledgeNow
+  const knownTo = findings.source(
+    `known names${gone ? ' with gone' : ''}`,
+    // A missing file has no names.
+    (path) => (workingFiles.has(path) ? knowledge(run, path, languageOf(path).index!(workingFiles)) : undefined),
+    () => LANGUAGES.flatMap(({ index }) => index?.(workingFiles) ?? []),
   )
   const heirs = once(() =>
     groupBy(
@@ -76,8 +88,7 @@ export function nameSources(
   )
   // Many findings depend on the same file.
   const seeImported = (path: string) => {
-    const { id, index } = languageOf(path)
-    if (index) indexFor(id)
+    if (languageOf(path).index) knownTo(path)
     else leadsFrom(path)
   }
   const sees = keeping((path) =>
@@ -87,7 +98,16 @@ export function nameSources(
       if (gone) goneFrom(path)
     }),
   )
-  return { see: (path) => sees(path)(), seeImported, isChanged, heirOf }
+  return {
+    see: (path) => sees(path)(),
+    seeImported,
+    seeIndex(path) {
+      const { id, index } = languageOf(path)
+      if (index) indexFor(id)
+    },
+    isChanged,
+    heirOf,
+  }
 }
 
 const leadsAmong = oncePer((_: FileList) => new Map<string, { imports: readonly string[]; files: string }>())

@@ -19,6 +19,8 @@ export interface Names {
   see(path: string): void
   /** Makes the current finding depend on these files, but not on the text. */
   seeImported(path: string): void
+  /** Makes the current finding depend on the names in all files, if the language's reader has an index of them. */
+  seeIndex(path: string): void
   functionsAt(path: string): Declared[]
   /** Returns the individually imported names of a file, by local name. */
   importedBy(path: string): ReadonlyMap<string, FunctionRef>
@@ -55,7 +57,7 @@ export function readNames(
   gone?: Gone,
 ): Names {
   const workingFiles = gone?.filesWithGone ?? run.workingFiles
-  const { see, seeImported, isChanged, heirOf } = nameSources(run, workingFiles, gone)
+  const { see, seeImported, seeIndex, isChanged, heirOf } = nameSources(run, workingFiles, gone)
   const files = new Map<string, OpenFile>()
   const fileAt = (path: string) => {
     see(path)
@@ -141,6 +143,7 @@ export function readNames(
   return {
     see,
     seeImported,
+    seeIndex,
     importedBy: (path) => fileAt(path).named(),
     importedFrom: (path, name) => fileAt(path).other(name),
     functionsAt: (path) => functionsAt(run, path),

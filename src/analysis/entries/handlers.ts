@@ -4,6 +4,7 @@ import { languageOf } from '../../packs/registry.ts'
 import { isTouched, type Touched, wasMoved } from '../calls/changed-functions.ts'
 import { namesOf } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
+import { wordsIn } from '../reading/words.ts'
 import { endOfBody } from '../text/bodies.ts'
 import { linesForOthers } from './method-branches.ts'
 
@@ -18,7 +19,12 @@ function unwrapped(text: string, [first = '', ...rest]: readonly string[]): stri
 export function handlerOf(run: Run, file: string, handler: string, line?: number): FunctionRef | undefined {
   const { definitionOf, importedFrom, declarations } = languageOf(file)
   const content = run.textOf(file)
-  if (definitionOf) return definitionOf(file, content, handler, run.workingFiles, line)
+  if (definitionOf) {
+    const words = run.known(file, wordsIn)
+    // The name may come from another file.
+    if (!handler.match(/\w+/g)?.every((word) => words.includes(` ${word} `))) namesOf(run).seeIndex(file)
+    return definitionOf(file, content, handler, run.workingFiles, line)
+  }
   const parts = handler.replace(/\.as_view\b.*$/s, '').split('.')
   const names = namesOf(run)
   // The file may only re-export the handler: `export { GET } from './orders'`.

@@ -180,9 +180,14 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
       codeOf: (file: string) => {
         read.add(file)
         // Its imports may lead to a module that is created later.
+        const names = namesOf(run)
         if (version.edited.has(file)) seeBase('')
-        else if (outlineAt(file)) namesOf(run).seeImported(file)
-        else namesOf(run).see(file)
+        else {
+          if (outlineAt(file)) names.seeImported(file)
+          else names.see(file)
+          // A program may use names that the file doesn't contain.
+          names.seeIndex(file)
+        }
         return codeOf(file)
       },
       filesWith: (names: readonly string[]) => pathsIn(naming(names.join(' '))),

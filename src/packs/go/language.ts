@@ -6,6 +6,7 @@ import { settingsIn } from '../shared/file-lists.ts'
 import * as calls from './calls.ts'
 import { readQueries } from './data/sqlc.ts'
 import { goApp } from './examples/app.ts'
+import { changedWords } from './index-changes.ts'
 import {
   declaredIn,
   type GoIndex,
@@ -26,7 +27,6 @@ let reading = { root: '' }
 
 interface Indexed {
   index: GoIndex
-  declared: ReadonlyMap<string, readonly string[]>
   /** The value of `reading` when the files were last checked. */
   reading: typeof reading
 }
@@ -48,11 +48,11 @@ function indexOf(files: FileList): GoIndex {
   const isKnown =
     known &&
     settingsIn(files) &&
-    [...declared].every(([path, names]) => sameItems(names, known.declared.get(path) ?? []))
+    [...declared].every(([path, names]) => sameItems(names, known.index.declared.get(path) ?? []))
   const index = isKnown
     ? known.index
     : indexPackages(files, settingsIn(files) ?? ((path) => readWorking(root, path)), (path) => declared.get(path) ?? [])
-  indexes.set(files, { index, declared, reading })
+  indexes.set(files, { index, reading })
   return index
 }
 
@@ -106,6 +106,7 @@ export const goReader: LanguageReader = {
   ],
   definitionOf: (path, text, handler, files, line) => calls.definitionOf(indexOf(files), path, text, handler, line),
   index: indexOf,
+  changedWords,
   prepare(repo) {
     reading = { root: repo }
     readQueries(() => queryFiles(repo).map((path) => readWorking(repo, path)))

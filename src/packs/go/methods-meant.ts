@@ -85,7 +85,8 @@ const requiredBy = oncePer(({ interfaces }: GoPackage) => {
   return keeping((type) => (interfaces.has(type) ? required(type) : []))
 })
 const MOST_EMBEDDED = 4
-const IN_LIBRARIES: Readonly<Record<string, readonly string[]>> = { 'http.Handler': ['ServeHTTP'] }
+/** The methods that interfaces of libraries require. */
+export const IN_LIBRARIES: Readonly<Record<string, readonly string[]>> = { 'http.Handler': ['ServeHTTP'] }
 
 /** Returns a method of the types that have all methods of an interface, or of those in its package if some are unknown. */
 export function implementationsOf(index: GoIndex, home: GoPackage, type: string, name: string): readonly Method[] {

@@ -30,6 +30,8 @@ export type GoIndex = {
   pkgs: ReadonlyMap<string, GoPackage>
   /** Of all packages, by method name. */
   methods: Methods
+  /** By path: the results of `declaredIn`. */
+  declared: ReadonlyMap<string, readonly string[]>
 }
 
 /** Removed names by file: `Charge`, `Service.Place`. */
@@ -91,11 +93,12 @@ type NewPackage = {
 export function indexPackages(
   files: FileList,
   readFile: (path: string) => string,
-  declarationsOf = (path: string) => declaredIn(readFile(path)),
+  declarationsOf = (path: string): readonly string[] => declaredIn(readFile(path)),
 ): GoIndex {
   const modules: GoModule[] = []
   const pkgs = new Map<string, NewPackage>()
   const methods = new Map<string, Method[]>()
+  const declared = new Map<string, readonly string[]>()
   // A name may have several declarations, for example one for each system. An edit must not change which one counts.
   for (const file of Array.from(files).sort()) {
     if (GO_MOD.test(file)) {
@@ -113,7 +116,9 @@ export function indexPackages(
     }))
     pkg.files.push(file)
     if (!isShared(file)) continue
-    for (const declared of declarationsOf(file)) {
+    const names = declarationsOf(file)
+    declared.set(file, names)
+    for (const declared of names) {
       const [type = '', required] = declared.split('{')
       if (required) {
         entry(pkg.interfaces, type, () => []).push(required)
@@ -133,7 +138,7 @@ export function indexPackages(
   }
   modules.sort((a, b) => b.path.length - a.path.length)
   for (const { files } of pkgs.values()) files.sort(testsLast)
-  return { modules, pkgs, methods }
+  return { modules, pkgs, methods, declared }
 }
 
 /** Adds removed names. Each leads to its former file, unless the package still declares it. */
@@ -160,7 +165,7 @@ export function withGone(index: GoIndex, gone: GoneNames): GoIndex {
       }
     }
   }
-  return { modules: index.modules, pkgs, methods }
+  return { ...index, pkgs, methods }
 }
 
 const moduleOf = ({ modules }: GoIndex, path: string) =>
