@@ -24,6 +24,20 @@ const LOOKAROUNDS = new RegExp(`\\(\\?<?[!=]${INNER}\\)`, 'g')
 // `(?P<version>(v2))`, `(github)`
 const FIXED = /\((?:\?P<\w+>)?\(?([\w-]+)\)?\)(?![?*+])/g
 
+const UNNAMED = new RegExp(`(?<!\\\\)\\((?!\\?)(${INNER})\\)([?*])?`, 'g')
+const OPENED = /(?<!\\)\((?!\?)/g
+
+/** Names the groups of a regular expression, unless some have names: `orders/(?P<id>[0-9]+)` for `orders/([0-9]+)` */
+export function withGroupNames(pattern: string, names: readonly string[]): string {
+  if (pattern.includes('(?P<')) return pattern
+  let at = 0
+  return pattern.replace(UNNAMED, (group: string, inner: string, isOptional?: string) => {
+    const name = names[at]
+    at += group.match(OPENED)!.length
+    return name && !isOptional ? `(?P<${name}>${inner})` : group
+  })
+}
+
 /** Converts a regular expression or the path of a Django table to the form `orders/:id`, without optional parts. */
 export const patternPath = (path: string): string =>
   path

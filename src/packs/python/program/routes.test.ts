@@ -300,12 +300,16 @@ urlpatterns = [
     url(r'^badges/v2\\.[a-z]{2}\\.js$', views.badge),
     url(r'^files/(?P<path>.*)$', views.file),
     url(r'^tags/(?P<name>.*)/$', views.tag),
+    url(r'^notes/(new|old)/((?:a|b)\\d+)/(\\d+/)?$', views.notes),
     path('downloads/<path:name>', views.download),
     path('downloads/<path:name>/size', views.size),
 ]
 === users/views.py
 @require_POST
 def feed(request):
+    return None
+
+def notes(request, kind, id, page=None):
     return None
 `,
     [
@@ -316,6 +320,7 @@ def feed(request):
       'ALL /api/users/downloads/*',
       'ALL /api/users/downloads/:name/size',
       'ALL /api/users/files/*',
+      'ALL /api/users/notes/:kind/:id',
       'ALL /api/users/tags/:name',
       'ALL /items/:pk',
       'POST /api/users/feed',

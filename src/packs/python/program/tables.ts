@@ -24,7 +24,7 @@ import type { ClassRouters } from './class-routers.ts'
 import type { Handlers } from './handlers.ts'
 import type { PythonModules } from './modules.ts'
 import { handlerWith } from './named-methods.ts'
-import { patternPath } from './paths.ts'
+import { patternPath, withGroupNames } from './paths.ts'
 import { type DefaultPaths, routerThing } from './routers.ts'
 import { usualMethods } from './usual-methods.ts'
 import { familyOf } from './views.ts'
@@ -187,10 +187,15 @@ export class Tables {
     run.extendLimit(call)
     // `^login$|^sign-in$`
     const routes = typeof route === 'string' ? route.split(/(?<=\$)\||\|(?=\^)/) : [route]
-    const paths = routes.map((each) => this.#handlers.path(each, call, patternPath))
     const handler = argumentOf(given, 'view', 1) ?? { value: null, code: call.code }
     const value = run.force(handler.value)
-    const site = run.siteOf(originOf(this.#handlers.namedIn(run, handler.value) ?? value), call)
+    const named = this.#handlers.namedIn(run, handler.value)
+    // Django passes groups without names after the request.
+    const [, ...parameters] = named instanceof FunctionValue ? named.code.parameters : []
+    const names = parameters.map(({ to, isRest }) => (to.is === 'name' && !isRest ? to.name : ''))
+    const convert = (path: string) => patternPath(withGroupNames(path, names))
+    const paths = routes.map((each) => this.#handlers.path(each, call, convert))
+    const site = run.siteOf(originOf(named ?? value), call)
     const add = (router: Router) => {
       const inner = this.#includedIn(run, handler.value, call.file)
       if (inner || value instanceof List) {
