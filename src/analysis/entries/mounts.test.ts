@@ -288,6 +288,43 @@ func main() {
       'GET /v1/jobs',
     ],
   ],
+  [
+    'prefixes that only some installations set',
+    `
+=== api/paths.ts
+const { env } = process
+export function basePath() {
+  let base = env.SHARED_PATH ? \`\${env.SHARED_PATH}/\` : ''
+  if (env.API_PATH) base += \`\${env.API_PATH}/\`
+  return base
+}
+=== api/app.ts
+import { basePath } from './paths'
+const app = express()
+app.get(\`/\${basePath()}v1/orders\`, list)
+=== shop/config.py
+SETTINGS = {
+    'HTTP_PORT': (int, 'General', 8080),
+    'HTTP_ROOT': (str, 'General', ''),
+}
+=== shop/start.py
+import cherrypy
+import shop
+from shop.pages import Pages
+
+def start(options):
+    root = shop.CONFIG.HTTP_ROOT
+    cherrypy.tree.mount(Pages(), root)
+=== shop/pages.py
+import cherrypy
+
+class Pages:
+    @cherrypy.expose
+    def stock(self):
+        return ''
+`,
+    ['ALL /stock', 'GET /v1/orders'],
+  ],
 ])('%s', (_, files, routes) => expect(routesOf(files)).toEqual(routes))
 
 test('quickly reads paths that consist of each other', () => {

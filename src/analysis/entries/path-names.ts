@@ -39,10 +39,14 @@ export function explainPaths(run: Run, homeOf: (file: string, name: string) => s
   })
   return (file: string, path: string, isPrefix = false): string => {
     if (!path.includes('|')) return path
+    /** The end of the names that are dropped at the start. */
+    let start = 0
     const explained = path.replace(NAME_IN_PATH, (all, name: string, at: number) => {
-      const isStart =
-        /^[/‹]*$/.test(path.slice(0, at)) && (isPrefix || at + all.length < path.length || BASE.test(name))
-      return values(`${file}\0${name}`)?.replace(PARAMETER, asParameter) ?? (isStart ? '' : `:${lastOf(name)}`)
+      const end = at + all.length
+      const isStart = /^[/‹]*$/.test(path.slice(start, at)) && (isPrefix || end < path.length || BASE.test(name))
+      const value = values(`${file}\0${name}`)?.replace(PARAMETER, asParameter) ?? (isStart ? '' : `:${lastOf(name)}`)
+      if (isStart && !value) start = end
+      return value
     })
     return joinPath(explained.replace(/([/:])\1+/g, '$1'))
   }
@@ -127,6 +131,9 @@ function assignedIn(text: string, [...owners]: readonly string[]): string | unde
 // Not the name of an environment variable.
 const PATH = /['"`](?![A-Z][A-Z\d_]*['"`])(\/?[\w./-]+)['"`]/
 
+// `(str, 'General', '')` names other things, too.
+const TUPLE = /^\s*\((?!\s*['"`]\/)/
+
 // `os.path.join('shop', 'static')` is a folder.
 const OF_FILES = /\b(?:path\.join|filepath|glob|Path|open)\(/
 
@@ -151,7 +158,7 @@ function settingWritten(run: Run, file: string, name: string): string | undefine
   const pathsIn = (path: string) =>
     [writing(setting), returning(setting)].flatMap((form) =>
       Array.from(run.textOf(path).matchAll(form), ([, value = '']) =>
-        OF_FILES.test(value) ? [] : (PATH.exec(value)?.[1] ?? []),
+        OF_FILES.test(value) || TUPLE.test(value) ? [] : (PATH.exec(value)?.[1] ?? []),
       ).flat(),
     )
   const only = onlyPath(files.flatMap(pathsIn))

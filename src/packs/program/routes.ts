@@ -309,6 +309,12 @@ function routersWithRoutes(routes: readonly Route[]): ReadonlySet<Router> {
 /** Matches the names of values that are never empty. */
 const IDENTIFIES = /(?:slug|name)$/i
 
+/** Matches the names of environment variables, which often only add a prefix if they are set. */
+const ENVIRONMENT = /(?:^|\.)env(?:iron)?\./
+
+/** Matches a path that only consists of settings. */
+const ONLY_SETTINGS = /^(?:\/|\|[^|]*\|)*$/
+
 /** Returns the path of a route; undefined if it is an argument that isn't known. */
 function pathOf(run: RunningProgram, parts: readonly PathText[]): string | undefined {
   let path = ''
@@ -328,9 +334,10 @@ function pathOf(run: RunningProgram, parts: readonly PathText[]): string | undef
       else {
         // `"/" + shop.slug` always adds a part, but `"/" + config.start` may not.
         const isPart = pieces[index - 1] === '/' && IDENTIFIES.test(piece.name)
-        if (isFirst && !isPart) path += piece.name && `|${piece.name}|`
         // Several settings may start the path.
-        else if (piece.name || !/^(?:\/|\|[^|]*\|)*$/.test(path)) path += nameInPath(piece)
+        const isStart = isFirst || (ENVIRONMENT.test(piece.name) && ONLY_SETTINGS.test(path))
+        if (isStart && !isPart) path += piece.name && `|${piece.name}|`
+        else if (piece.name || !ONLY_SETTINGS.test(path)) path += nameInPath(piece)
       }
     }
   }
