@@ -13,7 +13,7 @@ const SWITCH = /\bswitch\s*\([^()]*method\b/i
 // `if (!['GET', 'POST'].includes(req.method))`, `assertMethod(event, 'POST')`, `export default only(['POST'], place)`
 const LISTED =
   /\[([^[\]]*)\]\.includes\(\s*[\w$.]*method\b|\bassertMethod\(\s*\w+,([^()]*)\)|\bexport\s+default\s+[\w$.]+\(\s*(\[[^[\]]*\]|['"][A-Z]+['"])/gi
-const QUOTED = new RegExp(String.raw`(?<=['"])(?:${NAMES})(?=['"])`, 'g')
+const QUOTED = new RegExp(`(?<=['"])(?:${NAMES})(?=['"])`, 'g')
 // `answer(req, res, { GET: list, POST: place })`, `export default answer({ get: list })`
 const TABLE = new RegExp(
   String.raw`[(,]\s*\{\s*(?:${NAMES})\s*[:,(}]|\bexport\s+default\s+[\w$.]+\(\s*\{\s*(?:${NAMES.toLowerCase()})\s*[:,(}]`,
