@@ -269,7 +269,7 @@ func register(r *mux.Router) {
     ],
   ],
   [
-    'Echo and Fiber, with an own router around one',
+    'Echo, Fiber and the router of fasthttp, with an own router around one',
     `
 === echo.go
 package shop
@@ -289,8 +289,15 @@ import "github.com/gofiber/fiber/v2"
 func fiberRoutes(app *fiber.App) {
 	app.Add(fiber.MethodGet, "/items/:id<int>", item)
 }
+=== fasthttp.go
+package shop
+import "github.com/fasthttp/router"
+func fastRoutes() {
+	r := router.New()
+	r.GET("/files/{path:*}", file)
+}
 `,
-    ['GET /admin/users/:id', 'GET /items/:id', 'GET /login', 'POST /login'],
+    ['GET /admin/users/:id', 'GET /files/*', 'GET /items/:id', 'GET /login', 'POST /login'],
   ],
   [
     'Macaron, with groups without a router of their own, and routes that share a path',
