@@ -7,6 +7,8 @@ const REJECTS = /(?<![\w.])405\b|Not_?Allowed|\binvalid (?:request |http )?metho
 // These only reject a method if nothing else is the reason: `if request.method != "POST": raise Http404`
 const MAY_REJECT = /(?<!or_)40[04]\b|Bad_?Request|Not_?Found/i
 const READS_METHOD = /\bmethod\b/i
+/** Matches a `switch`, which lists all methods that the handler supports. */
+const SELECTS = /\bcase\b/
 
 /** Limits the values behind a handler, because a service may also be made of others. */
 const MOST_VALUES = 20
@@ -17,8 +19,8 @@ const MOST_METHODS = 5
 const OTHER = 'OTHER'
 
 /**
- * Returns the HTTP methods that a handler accepts, if it or a function around it rejects all others:
- * `if r.Method != http.MethodPost { … }`
+ * Returns the HTTP methods that a handler accepts, if it or a function around it rejects or ignores all others:
+ * `if r.Method != http.MethodPost { … }`, `switch r.Method { case http.MethodGet: … }`
  */
 export function allowedMethods(
   run: Interpreter,
@@ -27,7 +29,7 @@ export function allowedMethods(
 ): readonly string[] | undefined {
   const compares = ({ code, scope }: FunctionValue) => {
     const text = textOf(scope.file).slice(code.from, code.to)
-    return READS_METHOD.test(text) && (REJECTS.test(text) || MAY_REJECT.test(text))
+    return READS_METHOD.test(text) && (REJECTS.test(text) || MAY_REJECT.test(text) || SELECTS.test(text))
   }
   let allowed: readonly string[] | undefined
   for (const fn of functionsIn(run, handler, compares)) {
@@ -92,8 +94,11 @@ class Conditions {
   /** Returns undefined if the function also accepts methods that it doesn't name. */
   allowed(): string[] | undefined {
     const statements = this.#fn.code.body()
-    if (this.#end(statements, OTHER) !== 'rejected') return undefined
-    const found = ORDER.filter((method) => this.#compared.has(method) && this.#end(statements, method) !== 'rejected')
+    const isRejected = this.#end(statements, OTHER) === 'rejected'
+    if (!isRejected && !this.#isIgnored(statements, OTHER)) return undefined
+    const isAccepted = (method: string) =>
+      this.#end(statements, method) !== 'rejected' && (isRejected || !this.#isIgnored(statements, method))
+    const found = ORDER.filter((method) => this.#compared.has(method) && isAccepted(method))
     // Browsers send OPTIONS by themselves, and servers answer HEAD like GET.
     const own = found.filter((method) => method !== 'OPTIONS' && method !== 'HEAD')
     if (own.length === MOST_METHODS) return undefined
@@ -125,6 +130,30 @@ class Conditions {
       }
     }
     return undefined
+  }
+
+  /** Whether statements do nothing for a method, except for preparing what others need. */
+  #isIgnored(statements: readonly Statement[], method: string): boolean {
+    return statements.every((statement) => {
+      switch (statement.is) {
+        case 'assign':
+          return true
+        case 'return':
+          return !statement.value
+        case 'block':
+          return this.#isIgnored(statement.body, method)
+        case 'branches': {
+          const { test, blocks } = statement
+          const isTrue = test && this.#test(test, method)
+          if (isTrue !== undefined) return this.#isIgnored(blocks[isTrue ? 0 : 1] ?? [], method)
+          // `if err != nil {`
+          const isError = !!test && /\berr\b/.test(this.#text.slice(test.from, test.to))
+          return isError || blocks.every((block) => this.#isIgnored(block, method))
+        }
+        default:
+          return false
+      }
+    })
   }
 
   #endOfBlocks(

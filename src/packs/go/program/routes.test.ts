@@ -55,7 +55,7 @@ func logged(next http.Handler) http.Handler {
     ['ALL /api/tags', 'ALL /health', 'ALL /metrics', 'GET /files/*', 'GET /orders', 'GET /shops/:id'],
   ],
   [
-    'net/http, with handlers that reject other methods',
+    'net/http, with handlers that reject or ignore other methods',
     `
 === main.go
 package main
@@ -72,6 +72,20 @@ func main() {
 	http.HandleFunc("/carts", only(http.MethodPost, carts))
 	http.Handle("/tags", &Tags{})
 	http.HandleFunc("/users", users)
+	http.HandleFunc("/notes", notes)
+}
+func notes(w http.ResponseWriter, r *http.Request) {
+	note, err := find(r)
+	if err != nil {
+		w.WriteHeader(404)
+		return
+	}
+	switch {
+	case r.Method == "GET":
+		show(w, note)
+	case r.Method == "DELETE":
+		remove(w, note)
+	}
 }
 func orders(w http.ResponseWriter, r *http.Request) {
 	switch r.Method {
@@ -99,7 +113,7 @@ func users(w http.ResponseWriter, r *http.Request) {
 	}
 }
 `,
-    ['ALL /users', 'GET/POST /orders', 'POST /carts', 'PUT /tags'],
+    ['ALL /users', 'GET/DELETE /notes', 'GET/POST /orders', 'POST /carts', 'PUT /tags'],
   ],
   [
     'gorilla/mux, with a table in a named result',
