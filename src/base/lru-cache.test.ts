@@ -45,24 +45,46 @@ test('keeps the values of the latest jobs, even if they need more than fits', ()
   expect(kept(texts)).toBe('f')
 })
 
-test('keeps the values of the latest two lasting jobs, however many others follow', () => {
+test('keeps the values of open names, however many other jobs follow', () => {
   LruCache.limitAll(50 * MB)
   const cache = new LruCache<number>(100 * MB)
-  const job = (names: string, isLasting?: boolean) => {
-    LruCache.startJob(100 * MB, { isLasting })
+  const job = (names: string, name?: string) => {
+    LruCache.startJob(100 * MB, name)
     for (const name of names) cache.get(name) ?? cache.keep(name, 1, 10 * MB)
   }
-  const kept = () => Array.from('abcdefghij').filter((name) => cache.get(name))
-  job('a', true)
-  job('b', true)
-  job('c', true)
-  for (const name of 'defghij') job(name)
-  expect(kept()).toEqual(['b', 'c', 'g', 'h', 'i', 'j'])
-
+  const kept = () =>
+    Array.from('abcdefghijk')
+      .filter((name) => cache.get(name))
+      .join('')
+  job('a', 'left')
+  job('b', 'right')
+  // The second page opens a change that has already been analyzed.
+  LruCache.keepFor(['left', 'right'])
+  for (const name of 'cde') job(name, 'left')
+  job('', 'right')
+  LruCache.dropJob()
+  for (const name of 'fghijk') job(name, 'other')
+  expect(kept()).toBe('bdehijk')
   LruCache.shrinkAll(35 * MB)
-  expect(kept()).toEqual(['b', 'c', 'j'])
+  expect(kept()).toBe('bde')
+  LruCache.keepFor(['left'])
   LruCache.shrinkAll(0)
-  expect(kept()).toEqual(['b', 'c'])
+  expect(kept()).toBe('de')
+})
+
+test('leaves half of the memory to jobs without an open name', () => {
+  LruCache.limitAll(50 * MB)
+  const cache = new LruCache<number>(200 * MB)
+  const job = (names: string, name: string) => {
+    LruCache.startJob(100 * MB, name)
+    for (const name of names) cache.get(name) ?? cache.keep(name, 1, 9 * MB)
+  }
+  LruCache.keepFor(['open'])
+  job('abcdefghijk', 'open')
+  for (const _ of 'later') job('', 'other')
+  job('lmnop', 'other')
+  expect(Array.from('lmnop').filter((name) => cache.get(name))).toHaveLength(5)
+  expect(Array.from('abcdefghijk').filter((name) => cache.get(name))).toHaveLength(5)
 })
 
 test("doesn't keep the text that a name was cut from", () => {

@@ -7,8 +7,8 @@ interface Kept<T> {
   size: number
   /** Value of `uses` at the last access. */
   used: number
-  /** The same for the last access by a lasting job. */
-  usedByLasting: number
+  /** The bits of the named jobs that have used it. */
+  jobs: number
   older?: Kept<T>
   newer?: Kept<T>
 }
@@ -29,11 +29,19 @@ const jobs: number[] = []
 const MOST_JOBS = 4
 let mostForJobs = 0
 
-/** The same for lasting jobs. */
-const lastingJobs: number[] = []
-/** While one runs, it still needs the values of the one before. */
-const MOST_LASTING_JOBS = 2
-let isLastingJob = false
+interface NamedJob {
+  name: string
+  bit: number
+}
+
+/** The latest two of each name, the latest last: while one runs, it still needs the values of the one before. */
+let namedJobs: readonly NamedJob[] = []
+const MOST_NAMED_JOBS = 30
+/** The bit of the current job, or 0. */
+let currentBit = 0
+let openNames: ReadonlySet<string> = new Set()
+/** The bits of all jobs with these names. */
+let openBits = 0
 
 /** An LRU cache, limited by size in characters. */
 export class LruCache<T> {
@@ -57,7 +65,7 @@ export class LruCache<T> {
     if (!kept) return undefined
     this.#unlink(kept)
     this.#append(kept)
-    if (isLastingJob) kept.usedByLasting = uses
+    kept.jobs |= currentBit
     return kept.value
   }
 
@@ -67,7 +75,7 @@ export class LruCache<T> {
     this.#forget(name)
     // It would only evict all others.
     if (size > this.#most) return value
-    const kept = { name: own, value, size: size + name.length, used: 0, usedByLasting: isLastingJob ? uses + 1 : 0 }
+    const kept = { name: own, value, size: size + name.length, used: 0, jobs: currentBit }
     this.#kept.set(own, kept)
     this.#append(kept)
     this.#count(kept.size)
@@ -79,14 +87,26 @@ export class LruCache<T> {
   /**
    * Call this before a job that uses many values in turn. Values of the latest jobs aren't evicted and may exceed the
    * limits, up to `most` characters in all caches. Further ones aren't cached: each would replace the value that the next
-   * job needs first, so that job would find none of them. The values of the latest `isLasting` jobs are kept however many
-   * others follow.
+   * job needs first, so that job would find none of them. `name` is for `keepFor`.
    */
-  static startJob(most: number, { isLasting = false } = {}): void {
+  static startJob(most: number, name?: string): void {
     mostForJobs = most
-    isLastingJob = isLasting
-    if (isLasting && lastingJobs.push(uses) > MOST_LASTING_JOBS) lastingJobs.shift()
     if (jobs.push(uses) > MOST_JOBS) jobs.shift()
+    currentBit = name === undefined ? 0 : addNamedJob(name)
+    LruCache.#limitOpen()
+  }
+
+  /** Call this if the current job has failed. It may have used few values, so those of the one before are kept instead. */
+  static dropJob(): void {
+    namedJobs = namedJobs.filter(({ bit }) => bit !== currentBit)
+    currentBit = 0
+    findOpenBits()
+  }
+
+  /** Keeps the values of the latest jobs with these names, however many others follow. */
+  static keepFor(names: readonly string[]): void {
+    openNames = new Set(names)
+    findOpenBits()
   }
 
   /** Limits the caches of this thread together to this many characters. */
@@ -100,13 +120,29 @@ export class LruCache<T> {
     const values = all.flatMap((cache) => Array.from(cache.#kept.values(), (kept) => ({ cache, kept })))
     for (const { cache, kept } of values.sort((a, b) => a.kept.used - b.kept.used)) {
       if (taken <= most) return
-      if (!isOfLastingJob(kept)) cache.#forget(kept.name)
+      if (!isOpen(kept)) cache.#forget(kept.name)
     }
   }
 
   /** The size of all caches of this thread, in characters. */
   static get used(): number {
     return taken
+  }
+
+  /** Leaves half of the memory to the other jobs. Without any, they would take two or three times as long. */
+  static #limitOpen(): void {
+    // The bit of the current job may have been that of an earlier one.
+    const known = bitsOf(namedJobs) & ~currentBit
+    let left = Math.max(mostForJobs, mostInAll) / 2
+    // The last caches belong to the highest layers, whose values take the longest to compute.
+    for (const cache of all.toReversed()) {
+      for (const kept of cache.#kept.values()) {
+        kept.jobs &= known
+        if (!isOpen(kept)) continue
+        left -= kept.size
+        if (left < 0) kept.jobs &= ~openBits
+      }
+    }
   }
 
   /** Returns false if there isn't enough. */
@@ -125,13 +161,13 @@ export class LruCache<T> {
   }
 
   /**
-   * Evicts the oldest value, unless a lasting job needs it: then it becomes the newest. Returns false if there are only
+   * Evicts the oldest value, unless it is kept for a name: then it becomes the newest. Returns false if there are only
    * values of the latest jobs, unless `isAny`.
    */
   #forgetOldest(isAny = false): boolean {
     const oldest = this.#oldest
     if (!oldest || !(isAny || oldest.used <= (jobs[0] ?? Number.POSITIVE_INFINITY))) return false
-    if (isAny || !isOfLastingJob(oldest)) this.#forget(oldest.name)
+    if (isAny || !isOpen(oldest)) this.#forget(oldest.name)
     else {
       this.#unlink(oldest)
       this.#append(oldest)
@@ -169,7 +205,27 @@ export class LruCache<T> {
   }
 }
 
-const isOfLastingJob = ({ usedByLasting }: Kept<unknown>) =>
-  usedByLasting > (lastingJobs[0] ?? Number.POSITIVE_INFINITY)
+const isOpen = ({ jobs }: Kept<unknown>) => (jobs & openBits) !== 0
+
+const bitsOf = (some: readonly NamedJob[]) => some.reduce((bits, { bit }) => bits | bit, 0)
+
+function findOpenBits(): void {
+  openBits = bitsOf(namedJobs.filter(({ name }) => openNames.has(name)))
+}
+
+/** Returns the job's bit. */
+function addNamedJob(name: string): number {
+  const before = namedJobs.findLast((job) => job.name === name)
+  const others = namedJobs.filter((job) => job.name !== name || job === before)
+  if (others.length === MOST_NAMED_JOBS) {
+    const unneeded = others.findIndex((job) => !openNames.has(job.name))
+    others.splice(Math.max(unneeded, 0), 1)
+  }
+  const taken = bitsOf(others)
+  const bit = ~taken & (taken + 1)
+  namedJobs = [...others, { name, bit }]
+  findOpenBits()
+  return bit
+}
 
 const longestUnused = () => all.reduce((first, memory) => (memory.usedAt < first.usedAt ? memory : first))

@@ -90,6 +90,10 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   const scan = vi.fn(async (folder: string) => ({ repo: basename(folder), head: idOf(repo) }) as Atlas)
   const startAnalyzer = () => ({
     hasQueue: false,
+    keptFor: [] as readonly string[],
+    keepFor(open: readonly string[]) {
+      this.keptFor = open.map((path) => basename(path))
+    },
     analyze(path: string) {
       return new Promise<WrittenAnalysis>((resolve, reject) => {
         const end = (error?: Error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS)))
@@ -191,6 +195,8 @@ test('stops one analyzer after a pause, but not the one that has analyzed the op
   queue.enqueue(Object.assign(get('open'), { notBefore: 0 }))
   await whenRunning(1)
   expect(running[0]!.by).toBe(open!.by)
+  queue.focus('a')
+  expect(open!.by).toMatchObject({ keptFor: ['a'] })
 })
 
 test('ignores the failure if the worktree was removed during its analysis', async () => {

@@ -40,7 +40,7 @@ export interface QueueOptions {
   restMs?: number
 }
 
-type LaneAnalyzer = Pick<Analyzer, 'analyze' | 'scan' | 'stop' | 'hasQueue' | 'preempt'>
+type LaneAnalyzer = Pick<Analyzer, 'analyze' | 'scan' | 'stop' | 'hasQueue' | 'preempt' | 'keepFor'>
 
 interface Lane {
   analyzer: LaneAnalyzer
@@ -131,7 +131,9 @@ export class AnalysisQueue {
 
   /** Sets the change that a page shows, and ends its cooldown. */
   focus(id: string, page?: string): void {
-    if (!this.#openPages.show(id, page)) return
+    const isNew = this.#openPages.show(id, page)
+    this.#keepOpen()
+    if (!isNew) return
     this.#host.focusMoved()
     this.#hurry(id)
   }
@@ -139,6 +141,11 @@ export class AnalysisQueue {
   /** Call this when a page was closed. */
   leave(page: string): void {
     this.#openPages.leave(page)
+  }
+
+  #keepOpen(): void {
+    const paths = [...this.onScreen].flatMap((id) => this.#host.changes.get(id)?.path ?? [])
+    for (const { analyzer } of [this.#main, this.#aside]) analyzer.keepFor(paths)
   }
 
   /**
@@ -353,6 +360,7 @@ export class AnalysisQueue {
       this.#host.emit('sessions')
     }
     lane.running = id
+    this.#keepOpen()
     await this.#analyze(change, lane.analyzer)
     for (const each of [this.#main, this.#aside]) if (each.running === id) each.running = undefined
 
@@ -377,7 +385,7 @@ export class AnalysisQueue {
       const { base, version } = change
       const written = await analyzer.analyze(
         change.path,
-        { base, status: change.status, atlas, isOnScreen: this.onScreen.has(change.id) },
+        { base, status: change.status, atlas },
         // The page only shows the progress of the first one.
         version === 0 ? onProgress : undefined,
       )

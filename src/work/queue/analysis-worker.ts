@@ -1,7 +1,7 @@
 import { getHeapStatistics } from 'node:v8'
 import { parentPort, workerData } from 'node:worker_threads'
-import type { Analysis } from '../../../common/records/analysis.ts'
-import { type AnalyzeOptions, analyze } from '../../analysis/analyze.ts'
+import type { Analysis, AnalysisProgress } from '../../../common/records/analysis.ts'
+import { analyze } from '../../analysis/analyze.ts'
 import { scan } from '../../analysis/atlas/scan.ts'
 import { CACHE_BUDGET, LruCache } from '../../base/lru-cache.ts'
 import { messageOf } from '../../base/message-of.ts'
@@ -10,7 +10,7 @@ import { collectGarbage } from './collect-garbage.ts'
 import { keepAnalysis, keptAnalysis } from './kept-analyses.ts'
 import { throttleProgress } from './throttle-progress.ts'
 import { collectEarlier, optimizeLater } from './v8-flags.ts'
-import type { AnalyzeJob, WorkerJob, WorkerOptions, WorkerReply } from './worker-job.ts'
+import type { AnalyzeJob, OpenWorktrees, WorkerJob, WorkerOptions, WorkerReply } from './worker-job.ts'
 
 // Entry point of the worker thread. The analysis runs git synchronously, which would block the engine's event loop.
 
@@ -45,24 +45,31 @@ collectEarlier()
  */
 const reply = (message: WorkerReply) => parentPort?.postMessage(message)
 
-parentPort?.on('message', ({ id, job, cacheLimit }: WorkerJob) => {
+parentPort?.on('message', (message: WorkerJob | OpenWorktrees) => {
+  LruCache.keepFor(message.open)
+  if ('job' in message) run(message)
+})
+
+function run({ id, job, cacheLimit }: WorkerJob): void {
   clearTimeout(rest)
   LruCache.limitAll(cacheLimit)
   idleLimit = cacheLimit / 2
-  LruCache.startJob(CACHE_LIMIT, { isLasting: job.kind === 'analyze' && job.isOnScreen })
+  LruCache.startJob(CACHE_LIMIT, job.kind === 'analyze' ? job.path : undefined)
   try {
-    if (job.kind === 'scan') return reply({ id, result: scan(job.repo), cached: LruCache.used })
-    const onProgress = job.reportsProgress ? throttleProgress((progress) => reply({ id, progress })) : undefined
-    reply({ id, result: writeAnalysis(analyzed(job, onProgress)), cached: LruCache.used })
+    const onProgress = (progress: AnalysisProgress) => reply({ id, progress })
+    const result = job.kind === 'scan' ? scan(job.repo) : writeAnalysis(analyzed(job, onProgress))
+    reply({ id, result, cached: LruCache.used })
   } catch (error) {
+    LruCache.dropJob()
     reply({ id, error: messageOf(error), cached: LruCache.used })
   } finally {
     rest = setTimeout(tidyUp, REST_MS)
   }
-})
+}
 
 /** Uses a stored analysis only for the first one of a worktree. Later ones find most results in memory. */
-function analyzed({ path, base, status, atlas }: AnalyzeJob, onProgress: AnalyzeOptions['onProgress']): Analysis {
+function analyzed(job: AnalyzeJob, onProgress: (progress: AnalysisProgress) => void): Analysis {
+  const { path, base, status, atlas, reportsProgress } = job
   if (unstored?.path !== path) storeLatest()
   let isStored = false
   let signNow = () => ''
@@ -70,7 +77,7 @@ function analyzed({ path, base, status, atlas }: AnalyzeJob, onProgress: Analyze
     base,
     status: status && Date.now() - status.readAt < RECENT_MS ? status : undefined,
     atlas,
-    onProgress,
+    onProgress: reportsProgress ? throttleProgress(onProgress) : undefined,
     known(sign) {
       const kept = !persist || known.has(path) ? undefined : keptAnalysis(path, sign())
       isStored = kept !== undefined

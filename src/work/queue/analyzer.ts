@@ -6,7 +6,7 @@ import type { Atlas } from '../../../common/records/atlas.ts'
 import { CACHE_BUDGET } from '../../base/lru-cache.ts'
 import { PKG_ROOT } from '../../base/state/home.ts'
 import type { WrittenAnalysis } from '../change/written-analysis.ts'
-import type { AnalyzeJob, Job, WorkerJob, WorkerOptions, WorkerReply } from './worker-job.ts'
+import type { AnalyzeJob, Job, OpenWorktrees, WorkerJob, WorkerOptions, WorkerReply } from './worker-job.ts'
 
 type OnProgress = (progress: AnalysisProgress) => void
 
@@ -49,6 +49,7 @@ export class Analyzer {
   readonly #memoryMb: number
   readonly #workerData: WorkerOptions
   #thread: Thread | null = null
+  #open: readonly string[] = []
   #next = 0
 
   constructor({
@@ -65,7 +66,7 @@ export class Analyzer {
 
   analyze(
     path: string,
-    options: Pick<AnalyzeJob, 'base' | 'status' | 'atlas' | 'isOnScreen'>,
+    options: Pick<AnalyzeJob, 'base' | 'status' | 'atlas'>,
     onProgress?: OnProgress,
   ): Promise<WrittenAnalysis> {
     const job: AnalyzeJob = { kind: 'analyze', path, ...options, reportsProgress: onProgress !== undefined }
@@ -74,6 +75,12 @@ export class Analyzer {
 
   scan(repo: string): Promise<Atlas> {
     return this.#run({ kind: 'scan', repo }) as Promise<Atlas>
+  }
+
+  /** Sets the worktrees whose cached values are kept for the next analysis. */
+  keepFor(open: readonly string[]): void {
+    this.#open = open
+    this.#thread?.worker.postMessage({ open } satisfies OpenWorktrees)
   }
 
   /** Whether other jobs are waiting behind the current one. */
@@ -105,7 +112,7 @@ export class Analyzer {
     // Keep the process alive while there are jobs, but let commands exit when the thread is idle.
     thread.worker.ref()
     const cacheLimit = cacheLimitOf(thread.worker)
-    thread.worker.postMessage({ id, job: waiting.job, cacheLimit } satisfies WorkerJob)
+    thread.worker.postMessage({ id, job: waiting.job, cacheLimit, open: this.#open } satisfies WorkerJob)
   }
 
   #start(): Thread {

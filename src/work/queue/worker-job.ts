@@ -13,8 +13,6 @@ export interface AnalyzeJob {
   status?: KnownStatus
   atlas: Atlas
   reportsProgress: boolean
-  /** Whether a page shows the change, so that the user will wait for its next analysis, too. */
-  isOnScreen?: boolean
 }
 
 export interface ScanJob {
@@ -28,7 +26,12 @@ export interface WorkerOptions {
   persist: boolean
 }
 
-export interface WorkerJob {
+/** Worktrees whose changes are shown by pages, so the user will wait for their next analysis. */
+export interface OpenWorktrees {
+  open: readonly string[]
+}
+
+export interface WorkerJob extends OpenWorktrees {
   id: number
   job: Job
   /** The thread's share of the memory for caches, in characters. */
