@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -90,22 +90,35 @@ function start(names: readonly string[], options: QueueOptions = {}) {
   const scan = vi.fn(async (folder: string) => ({ repo: basename(folder), head: idOf(repo) }) as Atlas)
   const startAnalyzer = () => ({
     hasQueue: false,
+    isBusy: false,
     keptFor: [] as readonly string[],
     keepFor(open: readonly string[]) {
       this.keptFor = open.map((path) => basename(path))
     },
+    analyzed: new Set<string>(),
+    hasAnalyzed(path: string) {
+      return this.analyzed.has(path)
+    },
     analyze(path: string) {
       return new Promise<WrittenAnalysis>((resolve, reject) => {
-        const end = (error?: Error) => (error ? reject(error) : resolve(writeAnalysis(ANALYSIS)))
+        const end = (error?: Error) => {
+          if (error) return reject(error)
+          this.analyzed.add(path)
+          resolve(writeAnalysis(ANALYSIS))
+        }
         running.push({ path: basename(path), by: this, end })
       })
     },
-    scan,
+    async scan(folder: string) {
+      this.isBusy = true
+      return scan(folder).finally(() => (this.isBusy = false))
+    },
     preempt() {
       const at = running.findIndex(({ by }) => by === this)
       for (const job of running.splice(at, 1)) job.end(new Preempted())
     },
     stop() {
+      this.analyzed.clear()
       stopped.push(this)
     },
   })
@@ -195,8 +208,60 @@ test('stops one analyzer after a pause, but not the one that has analyzed the op
   queue.enqueue(Object.assign(get('open'), { notBefore: 0 }))
   await whenRunning(1)
   expect(running[0]!.by).toBe(open!.by)
-  queue.focus('a')
-  expect(open!.by).toMatchObject({ keptFor: ['a'] })
+})
+
+test('keeps the analyzer that has analyzed the open change, even if a slower change has taken it along', async () => {
+  const { queue, running, stopped, end, get } = start(['open', 'slow', 'a'], { patienceMs: 30, restMs: 60 })
+  queue.focus('open', 'left')
+  queue.enqueue(get('open'))
+  await end('open')
+  await queue.idle()
+  queue.enqueue(get('slow'))
+  await vi.waitFor(() => expect(running).toHaveLength(1), PATIENCE)
+  queue.enqueue(get('a'))
+  await vi.waitFor(() => expect(running).toHaveLength(2), PATIENCE)
+  const [slow, other] = running.splice(0)
+  queue.focus('a', 'right')
+  other!.end()
+  slow!.end()
+  await queue.idle()
+  for (const { by } of [slow!, other!]) expect(by).toMatchObject({ keptFor: ['open', 'a'] })
+  // Each of them has analyzed the change of one page.
+  await new Promise((done) => setTimeout(done, 200))
+  expect(stopped).toEqual([])
+  queue.leave('right')
+  await vi.waitFor(() => expect(stopped).toEqual([other!.by]), PATIENCE)
+})
+
+test("doesn't stop an idle analyzer while it scans", async () => {
+  const { queue, repo, running, stopped, scan, get } = start(['a', 'b'], { patienceMs: 30, restMs: 60 })
+  const scanSlowly = () => {
+    const ended = new EventEmitter()
+    scan.mockImplementationOnce(async () => {
+      await once(ended, 'end')
+      return { repo, head: idOf(repo) } as Atlas
+    })
+    return () => ended.emit('end')
+  }
+  get('b').repo = join(repo, 'b')
+  const endFirst = scanSlowly()
+  queue.enqueue(get('a'))
+  await vi.waitFor(() => expect(scan).toHaveBeenCalledTimes(1), PATIENCE)
+  queue.enqueue(get('b'))
+  await vi.waitFor(() => expect(running).toHaveLength(1), PATIENCE)
+  endFirst()
+  await vi.waitFor(() => expect(running).toHaveLength(2), PATIENCE)
+  for (const { end } of running.splice(0)) end()
+  await queue.idle()
+
+  queue.forgetConfig(repo)
+  const endNext = scanSlowly()
+  const atlas = queue.atlasFor(repo)
+  await new Promise((done) => setTimeout(done, 200))
+  expect(stopped).toEqual([])
+  endNext()
+  await atlas
+  await vi.waitFor(() => expect(stopped).toHaveLength(1), PATIENCE)
 })
 
 test('ignores the failure if the worktree was removed during its analysis', async () => {

@@ -40,7 +40,10 @@ export interface QueueOptions {
   restMs?: number
 }
 
-type LaneAnalyzer = Pick<Analyzer, 'analyze' | 'scan' | 'stop' | 'hasQueue' | 'preempt' | 'keepFor'>
+type LaneAnalyzer = Pick<
+  Analyzer,
+  'analyze' | 'scan' | 'stop' | 'hasQueue' | 'isBusy' | 'preempt' | 'keepFor' | 'hasAnalyzed'
+>
 
 interface Lane {
   analyzer: LaneAnalyzer
@@ -143,8 +146,12 @@ export class AnalysisQueue {
     this.#openPages.leave(page)
   }
 
+  #openChanges(): WorktreeSession[] {
+    return [...this.onScreen].flatMap((id) => this.#host.changes.get(id) ?? [])
+  }
+
   #keepOpen(): void {
-    const paths = [...this.onScreen].flatMap((id) => this.#host.changes.get(id)?.path ?? [])
+    const paths = this.#openChanges().map(({ path }) => path)
     for (const { analyzer } of [this.#main, this.#aside]) analyzer.keepFor(paths)
   }
 
@@ -256,22 +263,27 @@ export class AnalysisQueue {
     this.#aside.rest = setTimeout(() => this.#restSlowLane(), this.#restMs).unref()
   }
 
-  /** Stops one of the two analyzers. If the slow lane has an open change, the main lane takes over its cached values. */
+  /**
+   * Stops the slow lane's analyzer. If only that one has cached values of an open change, it becomes the analyzer of the
+   * main lane first.
+   */
   #restSlowLane(): void {
     const [main, aside] = [this.#main, this.#aside]
-    const changes = [...this.#host.changes.values()]
-    const open = changes.filter((change) => this.onScreen.has(change.id) && this.#isSlow(change))
-    if (open.length > 0) {
-      if (main.loop || changes.some(({ repo }) => this.#atlases.isScanning(repo))) {
-        this.#restSoon()
-        return
-      }
-      const { analyzer } = main
-      main.analyzer = aside.analyzer
-      aside.analyzer = analyzer
-      for (const { id, repo } of open) for (const slow of [id, repo]) this.#slow.delete(slow)
+    const openOnlyIn = (lane: Lane, other: Lane) =>
+      this.#openChanges().filter(({ path }) => lane.analyzer.hasAnalyzed(path) && !other.analyzer.hasAnalyzed(path))
+    const open = openOnlyIn(aside, main)
+    // A page may be waiting for a scan.
+    if (open.length === 0 && !aside.analyzer.isBusy) {
+      aside.analyzer.stop()
+      return
     }
-    aside.analyzer.stop()
+    // After a swap, the other analyzer needs a pause, too: it may not have stored its latest analysis yet.
+    this.#restSoon()
+    if (open.length === 0 || main.loop || openOnlyIn(main, aside).length > 0) return
+    const { analyzer } = main
+    main.analyzer = aside.analyzer
+    aside.analyzer = analyzer
+    for (const { id, repo } of open) for (const slow of [id, repo]) this.#slow.delete(slow)
   }
 
   #begin(lane: Lane): Running | undefined {

@@ -22,6 +22,8 @@ interface Thread {
   worker: Worker
   /** In the order of execution. */
   waiting: Map<number, Waiting>
+  /** Paths of the worktrees that it has analyzed. */
+  analyzed: Set<string>
   /** Timeout of the current job. */
   limit?: NodeJS.Timeout
 }
@@ -83,6 +85,15 @@ export class Analyzer {
     this.#thread?.worker.postMessage({ open } satisfies OpenWorktrees)
   }
 
+  /** Whether the thread may have cached values of this worktree. */
+  hasAnalyzed(path: string): boolean {
+    return this.#thread?.analyzed.has(path) ?? false
+  }
+
+  get isBusy(): boolean {
+    return (this.#thread?.waiting.size ?? 0) > 0
+  }
+
   /** Whether other jobs are waiting behind the current one. */
   get hasQueue(): boolean {
     return (this.#thread?.waiting.size ?? 0) > 1
@@ -123,7 +134,7 @@ export class Analyzer {
       workerData: this.#workerData,
     })
     running.set(worker, 0)
-    const thread: Thread = { worker, waiting: new Map() }
+    const thread: Thread = { worker, waiting: new Map(), analyzed: new Set() }
     worker.on('message', (reply: WorkerReply) => this.#settle(thread, reply))
     worker.on('error', (error: NodeJS.ErrnoException) => {
       if (error.code === 'ERR_WORKER_OUT_OF_MEMORY')
@@ -150,7 +161,10 @@ export class Analyzer {
     this.#limit(thread)
     if (waiting.size === 0) worker.unref()
     if ('error' in reply) job.reject(new Error(reply.error))
-    else job.resolve(reply.result)
+    else {
+      if (job.job.kind === 'analyze') thread.analyzed.add(job.job.path)
+      job.resolve(reply.result)
+    }
   }
 
   #fail(thread: Thread, error: Error): void {
