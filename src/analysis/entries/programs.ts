@@ -152,6 +152,11 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
   const namedModules = findings.source(`modules that files name in ${language} ${version.name}`, (file) =>
     version.edited.has(file) ? modulesIn(version.textOf(file)) : run.known(file, modulesIn),
   )
+  const lookUp = findings.source(
+    `names in ${language} ${version.name}`,
+    (question) => reader.lookUp?.(question, version.files),
+    () => [READERS[language].index?.(version.files) ?? version.files],
+  )
   const outlines = keeping((file) => {
     if (!outlineOf) return undefined
     return version.edited.has(file) ? outlineOf(version.textOf(file)) : run.known(file, outlineOf)
@@ -180,17 +185,14 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
       codeOf: (file: string) => {
         read.add(file)
         // Its imports may lead to a module that is created later.
-        const names = namesOf(run)
         if (version.edited.has(file)) seeBase('')
-        else {
-          if (outlineAt(file)) names.seeImported(file)
-          else names.see(file)
-          // A program may use names that the file doesn't contain.
-          names.seeIndex(file)
-        }
+        else if (reader.lookUp) run.see(file)
+        else if (outlineAt(file)) namesOf(run).seeImported(file)
+        else namesOf(run).see(file)
         return codeOf(file)
       },
       filesWith: (names: readonly string[]) => pathsIn(naming(names.join(' '))),
+      lookUp,
       modulesIn: (file: string) => JSON.parse(namedModules(file)) as NamedModules,
     }
     const lineOf = keeping((file) => lineStarts(textOf(file)))

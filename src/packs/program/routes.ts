@@ -23,6 +23,8 @@ export interface Sources {
   filesWith(names: readonly string[]): readonly string[]
   /** Returns the modules that a file names. Unlike with its text, other edits don't matter. */
   modulesIn?(file: string): NamedModules
+  /** Returns the answer of the reader's `lookUp`, and keeps track of the questions. */
+  lookUp?(question: string): string | undefined
 }
 
 /** The names of modules, as a file writes them. */
@@ -397,5 +399,7 @@ export interface ProgramReader {
   outlineOf?(text: string): Outline | undefined
   /** Returns the modules that a text names, as JSON. */
   modulesIn?(text: string): string
+  /** Answers a question of `routesOf` about all files. The answer only changes with the reader's `index`. */
+  lookUp?(question: string, files: FileList): string | undefined
   routesOf(sources: Sources, files: FileList): FoundRoute[]
 }

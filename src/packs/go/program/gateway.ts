@@ -1,8 +1,8 @@
-import type { FileList } from '../../contract.ts'
 import type { Interpreter } from '../../program/language.ts'
 import { addNamedRoute } from '../../program/specifications.ts'
 import { type FunctionValue, Thing } from '../../program/values.ts'
-import type { GoIndex, Method } from '../packages.ts'
+import type { Method } from '../packages.ts'
+import type { KnownNames } from './known-names.ts'
 
 const GENERATED = /\.pb(?:\.gw)?\.go$/
 const SERVICE = /^service\s+(\w+)/gm
@@ -13,18 +13,17 @@ const BINDING = /\b(get|put|post|delete|patch)\s*:\s*"([^"]+)"/g
 /** Adds the routes in `.proto` files if the code that grpc-gateway generates from them isn't in the repository. */
 export function addGatewayRoutes(
   run: Interpreter,
-  files: FileList,
   textOf: (file: string) => string,
-  index: GoIndex,
+  names: KnownNames,
   methodAt: (method: Method, name: string) => FunctionValue | undefined,
 ): void {
-  const all = [...files]
+  const all = names.specifications()
   if (all.some((file) => file.endsWith('.pb.gw.go'))) return
   const mux = new Thing('mux')
   for (const file of all.filter((each) => each.endsWith('.proto')))
     for (const [service, text] of parts(textOf(file), SERVICE))
       for (const [name, options] of parts(text, PROCEDURE)) {
-        const method = implementationOf(index.methods.get(name) ?? [], service)
+        const method = implementationOf(names.methods(name), service)
         const handler = method && methodAt(method, name)
         for (const [, verb = '', path = ''] of handler ? options.matchAll(BINDING) : [])
           addNamedRoute(run, mux, verb.toUpperCase(), withNames(path), handler!)

@@ -3,13 +3,14 @@ import type { FunctionCode, ModuleCode, Statement } from '../../program/code.ts'
 import type { Interpreter } from '../../program/language.ts'
 import type { Modules } from '../../program/routes.ts'
 import { ClassValue, FunctionValue, Library, ModuleValue, Scope, Thing, type Value } from '../../program/values.ts'
-import { folderOf, type GoIndex, importedPackage } from '../packages.ts'
+import { folderOf } from '../packages.ts'
 import { importsOf } from '../reader.ts'
+import type { KnownNames } from './known-names.ts'
 import { withParameters } from './paths.ts'
 import { isRequestHandler } from './router-methods.ts'
 
 export interface GoSources {
-  index: GoIndex
+  names: KnownNames
   /** The files whose functions may add routes. */
   files: readonly string[]
   textOf(file: string): string
@@ -30,11 +31,6 @@ export class GoPackages implements Modules {
   readonly #run: Interpreter
   readonly #sources: GoSources
   readonly #packages = keeping((folder) => this.#open(folder))
-  /** Returns the folder of an imported package; undefined for a library. */
-  readonly #folderOf = keeping((path) => {
-    const file = importedPackage(this.#sources.index, path)?.files[0]
-    return file === undefined ? undefined : folderOf(file)
-  })
   readonly #loaded = new Map<string, Scope>()
   readonly #adding: ReadonlySet<string>
 
@@ -51,7 +47,7 @@ export class GoPackages implements Modules {
 
   #find(folder: string, name: string): Value | undefined {
     const found = this.#packages(folder)
-    const file = this.#sources.index.pkgs.get(folder)?.decls.get(name)
+    const file = this.#sources.names.declaring(folder, name)
     if (file) this.load(file)
     found.variables.get(name)?.()
     return found.scope.names.get(name)
@@ -59,14 +55,12 @@ export class GoPackages implements Modules {
 
   /** Returns the method of a type. */
   methodOf(folder: string, type: string, name: string): { code: FunctionCode; scope: Scope } | undefined {
-    for (const method of this.#sources.index.pkgs.get(folder)?.methods.get(name) ?? [])
-      if (method.type === type) this.load(method.file)
+    for (const method of this.#sources.names.methods(name, folder)) if (method.type === type) this.load(method.file)
     return this.#packages(folder).methods.get(type)?.get(name)
   }
 
   methodNames({ code, scope }: ClassValue): string[] {
-    const methods = this.#sources.index.pkgs.get(folderOf(scope.file))?.methods ?? []
-    return Array.from(methods).flatMap(([name, all]) => (all.some(({ type }) => type === code.name) ? name : []))
+    return [...this.#sources.names.methodNames(folderOf(scope.file), code.name)]
   }
 
   /** Returns the method of a type in a file, for the latest instance of the type. */
@@ -142,12 +136,12 @@ export class GoPackages implements Modules {
     if (folderOf(file) === folder) return new RegExp(`(?<![\\w.])${code.name}\\b`).test(text)
     return imports.some(({ alias, path }) => {
       const use = alias === '.' ? code.name : `${alias}.${code.name}`
-      return text.includes(use) && this.#folderOf(path) === folder
+      return text.includes(use) && this.#sources.names.folderOf(path) === folder
     })
   }
 
   #import(path: string): Value {
-    const folder = this.#folderOf(path)
+    const folder = this.#sources.names.folderOf(path)
     if (folder === undefined) return new Library(path.replace(/\/v\d+(?=\/|$)/, ''))
     return new ModuleValue(path, (name) => this.#imported(folder, name))
   }
@@ -163,7 +157,7 @@ export class GoPackages implements Modules {
 
   /** Returns a name of another package. Files that add no routes are only read if the value is needed. */
   #imported(folder: string, name: string): Value | undefined {
-    const file = this.#sources.index.pkgs.get(folder)?.decls.get(name)
+    const file = this.#sources.names.declaring(folder, name)
     const find = () => this.#packages(folder).scope.own(name)
     if (!file || this.#loaded.has(file) || this.#adding.has(file)) return find()
     const value = new Thing(name)
@@ -178,7 +172,7 @@ export class GoPackages implements Modules {
       if (code.of === undefined) {
         // Files for other systems may declare the same function.
         const { file } = scope
-        const declaring = this.#sources.index.pkgs.get(folderOf(file))?.decls.get(code.name) ?? file
+        const declaring = this.#sources.names.declaring(folderOf(file), code.name) ?? file
         if (declaring === file) own.scope.names.set(code.name, new FunctionValue(code, scope))
       } else {
         const methods = own.methods.get(code.of) ?? new Map()

@@ -1,4 +1,3 @@
-import type { FileList } from '../../contract.ts'
 import type { Interpreter } from '../../program/language.ts'
 import { addNamedRoute } from '../../program/specifications.ts'
 import { type FunctionValue, Thing } from '../../program/values.ts'
@@ -10,7 +9,7 @@ const ROUTE = /^[ \t]*(GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|WS|\*)[ \t]+(\/\S*
 /** Adds the routes of Revel's applications, which are in a file of their own. */
 export function addListedRoutes(
   run: Interpreter,
-  files: FileList,
+  files: readonly string[],
   textOf: (file: string) => string,
   /** Returns a method of a controller in a folder. */
   methodIn: (folder: string, type: string, name: string) => FunctionValue | undefined,

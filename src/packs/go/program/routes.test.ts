@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { keeping } from '../../../../common/once.ts'
 import { indexPackages } from '../packages.ts'
 import { translateGo } from './declarations.ts'
+import { knownNames } from './known-names.ts'
 import { goProgram, goRoutesOf } from './routes.ts'
 
 const FILES = new RegExp(goProgram.ere.replaceAll('[[:space:]]', String.raw`\s`), 'm')
@@ -18,8 +19,7 @@ function routesOf(program: string) {
   const textOf = (file: string) => texts.get(file) ?? ''
   const files = [...texts.keys()].filter((file) => file.endsWith('.go'))
   return goRoutesOf({
-    all: new Set(texts.keys()),
-    index: indexPackages(new Set(texts.keys()), textOf),
+    names: knownNames(indexPackages(new Set(texts.keys()), textOf), new Set(texts.keys())),
     files: files.filter((file) => FILES.test(textOf(file))),
     textOf,
     codeOf: keeping((file) => translateGo(textOf(file))),

@@ -5,19 +5,17 @@ import { type FoundRoute, findRoutes, type ProgramReader, RouteFunctions, type S
 import { ClassValue, type Value } from '../../program/values.ts'
 import { joinPath } from '../../shared/http.ts'
 import { goReader } from '../language.ts'
-import { implementationsOf } from '../methods-meant.ts'
 import { folderOf, type GoIndex, isPackageFile, type Method } from '../packages.ts'
 import { translateGo } from './declarations.ts'
 import { addGatewayRoutes } from './gateway.ts'
+import { answerAbout, askedNames, type KnownNames, knownNames } from './known-names.ts'
 import { goLibraries } from './libraries.ts'
 import { GoPackages } from './packages.ts'
 import { addListedRoutes } from './revel.ts'
 import { isRequestHandler } from './router-methods.ts'
 
 export interface GoProgram extends Sources {
-  index: GoIndex
-  /** All files of the repository. */
-  all: FileList
+  names: KnownNames
 }
 
 // `r.Get("/orders", list)`, `r.Get(ordersPath, list)`, `r.Get(base+"/orders", list)`
@@ -52,6 +50,7 @@ const MOST_IMPLEMENTATIONS = 80
 
 /** Finds the routes of a Go program by running the functions that add them. */
 export function goRoutesOf(program: GoProgram): FoundRoute[] {
+  const { names } = program
   const functions = new RouteFunctions(program, (fn, text) => {
     const forwards = (fn.code.name ? DISPATCHES : FORWARDS).test(text)
     const adds = SIGNS.test(text) || (fn.code.name === 'init' && COLLECTS.test(text)) || KEEPS_HANDLER.test(text)
@@ -62,21 +61,18 @@ export function goRoutesOf(program: GoProgram): FoundRoute[] {
     ...goLibraries,
     mayAddRoutes: (fn) => functions.has(fn),
     implementations: (type, name) =>
-      methodsBehind(program.index, type, name)
+      methodsBehind(names, type, name)
         .filter(({ file }) => files.has(file))
         .slice(0, MOST_IMPLEMENTATIONS)
         .flatMap(({ file, type }) => packages.method(file, type, name) ?? []),
     methodNames: (type) => packages.methodNames(type),
   })
   const packages: GoPackages = new GoPackages(run, program)
-  addListedRoutes(run, program.all, program.textOf, (folder, type, name) => {
-    const methods = program.index.methods.get(name) ?? []
-    const method = methods.find((each) => each.type === type && each.file.startsWith(folder))
+  addListedRoutes(run, names.specifications(), program.textOf, (folder, type, name) => {
+    const method = names.methods(name).find((each) => each.type === type && each.file.startsWith(folder))
     return method && packages.method(method.file, type, name)
   })
-  addGatewayRoutes(run, program.all, program.textOf, program.index, ({ file, type }, name) =>
-    packages.method(file, type, name),
-  )
+  addGatewayRoutes(run, program.textOf, names, ({ file, type }, name) => packages.method(file, type, name))
   const basePath = keeping((folder) => generatedBasePath(program, folder))
   return findRoutes(run, program, packages, functions).map((route) => {
     const prefix = route.isAssumed ? basePath(folderOf(route.file)) : ''
@@ -85,27 +81,28 @@ export function goRoutesOf(program: GoProgram): FoundRoute[] {
 }
 
 /** Returns the methods that a call may mean. */
-function methodsBehind(index: GoIndex, type: Value | undefined, name: string): readonly Method[] {
-  const home = type instanceof ClassValue ? index.pkgs.get(folderOf(type.scope.file)) : undefined
-  const found = home && type instanceof ClassValue ? implementationsOf(index, home, type.code.name, name) : []
+function methodsBehind(names: KnownNames, type: Value | undefined, name: string): readonly Method[] {
+  const found = type instanceof ClassValue ? names.implementations(folderOf(type.scope.file), type.code.name, name) : []
   // An embedded struct may have some of the methods.
-  return found.length > 0 ? found : (index.methods.get(name) ?? [])
+  return found.length > 0 ? found : names.methods(name)
 }
 
 /** Returns the path of a server that go-swagger generated: `restapi/operations` has the routes, `restapi` the specification. */
-function generatedBasePath({ index, textOf }: GoProgram, folder: string): string {
-  const file = folder.endsWith('operations') && index.pkgs.get(folderOf(folder))?.decls.get('SwaggerJSON')
+function generatedBasePath({ names, textOf }: GoProgram, folder: string): string {
+  const file = folder.endsWith('operations') && names.declaring(folderOf(folder), 'SwaggerJSON')
   return (file && /"basePath": "([^"\n]+)"/.exec(textOf(file))?.[1]) || ''
 }
+
+const namesIn = (files: FileList) => knownNames(goReader.index!(files) as GoIndex, files)
 
 export const goProgram: ProgramReader = {
   ere: ERE,
   translate: translateGo,
+  lookUp: (question, files) => answerAbout(namesIn(files), question),
   routesOf: (sources, files) =>
     goRoutesOf({
       ...sources,
-      all: files,
       files: sources.files.filter(isPackageFile),
-      index: goReader.index!(files) as GoIndex,
+      names: sources.lookUp ? askedNames(sources.lookUp) : namesIn(files),
     }),
 }
