@@ -186,8 +186,9 @@ function routesOf(run: Run, version: Code, language: LanguageId, reader: Program
         read.add(file)
         // Its imports may lead to a module that is created later.
         if (version.edited.has(file)) seeBase('')
-        else if (reader.lookUp) run.see(file)
-        else if (outlineAt(file)) namesOf(run).seeImported(file)
+        else if (reader.lookUp) {
+          if (!outlineAt(file)) run.see(file)
+        } else if (outlineAt(file)) namesOf(run).seeImported(file)
         else namesOf(run).see(file)
         return codeOf(file)
       },

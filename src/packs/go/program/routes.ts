@@ -10,6 +10,7 @@ import { translateGo } from './declarations.ts'
 import { addGatewayRoutes } from './gateway.ts'
 import { answerAbout, askedNames, type KnownNames, knownNames } from './known-names.ts'
 import { goLibraries } from './libraries.ts'
+import { DISPATCHES, FORWARDS, outlineOf } from './outline.ts'
 import { GoPackages } from './packages.ts'
 import { addListedRoutes } from './revel.ts'
 import { isRequestHandler } from './router-methods.ts'
@@ -42,10 +43,6 @@ const SIGNS = new RegExp(ERE.replaceAll('[[:space:]]', String.raw`\s`), 'm')
 const COLLECTS = /[rR]egist|[rR]oute|= append\(/
 // `func Add(method, path string, handler Handler) { routes = append(routes, Route{method, path, handler}) }`
 const KEEPS_HANDLER = /^[^{]*Handler(?:Func)?\b[^{]*\{[^}]*= append\(/
-// Middleware is a closure: `next.ServeHTTP(w, r)`. Other handlers only matter if they call routers with a part of the
-// path, or create one.
-const FORWARDS = /\.ServeHTTP\(/
-const DISPATCHES = /\b(?:StripPrefix|NewRouter|NewServeMux)\(/
 const MOST_IMPLEMENTATIONS = 80
 
 /** Finds the routes of a Go program by running the functions that add them. */
@@ -98,6 +95,7 @@ const namesIn = (files: FileList) => knownNames(goReader.index!(files) as GoInde
 export const goProgram: ProgramReader = {
   ere: ERE,
   translate: translateGo,
+  outlineOf,
   lookUp: (question, files) => answerAbout(namesIn(files), question),
   routesOf: (sources, files) =>
     goRoutesOf({
