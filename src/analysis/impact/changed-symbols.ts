@@ -48,6 +48,11 @@ export interface ChangedSymbol {
  */
 export const NEW_FIELD = '\0'
 
+/** Stands for edited tags that only document the fields of a struct. */
+export const DOCUMENTED = `${NEW_FIELD}jsonschema`
+
+// `jsonschema:"enum=open,enum=paid" jsonschema_description:"The state"`
+const DOCUMENTATION = /\s*\bjsonschema(?:_\w+)?:"(?:\\.|[^"\\])*"/g
 const TAG = /\s*`[^`]*`\s*$/
 // `max_length=50`, `verbose_name=_("Name")`, which forms use, but no code that reads the field
 const FORM_OPTION =
@@ -80,6 +85,16 @@ function similarFields(
   const isSimilar = ({ line, field }: (typeof fields)[number]) =>
     (old.has(field) && now.has(field)) || (line.t === '+' && !hasOldParts && isEmbedded(line))
   return new Set(fields.flatMap((each) => (isSimilar(each) ? each.line : [])))
+}
+
+/** Returns the fields of Go structs of which only the documentation for schemas was edited. */
+function documentedFields(path: string, hunks: readonly DiffHunk[]): ReadonlySet<DiffLine> {
+  if (!path.endsWith('.go')) return new Set()
+  const fields = hunks
+    .flatMap(({ lines }) => lines.filter(({ t, text }) => t !== ' ' && text.includes('jsonschema')))
+    .map((line) => ({ line, field: codeWithoutForm([line.text.replace(DOCUMENTATION, '')]) }))
+  const found = new Set(fields.map(({ line, field }) => line.t + field))
+  return new Set(fields.flatMap(({ line, field }) => (found.has(`-${field}`) && found.has(`+${field}`) ? line : [])))
 }
 
 /** By name; methods don't include their type. */
@@ -122,6 +137,7 @@ export function changedSymbols(
     file.hunks,
     ({ t, oldNo = 0, newNo = 0 }) => (t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))[0],
   )
+  const documented = documentedFields(path, file.hunks)
   // The names that other statements extend: `app.use(place)`
   const extended = new Map<string, Cause>()
   for (const edit of edited) {
@@ -139,7 +155,11 @@ export function changedSymbols(
       touch(
         name,
         type,
-        of === 'type' && similar.has(edit) ? `${NEW_FIELD}${at(line) ?? ''}` : (at(line) ?? settingIn(text)),
+        of !== 'type' || !similar.has(edit)
+          ? (at(line) ?? settingIn(text))
+          : documented.has(edit)
+            ? DOCUMENTED
+            : `${NEW_FIELD}${at(line) ?? ''}`,
       )
       if (type && (name === CONSTRUCTOR || name === '__init__'))
         for (const member of [CONSTRUCTOR, ...side.membersOf(type).setAt(line)]) touch(type, undefined, member)

@@ -11,7 +11,7 @@ import type { Run } from '../reading/run.ts'
 import { quoteLine } from '../text/lines.ts'
 import { callArguments, mayPass } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
-import { type ChangedSymbol, NEW_FIELD, UNNAMED } from './changed-symbols.ts'
+import { type ChangedSymbol, DOCUMENTED, NEW_FIELD, UNNAMED } from './changed-symbols.ts'
 import { CONSTRUCTOR, overlap } from './members.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
@@ -56,6 +56,9 @@ const inherits = ({ as, code }: Use): boolean =>
 
 // `json.Unmarshal(`, `ctx.ShouldBindJSON(`, `db.AutoMigrate(`, `validate.Struct(`
 const READS_TAGS = /(?:[bB]ind|[mM]arshal|[mM]igrate|[dD]ecode|[eE]ncode|JSON|\bSync\d?)\w*\(|[vV]alidat\w*\.\w+\(/
+
+// `jsonschema.Reflect(`
+const READS_SCHEMAS = /\bjsonschema\.\w/
 
 // `private readonly orders: OrderService`, `orders: OrderService;`, `func place(orders *shop.Orders)`
 const IS_TYPE =
@@ -137,7 +140,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
       path.endsWith('.go') &&
       members.some((member) => member.startsWith(NEW_FIELD)) &&
       !/^func\b/.test(use.code) &&
-      READS_TAGS.test(run.textOf(path))
+      (members.every((member) => member === DOCUMENTED) ? READS_SCHEMAS : READS_TAGS).test(run.textOf(path))
     )
       return true
     // `model = Order` and `fields = ["note"]` in a form

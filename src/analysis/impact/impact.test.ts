@@ -35,6 +35,13 @@ test.each([
     { Order: 'changed', save: 'changed', pay: 'removed' },
   ],
   ['a.ts', 'export const LIMIT = 1', 'export const LIMIT = 2', { LIMIT: 'changed' }],
+  ['a.py', 'class Order(Row):\n    """An order"""\n\n    pass\n', 'class Order(Row):\n    """An order"""\n', {}],
+  [
+    'a.py',
+    'class Order:  # A row\n    id: int\n',
+    'class Order:  # A row\n    id: int\n\n    total: int\n    """The total"""\n',
+    {},
+  ],
   [
     'a.py',
     'app = App()\n\n@app.task\ndef pay(a):\n    one()\n\n@app.task\ndef drop(a):\n    app.log(a)\n',
@@ -352,6 +359,7 @@ test('leaves out the files that use other parts of a class, an application or a 
     'rows.go': `package shop\n\n${call === 'one' ? sorted : ''}`,
     'lists.go': `package shop\n\n${call === 'one' ? '' : sorted}`,
     'order.go': `package shop\n\ntype Order struct {\n\tID int \`json:"${tag}"\`\n}\n`,
+    'cart.go': `package shop\n\ntype Cart struct {\n\tID int \`json:"id" jsonschema:"title=${tag}"\`\n}\n`,
   })
   const repo = scratchRepo({
     ...texts('one', 'id'),
@@ -373,6 +381,8 @@ test('leaves out the files that use other parts of a class, an application or a 
     'sort.go': 'package shop\n\nfunc sortAll(all []Order) {\n\tsort.Sort(Sorted(all))\n}\n',
     'read.go': 'package shop\n\nfunc read(body []byte) {\n\torder := Order{}\n\tjson.Unmarshal(body, &order)\n}\n',
     'show.go': 'package shop\n\nfunc show(order *Order) string {\n\treturn text(order.ID)\n}\n',
+    'load.go': 'package shop\n\nfunc load(body []byte) {\n\tcart := Cart{}\n\tjson.Unmarshal(body, &cart)\n}\n',
+    'docs.go': 'package shop\n\nfunc document() {\n\tprint(jsonschema.Reflect(&Cart{}))\n}\n',
   })
   writeFiles(repo, texts('two', 'order_id'))
   const { impacted } = analyze(repo, { atlas: null })
@@ -381,6 +391,7 @@ test('leaves out the files that use other parts of a class, an application or a 
   )
   expect(affected.sort()).toEqual([
     'cmd/run.go 4',
+    'docs.go 4',
     'read.go 4',
     'shop/serve.py 3',
     'shop/urls.py 3',

@@ -32,7 +32,7 @@ const OBJECT =
 const CLASS = /\b(?:class|enum|interface)\b.*[{<]\s*$|^(?:export\s+)?type\b[^=]*=[^{]*\{\s*$/
 // Its members may be objects, too.
 const TYPE = /^(?:export\s+)?(?:default\s+)?(?:interface|type)\b.*\{\s*$/
-const PYTHON_CLASS = /^class\b.*:\s*$/
+const PYTHON_CLASS = /^class\b.*:\s*(?:#.*)?$/
 const ENUM = /\benum\b|\([^()]*(?:Enum|Choices)\b/
 // `def pay(`, `class State(Enum):`, `ITEMS = 5`, `name: str`, `name = models.CharField()`. Frameworks read the other ones:
 // `permission_classes = [...]`

@@ -184,6 +184,15 @@ function similarLines(
 // Django adds this member for a foreign key itself: `customer_id: int | None`
 const KEY_TYPE = /^\s+\w+_id:\s*[\w.]+(?:\s*\|\s*None)?\s*$/
 
+/** Returns the edited lines of Python code that make no difference. */
+function idleLines({ lines }: DiffHunk, hasModels: boolean): DiffLine[] {
+  const edited = lines.filter(({ t, text }) => t !== ' ' && text.trim())
+  // Next to other edits, `pass` may replace a removed body.
+  return edited.every(({ text }) => text.trim() === 'pass')
+    ? edited
+    : edited.filter(({ text }) => hasModels && KEY_TYPE.test(text))
+}
+
 /** Whether an edit of Python code moves statements into a block or out of it. */
 function movesBlock({ lines }: Edit, before: () => ReadonlySet<number>, after: () => ReadonlySet<number>): boolean {
   const indents = (side: DiffLine['t'], inner: () => ReadonlySet<number>) =>
@@ -208,10 +217,11 @@ interface EditedText {
 /** Returns the diff of a file, with reformatted code and edited docstrings as unchanged lines. */
 export const withoutForm = oncePer(({ path, content: text, hunks }: EditedText): DiffHunk[] => {
   const hasTypes = /\.(?:py|[cm]?tsx?|vue|svelte)$/.test(path) && !CONVERTS.test(text)
-  const hasModels = path.endsWith('.py') && text.includes('models.ForeignKey')
+  const isPython = path.endsWith('.py')
+  const hasModels = isPython && text.includes('models.ForeignKey')
   const [before, after] = [once(() => linesInBrackets(textBefore(text, hunks))), once(() => linesInBrackets(text))]
   const isSame = (edit: Edit, same: readonly DiffLine[]) =>
-    !path.endsWith('.py') ||
+    !isPython ||
     edit.lines.some((line) => line.t !== ' ' && line.text.trim() && !same.includes(line)) ||
     !movesBlock(edit, before, after)
   const renameImports = path.endsWith('.go') ? importRenamer(hunks) : (code: string) => code
@@ -221,7 +231,7 @@ export const withoutForm = oncePer(({ path, content: text, hunks }: EditedText):
         const same = doesTheSame(edit) ? edit.lines : similarLines(edit, path, hasTypes, renameImports)
         return isSame(edit, same) ? same : []
       }),
-      ...(hasModels ? hunk.lines.filter(({ t, text }) => t !== ' ' && KEY_TYPE.test(text)) : []),
+      ...(isPython ? idleLines(hunk, hasModels) : []),
     ])
     if (same.size === 0) return hunk
     const lines = hunk.lines.flatMap((line): DiffLine[] => {

@@ -31,10 +31,11 @@ export const hasEffect = (texts: readonly string[], start: number, end: number):
   })
 
 /** Returns the end of a call like `this.logger.error(…)` or `log.Error().Err(err).Msg(…)`; undefined for other code. */
-function endOfLogging({ texts, pairs }: Tokens, start: number): number | undefined {
+function endOfLogging({ texts, pairs }: Tokens, start: number, loggers?: ReadonlySet<string>): number | undefined {
   let end = start
   while (isWord(texts[end]) && texts[end + 1] === '.') end += 2
-  const [, method] = LOGGER.exec(texts.slice(start, end + 1).join('')) ?? []
+  const isLogger = end === start + 2 && loggers?.has(texts[start]!)
+  const method = isLogger ? texts[end] : LOGGER.exec(texts.slice(start, end + 1).join(''))?.[1]
   if (!method || !LEVEL.test(method) || texts[end + 1] !== '(') return undefined
   for (let open = end + 1; texts[open] === '('; open = end + 2) {
     if (pairs[open]! < 0 || EXITS.test(texts[open - 1]!) || hasEffect(texts, open + 1, pairs[open]!)) return undefined
@@ -44,8 +45,19 @@ function endOfLogging({ texts, pairs }: Tokens, start: number): number | undefin
   return end
 }
 
+/** Returns the variables for a logger with fields: `l := log.WithField("id", id)`. */
+function loggersIn(tokens: Tokens): ReadonlySet<string> {
+  const { texts, firsts } = tokens
+  const isLogger = (at: number) => {
+    const end = firsts[at] && texts[at + 1] === ':=' ? endOfLogging(tokens, at + 2) : undefined
+    return end !== undefined && (firsts[end] ?? true)
+  }
+  return new Set(texts.filter((_, at) => isLogger(at)))
+}
+
 export const withoutLogging: Step = (tokens, drop) => {
   const { texts, firsts, pairs } = tokens
+  const loggers = loggersIn(tokens)
   for (let at = 0; at < texts.length; at++) {
     if (texts[at + 1] !== '.') continue
     const before = at > 0 ? texts[at - 1]! : ''
@@ -53,7 +65,7 @@ export const withoutLogging: Step = (tokens, drop) => {
     // Without braces, the log message is the body of `if (…)`.
     const isBody = before === 'else' || (before === ')' && /^(?:if|for|while)$/.test(texts[pairs[at - 1]! - 1] ?? ''))
     const starts = isLine || /^[;{}]$/.test(before) || (firsts[at] && !isBody && /[\w$)\]]$/.test(before))
-    const end = starts ? endOfLogging(tokens, at) : undefined
+    const end = starts ? endOfLogging(tokens, at, loggers) : undefined
     if (!end) continue
     const after = texts[end]
     if (after !== undefined && !after.startsWith(LINE) && !firsts[end] && !/^[;}]$/.test(after)) continue

@@ -129,6 +129,11 @@ test.each<[LanguageId, before: string, after: string]>([
   ['typescript', 'pay = z.string().describe("a")', 'pay = z\n  .string()\n  .describe(\n    "b" + "c",\n  )'],
   ['go', 'func pay() {\n\trun()\n\treturn\n}', 'func pay() {\n\trun()\n}'],
   ['go', 'func pay() {\n\tfor b, c := range a {\n\t\td[b] = c\n\t}\n}', 'func pay() {\n\tmaps.Copy(d, a)\n}'],
+  [
+    'go',
+    'func pay() {\n\tl := log.WithField("a", a)\n\tl.WithField("b", b).Info("x")\n\trun()\n}',
+    'func pay() {\n\tl := log.WithField("a", a)\n\tl.Info("y")\n\trun()\n}',
+  ],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
 })
@@ -224,6 +229,7 @@ test.each<[LanguageId, before: string, after: string]>([
     'def pay():\n    try:\n        run()\n    except A as b:\n        end(b)',
     'def pay():\n    try:\n        run()\n    except A:\n        end(b)',
   ],
+  ['go', 'func pay() {\n\tl := shop.With(a)\n\tl.Info("x")\n}', 'func pay() {\n\tl := shop.With(a)\n\tl.Info("y")\n}'],
   ['python', 'def __init__(self, a: A):\n    run(a)', 'def __init__(self, a: B):\n    run(a)'],
 ])('finds another effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(false)
