@@ -72,7 +72,7 @@ test('keeps the values of open names, however many other jobs follow', () => {
   expect(kept()).toBe('de')
 })
 
-test('leaves half of the memory to jobs without an open name', () => {
+test('leaves a quarter of the memory to jobs without an open name', () => {
   LruCache.limitAll(50 * MB)
   const cache = new LruCache<number>(200 * MB)
   const job = (names: string, name: string) => {
@@ -82,9 +82,9 @@ test('leaves half of the memory to jobs without an open name', () => {
   LruCache.keepFor(['open'])
   job('abcdefghijk', 'open')
   for (const _ of 'later') job('', 'other')
-  job('lmnop', 'other')
-  expect(Array.from('lmnop').filter((name) => cache.get(name))).toHaveLength(5)
-  expect(Array.from('abcdefghijk').filter((name) => cache.get(name))).toHaveLength(5)
+  job('lm', 'other')
+  expect(Array.from('lm').filter((name) => cache.get(name))).toHaveLength(2)
+  expect(Array.from('abcdefghijk').filter((name) => cache.get(name))).toHaveLength(8)
 })
 
 test("doesn't keep the text that a name was cut from", () => {

@@ -129,11 +129,11 @@ export class LruCache<T> {
     return taken
   }
 
-  /** Leaves half of the memory to the other jobs. Without any, they would take two or three times as long. */
+  /** Leaves a quarter of the memory to the other jobs. Without any, they would take two or three times as long. */
   static #limitOpen(): void {
     // The bit of the current job may have been that of an earlier one.
     const known = bitsOf(namedJobs) & ~currentBit
-    let left = Math.max(mostForJobs, mostInAll) / 2
+    let left = Math.max(mostForJobs, mostInAll) * 0.75
     // The last caches belong to the highest layers, whose values take the longest to compute.
     for (const cache of all.toReversed()) {
       for (const kept of cache.#kept.values()) {
