@@ -64,6 +64,7 @@ test.each<[LanguageId, before: string, after: string, call: string, isSo: boolea
   ['python', '(self, *, id)', '(self, *, id, size)', 'pay(id=id)', true],
   ['python', '(id)', '(id, *, note=None)', 'pay(id)', false],
   ['python', '(id, at=None)', '(id, shop=None, at=None)', 'pay(id, at)', true],
+  ['python', '(id, at=None)', '(id, shop, at=None)', 'pay(id)', true],
   ['python', '(id: str, db: Session)', '(db: Session, id: str)', 'pay(id, db)', true],
   ['python', '(id: str, db: Session)', '(db: Session, id: str)', 'pay(id=id, db=db)', false],
   ['python', '(id, size)', '(id, **others)', 'pay(id, size=2)', false],

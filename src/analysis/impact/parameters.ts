@@ -57,8 +57,10 @@ export function incompatibilities(
     const is = now.order[at]
     if (was.isRest || (takesMore && at >= now.order.length - 1)) return []
     const hasMoved = is?.name !== was.name && now.order.some(({ name }) => name === was.name)
-    if (!is || hasMoved || isOther(was, is)) return [{ who: 'with', at }]
-    if (was.mayBeLeftOut && !is.mayBeLeftOut) return [{ who: 'without', at, name: is.name }]
+    const isNeeded = !!is && was.mayBeLeftOut && !is.mayBeLeftOut
+    const missing: Incompatibility[] = isNeeded ? [{ who: 'without', at, name: is.name }] : []
+    if (!is || hasMoved || isOther(was, is)) return [{ who: 'with', at }, ...missing]
+    if (isNeeded) return missing
     return fieldMisfits(was.fields, is.fields).map((misfit) => ({ ...misfit, at }))
   })
   const isNew = ({ name, isOption }: Parameter) =>
