@@ -35,16 +35,21 @@ function literalOf(run: Run, path: string, constant: string): string | undefined
   return new Set(values).size === 1 ? values[0] : undefined
 }
 
+// `MethodGet`, `MIMEApplicationJSON`, but not `SuperAdmin` for "admin"
+const KIND = /^(?:header|kind|level|method|mime|mode|role|state|status|type)?$/
+
 const plain = (text: string): string => text.toLowerCase().replace(/[^a-z\d]/g, '')
 
 /** Returns the string that the name of a library's or another package's constant repeats: `http.MethodGet` and "GET". */
 function literalNamed(name: string, others: readonly string[]): string | undefined {
   if (!name.includes('.')) return undefined
   const constant = plain(name.slice(name.indexOf('.')))
+  const isRepeated = (value: string) =>
+    value.length > 2 && constant.endsWith(value) && KIND.test(constant.slice(0, -value.length))
   return others
     .join('\n')
     .match(new RegExp(STRING, 'g'))
-    ?.find((literal) => plain(literal).length > 2 && constant.includes(plain(literal)))
+    ?.find((literal) => isRepeated(plain(literal)))
 }
 
 /** Returns a function that checks whether lines contain the value of a constant. */

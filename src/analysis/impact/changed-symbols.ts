@@ -15,7 +15,7 @@ import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, settingIn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
 import { type Cause, dependentsOf, extendedAt } from './dependents.ts'
-import { CONSTRUCTOR, type Members, membersIn } from './members.ts'
+import { CONSTRUCTOR, CONSTRUCTORS, type Members, membersIn } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
 
 /** How a name changed: it was edited or removed, or its parameters are different. */
@@ -36,6 +36,8 @@ export interface ChangedSymbol {
   of?: Members['of']
   /** The changed methods of the class, including those that depend on changed code. Frameworks may call them. */
   methods?: readonly string[]
+  /** The removed methods of the class, which those that inherit from it may call. */
+  gone?: readonly string[]
   /** Whether classes that inherit from this one inherit something changed. */
   isInherited?: true
   /** Whether it only changed because functions are registered at it: `@app.get('/orders')`. */
@@ -57,11 +59,14 @@ const TAG = /\s*`[^`]*`\s*$/
 // `max_length=50`, `verbose_name=_("Name")`, which forms use, but no code that reads the field
 const FORM_OPTION =
   /,?\s*\b(?:db_index|help_text|max_length|validators|verbose_name)=(?:\w*\([^()]*\)|\[[^[\]]*\]|[^,()]+)(?=[,)])/g
+// `z.string().min(1)`, which has the same type as `z.string()`
+const RULE =
+  /\.(?:describe|email|gte?|int|length|lte?|max|message|min|nonempty|nonnegative|positive|regex|trim|url|uuid)\((?:[^()]|\([^()]*\))*\)/g
 // `Order`, `*shop.Order`
 const EMBEDDED = /^\s+\*?(?:\w+\.)?[A-Z]\w*$/
 
 /**
- * Returns the fields that were only moved or got other tags or options for forms, and the structs that a Go struct
+ * Returns the fields that were only moved or got other tags, rules or options for forms, and the structs that a Go struct
  * additionally embeds.
  */
 function similarFields(
@@ -70,13 +75,11 @@ function similarFields(
   ownerOf: (line: DiffLine) => string | undefined,
 ): ReadonlySet<DiffLine> {
   const isGo = path.endsWith('.go')
-  if (!isGo && !path.endsWith('.py')) return new Set()
+  const idle = isGo ? TAG : path.endsWith('.py') ? FORM_OPTION : RULE
   const fields = hunks
     .flatMap((hunk) => hunk.lines)
     .flatMap((line) =>
-      line.t === ' '
-        ? []
-        : { line, field: `${ownerOf(line)} ${codeWithoutForm([line.text.replace(isGo ? TAG : FORM_OPTION, '')])}` },
+      line.t === ' ' ? [] : { line, field: `${ownerOf(line)} ${codeWithoutForm([line.text.replace(idle, '')])}` },
     )
   const fieldsOn = (side: DiffLine['t']) => new Set(fields.flatMap(({ line, field }) => (line.t === side ? field : [])))
   const [old, now] = [fieldsOn('-'), fieldsOn('+')]
@@ -132,10 +135,12 @@ export function changedSymbols(
     members.set(name, (members.get(name) ?? new Set()).add(isNew && !member.startsWith(NEW_FIELD) ? NEW_FIELD : member))
   }
   const edited = withoutForm(file).flatMap((hunk) => hunk.lines.filter((line) => !addsSetting(line, hunk)))
-  const similar = similarFields(
-    path,
-    file.hunks,
-    ({ t, oldNo = 0, newNo = 0 }) => (t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))[0],
+  const similar = once(() =>
+    similarFields(
+      path,
+      file.hunks,
+      ({ t, oldNo = 0, newNo = 0 }) => (t === '+' ? now.ownersOf(newNo) : old.ownersOf(oldNo))[0],
+    ),
   )
   const documented = documentedFields(path, file.hunks)
   // The names that other statements extend: `app.use(place)`
@@ -155,13 +160,13 @@ export function changedSymbols(
       touch(
         name,
         type,
-        of !== 'type' || !similar.has(edit)
+        !(of === 'type' || of === 'schema') || !similar().has(edit)
           ? (at(line) ?? settingIn(text))
           : documented.has(edit)
             ? DOCUMENTED
             : `${NEW_FIELD}${at(line) ?? ''}`,
       )
-      if (type && (name === CONSTRUCTOR || name === '__init__'))
+      if (type && CONSTRUCTORS.includes(name))
         for (const member of [CONSTRUCTOR, ...side.membersOf(type).setAt(line)]) touch(type, undefined, member)
     }
   }
@@ -178,6 +183,8 @@ export function changedSymbols(
   const declared = new Set([...old.declarations, ...now.declarations].map(({ name }) => name))
   const symbols = new Map<string, ChangedSymbol>()
   const causes: Cause[] = []
+  // The edited fields of schemas, by name
+  const fields = new Map<string, readonly string[]>()
   const isScript = languageOf(path).id === 'typescript'
   const types = once(() => new Set(languageOf(path).pureTypes?.(after)))
   const [oldNames, nowNames] = [old, now].map(({ all }) => new Set(all.map(({ name }) => name))) as [
@@ -190,7 +197,8 @@ export function changedSymbols(
     if (type && !oldNames.has(name) && !oldNames.has(type)) continue
     // A name in capitals without a declaration is a macro or a constant that was mistaken for a function.
     if (name === 'constructor' || (/^[A-Z_]+$/.test(name) && !declared.has(name))) continue
-    const misfits = change === 'changed' ? misfitsBetween(path, name, old, now) : []
+    const isClass = members.get(name)?.has(CONSTRUCTOR) ?? false
+    const misfits = change === 'changed' ? misfitsBetween(path, name, old, now, isClass) : []
     const oldName = oldNames.has(name) ? name : (renamed.get(name) ?? name)
     const [was, is] = [old.functionsCalled(oldName), now.functionsCalled(name)]
     const isSameValue = () => {
@@ -209,7 +217,13 @@ export function changedSymbols(
     }
     const { of, dependingOn } = now.membersOf(name)
     const [classes, edited] = [allOf(owners), allOf(members)]
-    const parts = edited && dependingOn(edited)
+    if (of === 'schema' && edited)
+      fields.set(
+        name,
+        edited.filter((each) => old.membersOf(name).names.has(each)),
+      )
+    // Code that uses a schema depends on all of its fields.
+    const parts = of === 'schema' ? undefined : edited && dependingOn(edited)
     // Other code behaves the same with another type. Only edited members may no longer fit.
     if (!parts && change === 'changed' && isScript && types().has(name)) continue
     const symbol: ChangedSymbol = {
@@ -234,8 +248,12 @@ export function changedSymbols(
     !oldNames.has(name) && !oldNames.has(`${type}.${name}`) && !isInherited(after, name)
   for (const { name, type, isClass, members } of all) {
     const symbol = symbols.get(name)
-    // `type Order = z.infer<typeof order>`
-    if (!symbol && isScript && types().has(name)) continue
+    if (!symbol && isScript && types().has(name)) {
+      // `type Order = z.infer<typeof order>`
+      const members = fields.get(/\btypeof([\w$]+)/.exec(now.codeOf(name))?.[1] ?? '') ?? []
+      if (members.length > 0) symbols.set(name, { why: 'changed', members, of: 'type' })
+      continue
+    }
     const isMethodOfType = oldNames.has(`${type}.${name}`)
     if (isClass && oldNames.has(name)) {
       const own = methods.filter((each) => each.type === name)
@@ -252,6 +270,15 @@ export function changedSymbols(
         ...(type && !isMethodOfType && { owners: [type] }),
         ...(members?.length === 0 && { isRegistry: true }),
       })
+  }
+  // With another base class, it may inherit the method.
+  const hasSameBase = (type: string) =>
+    nowNames.has(type) && old.all.some((each) => each.name === type && now.lines.includes(old.lines[each.line - 1]!))
+  for (const { name, line } of old.functions) {
+    const type = found.get(name) === 'removed' ? old.classAt(line) : undefined
+    if (!type || !hasSameBase(type)) continue
+    const symbol = symbols.get(type) ?? { why: 'changed', members: [] }
+    symbols.set(type, { ...symbol, gone: [...(symbol.gone ?? []), name] })
   }
   for (const name of symbols.keys())
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) symbols.delete(name)
@@ -372,11 +399,14 @@ const inAnyOrder = (lines: readonly string[]): readonly string[] =>
 // In Go, a constant or variable may be moved into a group: `const (`
 const GROUPED = /^(?:const|var)(?=\w+=)/
 
-/** Returns what breaks callers of a name; empty if one of its functions still accepts the same arguments. */
-function misfitsBetween(path: string, name: string, old: Spans, now: Spans): Incompatibility[][] {
-  const [before = [], after = []] = [old, now].map(({ functions, lines, text }) =>
+/**
+ * Returns what breaks callers of a name; empty if one of its functions still accepts the same arguments. For a
+ * class, they are those of its constructor.
+ */
+function misfitsBetween(path: string, name: string, old: Spans, now: Spans, isClass: boolean): Incompatibility[][] {
+  const [before = [], after = []] = [old, now].map(({ functions, lines, text, classAt }) =>
     functions
-      .filter((fn) => fn.name === name)
+      .filter((fn) => (isClass ? CONSTRUCTORS.includes(fn.name) && classAt(fn.line) === name : fn.name === name))
       .slice(0, MOST_OF_ONE_NAME)
       .map((fn) => ({ list: listAt(lines, fn.line), text, isComponent: /^[A-Z]/.test(name) })),
   )

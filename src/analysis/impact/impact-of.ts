@@ -12,7 +12,7 @@ import { quoteLine } from '../text/lines.ts'
 import { callArguments, mayPass } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
 import { type ChangedSymbol, DOCUMENTED, NEW_FIELD, UNNAMED } from './changed-symbols.ts'
-import { CONSTRUCTOR, overlap } from './members.ts'
+import { CONSTRUCTOR, CONSTRUCTORS, overlap } from './members.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
 import { membersOfResult } from './results.ts'
@@ -99,7 +99,22 @@ function usesOthers(run: Run, { path }: ChangedModule, changed: readonly string[
   return places.length > 0 && places.every(({ index }) => isOther(index))
 }
 
-const CONSTRUCTORS = [CONSTRUCTOR, '__init__']
+/** Returns the lines on which a class calls methods that it no longer inherits. */
+function inheritedUses(text: string, gone: readonly string[]): ImpactUse[] {
+  const lines = text.split('\n')
+  return gone.flatMap((name) => {
+    const [own, declares] = [
+      new RegExp(`(?<![\\w$.])(?:this|self|cls|super(?:\\(\\))?)\\.${quoted(name)}\\(`),
+      new RegExp(
+        `^\\s+(?:(?:async|def|override|private|protected|public|static)\\s+)*${quoted(name)}\\s*(?:=|\\([^()]*\\).*[{:]$)`,
+      ),
+    ]
+    if (lines.some((line) => declares.test(line))) return []
+    return lines.flatMap((line, at) =>
+      own.test(line) ? { name, why: 'removed', line: at + 1, code: quoteLine(line) } : [],
+    )
+  })
+}
 
 /** Whether a line only reads a value that the module adds to a function, and that hasn't changed: `Menu.width = 240`. */
 function readsConstant({ file }: ChangedModule, { fn, members = [] }: Use): boolean {
@@ -148,7 +163,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     if (/^model\s*=/.test(use.code) && options.some((name) => name && names(quoted(name)))) return true
     // Other code may reach the members through any variable.
     const constructs = path.endsWith('.py')
-      ? `${quoted(use.as)}\\(.`
+      ? `${quoted(use.as)}(?=\\()`
       : `(?:new|extends)\\s+(?:[\\w$]+\\.)*${quoted(use.as)}`
     return members.some((member) => names(member === CONSTRUCTOR ? constructs : quoted(member.split('.').at(-1)!)))
   }
@@ -156,6 +171,8 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     const name = memberName(use.fn)
     const symbol = use.file === module.path ? module.symbols.get(name) : undefined
     if (!symbol || (use.owner && symbol.owners && !symbol.owners.includes(use.owner))) return []
+    const broken = symbol.gone && inherits(use) ? inheritedUses(run.textOf(path), symbol.gone) : []
+    if (broken.length > 0) return broken
     if (!dependsOn(symbol, use)) return []
     const place = [run.textOf(path).split('\n'), use.line, use.as, languageOf(path).id] as const
     if (symbol.options && !mayPass(symbol.options, ...place)) return []

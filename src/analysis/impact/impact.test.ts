@@ -344,7 +344,12 @@ test('leaves out the files that use other parts of a class, an application or a 
     'shop/rows.py': `class Row(Model):\n    pass\n${call === 'one' ? '' : '\n    def merge(self):\n        one()\n'}`,
     'shop/paths.py': `class Paths:\n    orders = ROOT / 'orders'\n${call === 'one' ? '' : "    carts = ROOT / 'carts'\n"}`,
     'src/admin.tsx': `export function Admin() {\n  return <p>${call}</p>\n}\n`,
-    'src/valid.ts': `export const order = z.object({\n  id: z.${call}(),\n})\nexport type Order = z.infer<typeof order>\n`,
+    'src/valid.ts': `export const order = z.object({
+  id: z.string().min(${call === 'one' ? 1 : 2}),
+  total: z.${call === 'one' ? 'string' : 'number'}(),
+})
+export type Order = z.infer<typeof order>
+`,
     'src/can.ts': `export const useRights = () => {
   const can = {
     pay: () => ${call}(),
@@ -371,8 +376,11 @@ test('leaves out the files that use other parts of a class, an application or a 
     'shop/files.py': 'from .paths import Paths\n\nlist(Paths.orders)\n',
     'src/page.tsx':
       "import { Admin } from './admin'\nexport const Page = () => (\n  <>\n    <title>Admin</title>\n    <Admin />\n  </>\n)\n",
+    'src/menu.ts':
+      "import { Admin } from './admin'\n// <menu>\nexport const menu = isOpen ? Admin : undefined\n// </menu>\n",
     'src/parse.ts': "import { order } from './valid'\norder.parse(1)\n",
     'src/type.ts': "import type { Order } from './valid'\nexport const show = (order: Order) => order.id\n",
+    'src/sum.ts': "import type { Order } from './valid'\nexport const sum = (order: Order) => order.total * 2\n",
     'src/reads.ts': "import { useRights } from './can'\nconst { can } = useRights()\ncan.read()\n",
     'src/pays.ts': "import { useRights } from './can'\nconst { can } = useRights()\ncan.pay()\n",
     'go.mod': 'module shop\n',
@@ -395,9 +403,11 @@ test('leaves out the files that use other parts of a class, an application or a 
     'read.go 4',
     'shop/serve.py 3',
     'shop/urls.py 3',
+    'src/menu.ts 3',
     'src/page.tsx 5',
     'src/parse.ts 2',
     'src/pays.ts 2',
+    'src/sum.ts 2',
   ])
 })
 
@@ -454,6 +464,7 @@ test('affects only the callers that may read the edited part of a result', () =>
 }
 `,
     'send.go': `package shop\n\nfunc send() {\n\trun(${method}, url)\n}\n`,
+    'role.go': `package shop\n\nfunc role() string {\n\treturn ${method === '"GET"' ? '"admin"' : 'roles.SuperAdmin'}\n}\n`,
   })
   const user = (code: string) =>
     `import { Orders } from './orders'\nexport class User {\n  constructor(private orders: Orders) {}\n  async run() {\n    ${code}\n  }\n}\n`
@@ -467,11 +478,12 @@ test('affects only the callers that may read the edited part of a result', () =>
     'src/f.ts': user('const all = await this.orders.list([])\n    show(all.length)'),
     'go.mod': 'module shop\n',
     'start.go': 'package shop\n\nfunc start() {\n\tsend()\n}\n',
+    'user.go': 'package shop\n\nfunc user() {\n\tshow(role())\n}\n',
   })
   writeFiles(repo, texts('null', 'http.MethodGet'))
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
-  expect(affected.sort()).toEqual(['src/c.ts', 'src/d.ts', 'src/e.ts', 'src/f.ts'])
+  expect(affected.sort()).toEqual(['src/c.ts', 'src/d.ts', 'src/e.ts', 'src/f.ts', 'user.go'])
 })
 
 test('affects only the files that may depend on the edited part of a store, service or schema', () => {
@@ -555,18 +567,37 @@ test('affects only the files that may depend on the edited part of a store, serv
 })
 
 test('affects only the files that create an object if its constructor changed', () => {
-  const mailer = (port: number) => `class Mailer:\n    def __init__(self):\n        connect(${port})\n`
+  const mailer = (port: string, parameters: string) =>
+    `class Mailer:\n    def __init__(self, ${parameters}):\n        connect(${port})\n`
   const repo = scratchRepo({
-    'shop/mailer.py': mailer(1),
-    'shop/creates.py': 'from .mailer import Mailer\n\nmailer = Mailer()\n',
+    'shop/mailer.py': mailer('1', 'host, user=None'),
+    'shop/creates.py': 'from .mailer import Mailer\n\nmailer = Mailer(host)\n',
     'shop/gets.py': 'from .mailer import Mailer\n\ndef send(mailer: Mailer) -> None:\n    mailer.send()\n',
   })
-  writeFiles(repo, { 'shop/mailer.py': mailer(2) })
-  const { impacted } = analyze(repo, { atlas: null })
-  expect(impacted.map(({ file, impact }) => [file, impact.kind])).toEqual([
-    ['shop/creates.py', 'affected'],
-    ['shop/gets.py', 'unaffected'],
-  ])
+  const impacts = () => analyze(repo, { atlas: null }).impacted.map(({ file, impact }) => `${file} ${impact.kind}`)
+  writeFiles(repo, { 'shop/mailer.py': mailer('2', 'host, user=None') })
+  expect(impacts()).toEqual(['shop/creates.py affected', 'shop/gets.py unaffected'])
+  writeFiles(repo, { 'shop/mailer.py': mailer('port', 'host, port, user=None') })
+  expect(impacts()).toEqual(['shop/creates.py breaks', 'shop/gets.py unaffected'])
+})
+
+test('breaks the classes that call a method which they no longer inherit', () => {
+  const page = (name: string, base = '') => `class Page${base}:\n    def ${name}(self):\n        return 1\n`
+  const repo = scratchRepo({
+    'shop/page.py': page('title'),
+    'shop/calls.py': 'from .page import Page\n\nclass Orders(Page):\n    def show(self):\n        self.title()\n',
+    'shop/has.py':
+      'from .page import Page\n\nclass Own(Page):\n    def title(self):\n        pass\n\n    def show(self):\n        self.title()\n',
+  })
+  const broken = () =>
+    analyze(repo, { atlas: null }).impacted.flatMap(({ file, impact: { kind, symbols } }) =>
+      kind === 'breaks' ? `${file} ${symbols.map(({ line, name }) => `${line} ${name}`).join()}` : [],
+    )
+  writeFiles(repo, { 'shop/page.py': page('name') })
+  expect(broken()).toEqual(['shop/calls.py 5 title'])
+  // The new base class may have the method.
+  writeFiles(repo, { 'shop/page.py': page('name', '(View)') })
+  expect(broken()).toEqual([])
 })
 
 test('affects the files that run a whole module', () => {

@@ -6,14 +6,16 @@ import { COMMENT_LINE } from '../text/comment-lines.ts'
 
 /** Stands for the constructor among the members of a class. Injected classes are constructed elsewhere. */
 export const CONSTRUCTOR = 'constructor'
+/** The names of constructors. */
+export const CONSTRUCTORS: readonly string[] = [CONSTRUCTOR, '__init__']
 
 /** The members of an object, a type, an enum, or of the object that a function returns. */
 export interface Members {
   /**
    * A factory is a function that returns an object with its own variables, like `useOrders`. The members of a result are the
-   * keys of the objects that any other function returns.
+   * keys of the objects that any other function returns. A schema has the fields of the type that is inferred from it.
    */
-  of: 'object' | 'enum' | 'type' | 'factory' | 'result'
+  of: 'object' | 'enum' | 'type' | 'factory' | 'result' | 'schema'
   names: ReadonlySet<string>
   /** Whether it is a Python class that inherits from no other one, so that no framework reads its members. */
   isPlain?: boolean
@@ -28,6 +30,8 @@ export interface Members {
 // Also `defineMessages({`, which returns an object with the same keys
 const OBJECT =
   /(?:=|\bdefault)\s*(?:(?:defineMessages|Object\.freeze|reactive|StyleSheet\.create)(?:<[^()]*>)?\(\s*)?\{\s*$/
+// `const order = z.object({`
+const SCHEMA = /=\s*(?:\w+\.)?(?:strict|loose)?[oO]bject\(\s*\{\s*$/
 // Also `type Order = {` and `type Order = Row & {`
 const CLASS = /\b(?:class|enum|interface)\b.*[{<]\s*$|^(?:export\s+)?type\b[^=]*=[^{]*\{\s*$/
 // Its members may be objects, too.
@@ -63,13 +67,14 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     const isPython = PYTHON_CLASS.test(first)
     const isClass = isStruct || isPython || CLASS.test(first)
     if (!body) return NONE
-    if (!(isClass || OBJECT.test(first))) return returnedBy(lines, body) ?? resultOf(lines, body)
+    const isSchema = SCHEMA.test(first)
+    if (!(isClass || isSchema || OBJECT.test(first))) return returnedBy(lines, body) ?? resultOf(lines, body)
     const inner = lines.slice(body.line, body.end - (isPython ? 1 : 2))
     const isPlain = PLAIN_CLASS.test(first)
     const ofPython = isPlain ? PLAIN_MEMBER : PYTHON_MEMBER
     const hasKeys = !isClass || (!isStruct && TYPE.test(first))
     const found = hasKeys ? readKeys(inner) : readMembers(inner, isPython ? ofPython : isStruct ? FIELD : MEMBER)
-    const of = !isClass ? 'object' : ENUM.test(first) ? 'enum' : 'type'
+    const of = isSchema ? 'schema' : !isClass ? 'object' : ENUM.test(first) ? 'enum' : 'type'
     const own = new RegExp(`(?<![\\w$.])(?:this|self|cls|${quoted(name)})\\??\\.([\\w$]+)(\\s*=(?!=))?`, 'g')
     const ownIn = keeping((text: string) => Array.from(text.matchAll(own), ([, member = '', set]) => ({ member, set })))
     const setIn = (texts: readonly string[]) =>

@@ -126,8 +126,8 @@ export function takenFrom(run: Run, wanted: ReadonlySet<string>, gone: Gone): Ta
     const code = /\brequire\(|\bexport\s*(?:type\s*)?\{/.test(text)
       ? text.replace(REQUIRED, blank).replace(PASSED_ON, blank).replace(EXPORTED, withoutNames)
       : text
-    const lines = withoutImports(withoutElementText(code).split('\n'))
-    return [...namedIn(path, bareCode(path, lines.join('\n')), words, known), ...passedOn(path, text)]
+    const bare = bareCode(path, withoutImports(code.split('\n')).join('\n'))
+    return [...namedIn(path, withoutElementText(bare), words, known), ...passedOn(path, text)]
   }
 
   function namedIn(
