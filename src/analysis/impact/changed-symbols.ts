@@ -105,6 +105,9 @@ export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
 /** Code that reads settings usually doesn't depend on an edited one: `loadConfig()` */
 const IS_CONFIG = /^(?:(?:load|parse|read)\w*)?(?:config|settings|env)$/i
+const CONSTANT = /^[A-Z][A-Z\d_]*$/
+// `} as const satisfies Rates`
+const TYPE_AT_END = /^\s*\}\s*(?:as\s+const\b\s*)?(?:satisfies\b[^=;]*)?;?\s*$/
 const MOST_PARAMETER_LINES = 40
 const MOST_OF_ONE_NAME = 50
 const typeOfMethod = (name: string): string | undefined => /^(.+)\./.exec(name)?.[1]
@@ -128,7 +131,8 @@ export function changedSymbols(
     // Other files don't use a new member of a class yet, but they may read all members of an object.
     const isNew =
       (of === 'type' || of === 'enum') && member !== undefined && member !== CONSTRUCTOR && !known.has(member)
-    const isField = isNew && of === 'type' && (member.startsWith(NEW_FIELD) || (path.endsWith('.py') && !isPlain))
+    const isPythonField = path.endsWith('.py') && !isPlain && !CONSTANT.test(member ?? '')
+    const isField = isNew && of === 'type' && (member.startsWith(NEW_FIELD) || isPythonField)
     if (!names.has(name) || (isNew && !isField)) return
     found.set(name, 'changed')
     owners.set(name, (owners.get(name) ?? new Set()).add(type))
@@ -147,7 +151,7 @@ export function changedSymbols(
   const extended = new Map<string, Cause>()
   for (const edit of edited) {
     const { t, text, oldNo = 0, newNo = 0 } = edit
-    if (t === ' ' || BRACKETS.test(text) || COMMENT_ONLY_LINE.test(text)) continue
+    if (t === ' ' || BRACKETS.test(text) || TYPE_AT_END.test(text) || COMMENT_ONLY_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     const around = side.ownersOf(line)
     const statement = around.length === 0 ? extendedAt(side.lines, line) : undefined
@@ -207,6 +211,8 @@ export function changedSymbols(
     }
     if (change === 'changed' && is.length === 0 && isSameValue()) continue
     if (change === 'changed' && misfits.length === 0 && is.length > 0 && doTheSame(path, was, is, renamed)) continue
+    // Existing callers don't use a new result.
+    if (change === 'changed' && was.length === 1 && is.length === 1 && onlyReturnsMore(was[0]!, is[0]!)) continue
     const options =
       misfits.length === 0 && was.length === 1 && is.length === 1
         ? optionsOf(path, was[0]!, is[0]!, renamed, after)
@@ -243,6 +249,7 @@ export function changedSymbols(
   const dependents = dependentsOf(causes, path, after, now.bodies, now.others)
   const all = [...causes, ...dependents]
   const methods = all.filter(({ type }) => type)
+  const changedNames = new Set(all.flatMap(({ name, type }) => (type ? [] : name)))
   // Nothing inherits a new method yet, unless it extends the one of another class.
   const isNew = ({ name, type }: Cause) =>
     !oldNames.has(name) && !oldNames.has(`${type}.${name}`) && !isInherited(after, name)
@@ -264,12 +271,16 @@ export function changedSymbols(
         methods: [...members, ...(isOwn ? own : methods).map((each) => each.name)],
         ...((!isOwn || members.length > 0 || !own.every(isNew)) && { isInherited: true }),
       })
-    } else if (!symbol && (isMethodOfType || oldNames.has(name)))
+    } else if (!symbol && (isMethodOfType || oldNames.has(name))) {
+      // `const orders = { find, pay }`
+      const parts = type ? undefined : now.membersOf(name).naming?.(changedNames)
       symbols.set(name, {
         why: 'changed',
+        ...(parts && parts.length > 0 && { members: parts, of: 'object' }),
         ...(type && !isMethodOfType && { owners: [type] }),
         ...(members?.length === 0 && { isRegistry: true }),
       })
+    }
   }
   // With another base class, it may inherit the method.
   const hasSameBase = (type: string) =>
@@ -297,6 +308,15 @@ function withoutDescriptions(path: string, lines: readonly string[]): readonly s
   const hasDescription = path.endsWith('.py') && lines.some((line) => /(?:description|reason)\s*=/.test(line))
   return hasDescription ? lines.join('\n').replace(DESCRIPTION, '').split('\n') : lines
 }
+
+// `return order`, `return () => close()`
+const LAST_RETURN = /\n[ \t]*return[ \t]+(?:[\w$.]+|lambda\b[^\n]*|\([^()\n]*\)\s*=>[^\n{}]*);?(?=\s*\}?\s*$)/
+
+/** Whether a function without a result only got one that is returned at its end. */
+const onlyReturnsMore = (was: string, is: string): boolean =>
+  !/^\s*@|\breturn[ \t]+[^\s;}]|\byield\b|=>(?!\s*\{)/.test(was) &&
+  LAST_RETURN.test(is) &&
+  codeWithoutForm([was]) === codeWithoutForm([is.replace(LAST_RETURN, '')])
 
 /** Whether a method calls the inherited one, which callers still find after it is removed. */
 const isInherited = (text: string, name: string): boolean =>

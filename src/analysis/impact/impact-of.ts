@@ -73,6 +73,11 @@ const ADDS_COMMAND = /^\s*\.(?:AddCommand|\w*Flags)\(/
 // `new Orders(shop).list()`, `Orders.list()`
 const CALLED_MEMBER = /^(?:\((?:[^()]|\([^()]*\))*\))?\s*\.\s*([\w$]+)/
 
+// `orders = shop.Orders(db)`, but frameworks call the methods of `OrderForm`.
+const CONSTRUCTED = /=\s*(?:\w+\.)*(\w+)(?<!Form|Serializer|Schema|View)\(/
+// `role: Role`, `roles: Role[]`, `(role as Role)`, but not `{ enum: Role }`
+const TYPED = /(?:(?<!\b(?:enum|type))\??:|\bas)\s*$/
+
 // `@Cron('0 * * * *')` above a method
 const RUNS_METHODS = /^\s+@(?!Inject)\w+\(/m
 
@@ -116,6 +121,12 @@ function inheritedUses(text: string, gone: readonly string[]): ImpactUse[] {
   })
 }
 
+/** Whether a line only uses a name as a type. */
+const isTypeOnly = ({ as, code }: Use): boolean => {
+  const parts = code.split(new RegExp(`(?<![\\w$])${quoted(as)}(?![\\w$])`))
+  return parts.length > 1 && parts.slice(0, -1).every((before) => TYPED.test(before))
+}
+
 /** Whether a line only reads a value that the module adds to a function, and that hasn't changed: `Menu.width = 240`. */
 function readsConstant({ file }: ChangedModule, { fn, members = [] }: Use): boolean {
   const [member = ''] = members
@@ -136,6 +147,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     if (methods && usesOthers(run, module, methods, use)) return false
     const isInstance = () =>
       IS_TYPE.test(use.code) ||
+      (path.endsWith('.py') && !FORMS.test(module.path) && CONSTRUCTED.exec(use.code)?.[1] === use.as) ||
       new RegExp(`\\bnew\\s+(?:[\\w$]+\\.)*${quoted(use.as)}\\b`).test(use.code) ||
       run.known(module.path, injectedIn).includes(use.fn)
     if (methods && isRunByFramework && (!isInstance() || methods.some(calls))) return true
@@ -147,6 +159,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
       if (read) return members.some((member) => read.some((each) => overlap(each, member)))
       if (of === 'result' || !readsMembers(path, run.textOf(path), use)) return true
     }
+    if (of === 'enum' && !use.members && isTypeOnly(use)) return false
     if (of === 'object' || of === 'enum')
       return !use.members?.every((read) => !members.some((each) => overlap(each, read)))
     if (inherits(use)) return true

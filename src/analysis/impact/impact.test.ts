@@ -330,6 +330,32 @@ test('affects the files that inherit changed methods, or hand the class to a fra
   ])
 })
 
+test('affects only the code that may use an edited function of an object, enum or class', () => {
+  const texts = (call: string, state: string, result = '') => ({
+    'src/orders.ts': `const find = () => one()\nconst pay = () => ${call}()\n\nconst orders = {\n  find,\n  pay,\n}\nexport default orders\n`,
+    'src/state.ts': `export enum State {\n  Open = 'open',\n  Paid = '${state}',\n}\n`,
+    'src/listen.ts': `export function listen(run: Run) {\n  all.push(run)\n${result}}\n`,
+    'shop/views/client.py': `class Client:\n    def find(self):\n        one()\n\n    def pay(self):\n        ${call}()\n`,
+    'shop/limits.py': `class Settings(Base):\n    LIMIT = 1\n${result && '    PAGE = 5\n'}`,
+  })
+  const repo = scratchRepo({
+    ...texts('one', 'paid'),
+    'src/finds.ts': "import orders from './orders'\norders.find()\n",
+    'src/pays.ts': "import orders from './orders'\norders.pay()\n",
+    'src/all.ts': "import orders from './orders'\nserve(orders)\n",
+    'src/typed.ts': "import { State } from './state'\nexport const states = (...all: State[]) => all.length\n",
+    'src/column.ts': "import { State } from './state'\nexport const column = { enum: State }\n",
+    'src/start.ts': "import { listen } from './listen'\nlisten(log)\n",
+    'shop/finds.py': 'from shop.views.client import Client\n\nclient = Client()\nclient.find()\n',
+    'shop/pays.py': 'from shop.views.client import Client\n\nclient = Client()\nclient.pay()\n',
+    'shop/local.py': 'from shop.limits import Settings\n\nclass Local(Settings):\n    LIMIT = 2\n',
+  })
+  writeFiles(repo, texts('two', 'done', '  return () => all.remove(run)\n'))
+  const { impacted } = analyze(repo, { atlas: null })
+  const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
+  expect(affected.sort()).toEqual(['shop/pays.py', 'src/all.ts', 'src/column.ts', 'src/pays.ts'])
+})
+
 test('leaves out the files that use other parts of a class, an application or a struct', () => {
   const sorted = 'type Sorted []Order\n\nfunc (s Sorted) Len() int {\n\treturn len(s)\n}\n'
   const texts = (call: string, tag: string) => ({

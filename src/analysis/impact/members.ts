@@ -23,6 +23,8 @@ export interface Members {
   at(line: number): string | undefined
   /** Returns these members and those that depend on them; undefined if all may do. */
   dependingOn(members: readonly string[]): readonly string[] | undefined
+  /** Returns the members whose code contains one of these names; undefined if other code does. */
+  naming?(names: ReadonlySet<string>): readonly string[] | undefined
   /** Returns the fields that the statement at a line sets: `this.client = connect()`. */
   setAt(line: number): readonly string[]
 }
@@ -94,6 +96,14 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
           return found[at] === CONSTRUCTOR ? [CONSTRUCTOR, ...setAt(at)] : [found[at]]
         })
       },
+      ...(of === 'object' && {
+        naming(changed) {
+          const using = inner.flatMap((text, at) =>
+            !COMMENT_LINE.test(text) && text.match(/[\w$]+/g)?.some((word) => changed.has(word)) ? [found[at]] : [],
+          )
+          return using.includes(undefined) ? undefined : using.flatMap((member) => member ?? [])
+        },
+      }),
       setAt: (line) => setAt(line - body.line - 1),
     }
   })

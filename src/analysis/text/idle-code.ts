@@ -17,7 +17,7 @@ const EXITS = /^(?:fatal|panic)/i
 const CHANGES = /^(?:await|yield|delete|:=|[-+*/%|&^]=)$/
 const CONVERTS =
   /^(?:_|any|basename|bool|context|dumps|entries|err(?:or)?f?|float\d*|format_exc|id|u?int\d*|itoa|join|keys|len|list|map|name|now|path|repr|round|since|sprintf?|str|string|stringify|type|unix|values)$/i
-const READS = /^(?:[aA]s|[fF]ormat|[gG]et|[hH]as|[iI]s|[tT]o|[tT]rim)(?![a-z])(?!\w*[cC]reate)/
+const READS = /^(?:__(?:len|repr|str)__|[aA]s|[fF]ormat|[gG]et|[hH]as|[iI]s|[tT]o|[tT]rim)(?![a-z])(?!\w*[cC]reate)/
 
 /** Whether code may do more than compute a value. */
 export const hasEffect = (texts: readonly string[], start: number, end: number): boolean =>

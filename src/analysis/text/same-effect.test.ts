@@ -32,11 +32,13 @@ test.each<[LanguageId, before: string, after: string]>([
     'def pay(a):\n    c: A = a\n    run(c)',
   ],
   ['python', 'def pay(a):\n    run(a)', 'def pay(a):\n    from shop import run\n\n    run(a)'],
+  ['python', 'def pay(a):\n    run(a)', 'def pay(a):\n    log.info("Pay {}".format(a.__repr__()))\n    run(a)'],
   [
     'go',
     'func pay() {\n\tsend(a)\n}',
     'func pay() {\n\tif err := send(a); err != nil {\n\t\tslog.Error("x", err)\n\t}\n}',
   ],
+  ['go', 'if a == io.EOF || b != io.EOF {\n}', 'if errors.Is(a, io.EOF) || !errors.Is(b, io.EOF) {\n}'],
   ['go', 'func pay(a interface{}) {\n\tb := a\n\trun(b)\n}', 'func pay(a any) {\n\tc := a\n\trun(c)\n}'],
   ['python', 'def pay(a, b=1):\n    run(a)', 'def pay(a: A, b: dict[str, B] = 1) -> C:\n    run(a)'],
   ['python', '@task(queue=A)\ndef pay(a):\n    run(a)', '@task(queue=A)\ndef pay(a: A):\n    run(a)'],
