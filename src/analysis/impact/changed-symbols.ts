@@ -15,7 +15,7 @@ import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, settingIn, withoutForm } from '../text/edits.ts'
 import type { Option } from '../text/new-options.ts'
 import { type Cause, dependentsOf, extendedAt } from './dependents.ts'
-import { CONSTRUCTOR, CONSTRUCTORS, type Members, membersIn } from './members.ts'
+import { CONSTRUCTOR, CONSTRUCTORS, type Members, membersIn, STORE } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
 
 /** How a name changed: it was edited or removed, or its parameters are different. */
@@ -170,8 +170,11 @@ export function changedSymbols(
             ? DOCUMENTED
             : `${NEW_FIELD}${at(line) ?? ''}`,
       )
-      if (type && CONSTRUCTORS.includes(name))
-        for (const member of [CONSTRUCTOR, ...side.membersOf(type).setAt(line)]) touch(type, undefined, member)
+      if (type && CONSTRUCTORS.includes(name)) {
+        const fields = side.membersOf(type).setAt(line)
+        const isNew = t === '+' && fields.length > 0 && !fields.some((each) => old.membersOf(type).names.has(each))
+        for (const member of isNew ? fields : [CONSTRUCTOR, ...fields]) touch(type, undefined, member)
+      }
     }
   }
   for (const name of found.keys()) {
@@ -374,6 +377,7 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
   const isFunction = at !== -1 && !EXPORTS_UNNAMED.exec(lines[at]!)?.[1]
   const unnamed = isFunction ? others.find(({ name }) => name === UNNAMED) : undefined
   const classes = once(() => classesOf(lines))
+  const stores = once(() => others.filter((each) => STORE.test(lines[each.line - 1] ?? '')))
   return {
     classAt: (line) => classAround(classes(), line),
     membersOf: membersIn(lines, [...bodies, ...others]),
@@ -387,6 +391,9 @@ function spansOf(path: string, text: string, functions = functionsOf(text, path)
     ownersOf: (line) => {
       const owners = ownersOf(lines, bodies, line)
       if (owners.length === 0) return ownersOf(lines, others, line)
+      // Its actions are functions, but others only call them as members of the store.
+      const store = stores().find((each) => each.line < line && line < each.end)
+      if (store) return [...owners, store.name]
       return unnamed && unnamed.line < line && line < unnamed.end ? [...owners, UNNAMED] : owners
     },
     codeOf: (name) =>

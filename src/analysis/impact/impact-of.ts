@@ -1,5 +1,5 @@
 import { basename, dirname } from 'node:path/posix'
-import { keeping } from '../../../common/once.ts'
+import { keeping, once } from '../../../common/once.ts'
 import type { Impact, ImpactUse } from '../../../common/records/findings.ts'
 import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
@@ -178,7 +178,10 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     const constructs = path.endsWith('.py')
       ? `${quoted(use.as)}(?=\\()`
       : `(?:new|extends)\\s+(?:[\\w$]+\\.)*${quoted(use.as)}`
-    return members.some((member) => names(member === CONSTRUCTOR ? constructs : quoted(member.split('.').at(-1)!)))
+    const isConstructed = once(() => new RegExp(`(?<![\\w$])${constructs}`).test(use.code))
+    return members.some((member) =>
+      member === CONSTRUCTOR ? isConstructed() : names(quoted(member.split('.').at(-1)!)),
+    )
   }
   const found = uses.flatMap((use): ImpactUse[] => {
     const name = memberName(use.fn)

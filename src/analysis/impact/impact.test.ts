@@ -592,6 +592,40 @@ test('affects only the files that may depend on the edited part of a store, serv
   expect(affected()).toEqual(['src/shows.ts', 'src/sums.ts'])
 })
 
+test('ignores new fields of an object or a store, and the indexes of a table', () => {
+  const texts = (call: string, isOld = false) => ({
+    'src/shop.ts': `export const useShop = defineStore('shop', {
+  state: () => ({
+    name: '',${isOld ? '' : "\n    city: '',"}
+  }),
+  actions: {
+    open() {
+      ${call}()
+    },
+    start() {
+      this.open()
+    },
+    stop() {},
+  },
+})
+`,
+    'shop/limits.py': `class Limits:\n    def __init__(self):\n        self.least = 1\n${isOld ? '' : '        self.most = 2\n'}`,
+    'shop/row.py': `class Row(Model):\n    __table_args__ = (\n        Index("${call}"),\n    )\n    note: Column[str]\n`,
+  })
+  const shopUser = (code: string) => `import { useShop } from './shop'\nconst shop = useShop()\n${code}\n`
+  const repo = scratchRepo({
+    ...texts('one', true),
+    'src/names.ts': shopUser('show(shop.name)'),
+    'src/starts.ts': shopUser('shop.start()'),
+    'src/stops.ts': shopUser('shop.stop()'),
+    'shop/least.py': 'from .limits import Limits\n\nleast = Limits().least\n',
+    'shop/notes.py': 'from .row import Row\n\ndef note():\n    return find(Row).note\n',
+  })
+  writeFiles(repo, texts('two'))
+  const { impacted } = analyze(repo, { atlas: null })
+  expect(impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))).toEqual(['src/starts.ts'])
+})
+
 test('affects only the files that create an object if its constructor changed', () => {
   const mailer = (port: string, parameters: string) =>
     `class Mailer:\n    def __init__(self, ${parameters}):\n        connect(${port})\n`

@@ -32,6 +32,9 @@ export interface Members {
 // Also `defineMessages({`, which returns an object with the same keys
 const OBJECT =
   /(?:=|\bdefault)\s*(?:(?:defineMessages|Object\.freeze|reactive|StyleSheet\.create)(?:<[^()]*>)?\(\s*)?\{\s*$/
+// `const useCart = defineStore('cart', {`
+export const STORE = /=\s*defineStore\((?:['"][^'"]*['"]\s*,\s*)?\{\s*$/
+const PART_OF_STORE = /^(?:state|getters|actions)(?:\.|$)/
 // `const order = z.object({`
 const SCHEMA = /=\s*(?:\w+\.)?(?:strict|loose)?[oO]bject\(\s*\{\s*$/
 // Also `type Order = {` and `type Order = Row & {`
@@ -43,7 +46,7 @@ const ENUM = /\benum\b|\([^()]*(?:Enum|Choices)\b/
 // `def pay(`, `class State(Enum):`, `ITEMS = 5`, `name: str`, `name = models.CharField()`. Frameworks read the other ones:
 // `permission_classes = [...]`
 const PYTHON_MEMBER =
-  /^\s*(?:(?:async\s+)?def\s+(\w+)|class\s+(?!(?:Config|Meta|Params)\b)(\w+)|([A-Z][A-Z\d_]*)\s*(?::[^=]*)?=(?!=)|(\w+)\s*(?::(?!\s*ClassVar)|=\s*(?:\w+\.)*\w*(?:[Cc]olumn|Field|Key|relationship)\())/
+  /^\s*(?:(?:async\s+)?def\s+(\w+)|class\s+(?!(?:Config|Meta|Params)\b)(\w+)|([A-Z][A-Z\d_]*|__table_args__)\s*(?::[^=]*)?=(?!=)|(\w+)\s*(?::(?!\s*ClassVar)|=\s*(?:\w+\.)*\w*(?:[Cc]olumn|Field|Key|relationship)\())/
 const PLAIN_CLASS = /^class\s+\w+\s*(?:\(\s*\))?:/
 const PLAIN_MEMBER = /^\s*(?:(?:async\s+)?def\s+|class\s+)?(\w+)\s*[:=(]/
 const STRUCT = /\b(?:struct|interface)\s*\{\s*$/
@@ -69,6 +72,7 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     const isPython = PYTHON_CLASS.test(first)
     const isClass = isStruct || isPython || CLASS.test(first)
     if (!body) return NONE
+    if (STORE.test(first)) return storeOf(lines, body)
     const isSchema = SCHEMA.test(first)
     if (!(isClass || isSchema || OBJECT.test(first))) return returnedBy(lines, body) ?? resultOf(lines, body)
     const inner = lines.slice(body.line, body.end - (isPython ? 1 : 2))
@@ -177,6 +181,25 @@ function returnedBy(lines: readonly string[], body: Body): Members | undefined {
   }
 }
 
+/** Returns the state, getters and actions of a store, which its users read as members. */
+function storeOf(lines: readonly string[], body: Body): Members {
+  const inner = lines.slice(body.line, body.end - 2)
+  const found = withInnerKeys(readMembers(inner, MEMBER), inner, OPENS_PART).map(
+    (key) => key?.replace(PART_OF_STORE, '') || undefined,
+  )
+  return {
+    of: 'factory',
+    names: new Set(found.flatMap((each) => each ?? [])),
+    at: (line) => found[line - body.line - 1],
+    dependingOn: (changed) =>
+      dependingOn(changed, inner, (text, at, all) => {
+        const read = Array.from(text.matchAll(/\b(?:this|state|store)\.([\w$]+)/g), ([, member = '']) => member)
+        return read.some((each) => all.has(each)) ? [found[at]] : []
+      }),
+    setAt: () => [],
+  }
+}
+
 // `return {`, `return &shop.Order{`, but not a dictionary in Python, whose keys are read as strings
 const RETURNS_KEYS = /^\s*return\s+(?:&?[\w.]+)?\{\s*$/
 
@@ -226,6 +249,8 @@ const levelOf = (inner: readonly string[]): number =>
   inner.reduce((least, text) => (/^\s+\S/.test(text) ? Math.min(least, indentOf(text)) : least), Infinity)
 
 const OPENS = /:\s*\{\s*$/
+// Also `state: () => ({`
+const OPENS_PART = /:\s*(?:\(\)\s*=>\s*\(\s*)?\{\s*$/
 const OPENS_VALUE = /=\s*(?:reactive\()?\{\s*$/
 
 /** Returns the key to which each line of an object belongs, with those of the objects around it: `rates.vat`. */
