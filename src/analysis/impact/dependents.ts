@@ -1,4 +1,5 @@
 import { oncePer } from '../../../common/once.ts'
+import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { bareCode } from '../calls/bare-code.ts'
@@ -22,12 +23,16 @@ interface Piece extends Cause {
   words: ReadonlyMap<string, ReadonlySet<string | undefined>>
   /** The names for the object of a method. */
   own: readonly string[]
+  /** The methods that the code calls on its parameters, with their types: `Order.text`. */
+  called: readonly string[]
 }
 
 // `place`, `rates.vat`, `rates().vat`, but not the key in `{ place: 1 }`
 const WORD = /(?<![\w$]|(?<!\.\.)\.)([A-Za-z_$][\w$]*)(?:(?=(?:\([^()]{0,200}\))?\s*[?!]?\.\s*([\w$]+))|(\s*:(?!:))?)/g
 const DECLARED = /\b(?:const|let|var)\s+([\w$]+)|([\w$]+)\s*:=|^[ \t]+([\w$]+)\s*=(?!=)/gm
 const PARAMETERS = /^[^\n(]*(?:\([^()\n]*\)\s*\w+)?\(([^()\n]*)/
+// `order: Order`, `order *Order`
+const TYPED = /([\w$]+)\s*(?::\s*|\s\*?)([A-Za-z_$][\w$]*)\s*(?=[,=]|$)/g
 const RECEIVER = /^func\s*\(\s*(\w+)\s/
 const STATEMENT = /^@?([A-Za-z_$][\w$]*)\s*\.(?!\s*(?:displayName|propTypes)\b)/
 const EXPORT = /^(?:export\s+default|module\.exports\s*=)\s+(?!\{|(?:async\s+)?(?:function|class)\b)/
@@ -43,6 +48,16 @@ function wordsIn(path: string, code: string): Piece['words'] {
   const declared = Array.from(code.matchAll(DECLARED), (match) => match.slice(1).find(Boolean) ?? '')
   for (const name of [...parameters, ...declared]) if (!OWN.includes(name)) words.delete(name)
   return words
+}
+
+function calledOnParameters(code: string): string[] {
+  const parameters = PARAMETERS.exec(code)?.[1] ?? ''
+  return Array.from(parameters.matchAll(TYPED)).flatMap(([, name = '', type]) =>
+    Array.from(
+      code.matchAll(new RegExp(`(?<![\\w$.])${quoted(name)}\\??\\.([\\w$]+)`, 'g')),
+      ([, member]) => `${type}.${member}`,
+    ),
+  )
 }
 
 function piecesOf(path: string, text: string, functions: readonly Body[], others: readonly Body[]): Piece[] {
@@ -63,6 +78,7 @@ function piecesOf(path: string, text: string, functions: readonly Body[], others
     ...cause,
     words: wordsIn(path, code),
     own: [...OWN, RECEIVER.exec(code)?.[1] ?? [], cause.type ?? []].flat(),
+    called: calledOnParameters(code),
   })
 
   // Other files get imported objects, such as a logger, from elsewhere.
@@ -146,7 +162,8 @@ export function dependentsOf(
       !!cause && (!cause.members || read.has(undefined) || cause.members.some((each) => read.has(each.split('.')[0])))
     )
   }
-  const depends = ({ name, type, isClass, words, own }: Piece) =>
+  const depends = ({ name, type, isClass, words, own, called }: Piece) =>
+    called.some((each) => changed.has(each)) ||
     [...words].some(([word, read]) => {
       if (word === name) return false
       if (isChanged(word, read) || (isClass && changed.has(`class ${word}`))) return true

@@ -179,6 +179,12 @@ test.each([
     { app: 'changed', pay: 'changed' },
   ],
   [
+    'a.go',
+    'func (s *Shop) Pay() {\n\tone()\n}\n\nfunc Run(shop *Shop) {\n\tshop.Pay()\n}\n\nfunc Stop(cart *Cart) {\n\tcart.Pay()\n}\n',
+    'func (s *Shop) Pay() {\n\ttwo()\n}\n\nfunc Run(shop *Shop) {\n\tshop.Pay()\n}\n\nfunc Stop(cart *Cart) {\n\tcart.Pay()\n}\n',
+    { Pay: 'changed', Run: 'changed' },
+  ],
+  [
     'a.js',
     "const api = shop()\napi.get('/', pay)\nmodule.exports = api",
     "const api = shop()\napi.get('/all', pay)\nmodule.exports = api",
