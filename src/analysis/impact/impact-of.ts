@@ -179,7 +179,9 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
       ? `${quoted(use.as)}(?=\\()`
       : `(?:new|extends)\\s+(?:[\\w$]+\\.)*${quoted(use.as)}`
     const isConstructed = once(() => new RegExp(`(?<![\\w$])${constructs}`).test(use.code))
-    return members.some((member) =>
+    // Other classes have `__slots__`, too.
+    const others = members.filter((member) => !member.startsWith('__'))
+    return others.some((member) =>
       member === CONSTRUCTOR ? isConstructed() : names(quoted(member.split('.').at(-1)!)),
     )
   }

@@ -615,7 +615,7 @@ test('ignores new fields of an object or a store, and the indexes of a table', (
   },
 })
 `,
-    'shop/limits.py': `class Limits:\n    def __init__(self):\n        self.least = 1\n${isOld ? '' : '        self.most = 2\n'}`,
+    'shop/limits.py': `class Limits:\n    __slots__ = (\n        "least",\n${isOld ? '' : '        "most",\n'}    )\n\n    def __init__(self):\n        self.least = 1\n${isOld ? '' : '        self.most = 2\n'}`,
     'shop/row.py': `class Row(Model):\n    __table_args__ = (\n        Index("${call}"),\n    )\n    note: Column[str]\n`,
   })
   const shopUser = (code: string) => `import { useShop } from './shop'\nconst shop = useShop()\n${code}\n`

@@ -46,7 +46,7 @@ const ENUM = /\benum\b|\([^()]*(?:Enum|Choices)\b/
 // `def pay(`, `class State(Enum):`, `ITEMS = 5`, `name: str`, `name = models.CharField()`. Frameworks read the other ones:
 // `permission_classes = [...]`
 const PYTHON_MEMBER =
-  /^\s*(?:(?:async\s+)?def\s+(\w+)|class\s+(?!(?:Config|Meta|Params)\b)(\w+)|([A-Z][A-Z\d_]*|__table_args__)\s*(?::[^=]*)?=(?!=)|(\w+)\s*(?::(?!\s*ClassVar)|=\s*(?:\w+\.)*\w*(?:[Cc]olumn|Field|Key|relationship)\())/
+  /^\s*(?:(?:async\s+)?def\s+(\w+)|class\s+(?!(?:Config|Meta|Params)\b)(\w+)|([A-Z][A-Z\d_]*|__slots__|__table_args__)\s*(?::[^=]*)?=(?!=)|(\w+)\s*(?::(?!\s*ClassVar)|=\s*(?:\w+\.)*\w*(?:[Cc]olumn|Field|Key|relationship)\())/
 const PLAIN_CLASS = /^class\s+\w+\s*(?:\(\s*\))?:/
 const PLAIN_MEMBER = /^\s*(?:(?:async\s+)?def\s+|class\s+)?(\w+)\s*[:=(]/
 const STRUCT = /\b(?:struct|interface)\s*\{\s*$/

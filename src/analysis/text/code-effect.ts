@@ -9,7 +9,13 @@ import {
   withoutLogging,
   withoutPunctuation,
 } from './idle-code.ts'
-import { withoutContext, withoutCounting, withoutSignatureTypes, withoutZeroFields } from './idle-go.ts'
+import {
+  withoutContext,
+  withoutCounting,
+  withoutExitMessages,
+  withoutSignatureTypes,
+  withoutZeroFields,
+} from './idle-go.ts'
 import {
   BLOCK,
   importsIn,
@@ -26,6 +32,7 @@ import {
   withoutDescriptions,
   withoutFunctionForms,
   withoutModifiers,
+  withoutRadix,
   withoutTypes,
   withoutUndefined,
   withoutUnusedErrors,
@@ -53,6 +60,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutTypes,
     withoutUndefined,
     withoutDescriptions,
+    withoutRadix,
     withoutArrowParentheses,
     withoutFunctionForms,
     withoutValueParentheses,
@@ -77,6 +85,7 @@ const STEPS: Readonly<Record<LanguageId, readonly Step[]>> = {
     withoutContext,
     withoutCounting,
     withoutZeroFields,
+    withoutExitMessages,
     withoutLogMessages('go'),
     withoutLastReturn,
     withoutPunctuation,

@@ -48,6 +48,15 @@ export const withoutSignatureTypes: Step = ({ texts, pairs }, drop) => {
   }
 }
 
+/** Leaves out the texts of messages before an exit: `log.Fatalf("starting: %v", err)`. */
+export const withoutExitMessages: Step = ({ texts, pairs }, drop) => {
+  for (let at = 2; at < texts.length; at++) {
+    if (!/^Fatal(?:f|ln)?$/.test(texts[at]!) || texts[at + 1] !== '(' || !/^log(?:ger)?$/i.test(texts[at - 2]!))
+      continue
+    for (let part = at + 2; part < pairs[at + 1]!; part++) if (texts[part]![0] === '"') drop(part)
+  }
+}
+
 /** Leaves out a context that is only passed on: `s.repo.Find(ctx, id)`. */
 export const withoutContext: Step = ({ texts, firsts, pairs }, drop) => {
   for (let at = 0; at < texts.length; at++) {

@@ -106,6 +106,14 @@ export const withoutUndefined: Step = ({ texts, pairs }, drop, left) => {
   }
 }
 
+/** `parseInt(size, 10)` and `parseInt(size)` are the same. */
+export const withoutRadix: Step = ({ texts, pairs }, drop) => {
+  for (let at = 0; at < texts.length; at++) {
+    const end = texts[at] === 'parseInt' && texts[at + 1] === '(' ? pairs[at + 1]! : -1
+    if (end > 0 && texts[end - 1] === '10' && texts[end - 2] === ',') drop(end - 2, end)
+  }
+}
+
 /** Leaves out texts for documentation: `z.string().describe('The name')`. */
 export const withoutDescriptions: Step = ({ texts, pairs }, drop) => {
   for (const [at, text] of texts.entries()) {
