@@ -138,6 +138,7 @@ export function changedSymbols(
     owners.set(name, (owners.get(name) ?? new Set()).add(type))
     members.set(name, (members.get(name) ?? new Set()).add(isNew && !member.startsWith(NEW_FIELD) ? NEW_FIELD : member))
   }
+  const isScript = languageOf(path).id === 'typescript'
   const edited = withoutForm(file).flatMap((hunk) => hunk.lines.filter((line) => !addsSetting(line, hunk)))
   const similar = once(() =>
     similarFields(
@@ -164,7 +165,7 @@ export function changedSymbols(
       touch(
         name,
         type,
-        !(of === 'type' || of === 'schema') || !similar().has(edit)
+        of !== (isScript ? 'schema' : 'type') || !similar().has(edit)
           ? (at(line) ?? settingIn(text))
           : documented.has(edit)
             ? DOCUMENTED
@@ -192,7 +193,6 @@ export function changedSymbols(
   const causes: Cause[] = []
   // The edited fields of schemas, by name
   const fields = new Map<string, readonly string[]>()
-  const isScript = languageOf(path).id === 'typescript'
   const types = once(() => new Set(languageOf(path).pureTypes?.(after)))
   const [oldNames, nowNames] = [old, now].map(({ all }) => new Set(all.map(({ name }) => name))) as [
     Set<string>,
@@ -231,8 +231,9 @@ export function changedSymbols(
         name,
         edited.filter((each) => old.membersOf(name).names.has(each)),
       )
-    // Code that uses a schema depends on all of its fields.
-    const parts = of === 'schema' ? undefined : edited && dependingOn(edited)
+    // Code that uses a schema depends on all of its fields, except for settings.
+    const isWhole = of === 'schema' && !edited?.every((each) => CONSTANT.test(each))
+    const parts = edited && !isWhole ? dependingOn(edited) : undefined
     // Other code behaves the same with another type. Only edited members may no longer fit.
     if (!parts && change === 'changed' && isScript && types().has(name)) continue
     const symbol: ChangedSymbol = {
@@ -259,8 +260,11 @@ export function changedSymbols(
   for (const { name, type, isClass, members } of all) {
     const symbol = symbols.get(name)
     if (!symbol && isScript && types().has(name)) {
-      // `type Order = z.infer<typeof order>`
-      const members = fields.get(/\btypeof([\w$]+)/.exec(now.codeOf(name))?.[1] ?? '') ?? []
+      // `type Order = z.infer<typeof order>`, `type Orders = ReturnType<typeof createOrders>`
+      const [, isResult, source = ''] = /(ReturnType<)?\btypeof([\w$]+)/.exec(now.codeOf(name)) ?? []
+      const results = () =>
+        symbols.get(source)?.members ?? [...changedNames].filter((each) => each !== source && each !== name)
+      const members = fields.get(source) ?? (isResult && changedNames.has(source) ? results() : [])
       if (members.length > 0) symbols.set(name, { why: 'changed', members, of: 'type' })
       continue
     }

@@ -160,6 +160,8 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
       if (of === 'result' || !readsMembers(path, run.textOf(path), use)) return true
     }
     if (of === 'enum' && !use.members && isTypeOnly(use)) return false
+    // Python code reads the keys of a dictionary as strings: `RATES.get("vat")`
+    if (of === 'object' && path.endsWith('.py')) return true
     if (of === 'object' || of === 'enum')
       return !use.members?.every((read) => !members.some((each) => overlap(each, read)))
     if (inherits(use)) return true

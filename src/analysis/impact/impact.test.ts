@@ -339,6 +339,8 @@ test('affects the files that inherit changed methods, or hand the class to a fra
 test('affects only the code that may use an edited function of an object, enum or class', () => {
   const texts = (call: string, state: string, result = '') => ({
     'src/orders.ts': `const find = () => one()\nconst pay = () => ${call}()\n\nconst orders = {\n  find,\n  pay,\n}\nexport default orders\n`,
+    'src/carts.ts': `const find = () => one()\nconst pay = () => ${call}()\n\nexport const createCarts = () => wrap({ find, pay })\nexport type Carts = ReturnType<typeof createCarts>\n`,
+    'shop/rates.py': `def vat():\n    return ${call}()\n\n\nRATES = {\n    "vat": vat,\n}\n`,
     'src/state.ts': `export enum State {\n  Open = 'open',\n  Paid = '${state}',\n}\n`,
     'src/listen.ts': `export function listen(run: Run) {\n  all.push(run)\n${result}}\n`,
     'shop/views/client.py': `class Client:\n    def find(self):\n        one()\n\n    def pay(self):\n        ${call}()\n`,
@@ -349,6 +351,9 @@ test('affects only the code that may use an edited function of an object, enum o
     'src/finds.ts': "import orders from './orders'\norders.find()\n",
     'src/pays.ts': "import orders from './orders'\norders.pay()\n",
     'src/all.ts': "import orders from './orders'\nserve(orders)\n",
+    'src/cart-finds.ts': "import type { Carts } from './carts'\nexport const find = (carts: Carts) => carts.find()\n",
+    'src/cart-pays.ts': "import type { Carts } from './carts'\nexport const buy = (carts: Carts) => carts.pay()\n",
+    'shop/total.py': 'from shop.rates import RATES\n\nshow(RATES.get("vat"))\n',
     'src/typed.ts': "import { State } from './state'\nexport const states = (...all: State[]) => all.length\n",
     'src/column.ts': "import { State } from './state'\nexport const column = { enum: State }\n",
     'src/start.ts': "import { listen } from './listen'\nlisten(log)\n",
@@ -359,7 +364,14 @@ test('affects only the code that may use an edited function of an object, enum o
   writeFiles(repo, texts('two', 'done', '  return () => all.remove(run)\n'))
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
-  expect(affected.sort()).toEqual(['shop/pays.py', 'src/all.ts', 'src/column.ts', 'src/pays.ts'])
+  expect(affected.sort()).toEqual([
+    'shop/pays.py',
+    'shop/total.py',
+    'src/all.ts',
+    'src/cart-pays.ts',
+    'src/column.ts',
+    'src/pays.ts',
+  ])
 })
 
 test('leaves out the files that use other parts of a class, an application or a struct', () => {
