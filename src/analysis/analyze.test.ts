@@ -213,6 +213,47 @@ test('links changed files by their code, not by their types', () => {
   expect(from('place.go')).toEqual(['file:order.go'])
 })
 
+test('links no files that are imported without being used', () => {
+  const repo = scratchRepo({ 'README.md': 'Shop\n' })
+  writeFiles(repo, {
+    'shop/mails.py': 'def send():\n    pass\n',
+    'shop/stock.py': 'def take():\n    pass\n',
+    'shop/types.py': 'class Order:\n    pass\n',
+    'shop/signals.py': '@receiver(saved)\ndef log():\n    pass\n',
+    'shop/models.py': 'class Cart(Base):\n    pass\n',
+    'shop/orders.py': [
+      'from shop import mails, stock',
+      'from shop import signals',
+      'from shop.models import Cart  # noqa: F401',
+      'if TYPE_CHECKING:',
+      '    from shop.types import Order',
+      'def place(order: Order):',
+      "    '''Doesn't send mails.'''",
+      '    # mails.send()',
+      "    log(f'{stock.take()}')",
+    ].join('\n'),
+    'src/styles.ts': 'inject()\n',
+    'src/cart.ts': 'export const cart = () => {}\n',
+    'src/order-list.vue': '<template><p /></template>\n',
+    'src/Shop.vue': [
+      '<template><order-list /></template>',
+      '<script setup>',
+      "import OrderList from './order-list.vue'",
+      "import { cart } from './cart'",
+      "import './styles'",
+      '</script>',
+    ].join('\n'),
+  })
+  const { edges } = analyze(repo, { atlas: null })
+  expect(edges.map(({ from, to }) => `${from} ${to}`)).toEqual([
+    'file:shop/orders.py file:shop/stock.py',
+    'file:shop/orders.py file:shop/signals.py',
+    'file:shop/orders.py file:shop/models.py',
+    'file:src/Shop.vue file:src/order-list.vue',
+    'file:src/Shop.vue file:src/styles.ts',
+  ])
+})
+
 test('knows the calls of functions that are imported by default', () => {
   const repo = scratchRepo({ 'README.md': 'Shop\n' })
   writeFiles(repo, {

@@ -10,25 +10,13 @@ import { type ServiceRegistry, serviceCalls } from '../effects/services.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import type { CallPairs, ChangedFile, Run } from '../reading/run.ts'
 import { type ImportedName, importedNames } from '../text/imported-names.ts'
+import { bareCode, blank } from './bare-code.ts'
 import { type CalledName, calledNames, codeWithoutText, piecesOf, variablesIn } from './called-names.ts'
 import { dataIn } from './data.ts'
 import { importedWords } from './import-lines.ts'
-import type { Gone } from './name-sources.ts'
+import { calledFiles } from './linked-files.ts'
 import { type MethodRef, type Names, namesOf } from './names.ts'
-import { importsOf, namesImported } from './names-in-file.ts'
-
-/** Returns the files that a file imports or, in Go, calls. `gone` adds removed ones to which it still refers. */
-export function linkedFiles(run: Pick<Run, 'known' | 'textOf' | 'workingFiles'>, path: string, gone?: Gone): string[] {
-  const { links } = languageOf(path)
-  if (links) return links(path, run.textOf(path), run.workingFiles, gone?.names)
-  const found = run
-    .known(path, importsOf)
-    .flatMap(
-      (specifier) =>
-        fileNamed(path, specifier, run.workingFiles) ?? (gone && fileNamed(path, specifier, gone.filesWithGone)) ?? [],
-    )
-  return [...new Set(found)]
-}
+import { namesImported } from './names-in-file.ts'
 
 /** Resolves the calls of a file. */
 export interface Reach {
@@ -193,6 +181,12 @@ const TYPE =
 // Except for members: `this.place`, but `...place`
 const NAME = /(?<![\w$]|(?<!\.\.)\.)[\w$]+/g
 
+/** `if TYPE_CHECKING:` */
+const FOR_TYPES = /^([ \t]*)if[ \t]+(?:typing\.)?TYPE_CHECKING[ \t]*:.*(?:\n\1[ \t]+.*|\n[ \t]*(?=\n))*/gm
+
+/** Blanks out texts and the imports of types in Python. */
+const codeThatRuns = (path: string, text: string): string => bareCode(path, text).replace(FOR_TYPES, blank)
+
 /** Returns which function calls which, within the file and in others. */
 export function callPairs(
   path: string,
@@ -201,7 +195,8 @@ export function callPairs(
   registry: ServiceRegistry | null,
   names?: Names,
 ): CallPairs {
-  const reach = reachOf(path, content, files, registry, names)
+  const text = path.endsWith('.py') ? codeThatRuns(path, content) : content
+  const reach = reachOf(path, text, files, registry, names)
   const fns = names?.functionsAt(path) ?? functionsOf(content, path)
   const byFile = new Map<string, Map<string, CallPair>>()
   const local = new Map<string, string[]>()
@@ -215,7 +210,7 @@ export function callPairs(
     return found && isFunction(found) ? found : []
   }
 
-  for (const { from, piece, end } of piecesOf(content, fns)) {
+  for (const { from, piece, end } of piecesOf(text, fns)) {
     // Every use of an imported name counts, except as a type: functions are also assigned, passed as arguments and extended.
     const code = codeWithoutText(piece)
     const words = new Set((from === null ? code : code.replace(TYPE, '')).match(NAME))
@@ -235,6 +230,15 @@ export function callPairs(
   }
   return { byFile: new Map(Array.from(byFile, ([file, pairs]) => [file, [...pairs.values()]])), local, named }
 }
+
+/** Whether a file uses code of another one, and doesn't only import it. */
+export const usesCode = (run: Run, path: string, file: string): boolean =>
+  run.findings.keep(`code of ${file} in ${path}`, () => {
+    const names = namesOf(run)
+    names.see(path)
+    const pairs = callPairs(path, run.textOf(path), run.workingFiles, null, names)
+    return calledFiles(run, path, pairs, (each) => each === file).length > 0
+  })
 
 const NO_CALLS: CallPairs = { byFile: new Map(), local: new Map(), named: new Set() }
 
@@ -286,46 +290,6 @@ function addFileNode(run: Run, { path, layer, status, added, removed, fns, callP
       localCalls: Object.fromEntries(Array.from(callPairs.local, ([name, called]) => [name, [...called]])),
     }),
   })
-}
-
-const pureTypesIn = (text: string, path: string): string[] => languageOf(path).pureTypes?.(text) ?? []
-const valuesFrom = (text: string, path: string): string[] => languageOf(path).valueImports(text)
-
-/** Returns a function that checks whether a file only uses types of another one, so it calls none of its code. */
-function typesOnly(run: Run, path: string, { byFile }: CallPairs): (file: string) => boolean {
-  const names = namesOf(run)
-  const isType = (ref: FunctionRef) => {
-    const { file, fn } = names.origin(ref) ?? ref
-    return run.known(file, pureTypesIn).includes(fn)
-  }
-  const resolved = (specifier: string) => fileNamed(path, specifier, run.workingFiles)
-  const values = once(() => new Set(run.known(path, valuesFrom).map(resolved)))
-  const imported = once(() =>
-    importedNames(run.textOf(path)).map((each) => ({ ...each, file: resolved(each.specifier) })),
-  )
-  const { creates } = languageOf(path)
-  if (creates)
-    return (file) => {
-      const used = byFile.get(file) ?? []
-      return used.length > 0 && used.every(({ to }) => isType({ file, fn: to }) && !creates(run.textOf(path), to))
-    }
-  return (file) => {
-    if (byFile.get(file)?.some(({ to }) => !isType({ file, fn: to }))) return false
-    if (!values().has(file)) return true
-    const from = imported().filter((each) => each.file === file)
-    return (
-      from.length > 0 &&
-      from.every((each) => each.isType || (each.name !== undefined && isType({ file, fn: each.name })))
-    )
-  }
-}
-
-/** Returns the wanted files that a file calls, and not only for their types. */
-function calledFiles(run: Run, path: string, calls: CallPairs, isWanted: (path: string) => boolean): string[] {
-  // Some files are only reached through re-exports.
-  const further = [...calls.byFile.keys()].filter((file) => calls.named.has(file))
-  const usesOnlyTypes = languageOf(path).pureTypes ? typesOnly(run, path, calls) : () => false
-  return [...new Set([...linkedFiles(run, path), ...further])].filter((file) => isWanted(file) && !usesOnlyTypes(file))
 }
 
 /** `files` are the reviewed ones that the file calls. */

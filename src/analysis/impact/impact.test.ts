@@ -251,7 +251,9 @@ test("finds the unchanged files that a change breaks, affects or doesn't affect"
     ['src/g.ts', 'affected', 'src/pay.ts', 'pay 2'],
     ['src/c.ts', 'unaffected', 'src/pay.ts', ''],
   ])
-  expect(nodes.filter((node) => node.type === 'file' && node.impact)).toHaveLength(9)
+  // `src/c.ts` only imports a type, so it has no place on the map.
+  const drawn = nodes.flatMap((node) => (node.type === 'file' && node.impact ? node.file : []))
+  expect(drawn.sort()).toEqual(told.flatMap(([file]) => (file === 'src/c.ts' ? [] : file)).sort())
 })
 
 test('lists only the lines that call the method of the changed Go type', () => {

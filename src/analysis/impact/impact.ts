@@ -1,4 +1,5 @@
 import type { Impact, ImpactedFile } from '../../../common/records/findings.ts'
+import { usesCode } from '../calls/links.ts'
 import { addNode, fileId, fileLabel } from '../reading/map.ts'
 import { layerOf } from '../reading/roles.ts'
 import { isEmpty, type Run } from '../reading/run.ts'
@@ -59,11 +60,15 @@ function draw(run: Run, impacted: readonly ImpactedFile[]): void {
     turns.set(each, turn)
     counts.set(each.uses, turn + 1)
   }
-  const drawn = impacted
+  const shown = impacted
     .filter(({ layer }) => layer !== 'test')
     .sort((a, b) => byKind(a, b) || turns.get(a)! - turns.get(b)!)
-    .slice(0, MOST_DRAWN)
-  for (const { file, uses, layer, impact } of drawn) {
+  let drawn = 0
+  for (const { file, uses, layer, impact } of shown) {
+    if (drawn === MOST_DRAWN) break
+    // Affected files use the names that the change touches.
+    if (impact.kind === 'unaffected' && !usesCode(run, file, uses)) continue
+    drawn++
     const id = fileId(file)
     addNode(run, { id, type: 'file', layer, ...fileLabel(file), file, status: 'context', impact })
     run.edges.addEdge({ from: id, to: fileId(uses), kind: 'call' })

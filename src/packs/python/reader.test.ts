@@ -79,7 +79,9 @@ test('reads imported names and modules, and recognizes imports of types', () => 
   expect(reader.importedFrom(...at, 'services', files)).toBe('orders/services.py')
   expect(reader.importedFrom(...at, 'Line', files)).toBe('orders/models.py')
   expect(reader.importedFrom(...at, 'Item', files)).toBeUndefined()
-  expect(reader.valueImports(VIEWS)).toEqual(['typing', '.models', '.', 'orders.models', 'orders.models', 'os', 'x'])
+  const values = reader.valueImports(VIEWS)
+  expect(values).toEqual(expect.arrayContaining(['.models', '.services', 'orders.models', 'os', 'x']))
+  expect(values).not.toContain('.api')
   expect(reader.imports(VIEWS)).toEqual(
     expect.arrayContaining(['.api', '.api.v1', '.models', '.models.Item', '.services', 'x']),
   )

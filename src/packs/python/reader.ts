@@ -99,6 +99,11 @@ const submodule = (spec: string, name: string) => (spec.endsWith('.') ? spec + n
 /** Such a module contains the class, and its package exports it by the same name. */
 const isNamedForClass = (name: string) => /^[A-Z]\w*[a-z]/.test(name)
 const onesByName = ({ names }: PythonImport) => names.filter(({ name }) => name !== MODULE && name !== '*')
+/** Returns the modules that a statement may import. */
+const modulesIn = (statement: PythonImport): string[] => [
+  ...(/[^.]/.test(statement.spec) ? [statement.spec] : []),
+  ...onesByName(statement).map(({ name }) => submodule(statement.spec, name)),
+]
 
 function fileIn(folders: readonly string[], module: readonly string[], files: FileList): string | undefined {
   const base = [...folders, ...module].join('/')
@@ -238,12 +243,8 @@ export const pythonReader: LanguageReader = {
   comment: /^\s*#/,
   functions: functionsIn,
   declarations: (text) => declared(text, /^(?:class\s+(\w+)|([a-z_]\w*)\s*(?::[^=]*)?=(?!=))/i),
-  imports: (text) =>
-    importsIn(text).flatMap((statement) => [
-      ...(/[^.]/.test(statement.spec) ? [statement.spec] : []),
-      ...onesByName(statement).map(({ name }) => submodule(statement.spec, name)),
-    ]),
-  valueImports: (text) => importsIn(text).flatMap(({ spec, typeOnly }) => (typeOnly ? [] : [spec])),
+  imports: (text) => importsIn(text).flatMap(modulesIn),
+  valueImports: (text) => importsIn(text).flatMap((statement) => (statement.typeOnly ? [] : modulesIn(statement))),
   namedImports,
   moduleImports,
   importedFrom,

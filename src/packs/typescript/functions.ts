@@ -62,18 +62,26 @@ const HELD_BY_OBJECT = new RegExp(`[ \\t]+(${NAME})\\s*:\\s*${WRAPPED}*${FUNCTIO
 const HELD_BY_CLASS = new RegExp(`[ \\t]+${MODIFIERS}(${NAME})\\s*(?::[^=\\n]*)?=\\s*${WRAPPED}*${FUNCTION_VALUE}`, 'y')
 const CLASS = /^(?:.*\s)?class\s/
 const MODULE_OBJECT =
-  /^(?!.*\bfunction\b)(?:export\s+)?(?:(?:const|let|var)\s|default\b|module\.exports\b).*(?:[\w$>]\(|[=:]\s*|default\s+)\{\s*$/
+  /^(?!.*\bfunction\b)(?:export\s+)?(?:default\s+\{|(?:(?:const|let|var)\s|default\b|module\.exports\b).*(?:[\w$>]\(|[=:]\s*)\{)\s*$/
 const OTHER_METHOD = new RegExp(`[ \\t]+${MODIFIERS}(${NAME})\\s*(?:<[^()\\n]*>)?(\\()`, 'y')
+
+/** The functions of a Vue component or store. */
+const SECTION = /^\s+(?:actions|computed|getters|methods|mutations|watch)\s*:\s*\{\s*$/
 
 /** Includes functions with decorated parameters, wrapped in a call, or in an object of the module. */
 export function allFunctions(text: string): Declared[] {
   let top = ''
   let depth = 0
+  // Undefined outside of sections.
+  let depthInSection: number | undefined
   return named(text, (_, start, line) => {
-    if (/^[^\s)}\]/*]/.test(line)) [top, depth] = [line, 0]
+    if (/^[^\s)}\]/*]/.test(line)) [top, depth, depthInSection] = [line, 0, undefined]
     const indent = line.search(/\S/)
     depth ||= Math.max(indent, 0)
-    return functionAt(text, start, line) ?? otherFunctionAt(text, start, line, indent === depth ? top : '')
+    if (indent === depth) depthInSection = SECTION.test(line) ? 0 : undefined
+    else if (depthInSection === 0) depthInSection = Math.max(indent, 0)
+    const isMember = indent === depth || indent === depthInSection
+    return functionAt(text, start, line) ?? otherFunctionAt(text, start, line, isMember ? top : '')
   })
 }
 

@@ -68,6 +68,24 @@ app.onStart = async () => {}
   expect(names.filter((name) => shared.has(name))).toEqual(['api', 'Orders', 'place', 'list', 'show', 'refund'])
 })
 
+test('finds the functions of Vue components', () => {
+  const text = `
+export default {
+  data: function () {
+    return { format: function () {} }
+  },
+  methods: {
+    place: function (order) {
+      save({ done: function () {} })
+    },
+    refund: async (order) => {},
+  },
+  filters: [{ show: function () {} }],
+}
+`
+  expect(reader.allFunctions?.(text).map(({ name }) => name)).toEqual(['data', 'place', 'refund'])
+})
+
 test('lists exported declarations', () => {
   const text =
     'export default class Cart {}\nconst own = 1\nexport declare const VERSION: string\nexport const enum Size {}'
@@ -93,8 +111,8 @@ import * as shapes from './shapes'
 `
 
 test('lists all imports, and those of values', () => {
-  const values = ['react', './barrel', './orders', './later', './x', './shapes']
-  expect(reader.imports(IMPORTS)).toEqual(['react', './types', ...values.slice(1)])
+  const values = ['./styles.css', 'react', './barrel', './orders', './later', './x', './shapes']
+  expect(reader.imports(IMPORTS)).toEqual([...values.slice(0, 2), './types', ...values.slice(2)])
   expect(reader.valueImports(IMPORTS)).toEqual(values)
 })
 

@@ -18,7 +18,7 @@ const DECLARATION = new RegExp(`^\\s*export\\s+(?:default\\s+)?${KIND}|^${KIND}`
 // would take minutes in a long text that only mentions imports.
 // `@param {import('./orders').Order} order` only names a type in a comment.
 const SPECIFIER =
-  /(?:from\s*['"](?<=\b(import|export)\b([^'"]*?)from\s*['"])|(typeof\s+)?(?:import|require)\(\s*['"](?<!\*\s*@\w+\s.{0,200}))([^'"\n]+)['"]/g
+  /(?:from\s*['"](?<=\b(import|export)\b([^'"]*?)from\s*['"])|\bimport\s*['"]|(typeof\s+)?(?:import|require)\(\s*['"](?<!\*\s*@\w+\s.{0,200}))([^'"\n]+)['"]/g
 // A default import may precede the names.
 const NAMED_IMPORT = /import\s*(?:[\w$]+\s*,\s*)?\{([^{}]*)\}\s*from\s*['"]([^'"\n]+)['"]/g
 const REQUIRED = /(?:const|let|var)\s+([\w$]+|\{[^{}]*\})\s*=\s*require\(\s*['"]([^'"\n]+)['"]/g
