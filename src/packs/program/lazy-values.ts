@@ -1,6 +1,7 @@
 import { type PathText, Text, Thing, type Value } from './values.ts'
 
 const LONGEST_TEXT = 5000
+const LONGEST_CHAIN = 1000
 
 /** Computes the values whose code only runs when something needs them. */
 export class LazyValues {
@@ -18,8 +19,8 @@ export class LazyValues {
       const { later } = found
       found.later = undefined
       const made = this.#apart(later)
-      // Values can lead to each other.
-      if (passed?.has(made)) return found
+      // Values can lead to each other, or to new ones without an end.
+      if (passed?.has(made) || passed?.size === LONGEST_CHAIN) return found
       passed ??= new Set()
       passed.add(found)
       // Code that has the thing already must see the value, too.

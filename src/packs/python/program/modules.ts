@@ -127,7 +127,9 @@ export class PythonModules implements Modules {
     return module
   }
 
-  #find(file: string, name: string): Value | undefined {
+  /** `passed` has the modules that don't declare the name: modules can import all names of each other. */
+  #find(file: string, name: string, passed = new Set<string>()): Value | undefined {
+    passed.add(file)
     const module = this.#open(file)
     if (!module.isStarted) {
       if (!module.declared) {
@@ -142,13 +144,17 @@ export class PythonModules implements Modules {
     for (const star of module.stars) {
       const found =
         star instanceof ModuleValue
-          ? this.#own(this.#files.get(star)!, name)
+          ? this.#findAmongAll(this.#files.get(star)!, name, passed)
           : star instanceof Library && !this.#run.language.builtIn(name)
             ? new Library(`${star.name}.${name}`)
             : undefined
       if (found !== undefined) return found
     }
     return undefined
+  }
+
+  #findAmongAll(file: string, name: string, passed: Set<string>): Value | undefined {
+    return passed.has(file) ? undefined : (this.load(file).names.get(name) ?? this.#find(file, name, passed))
   }
 
   /** Runs the statements that declare a name; returns whether there are any. */

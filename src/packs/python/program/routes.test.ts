@@ -2416,6 +2416,27 @@ class OrderViewSet(NotesMixin, mixins.ListModelMixin, viewsets.GenericViewSet):
   ])
 })
 
+test('reads modules that import all names of each other', () => {
+  const program = `
+=== shop/__init__.py
+from flask import Flask
+app = Flask(__name__)
+from .views import *
+=== shop/views.py
+from . import *
+from .util import *
+
+@app.get("/orders")
+@checked
+def orders():
+    return missing()
+=== shop/util.py
+from . import *
+from .views import *
+`
+  expect(routesOf(program)).toEqual(['GET /orders'])
+})
+
 // Such code would else take minutes, fill the memory or exceed the stack.
 test.each<readonly [string, string]>([
   ...[

@@ -241,7 +241,7 @@ export class ScriptModules implements Modules {
     if (known) return known
     const code = this.#sources.codeOf(file)
     const pending = new Map<string, () => void>()
-    const imports = new Map<string, () => Value>()
+    const imports = new Map<string, () => Value | undefined>()
     const scope: Scope = new Scope(file, undefined, (name) => {
       const compute = pending.get(name)
       if (compute) compute()
@@ -264,7 +264,7 @@ export class ScriptModules implements Modules {
     return module
   }
 
-  #declare(statement: Statement, module: Module, imports: Map<string, () => Value>): void {
+  #declare(statement: Statement, module: Module, imports: Map<string, () => Value | undefined>): void {
     const { scope, exported, pending, file } = module
     if (statement.is === 'function' || statement.is === 'class')
       pending.set(statement.code.name, () => {
@@ -283,7 +283,11 @@ export class ScriptModules implements Modules {
     } else if (statement.is === 'import') {
       const { module: specifier, names = [], whole, all, isExported } = statement
       const table = isExported ? exported : imports
-      for (const { name, as } of names) table.set(as, () => this.#imported(file, specifier, name))
+      for (const { name, as } of names)
+        table.set(
+          as,
+          foundOnce(() => this.#imported(file, specifier, name)),
+        )
       if (whole !== undefined) table.set(whole, () => this.required(file, specifier))
       if (all) module.starred.push(specifier)
     }
@@ -295,6 +299,22 @@ export class ScriptModules implements Modules {
     const isComputed = names.length > 0 && !names.some((name) => pending.has(name))
     for (const name of names) pending.delete(name)
     if (!isComputed) this.#run.apart(() => this.#run.runAll([statement], scope))
+  }
+}
+
+/** Finds a value once. Returns undefined meanwhile, because modules can import a name from each other that none declares. */
+function foundOnce(find: () => Value): () => Value | undefined {
+  let found: Value | undefined
+  let isSearching = false
+  return () => {
+    if (found !== undefined || isSearching) return found
+    isSearching = true
+    try {
+      found = find()
+    } finally {
+      isSearching = false
+    }
+    return found
   }
 }
 

@@ -2028,3 +2028,29 @@ app.get(new Lazy().value(settings), list)
 `
   expect(routesOf(program)).toContain('GET /orders')
 })
+
+test('reads modules that export a name of each other, which none of them declares', () => {
+  const program = `
+=== app.ts
+import express from 'express'
+import { orders } from './orders'
+import { carts } from './carts'
+const app = express()
+app.get('/shops', list)
+app.use('/orders', orders)
+app.use('/carts', carts)
+=== orders.ts
+export { orders } from './index'
+=== index.ts
+export { orders } from './orders'
+=== carts.ts
+import express from 'express'
+export { carts } from './cart'
+express().get('/carts', list)
+=== cart.ts
+import express from 'express'
+export { carts } from './carts'
+express().get('/cart', list)
+`
+  expect(routesOf(program)).toEqual(['GET /cart', 'GET /carts', 'GET /shops'])
+})
