@@ -53,7 +53,8 @@ const indentOf = (text: string): number => text.search(/\S|$/)
 /** Whether a function runs code for other methods behind the last condition, which is on this line. */
 function continues(lines: readonly string[], line: number): boolean {
   const indent = indentOf(lines[line - 1]!)
-  const next = lines.slice(line).filter((each) => each.trim() && indentOf(each) <= indent)
+  // In `bare`, the text of a template with several lines isn't indented.
+  const next = lines.slice(line).filter((each) => each.trim() && !each.startsWith('~') && indentOf(each) <= indent)
   const after = /^\s*\}\s*$/.test(next[0] ?? '') && indentOf(next[0]!) === indent ? next[1] : next[0]
   return !/^\s*\}(?!\s*else)/.test(after ?? '}')
 }

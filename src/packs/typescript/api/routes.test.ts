@@ -98,6 +98,12 @@ test.each<[Pack, path: string, text: string, entries: string[]]>([
   [
     nextjs,
     'pages/api/orders.ts',
+    "export default (req, res) => {\n  if (req.method === 'POST') {\n    res.send(`No\norder`)\n  }\n}",
+    ['1 POST /api/orders whole'],
+  ],
+  [
+    nextjs,
+    'pages/api/orders.ts',
     "export default (req, res) => {\n  if (req.method === 'POST') {\n    return place()\n  }\n  show()\n}",
     ['1 ALL /api/orders whole'],
   ],
