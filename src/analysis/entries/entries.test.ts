@@ -73,6 +73,59 @@ test('tells a new method of a handler from one to which it is restricted', () =>
   expect(found).toEqual({ 'POST /api/orders': 'added', 'POST /api/pay': 'handler changed' })
 })
 
+test('relates a change only to the HTTP methods whose code it edits', () => {
+  const service = (name: string, value: number) => `export const ${name} = () => {\n  return ${value}\n}\n`
+  const page = (...lines: string[]) => `import { cancel, list } from '../../src/service'
+
+const show = (req, res) => {
+  res.json(list())
+}
+
+const remove = (req, res) => {
+${lines.join('\n')}
+  res.json(cancel())
+}
+
+export default function answer(req, res) {
+  if (req.method === 'GET') {
+    return show(req, res)
+  }
+  if (req.method === 'DELETE') {
+    return remove(req, res)
+  }
+  res.status(405).end()
+}
+`
+  const view = (...lines: string[]) => `@app.route("/shops", methods=["GET", "POST"])
+def shops():
+    if request.method == "POST":
+${lines.join('\n')}
+        return add()
+    return find()
+`
+  const before = {
+    'pages/api/carts.ts': page(),
+    'pages/api/orders.ts': page().replaceAll('src/service', 'src/orders'),
+    'pages/api/pay.ts': "export { default } from '../../src/pay'\n",
+    'src/orders.ts': service('list', 1) + service('cancel', 1),
+    'src/pay.ts': page(),
+    'src/service.ts': service('list', 1) + service('cancel', 1),
+    'shops.py': view(),
+  }
+  const after = {
+    'pages/api/carts.ts': page('  log()'),
+    'src/orders.ts': service('list', 1) + service('cancel', 2),
+    'src/pay.ts': page().replace('    return remove', '    log()\n    return remove'),
+    'shops.py': view('        log()'),
+  }
+  expect(entriesOf(before, after)).toEqual({
+    'DELETE /api/carts': 'handler changed',
+    'DELETE /api/orders': 'behaviour changed via cancel()',
+    'DELETE /api/pay': 'handler changed',
+    'POST /shops': 'handler changed',
+  })
+})
+
 test('finds what changed in each route, with the paths where its router is mounted', () => {
   const orders = (...lines: string[]) =>
     ["import { cancel, list } from './service'", 'const router = Router()', ...lines, 'export default router'].join(

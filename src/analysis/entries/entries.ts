@@ -18,6 +18,7 @@ import { areRefactored, renamedBy } from '../calls/refactored.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
+import { startWithDecorators } from '../text/bodies.ts'
 import { takenFrom } from './bundles.ts'
 import { entryDefsOf, entryKey, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { earlierEntries, type WasThere } from './earlier-entries.ts'
@@ -25,7 +26,7 @@ import { bodyCalls, bodyEnd, type DeclaringFile, decoratorsAbove } from './entry
 import { entryFiles } from './entry-files.ts'
 import { type FunctionCalls, functionCalls } from './function-calls.ts'
 import { definitionIn, handlerOf, handlerTouched } from './handlers.ts'
-import { linesForOthers } from './method-branches.ts'
+import { linesForOthers, linesOfFileForOthers } from './method-branches.ts'
 import { mountingFiles, type RoutePaths, readMounts } from './mounts.ts'
 import { passesOption } from './passed-options.ts'
 import { codeNow, type ProgramRoutes, programRoutes } from './programs.ts'
@@ -327,6 +328,12 @@ function callsOfParts(change: Change, parts: readonly Part[]): FunctionRef[] {
   return eachOnce(called)
 }
 
+/** Returns the lines of a definition that only matter for other HTTP methods. */
+const otherLines = (file: DeclaringFile, definition: WholeDefinition, method: string): ReadonlySet<number> =>
+  definition.wholeFile
+    ? linesOfFileForOthers(file.lines, file.fns, method)
+    : linesForOthers(file.lines, definition.line, bodyEnd(file, definition), method)
+
 /** Returns how the change affects an entry point; undefined if it doesn't. */
 function changeOf(
   change: Change,
@@ -364,7 +371,7 @@ function changeOf(
   }
   const isBodyEdited = () => {
     const end = bodyEnd(file, definition)
-    return isTouched(change, path, line, end, linesForOthers(file.lines, line, end, root))
+    return isTouched(change, path, line, end, otherLines(file, definition, root))
   }
   const isOwnTouched = (isDeclared || isDecorated || (isBodyTouched && isBodyEdited())) && !isMoved() && !isRefactored()
   // Other classes of the file may have methods with the same name.
@@ -410,13 +417,17 @@ function changedCall(
     return own.has(ref.file) || owners.some(isNamed)
   }
   const codeFor = (method: string) => {
-    const linesOf = (lines: readonly string[], start: number, end: number) => {
-      const others = linesForOthers(lines, start, end, method)
-      return lines.slice(start - 1, end - 1).filter((_, at) => !others.has(start + at))
-    }
+    const linesOf = (
+      lines: readonly string[],
+      start: number,
+      end: number,
+      others = linesForOthers(lines, start, end, method),
+    ) => lines.slice(start - 1, end - 1).filter((_, at) => !others.has(start + at))
     const answering = handler && !parts ? definitionIn(run, handler) : undefined
     const ofHandler = answering ? linesOf(answering.lines, answering.line, answering.end).slice(1) : []
-    return [...linesOf(declaring.lines, definition.line, bodyEnd(declaring, definition)), ...ofHandler].join('\n')
+    const end = bodyEnd(declaring, definition)
+    const others = otherLines(declaring, definition, method)
+    return [...linesOf(declaring.lines, definition.line, end, others), ...ofHandler].join('\n')
   }
   const code = once(() => codeFor('ALL'))
   const ownCode = once(() => codeFor(definition.root))
@@ -434,7 +445,10 @@ function changedCall(
     const taken = takenFrom({ name: ref.fn, body }, code())
     return !!taken && !taken.some((fn) => functions.has(functionKey({ file: ref.file, fn })))
   }
-  const near = () => [...calls().filter(({ file }) => own.has(file)), ...(handler && !parts ? [handler] : [])]
+  const near = () => [
+    ...calls().filter((ref) => own.has(ref.file) && isReached(ref)),
+    ...(handler && !parts ? [handler] : []),
+  ]
   /** Whether the entry point isn't a caller that leaves out the options to which a change is limited. */
   const isAffected = ({ file, fn }: MethodRef) => {
     const added = options.get(functionKey({ file, fn }))
@@ -450,5 +464,18 @@ function changedCall(
   // An unchanged handler only calls the changed function, which says more.
   const isHandler = (ref: FunctionRef) => !!handler && functionKey(ref) === functionKey(handler)
   const isCalled = (ref: MethodRef) => !isHandler(ref) && isMeant(ref)
-  return calls().find(isCalled) ?? functionCalls.behind(near(), isCalled) ?? calls().find(isMeant)
+  /** Whether the change to the handler concerns the method of this entry point. */
+  const isHandlerMeant = (ref: FunctionRef) => {
+    const found = code() === ownCode() ? undefined : definitionIn(run, ref)
+    if (!found) return true
+    if (!isEdited(ref)) return !calls().some((other) => !isHandler(other) && isChanged(other) && !isReached(other))
+    const { lines, line, end } = found
+    const others = linesForOthers(lines, line, end, definition.root)
+    return isTouched(change, ref.file, startWithDecorators(lines, line), end, others)
+  }
+  return (
+    calls().find(isCalled) ??
+    functionCalls.behind(near(), isCalled, isReached) ??
+    calls().find((ref) => isMeant(ref) && (!isHandler(ref) || isHandlerMeant(ref)))
+  )
 }

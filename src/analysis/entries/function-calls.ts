@@ -25,7 +25,11 @@ export interface FunctionCalls {
    */
   callersOf(ref: FunctionRef, owners: readonly string[], options?: readonly Option[]): MethodRef[]
   /** Returns the first wanted function that `refs` call, directly or through other functions of their own files. */
-  behind(refs: readonly FunctionRef[], isWanted: (ref: MethodRef) => boolean): MethodRef | undefined
+  behind(
+    refs: readonly FunctionRef[],
+    isWanted: (ref: MethodRef) => boolean,
+    isFollowed: (ref: MethodRef) => boolean,
+  ): MethodRef | undefined
 }
 
 const OWN = /^(?:self|cls|this)$/
@@ -160,13 +164,14 @@ export function functionCalls(run: Run, registry: ServiceRegistry | null): Funct
         names.see(ref.file)
         return findCallers(ref, owners, options)
       }),
-    behind(refs, isWanted) {
+    behind(refs, isWanted, isFollowed) {
       const queue = new Map(refs.map((ref) => [functionKey(ref), ref]))
       for (const ref of queue.values()) {
         const { own, others } = callsOf(ref)
         const wanted = others().find(isWanted) ?? own().find(isWanted)
         if (wanted) return wanted
-        for (const called of own()) if (!queue.has(functionKey(called))) queue.set(functionKey(called), called)
+        for (const called of own().filter(isFollowed))
+          if (!queue.has(functionKey(called))) queue.set(functionKey(called), called)
       }
       return undefined
     },

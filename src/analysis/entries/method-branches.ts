@@ -1,3 +1,7 @@
+import { type Declared, quoted } from '../../packs/contract.ts'
+import { withoutImports } from '../calls/import-lines.ts'
+import { type Body, bodiesOf } from '../text/bodies.ts'
+
 const METHOD = /\b(?:Method)?(GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS)\b/gi
 // `if request.method == "POST":`, `} else if (req.method === 'POST') {`, `if r.Method == http.MethodPost {`
 const CONDITION = /\bif\b[\s(]*!?[\w.]*\bmethod\b(?:\(\))?\s*(?:===?|in)\s*(.*)$/i
@@ -7,6 +11,7 @@ const CASE = /^\s*case\s+((?:(?:http\.)?(?:Method\w+|["'][A-Z]+["'])[\s,|]*)+):/
 const OR = /\|\||\bor\b|\bnot\b|!/
 const LEAVES = /^\s*(?:return|raise|throw)\b/
 const AND = /&&|\band\b/
+const EXPORTED = /^\s*export\b/
 
 const indentOf = (text: string): number => text.search(/\S|$/)
 
@@ -48,4 +53,29 @@ export function linesForOthers(
     for (; next < end && (!lines[next - 1]!.trim() || indentOf(lines[next - 1]!) >= indent); next++) found.add(next)
   }
   return found
+}
+
+/** Returns the lines of a file that only matter for other HTTP methods, with the functions and imports that only these need. */
+export function linesOfFileForOthers(
+  lines: readonly string[],
+  fns: readonly Declared[],
+  method: string,
+): ReadonlySet<number> {
+  const others = linesForOthers(lines, 1, lines.length + 1, method)
+  if (others.size === 0) return others
+  const left = withoutImports(lines.map((text, at) => (others.has(at + 1) ? '' : text)))
+  const isUsed = (name: string, outside: Body) => {
+    const word = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`)
+    return left.some((text, at) => (at + 1 < outside.line || at + 1 >= outside.end) && word.test(text))
+  }
+  const local = new Set(bodiesOf(lines, fns).filter(({ line }) => !EXPORTED.test(lines[line - 1]!)))
+  for (let before = 0; before !== local.size; ) {
+    before = local.size
+    for (const body of local)
+      if (!isUsed(body.name, body)) {
+        local.delete(body)
+        left.fill('', body.line - 1, body.end - 1)
+      }
+  }
+  return new Set(lines.flatMap((text, at) => (text && !left[at] ? at + 1 : [])))
 }
