@@ -16,6 +16,8 @@ export type Renamed = ReadonlyMap<string, string>
 const DECLARES = [
   // Not inside of functions, because other code can't use these variables.
   /^(?:export\s+)?(?:const|let|var)\s+([\w$]+)/,
+  // `orders = Blueprint("orders", __name__)`
+  /^([a-zA-Z_]\w*)\s*=(?![=>])/,
   // `def place(`, `func (s *Store) Place(`
   /^\s*(?:(?:export|default|async|abstract)\s+)*(?:def|class|function\*?|func(?:\s*\([^()]*\))?|type|interface|enum)\s+([\w$]+)/,
   // `private place(`, `place(order: Order) {`
@@ -126,12 +128,12 @@ export function optionsOf(
   return newOptions(was, is, languageOf(path).id, (old, name) => renamed.get(name) === old, ignoringNone(text))
 }
 
-/** Returns whether a function contains one of these lines. */
-function bodiesWith(numbers: readonly (number | undefined)[]): (body: Body) => boolean {
+/** Returns whether a function or its decorators contain one of these lines. */
+function bodiesWith(lines: readonly string[], numbers: readonly (number | undefined)[]): (body: Body) => boolean {
   const marks = new Uint8Array(1 + numbers.reduce<number>((most, line = 0) => Math.max(most, line), 0))
   for (const line of numbers) if (line) marks[line] = 1
   return ({ line, end }) => {
-    const next = marks.indexOf(1, line)
+    const next = marks.indexOf(1, startWithDecorators(lines, line))
     return next !== -1 && next < end
   }
 }
@@ -148,11 +150,23 @@ export function areRefactored(
   for (const { newStart, lines } of hunks) {
     // A hunk without lines starts after the line with its number.
     let next = lines.some(({ t }) => t !== '-') ? newStart : newStart + 1
-    for (const { t, text } of lines) {
-      if (t === '-') addTo(removed, next, text)
-      else if (t === '+') added.add(next++)
-      else next++
+    let gone: string[] = []
+    const place = (from: number) => {
+      // Several edited lines replace each other in order.
+      const isReplaced = gone.length === next - from
+      for (const [at, text] of gone.entries()) addTo(removed, isReplaced ? from + at : from, text)
+      gone = []
     }
+    let from = next
+    for (const { t, text } of lines) {
+      if (t === '-') gone.push(text)
+      else if (t === '+') added.add(next++)
+      else {
+        place(from)
+        from = ++next
+      }
+    }
+    place(from)
   }
   const now = content.split('\n').slice(start - 1, end - 1)
   const before = now.flatMap((text, at) => [
@@ -185,11 +199,17 @@ export function withoutRefactored(
   const old = bodiesOf(before, functionsOf(before.join('\n'), path))
   if (old.length === 0) return { hunks, options }
   const now = bodiesOf(after, fns)
-  const isIn = ({ line, end }: Body, at = 0) => line <= at && at < end
-  const isWithin = (body: Body, other: Body, at = 0) => isIn(body, at) && (at > body.line || body.name === other.name)
+  const isWithin = (lines: readonly string[], { line, end, name }: Body, other: Body, at = 0) =>
+    startWithDecorators(lines, line) <= at && at < end && (at !== line || name === other.name)
   const [byOldName, byName] = [groupBy(old, ({ name }) => name), groupBy(now, ({ name }) => name)]
-  const wasEdited = bodiesWith(edited.map(({ oldNo }) => oldNo))
-  const isEdited = bodiesWith(edited.map(({ newNo }) => newNo))
+  const wasEdited = bodiesWith(
+    before,
+    edited.map(({ oldNo }) => oldNo),
+  )
+  const isEdited = bodiesWith(
+    after,
+    edited.map(({ newNo }) => newNo),
+  )
   const same: [Body, Body][] = []
   for (const body of now) {
     const were = byOldName.get(body.name) ?? byOldName.get(renamed.get(body.name) ?? '') ?? []
@@ -205,8 +225,10 @@ export function withoutRefactored(
   const left = hunks.map((hunk) => ({
     ...hunk,
     lines: hunk.lines.flatMap((line): DiffLine[] => {
-      if (line.t === '-') return same.some(([was, is]) => isWithin(was, is, line.oldNo)) ? [] : [line]
-      return line.t === '+' && same.some(([was, is]) => isWithin(is, was, line.newNo)) ? [{ ...line, t: ' ' }] : [line]
+      if (line.t === '-') return same.some(([was, is]) => isWithin(before, was, is, line.oldNo)) ? [] : [line]
+      return line.t === '+' && same.some(([was, is]) => isWithin(after, is, was, line.newNo))
+        ? [{ ...line, t: ' ' }]
+        : [line]
     }),
   }))
   return { hunks: left, options }

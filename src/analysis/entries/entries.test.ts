@@ -126,6 +126,20 @@ ${lines.join('\n')}
   })
 })
 
+test('ignores the new name of a router', () => {
+  const orders = (router: string, ...more: string[]) =>
+    [
+      `const ${router} = Router()`,
+      `${router}.get('/orders', (req, res) => res.json(list()))`,
+      `${router}.post('/orders', ${more.join('')}(req, res) => res.json(place()))`,
+    ].join('\n')
+  const carts = (router: string) =>
+    `${router} = Blueprint("carts", __name__)\n\n\n@${router}.get("/carts")\ndef carts():\n    return find()\n`
+  const before = { 'orders.ts': orders('router'), 'carts.py': carts('bp') }
+  const after = { 'orders.ts': orders('ordersRouter', 'isUser, '), 'carts.py': carts('carts_bp') }
+  expect(entriesOf(before, after)).toEqual({ 'POST /orders': 'handler changed' })
+})
+
 test('finds what changed in each route, with the paths where its router is mounted', () => {
   const orders = (...lines: string[]) =>
     ["import { cancel, list } from './service'", 'const router = Router()', ...lines, 'export default router'].join(
