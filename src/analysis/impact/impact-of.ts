@@ -86,10 +86,20 @@ const injectedIn = (text: string): string[] =>
   RUNS_METHODS.test(text) ? [] : Array.from(text.matchAll(INJECTED), ([, name = '']) => name)
 
 /** Whether a line only uses members of a class that haven't changed. */
-function usesOthers(run: Run, { path }: ChangedModule, changed: readonly string[], { fn, as, code }: Use): boolean {
+function usesOthers(
+  run: Run,
+  { path }: ChangedModule,
+  { members, methods: changed = [] }: ChangedSymbol,
+  { fn, as, code }: Use,
+): boolean {
   const own = run.known(path, methodsIn)
   const isStatic = (member: string) =>
-    new RegExp(`^\\s+(?:public\\s+)?static\\s+(?:async\\s+)?${quoted(member)}\\b`, 'm').test(run.textOf(path))
+    new RegExp(
+      members && path.endsWith('.py')
+        ? `^\\s+(?:class\\s+)?${quoted(member)}\\s*[(:=]`
+        : `^\\s+(?:public\\s+)?static\\s+(?:async\\s+)?${quoted(member)}\\b`,
+      'm',
+    ).test(run.textOf(path))
   const places = Array.from(code.matchAll(new RegExp(`(?<![\\w$])${quoted(as)}(?![\\w$])`, 'g')))
   const isConstructed = (after: string) => after.startsWith('(') && changed.some((each) => CONSTRUCTORS.includes(each))
   const isOther = (index: number) => {
@@ -141,10 +151,11 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
   const isRunByFramework = module.file.layer === 'entry' || module.file.layer === 'ui' || FORMS.test(module.path)
   const calls = keeping((method) => new RegExp(`\\.\\s*${quoted(method)}(?![\\w$])`).test(run.textOf(path)))
   const addsCommand = ({ as, code }: Use) => path.endsWith('.go') && ADDS_COMMAND.test(code.split(as, 2)[1] ?? '')
-  const dependsOn = ({ members, of, methods, isInherited, isRegistry }: ChangedSymbol, use: Use) => {
+  const dependsOn = (symbol: ChangedSymbol, use: Use) => {
+    const { members, of, methods, isInherited, isRegistry } = symbol
     if (isRegistry && use.members?.every((member) => OWN_VALUE.test(member))) return false
     if (addsCommand(use)) return false
-    if (methods && usesOthers(run, module, methods, use)) return false
+    if (methods && usesOthers(run, module, symbol, use)) return false
     const isInstance = () =>
       IS_TYPE.test(use.code) ||
       (path.endsWith('.py') && !FORMS.test(module.path) && CONSTRUCTED.exec(use.code)?.[1] === use.as) ||

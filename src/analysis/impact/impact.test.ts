@@ -345,7 +345,7 @@ test('affects only the code that may use an edited function of an object, enum o
     'shop/rates.py': `def vat():\n    return ${call}()\n\n\nRATES = {\n    "vat": vat,\n}\n`,
     'src/state.ts': `export enum State {\n  Open = 'open',\n  Paid = '${state}',\n}\n`,
     'src/listen.ts': `export function listen(run: Run) {\n  all.push(run)\n${result}}\n`,
-    'shop/views/client.py': `class Client:\n    def find(self):\n        one()\n\n    def pay(self):\n        ${call}()\n`,
+    'shop/views/client.py': `class Page(View):\n    pass\n\n\nclass State(Enum):\n    paid = text("${state}")\n\n\nclass Client:\n    LIMIT = 1\n\n    def find(self):\n        one()\n\n    def pay(self):\n        ${call}()\n`,
     'shop/limits.py': `class Settings(Base):\n    LIMIT = 1\n${result && '    PAGE = 5\n'}`,
   })
   const repo = scratchRepo({
@@ -360,6 +360,8 @@ test('affects only the code that may use an edited function of an object, enum o
     'src/column.ts': "import { State } from './state'\nexport const column = { enum: State }\n",
     'src/start.ts': "import { listen } from './listen'\nlisten(log)\n",
     'shop/finds.py': 'from shop.views.client import Client\n\nclient = Client()\nclient.find()\n',
+    'shop/paid.py': 'from shop.views.client import State\n\nshow(State.paid)\n',
+    'shop/most.py': 'from shop.views.client import Client\n\nshow(Client.LIMIT)\n',
     'shop/pays.py': 'from shop.views.client import Client\n\nclient = Client()\nclient.pay()\n',
     'shop/local.py': 'from shop.limits import Settings\n\nclass Local(Settings):\n    LIMIT = 2\n',
   })
@@ -367,6 +369,7 @@ test('affects only the code that may use an edited function of an object, enum o
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
   expect(affected.sort()).toEqual([
+    'shop/paid.py',
     'shop/pays.py',
     'shop/total.py',
     'src/all.ts',

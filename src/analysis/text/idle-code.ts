@@ -8,7 +8,7 @@ type Drop = (start: number, end?: number) => void
 /** `left` has a 1 for each token that hasn't been left out yet. */
 export type Step = (tokens: Tokens, drop: Drop, left: Uint8Array) => void
 
-const LOGGER = /^(?:[\w$]+\.)*(?:console|_*log|_*logger|logging|slog|zap|logrus|klog|glog)\.(\w+)$/i
+const LOGGER = /^(?:[\w$]+\.)*(?:console|_*log|_*logger|logging|slog|warnings|zap|logrus|klog|glog)\.(\w+)$/i
 const LEVEL =
   /^(?:trace|debug|info|log|warn|warning|error|exception|critical|notice|verbose|print|ctx|from\w*|(?:log)?for|with\w*)(?:f|ln|w|context|s)?$|^logattrs$/i
 

@@ -45,6 +45,16 @@ export const withoutParentheses: Step = (tokens, drop) => {
   for (let at = 0; at < texts.length; at++) {
     const text = texts[at]!
     if (text !== '(') continue
+    // `(isOpen and isPaid) or isFree`
+    const isAnd = /^(?:or|if|elif|while|return|=|\()$/.test(texts[at - 1] ?? '') && pairs[at]! > at
+    if (isAnd && /^(?:or|:|\)|)$/.test(texts[pairs[at]! + 1]?.replace(LINE, '') ?? '')) {
+      const hasAnd = includes(tokens, at + 1, pairs[at]!, /^and$/)
+      if (hasAnd && !includes(tokens, at + 1, pairs[at]!, /^(?:,|:=|or|if|for|lambda)$/)) {
+        drop(at)
+        drop(pairs[at]!)
+        continue
+      }
+    }
     const isBody = texts[at - 1] === ':' && isLambda(texts, at - 1)
     if (!isBody && !BEFORE_VALUE.test(texts[at - 1] ?? '')) continue
     const end = pairs[at]!

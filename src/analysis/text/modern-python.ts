@@ -18,6 +18,8 @@ const URL = /(?<![\w.])url\((?=\s*(?:[rf]{0,2}["']|$))/g
 const FIXED_PATH = /(?<![\w.])re_path\((\s*)r?(["'])\^([\w/-]*)(?:\$\2|\2(?=,\s*include\())/g
 // Looking back from each character would be slow.
 const KEYS = /\.keys\(\)(?<=\bin [\w.]{1,100}\.keys\(\))/g
+// `{name: 0 for name in names}`
+const SAME_VALUES = /\{(\w+): ([\d.]+|True|False|None|["'][^"'\n]*["']) for \1 in ([\w.]+)\}/g
 // `session: "Session"`
 const QUOTED_TYPE = /(?<=\w: ?)"([A-Za-z_][\w.]*)"(?=\s*[,)=])/g
 
@@ -30,6 +32,7 @@ export const withModernForms = (code: string): string =>
     .replace(KEYS, '')
     .replace(URL, 're_path(')
     .replace(FIXED_PATH, 'path($1$2$3$2')
+    .replace(SAME_VALUES, 'dict.fromkeys($3, $2)')
     .replace(READ, '$1.$2')
     .replace(WRITTEN, '$1$2.$3 = $4')
     .replace(OPTIONAL, '$1 | None')

@@ -33,6 +33,9 @@ test.each<[LanguageId, before: string, after: string]>([
     'def pay(a):\n    c: A = a\n    run(c)',
   ],
   ['python', 'def pay(a):\n    run(a)', 'def pay(a):\n    from shop import run\n\n    run(a)'],
+  ['python', 'def pay(a):\n    if a and b or c:\n        run()', 'def pay(a):\n    if (a and b) or c:\n        run()'],
+  ['python', 'def pay(a):\n    return {b: 0 for b in a}', 'def pay(a):\n    return dict.fromkeys(a, 0)'],
+  ['python', 'def pay(a):\n    warnings.warn("Old")', 'def pay(a):\n    warnings.warn("Old", stacklevel=2)'],
   ['python', 'def pay(a):\n    run(a)', 'def pay(a):\n    log.info("Pay {}".format(a.__repr__()))\n    run(a)'],
   [
     'go',
