@@ -209,7 +209,7 @@ export type SchemaReader = {
   files(path: string): boolean
   tables(text: string, path: string): SchemaTable[]
   /** For migrations. */
-  removed?(text: string): RemovedTable[]
+  removed?(text: string, path: string): RemovedTable[]
 }
 
 /**

@@ -48,7 +48,10 @@ function joinModel(tables: Map<string, AtlasTable>, { key, name, sources, fields
 function stepsIn(whole: string, path: string): Step[] {
   const text = appliedPart(whole, path)
   const readers = SCHEMAS.filter((schema) => schema.files(path))
-  const steps = readers.flatMap((schema): Step[] => [...schema.tables(text, path), ...(schema.removed?.(text) ?? [])])
+  const steps = readers.flatMap((schema): Step[] => [
+    ...schema.tables(text, path),
+    ...(schema.removed?.(text, path) ?? []),
+  ])
   return steps.sort((a, b) => a.line - b.line)
 }
 

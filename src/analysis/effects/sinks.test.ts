@@ -13,6 +13,7 @@ test('connects files to the targets of their effects, and marks new and unknown 
     op('write', 'table:orders', 'INSERT', 'removed'),
     op('schema', 'table:refunds', 'CREATE TABLE'),
     op('read', 'table:ghosts', 'SELECT'),
+    op('read', 'table:alembicversion', 'SELECT'),
     op('external', 'http:pay.example', 'POST'),
     op('env', 'env:PORT', 'READ'),
   ]
@@ -28,12 +29,14 @@ test('connects files to the targets of their effects, and marks new and unknown 
     'orders, table, undefined',
     'refunds, table, new',
     'ghosts, table, unknown',
+    'alembicversion, table, undefined',
     'pay.example, external service, undefined',
   ])
   expect(Array.from(run.edges, ({ label }) => label)).toEqual([
     'INSERT',
     '\u2212INSERT',
     'CREATE TABLE',
+    'SELECT',
     'SELECT',
     'POST',
   ])

@@ -29,6 +29,9 @@ export function sinkNode(target: string, label?: string): Omit<SinkNode, 'col'> 
   }
 }
 
+/** Tools create these tables: `alembic_version`, `django_migrations`. */
+const OF_MIGRATIONS = /migrations?$|version$/i
+
 /** Adds the targets of the change's effects to the map. */
 export function addSinks(run: Run): void {
   const ops = opsOf(run)
@@ -44,11 +47,12 @@ export function addSinks(run: Run): void {
     const edge = run.edges.addEdge({ from: fileId(file), to: sinkId(target), kind, label: sign + verb })
     if (fn) addOnce(edge.fns, fn)
   }
-  const known = run.atlas && new Set(run.atlas.tables.map(({ name }) => tableKey(name)))
+  const known = new Set(run.atlas?.tables.map(({ name }) => tableKey(name)))
   for (const node of run.nodes.values()) {
     if (node.type !== 'sink' || node.sinkKind !== 'table' || node.tables) continue
     const target = node.id.slice(sinkId('').length)
     if (created.has(target)) node.tableState = 'new'
-    else if (known && !known.has(target.slice('table:'.length))) node.tableState = 'unknown'
+    else if (known.size > 0 && !known.has(target.slice('table:'.length)) && !OF_MIGRATIONS.test(node.label))
+      node.tableState = 'unknown'
   }
 }

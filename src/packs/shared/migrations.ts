@@ -19,9 +19,12 @@ const DROP = String.raw`(?:\bDROP\s+TABLE\s+(?:IF\s+EXISTS\s+)?|\.dropTable(?:If
 const RENAME = String.raw`(?:\bALTER\s+TABLE\s+(?:IF\s+EXISTS\s+)?${NAME}\s+RENAME\s+TO\s+|(?:\.renameTable|\bop\.rename_table)\(\s*${NAME}\s*,\s*)${NAME}`
 const REMOVED = new RegExp(`${DROP}|${RENAME}`, 'gi')
 
+/** Other code may drop a table to create it again. */
+const MIGRATES = /\.sql$|migrat|(?:^|\/)versions\//i
+
 /** Returns the tables that a migration drops or renames. */
-export function removedTables(text: string): RemovedTable[] {
-  if (!/drop|rename/i.test(text)) return []
+export function removedTables(text: string, path: string): RemovedTable[] {
+  if (!MIGRATES.test(path) || !/drop|rename/i.test(text)) return []
   const lineOf = lineCounter(text)
   return Array.from(text.matchAll(REMOVED), ({ 1: dropped, 2: renamed, 3: moved, 4: to, index }) => ({
     name: dropped ?? renamed ?? moved ?? '',

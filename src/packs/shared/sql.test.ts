@@ -64,9 +64,15 @@ CREATE TABLE unfinished (id INT`
     { name: 'orders', source: 'SQL migration', line: 1, fields: ['id', 'total'] },
     { name: 'items', source: 'SQL migration', line: 7, fields: ['sku', 'qty'] },
   ])
-  const code = "await runner.query('CREATE TABLE `orders` (`id` int, `total` int)')"
-  expect(sql.schema?.files('src/migrations/1-orders.ts')).toBe(true)
-  expect(sql.schema?.tables(code, 'src/migrations/1-orders.ts')).toMatchObject([{ fields: ['id', 'total'] }])
+})
+
+test.each([
+  ['src/migrations/1-orders.ts', "await runner.query('CREATE TABLE `orders` (`id` int, `total` int)')"],
+  ['shop/__init__.py', "db.execute(\n    'CREATE TABLE IF NOT EXISTS orders (id INTEGER, '\n    'total INT)')"],
+  ['search/index.go', 'const create = `CREATE VIRTUAL TABLE orders USING fts5(id, total)`'],
+])('finds the tables that code creates in %s', (path, code) => {
+  expect(sql.schema?.files(path)).toBe(true)
+  expect(sql.schema?.tables(code, path)).toMatchObject([{ name: 'orders', fields: ['id', 'total'] }])
 })
 
 test.each([

@@ -81,7 +81,12 @@ const ops: OpRule[] = [
   { kind: 'read', re: new RegExp(BEGINS + READ, 'i'), target: table, verb: firstWord, sql: true, weak: true },
 ]
 
-const CREATE_TABLE = new RegExp(`\\bCREATE\\s+TABLE\\s+(?:IF\\s+NOT\\s+EXISTS\\s+)?${TABLE}\\s*\\(`, 'gi')
+const CREATE_TABLE = new RegExp(
+  `\\bCREATE\\s+(?:(?:FOREIGN|UNLOGGED|VIRTUAL)\\s+)?TABLE\\s+(?:IF\\s+NOT\\s+EXISTS\\s+)?${TABLE}\\s*(?:USING\\s+\\w+\\s*)?\\(`,
+  'gi',
+)
+/** In code, a column may be at the start of a string. */
+const COLUMN = /^(?:\\n|[\s"'`+])*(\w+)/
 const CONSTRAINT = /^(?:PRIMARY|FOREIGN|UNIQUE|CONSTRAINT|CHECK)$/i
 
 /** Splits a list at its commas. Returns undefined if it isn't closed before `end`. */
@@ -101,7 +106,8 @@ function listFrom(text: string, start: number, end: number): string[] | undefine
   return undefined
 }
 
-const MIGRATION = /(?:^|\/)[\w-]*migrations?\/.+\.(?:[cm]?[jt]s|py|go)$/
+/** Many applications create their tables when they start: `db.exec('CREATE TABLE IF NOT EXISTS orders (…)')`. */
+const MAY_CREATE = /^(?!.*(?:^|[/._-])(?:spec|tests?)[/.]).+\.(?:[cm]?[jt]s|py|go|sql)$/
 
 function tables(text: string, path: string): SchemaTable[] {
   // Comments and strings may contain commas and parentheses. In other languages, strings contain the SQL.
@@ -111,7 +117,7 @@ function tables(text: string, path: string): SchemaTable[] {
   return [...code.matchAll(CREATE_TABLE)].flatMap((match, at, all): SchemaTable[] => {
     const columns = listFrom(code, match.index + match[0].length, all[at + 1]?.index ?? code.length)
     if (!columns) return []
-    const fields = columns.flatMap((column) => /^\s*["`]?(\w+)/.exec(column)?.[1] ?? [])
+    const fields = columns.flatMap((column) => COLUMN.exec(column)?.[1] ?? [])
     return [
       {
         name: match[1] ?? '',
@@ -137,5 +143,5 @@ export const sql: Pack = {
     { layer: 'data', uses: /\b(?:CREATE\s+TABLE|INSERT\s+INTO|DELETE\s+FROM|SELECT\s[^;]{1,200}?\sFROM)\s/ },
   ],
   ops,
-  schema: { files: (path) => path.endsWith('.sql') || MIGRATION.test(path), tables, removed: removedTables },
+  schema: { files: (path) => MAY_CREATE.test(path), tables, removed: removedTables },
 }

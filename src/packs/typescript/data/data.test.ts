@@ -135,7 +135,7 @@ test.each<[Pack, path: string, text: string, tables: object[]]>([
     'src/models/order.js',
     SEQUELIZE,
     [
-      { name: 'Order', line: 1, aliases: ['Order'] },
+      { name: 'Order', line: 1, aliases: ['Order', 'Orders'] },
       { name: 'order_items', line: 2, aliases: ['Item'] },
     ],
   ],
@@ -145,7 +145,7 @@ test.each<[Pack, path: string, text: string, tables: object[]]>([
     SEQUELIZE_CLASSES,
     [
       { name: 'order_items', line: 3, aliases: ['Item'] },
-      { name: 'order', line: 2, aliases: ['Order', 'order'] },
+      { name: 'order', line: 2, aliases: ['Order', 'order', 'orders'] },
     ],
   ],
   [
@@ -176,7 +176,7 @@ test.each<[Pack, path: string, text: string, tables: object[]]>([
   [knex, 'db/migrations/1_orders.js', KNEX, [{ name: 'orders', line: 2, fields: ['id', 'total'] }]],
 ])('$name tables in %s', (pack, path, text, tables) => {
   expect(pack.schema?.files(path)).toBe(true)
-  expect(pack.schema?.files('src/main.ts')).toBe(false)
+  expect(pack.schema?.files('src/main.test.ts')).toBe(false)
   const found = pack.schema?.tables(text, path).map(({ source: _, ...table }) => table)
   expect(found).toEqual(tables)
 })

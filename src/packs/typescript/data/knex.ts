@@ -2,7 +2,7 @@ import type { OpRule, Pack, SchemaTable } from '../../contract.ts'
 import { removedTables } from '../../shared/migrations.ts'
 import { sqlVerb } from '../../shared/sql.ts'
 import { knex as example } from '../examples/sql-clients.ts'
-import { definitions, isModelFile } from './models.ts'
+import { definitions } from './models.ts'
 
 const SCHEMA_VERBS = new Map([
   ['create', 'CREATE TABLE'],
@@ -39,7 +39,6 @@ const ops: OpRule[] = [
   },
 ]
 
-const MIGRATION = /(?:^|\/)migrations?\/.+\.[jt]s$/
 const TABLE = /\.createTable(?:IfNotExists)?\(\s*['"](\w+)['"]\s*,?/g
 // `table.string('name')`
 const COLUMN = /^[ \t]*\w+\s*\.\s*(?!foreign|index|unique|primary|drop)\w+\(\s*['"](\w+)['"]/gm
@@ -58,6 +57,6 @@ export const knex: Pack = {
   libraries: { knex: ['Knex', 'orm'] },
   roles: [{ layer: 'data', imports: /^knex$/ }],
   ops,
-  schema: { files: (path) => MIGRATION.test(path) || isModelFile(path), tables, removed: removedTables },
+  schema: { files: (path) => /(?<!\.(?:spec|test))\.[cm]?[jt]s$/.test(path), tables, removed: removedTables },
   example: { data: [example] },
 }

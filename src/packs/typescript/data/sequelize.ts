@@ -45,11 +45,15 @@ const CLASS = /\bclass\s+(\w+)\s+extends\s+(?:\w+\.)?Model\b/
 const INIT = /\b(\w+)\.init\(/g
 const MODEL_NAME = /\bmodelName:\s*['"](\w+)['"]/
 
+/** By default, the table of `order` is called `orders`. */
+const pluralOf = (model: string): string => `${model.replace(/(?:ch|s|sh|x)$/, '$&e').replace(/(?<![aeiou])y$/, 'ie')}s`
+
 function tables(text: string): SchemaTable[] {
   const named = (model: string, line: number, body: string): SchemaTable => {
     const [, name = model] = MODEL_NAME.exec(body) ?? []
-    const [, table = name] = TABLE_NAME.exec(body) ?? []
-    return { name: table, source: 'Sequelize model', line, aliases: [...new Set([model, name])] }
+    const [, table] = TABLE_NAME.exec(body) ?? []
+    const aliases = new Set([model, name, ...(table ? [] : [pluralOf(name)])])
+    return { name: table ?? name, source: 'Sequelize model', line, aliases: [...aliases] }
   }
   const defined = definitions(text, DEFINE).map(({ match, line, body }) => named(match[1] ?? '', line, body))
   const decorated = definitions(text, DECORATED).flatMap(({ match, line, body }) => {
