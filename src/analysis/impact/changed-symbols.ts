@@ -105,6 +105,8 @@ export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
 /** Code that reads settings usually doesn't depend on an edited one: `loadConfig()` */
 const IS_CONFIG = /^(?:(?:load|parse|read)\w*)?(?:config|settings|env)$/i
+/** Matches the names of resolvers in Graphene, which only run for requests that read their field. */
+export const RESOLVER = /^resolve_/
 const CONSTANT = /^[A-Z][A-Z\d_]*$/
 // `} as const satisfies Rates`
 const TYPE_AT_END = /^\s*\}\s*(?:as\s+const\b\s*)?(?:satisfies\b[^=;]*)?;?\s*$/
@@ -273,6 +275,8 @@ export function changedSymbols(
       const own = methods.filter((each) => each.type === name)
       const members = symbol?.members ?? []
       const isOwn = own.length > 0 || members.length > 0
+      // Other types of a GraphQL API only refer to the type of the resolver.
+      if (!isOwn && methods.every((each) => RESOLVER.test(each.name))) continue
       symbols.set(name, {
         ...(symbol ?? { why: 'changed', members }),
         methods: [...members, ...(isOwn ? own : methods).map((each) => each.name)],

@@ -11,7 +11,7 @@ import type { Run } from '../reading/run.ts'
 import { quoteLine } from '../text/lines.ts'
 import { callArguments, mayPass } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
-import { type ChangedSymbol, DOCUMENTED, NEW_FIELD, UNNAMED } from './changed-symbols.ts'
+import { type ChangedSymbol, DOCUMENTED, NEW_FIELD, RESOLVER, UNNAMED } from './changed-symbols.ts'
 import { CONSTRUCTOR, CONSTRUCTORS, overlap } from './members.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
@@ -131,6 +131,16 @@ function inheritedUses(text: string, gone: readonly string[]): ImpactUse[] {
   })
 }
 
+// `order = graphene.Field(Order)`, but not `get_nodes(ids, Order)`
+const RETURNS_TYPE = /\b(?:\w*Field|List|NonNull)\(\s*(?:lambda:\s*)?(?:\w+\.)*$/
+
+/** Whether a GraphQL API returns a type at this place. */
+function returnsType(text: string, { as, line }: Use): boolean {
+  const [before = '', code = ''] = text.split('\n').slice(Math.max(0, line - 2), line)
+  const at = code.search(new RegExp(`(?<!\\w)${quoted(as)}(?!\\w)`))
+  return RETURNS_TYPE.test(`${before}\n${code.slice(0, at)}`)
+}
+
 /** Whether a line only uses a name as a type. */
 const isTypeOnly = ({ as, code }: Use): boolean => {
   const parts = code.split(new RegExp(`(?<![\\w$])${quoted(as)}(?![\\w$])`))
@@ -153,6 +163,8 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
   const addsCommand = ({ as, code }: Use) => path.endsWith('.go') && ADDS_COMMAND.test(code.split(as, 2)[1] ?? '')
   const dependsOn = (symbol: ChangedSymbol, use: Use) => {
     const { members, of, methods, isInherited, isRegistry } = symbol
+    if (members?.length === 0 && methods?.every((method) => RESOLVER.test(method)) && !inherits(use))
+      return returnsType(run.textOf(path), use)
     if (isRegistry && use.members?.every((member) => OWN_VALUE.test(member))) return false
     if (addsCommand(use)) return false
     if (methods && usesOthers(run, module, symbol, use)) return false

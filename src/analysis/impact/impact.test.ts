@@ -615,6 +615,33 @@ test('affects only the files that may depend on the edited part of a store, serv
   expect(affected()).toEqual(['src/shows.ts', 'src/sums.ts'])
 })
 
+test('affects only the fields that return the type of an edited resolver', () => {
+  const types = (total: number) =>
+    `class Page(View):
+    pass
+
+
+class Order(ObjectType):
+    total = Int()
+
+    def resolve_total(root, info):
+        return ${total}
+
+
+class Cart(ObjectType):
+    order = Field(Order)
+`
+  const repo = scratchRepo({
+    'shop/types.py': types(1),
+    'shop/orders.py': 'from .types import Order\n\norder = graphene.Field(\n    Order, required=True\n)\n',
+    'shop/carts.py': 'from .types import Cart\n\ncart = graphene.Field(Cart)\n',
+    'shop/nodes.py': 'from .types import Order\n\norders = get_nodes(ids, Order)\n',
+  })
+  writeFiles(repo, { 'shop/types.py': types(2) })
+  const { impacted } = analyze(repo, { atlas: null })
+  expect(impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))).toEqual(['shop/orders.py'])
+})
+
 test('ignores new fields of an object or a store, and the indexes of a table', () => {
   const texts = (call: string, isOld = false) => ({
     'src/shop.ts': `export const useShop = defineStore('shop', {
