@@ -11,10 +11,12 @@ export const nodesById = perAnalysis(
   ({ nodes }): ReadonlyMap<string, MapNode> => new Map(nodes.map((node) => [node.id, node])),
 )
 
-/** The number of files by file name, ignoring folders. */
-export const baseNames = perAnalysis(({ files }): ReadonlyMap<string, number> => {
+/** The number of changed and related files by file name, ignoring folders. */
+export const baseNames = perAnalysis(({ files, nodes }): ReadonlyMap<string, number> => {
   const counts = new Map<string, number>()
-  for (const { path } of files) {
+  const paths = new Set(files.map(({ path }) => path))
+  for (const node of nodes) if (node.type === 'file') paths.add(node.file)
+  for (const path of paths) {
     const name = fileName(path)
     counts.set(name, (counts.get(name) ?? 0) + 1)
   }

@@ -12,15 +12,16 @@ import {
   shortPath,
 } from './change-words.ts'
 
-const caller = { id: 'file:web/cart.ts', type: 'file', status: 'context' }
-const idle = { id: 'file:web/idle.ts', type: 'file', status: 'context' }
+const related = (file: string) => ({ id: `file:${file}`, type: 'file', file, status: 'context' })
+const caller = related('web/checkout.ts')
+const idle = related('web/idle.ts')
 const entry = { id: 'op:pay', type: 'entry', api: 'http', root: 'POST' }
 
 beforeEach(() => {
   const files = ['src/a/widget.go', 'src/b/widget.go', 'src/app/index.go', 'src/lib/cart.ts', 'README.md', 'index.ts']
   pageState.analysis = {
     files: files.map((path) => ({ path })),
-    nodes: [caller, idle, entry],
+    nodes: [caller, idle, related('docs/README.md'), entry],
     edges: [{ from: caller.id, to: entry.id }],
   } as unknown as Analysis
 })
@@ -31,6 +32,7 @@ test.each([
   ['other/+page.svelte', 'other/+page.svelte'],
   ['src/lib/cart.ts', 'cart.ts'],
   ['README.md', 'README.md'],
+  ['docs/README.md', 'docs/README.md'],
   ['index.ts', 'index.ts'],
 ])('shortens the path %s to %s', (path, short) => {
   expect(shortPath(path)).toBe(short)
