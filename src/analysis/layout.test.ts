@@ -36,6 +36,7 @@ test('places files by their layer, and helpers that only screens use with the sc
       'apps/shop/cart.ts': 'other',
       'internal/dto/order.go': 'other',
       'internal/schemas/service.go': 'other',
+      'internal/configuration/schema/server.go': 'other',
       'shop/forms/scoring.py': 'other',
       'shop/api/serializers_/cart.py': 'other',
       'apps/shop/models/user.ts': 'data',
@@ -49,6 +50,9 @@ test('places files by their layer, and helpers that only screens use with the sc
       'shop/fixtures/rates.json': 'other',
       'src/routes/openAPI.js': 'other',
       'packages/client/openapi/index.ts': 'other',
+      'frontend/src/models/receipt.ts': 'data',
+      'frontend/src/config/menus.ts': 'config',
+      'frontend/vite.config.ts': 'config',
     },
     [
       ['plugin', 'format'],
@@ -80,6 +84,7 @@ test('places files by their layer, and helpers that only screens use with the sc
     'cart.ts': 'ui',
     'order.go': 'handlers',
     'service.go': 'services',
+    'server.go': 'services',
     'scoring.py': 'services',
     'cart.py': 'handlers',
     'user.ts': 'ui',
@@ -93,6 +98,9 @@ test('places files by their layer, and helpers that only screens use with the sc
     'rates.json': 'data',
     'openAPI.js': 'handlers',
     'index.ts': 'ui',
+    'receipt.ts': 'ui',
+    'menus.ts': 'ui',
+    'vite.config.ts': 'services',
   })
 })
 

@@ -28,6 +28,8 @@ const CLIENT = anyPattern(
 /** Some applications have their server there, too. */
 const WEB = /^web\/(?!.*\bserver\b).+\.(?:[cm]?[jt]s|json|gql|graphql)$/
 const CODE = /\.[cm]?[jt]s$/
+/** The settings of build tools, but not those of an application: `src/config.ts`, `app.config.ts` */
+const OF_TOOLS = /(?:^|\/)(?!app\.)[\w.-]*(?:\.conf|\.config|\.setup|rc)\.[cm]?[jt]s$/
 /** Next to it, the package of a client may have functions for a server. */
 const SOURCE = /(?:^|\/)src\//
 /** Helpers of components. Some servers call their parts components, too. */
@@ -44,8 +46,8 @@ const SHAPES =
 /** `forms/order.py`, unless it has other code than forms */
 const FORMS = /(?:^|\/)forms?(?:\/(?:.+\/)?[^/]+)?\.py$/
 const hasForms = (text: string): boolean => /^class\s+\w+\([^)]*[fF]orm\w*[,)]|^from\s+\.\w+\s+import\b/m.test(text)
-/** `schemas/service.go` */
-const IN_SCHEMAS = /\/(?:handlers?|services?)\.\w+$/
+/** `schemas/service.go`, `configuration/schema/server.go` */
+const NO_SHAPES = /\/(?:handlers?|services?)\.\w+$|(?:^|\/)(?:config(?:uration)?|settings)\//
 /** The description of an API, but not a generated client. */
 const OPEN_API = /^(?!.*\bclient\b)(?:.*[/.])?open-?api(?:\/index)?\.(?:[cm]?[jt]s|py|go)$/i
 /** `openapi/orders/place.ts` */
@@ -92,9 +94,10 @@ const isForClient = (path: string, run: Pick<Run, 'workingFiles' | 'known'>): bo
 function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): number {
   if (node.type !== 'file') return node.type === 'entry' ? COLUMN.entries : COLUMN.effects
   const { layer, file } = node
-  const isSettings = layer === 'config' && CODE.test(file)
+  const isSettings = layer === 'config' && CODE.test(file) && !OF_TOOLS.test(file)
   if ((HELPERS.has(layer) || layer === 'service' || isSettings) && isForClient(file, run)) return COLUMN.ui
   // The models of clients are those of their screens, and their routes lead to screens.
+  if (layer === 'data' && CLIENT.test(file) && !isInFullStack(run, file)) return COLUMN.ui
   if (
     (layer === 'data' || (layer === 'entry' && SOURCE.test(file))) &&
     (isNextToServer(run, file) || isBrowserCode(run, file))
@@ -105,7 +108,7 @@ function columnOf(node: MapNode, run: Pick<Run, 'workingFiles' | 'known'>): numb
   if (layer === 'other' && (OPEN_API.test(file) || (IN_OPEN_API.test(file) && run.known(file, describesApi))))
     return COLUMN.handlers
   if (layer === 'other' && FORMS.test(file) && run.known(file, hasForms)) return COLUMN.handlers
-  if (layer === 'other' && SHAPES.test(file) && !IN_SCHEMAS.test(file))
+  if (layer === 'other' && SHAPES.test(file) && !NO_SHAPES.test(file))
     return DATABASE.test(file) ? COLUMN.data : COLUMN.handlers
   return COLUMN[COLUMNS.find((column) => LAYERS[column].includes(layer)) ?? 'services']
 }

@@ -32,6 +32,7 @@ test.each<[Pack, string, ...string[]]>([
   [goQueues, `${CRON}c.AddFunc("*/5 * * * *", func() {`, '2 Cron */5 * * * *'],
   [celery, '@shared_task\ndef expire_points():', '1 Job expire_points'],
   [celery, '@app.task(name="billing.charge")\ndef charge():', '1 Job billing.charge'],
+  [celery, '@scheduler.add(every(1).hours, name="expire-orders")\n@timed\ndef expire():', '1 Job expire-orders'],
   [celery, '@dramatiq.actor\n@timed\n\nasync def send():', '1 Job send'],
   [celery, '@actor(\n  actor_name="mail.send",\n  max_retries=1,\n\n\n)\n@timed\nasync def send():', '1 Job mail.send'],
   [celery, '@app.task\n\n\n\n\n\ndef late():'],

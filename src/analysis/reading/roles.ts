@@ -107,11 +107,16 @@ const MODEL: Record<LanguageId, RegExp> = {
 /** Folders in which all code accesses data, even without queries of its own */
 const DATABASE =
   /^(?!.*\b(?:cmd|commands?|controllers?|handlers?)\/)(?:.+\/)?(?:daos?|database|datastore|db|repositor(?:y|ies))\/(?:[^/]+\/){0,2}[^/]+\.(?:[cm]?[jt]s|py|go)$/
-const DATABASE_PACKAGE = /^packages\/(?:[\w-]+-)?(?:database|db|prisma)\/src\/[^/]+\.[cm]?[jt]s$/
-/** `api/models/order.go`: without tables, these are requests and responses. */
-const API_MODEL = /(?:^|\/)api\/models?(?:\/[^/]+)?\.go$/
-/** Models of machine learning and of programs in a terminal, responses, and Go types that work in the background */
-const OTHER_MODELS = /\b(?:(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet|ApiProperty)\b|go func\()/
+/** Without tables, `api/models/order.go` is a request, and `models/view/order.go` or `models/rules/stock.ts` uses models. */
+const NO_MODELS = /(?:^|\/)(?:api\/models?(?:\/[^/]+)?\.go$|models?\/[^/]+\/)/i
+const OTHER_MODELS = anyPattern(
+  // Models of machine learning and of programs in a terminal, and responses
+  /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet|ApiProperty)\b/m,
+  // Go code that runs in the background, or keeps its state to itself
+  /\bgo func\(|\bmake\(chan\b|^\t\w+\s+sync\.(?:RW)?Mutex\b|^type\s+[A-Z]\w*\s+struct\s*\{\s*[a-z]\w*[ ,]/m,
+  // `func Install(ctx context.Context, model Model) error {`
+  /^func\s+\w+\(\s*\w+\s+context\.Context\b/m,
+)
 
 /** The application may have its own functions to add routes. */
 const ROUTER = /^(?!(?:.+\/)?(?:client|frontend|ui|web)\/)(?:.+\/)?(?:routes?|routers?)(?:\/index)?\.[cm]?[jt]s$/
@@ -174,14 +179,14 @@ const layerInText: Reading<Layer> = (text, path) => {
   }
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && !SERVER.test(path) && uses('ui')) return 'ui'
-  if (layer === 'other' && DATABASE_PACKAGE.test(path)) return 'data'
+  if ((layer === 'other' || layer === 'data') && DATABASE.test(path)) return 'data'
   if (layer === 'other') return onlyPassesOn(text) && imports().some((each) => HANDLERS.test(each)) ? 'entry' : layer
   if (layer === 'entry' && JS.test(path) && COMPONENTS.test(path)) return 'other'
   const { isVague, isModel, nearer } = layerByName(path) ?? {}
   if (isVague) {
-    const isStore = () => layer === 'data' && (DATABASE.test(path) || STORE.test(text))
+    const isStore = () => layer === 'data' && STORE.test(text)
     const hasModels = () =>
-      isModel && !API_MODEL.test(path) && MODEL[language.id].test(text) && !OTHER_MODELS.test(text)
+      isModel && !NO_MODELS.test(path) && MODEL[language.id].test(text) && !OTHER_MODELS.test(text)
     const isRouter = () => layer === 'entry' && ROUTER.test(path)
     const passesOn = () => onlyPassesOn(text) && !MAY_SELL.test(path)
     return (
@@ -189,7 +194,7 @@ const layerInText: Reading<Layer> = (text, path) => {
       (isStore() || hasModels() || isRouter() || passesOn() ? layer : 'other')
     )
   }
-  if (nearer && uses(nearer)) return nearer
+  if (nearer && layer !== 'entry' && uses(nearer)) return nearer
   // Next to services, a class without methods is a command or a record.
   const acts = layerByName(basename(path)) ? ACTS.test(text) : functionsOf(text, path).length > 0
   return acts || layer === 'entry' || onlyPassesOn(text) ? layer : 'other'

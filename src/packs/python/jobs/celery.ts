@@ -7,7 +7,7 @@ import { celery as example } from '../examples/celery.ts'
 // The tasks of these libraries are commands for developers, or the steps of a load test.
 const OTHER_TASKS = String.raw`^(?:from|import)[ \t]+(?:invoke|fabric|locust)\b[\s\S]*`
 const DECORATOR = new RegExp(
-  String.raw`^[ \t]*@(?:\w+\.)?(?:shared_task\w*|(?:db_)?(?:periodic_)?task|actor|(?:scheduled_)?job)\b(?<!${OTHER_TASKS})`,
+  String.raw`^[ \t]*@(?:(?:\w+\.)?(?:shared_task\w*|(?:db_)?(?:periodic_)?task|actor|(?:scheduled_)?job)|\w*scheduler\.(?:add|cron|every|interval|repeat|schedule)\w*)\b(?<!${OTHER_TASKS})`,
   'm',
 )
 const FUNCTION = /^\s*(?:async\s+)?def\s+(\w+)/
