@@ -7,7 +7,7 @@ import { type Body, bodiesAround, bodiesOf, startWithDecorators } from '../text/
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { documentationLines } from '../text/docstrings.ts'
 import { addsSetting, codeWithoutForm, editsIn, linesOn, withoutForm } from '../text/edits.ts'
-import type { Option } from '../text/new-options.ts'
+import type { Option } from '../text/token-ranges.ts'
 import { classAround, classesOf, methodsIn } from './classes.ts'
 import { readersOf } from './constant-readers.ts'
 import { withLiterals } from './constants.ts'

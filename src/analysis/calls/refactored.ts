@@ -6,8 +6,9 @@ import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { type ChangedFile, type Run, reviewedCode } from '../reading/run.ts'
 import { type Body, bodiesOf, endOfBody, startWithDecorators } from '../text/bodies.ts'
 import { textBefore } from '../text/docstrings.ts'
-import { ignoringNone, newOptions, type Option } from '../text/new-options.ts'
+import { ignoringNone, newOptions } from '../text/new-options.ts'
 import { haveSameEffect } from '../text/same-effect.ts'
+import type { Option } from '../text/token-ranges.ts'
 import { bareCode } from './bare-code.ts'
 
 /** The old name of each declaration that the change renames, by its new name. */

@@ -10,7 +10,7 @@ import { type MethodRef, namesOf } from '../calls/names.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { type Body, bodiesOf } from '../text/bodies.ts'
-import type { Option } from '../text/new-options.ts'
+import type { Option } from '../text/token-ranges.ts'
 import { definitionIn } from './handlers.ts'
 import { passesOption } from './passed-options.ts'
 

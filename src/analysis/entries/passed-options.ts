@@ -3,7 +3,7 @@ import { functionsOf, languageOf } from '../../packs/registry.ts'
 import { memberName } from '../../packs/shared/member-name.ts'
 import { withoutImports } from '../calls/import-lines.ts'
 import { mayPass } from '../impact/call-arguments.ts'
-import type { Option } from '../text/new-options.ts'
+import type { Option } from '../text/token-ranges.ts'
 
 /** Whether a piece of code may pass one of these options to a function; undefined if it doesn't mention the function. */
 export function passesOption(path: string, code: string, fn: string, options: readonly Option[]): boolean | undefined {

@@ -2,13 +2,17 @@ import type { LanguageId } from '../../../common/records/profile.ts'
 import type { LanguageReader } from '../../packs/contract.ts'
 import { READERS } from '../../packs/registry.ts'
 import { type Code, codeOf, partsBetween } from '../../packs/shared/code.ts'
-import type { Option } from '../text/new-options.ts'
+import type { Option } from '../text/token-ranges.ts'
 
 /** The arguments of a call, as far as the call itself shows them. */
 export interface CallArguments {
   /** The positional arguments: the keys of an object literal, and undefined for any other value. */
   order: readonly (readonly string[] | undefined)[]
   named: readonly string[]
+  /** The code of the positional arguments. */
+  texts: readonly string[]
+  /** The code of the other arguments, by name. */
+  values: ReadonlyMap<string, string>
   /** False if there may be more arguments, because of `...rest` or `**options`. */
   isAll: boolean
 }
@@ -27,7 +31,7 @@ export const callArguments = (...at: Parameters<typeof callsOn>): CallArguments 
   callsOn(...at).find((call) => call)
 
 /** Returns the arguments for each mention of a name on a line; undefined for those that aren't a call. */
-function callsOn(
+export function callsOn(
   lines: readonly string[],
   line: number,
   name: string,
@@ -56,16 +60,25 @@ const isPassed = ({ order, named, isAll }: CallArguments, options: readonly Opti
     return !isField || (order[at]?.includes(name) ?? true)
   })
 
+const NONE = { order: [], named: [], texts: [], values: new Map<string, string>() }
+
 function argumentsAt(code: Code, open: number, passing: LanguageReader['passing']): CallArguments {
   const close = code.pair.get(open)
-  if (close === undefined) return { order: [], named: [], isAll: false }
+  if (close === undefined) return { ...NONE, isAll: false }
   const parts = partsBetween(code, open + 1, close)
   const isMore = (part: string) => (passing === 'names' ? part.startsWith('*') : /^\.\.\.|\.\.\.$/.test(part))
-  const named = passing === 'names' ? parts.flatMap((part) => KEYWORD.exec(part)?.[1] ?? []) : []
+  const values = new Map(
+    parts.flatMap((part) => {
+      const [head = '', name] = (passing === 'names' && KEYWORD.exec(part)) || []
+      return name ? [[name, part.slice(head.length)]] : []
+    }),
+  )
   const order = parts.filter((part) => !isMore(part) && !(passing === 'names' && KEYWORD.test(part)))
   return {
     order: order.map((part) => (passing === 'objects' ? namesInObject(part) : undefined)),
-    named,
+    named: [...values.keys()],
+    texts: order,
+    values,
     isAll: !parts.some(isMore),
   }
 }
@@ -93,5 +106,5 @@ function attributesAt({ bare, pair }: Code, start: number): CallArguments {
       at = pair.get(at) ?? at
     } else if (/["'`]/.test(bare[at]!)) at = Math.max(at, bare.indexOf(bare[at]!, at + 1))
   }
-  return { order: [isAll ? names : undefined], named: [], isAll: true }
+  return { ...NONE, order: [isAll ? names : undefined], texts: [''], isAll: true }
 }

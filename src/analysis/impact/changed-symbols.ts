@@ -13,10 +13,11 @@ import type { ChangedFile } from '../reading/run.ts'
 import { type Body, bodiesOf, startWithDecorators } from '../text/bodies.ts'
 import { COMMENT_ONLY_LINE } from '../text/comment-lines.ts'
 import { addsSetting, codeWithoutForm, settingIn, withoutForm } from '../text/edits.ts'
-import type { Option } from '../text/new-options.ts'
+import type { Option } from '../text/token-ranges.ts'
 import { type Cause, dependentsOf, extendedAt } from './dependents.ts'
 import { CONSTRUCTOR, CONSTRUCTORS, type Members, membersIn, STORE } from './members.ts'
 import { type Incompatibility, incompatibilities } from './parameters.ts'
+import { type AffectedNames, affectedNames } from './reached-edits.ts'
 
 /** How a name changed: it was edited or removed, or its parameters are different. */
 export interface ChangedSymbol {
@@ -40,6 +41,8 @@ export interface ChangedSymbol {
   gone?: readonly string[]
   /** Whether classes that inherit from this one inherit something changed. */
   isInherited?: true
+  /** Set on functions. The arguments of a call may exclude the edited code. */
+  affected?: AffectedNames
   /** Whether it only changed because functions are registered at it: `@app.get('/orders')`. */
   isRegistry?: true
 }
@@ -302,6 +305,12 @@ export function changedSymbols(
     const symbol = symbols.get(type) ?? { why: 'changed', members: [] }
     symbols.set(type, { ...symbol, gone: [...(symbol.gone ?? []), name] })
   }
+  // Methods may read these: `self.limit`
+  const own = Array.from(members).flatMap(([name, each]) => (now.membersOf(name).of === 'type' ? [...each] : []))
+  const affected = affectedNames(new Set([...all.map(({ name }) => name), ...own]), old, now)
+  for (const [name, symbol] of symbols)
+    if (symbol.why === 'changed' && affected.functions.has(name) && !own.includes(undefined))
+      symbols.set(name, { ...symbol, affected })
   for (const name of symbols.keys())
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) symbols.delete(name)
   return symbols

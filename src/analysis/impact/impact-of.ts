@@ -9,12 +9,13 @@ import { methodsIn } from '../calls/classes.ts'
 import { withoutImports } from '../calls/import-lines.ts'
 import type { Run } from '../reading/run.ts'
 import { quoteLine } from '../text/lines.ts'
-import { callArguments, mayPass } from './call-arguments.ts'
+import { callArguments, callsOn, mayPass } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
 import { type ChangedSymbol, DOCUMENTED, NEW_FIELD, RESOLVER, UNNAMED } from './changed-symbols.ts'
 import { CONSTRUCTOR, CONSTRUCTORS, overlap } from './members.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
+import { reachesEdit } from './reached-edits.ts'
 import { membersOfResult } from './results.ts'
 import type { Use } from './uses.ts'
 
@@ -219,6 +220,9 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     if (!dependsOn(symbol, use)) return []
     const place = [run.textOf(path).split('\n'), use.line, use.as, languageOf(path).id] as const
     if (symbol.options && !mayPass(symbol.options, ...place)) return []
+    const { affected } = symbol
+    const calls = affected ? callsOn(...place) : []
+    if (calls.length > 0 && calls.every((call) => call && !reachesEdit(affected!, name, call, place[3]))) return []
     const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
     // In `export default connect(place)(Order)`, the default export is known as `place`.
     return [{ name: name !== UNNAMED && names(quoted(name)) ? name : use.as, why, line: use.line, code: use.code }]
