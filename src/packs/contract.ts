@@ -102,8 +102,11 @@ export type LanguageReader = {
    * without any of them.
    */
   changedWords?(before: object, now: object): readonly string[] | undefined
-  /** Called before an analysis reads any file. A thread reads one repository at a time. */
-  prepare?(root: string): void
+  /**
+   * Called before an analysis reads any file. A thread reads one repository at a time. `read` returns what
+   * a reading finds in a file, and isn't kept after the analysis.
+   */
+  prepare?(root: string, read?: <T>(path: string, reading: (text: string, path: string) => T) => T): void
   manifests?: { files: RegExp; dependencies(text: string): string[] }
   example: AppWriter
 }

@@ -63,7 +63,6 @@ export function readChange(repo: string, { base: wanted, status, atlas, onProgre
   lookForHiddenText(repo, listed, READER_GLOBS)
   const profile = loadConfig(repo, { paths: listed, read: (path) => readSource(repo, path) })
   const config = compileConfig(profile)
-  for (const reader of LANGUAGES) reader.prepare?.(repo)
   const report = (progress: AnalysisProgress) => onProgress?.(progress)
 
   const texts = new Map<string, string>()
@@ -73,6 +72,10 @@ export function readChange(repo: string, { base: wanted, status, atlas, onProgre
   // Treat deleted and truncated files as empty, whatever is at their paths now.
   const unread = new Set(changed.flatMap(({ path, status, cut }) => (status === 'deleted' || cut ? path : [])))
   const read: ReadFile = (path, reading) => (unread.has(path) ? reading('', path) : readFile(path, reading))
+  // Other files may use the names in a truncated one.
+  const readWhole = knownFiles(repo, READER_GLOBS, { blobAt: () => undefined })
+  for (const reader of LANGUAGES)
+    reader.prepare?.(repo, (path, reading) => (unread.has(path) ? readWhole : readFile)(path, reading))
   const contentOf = (path: string) => {
     const blob = blobAt(path)
     const text = blob && blobText(repo, path, blob)

@@ -1,5 +1,5 @@
 import { sameItems } from '../../../common/same-items.ts'
-import { knownFiles } from '../../git/files/known-files.ts'
+import { knownFiles, type ReadFile } from '../../git/files/known-files.ts'
 import { listWorkingFiles, readWorking } from '../../git/files/working-files.ts'
 import type { FileList, LanguageReader } from '../contract.ts'
 import { settingsIn } from '../shared/file-lists.ts'
@@ -23,7 +23,7 @@ const MOST_QUERY_FILES = 200
 const NO_QUERIES = /(?:^|\/)(?:migrations?|schema)(?:\/|\.sql$)/
 
 /** The repository that is being read. A new object invalidates all indexes. */
-let reading = { root: '' }
+let reading: { root: string; read?: WeakRef<ReadFile> } = { root: '' }
 
 interface Indexed {
   index: GoIndex
@@ -39,7 +39,7 @@ function indexOf(files: FileList): GoIndex {
   const known = indexes.get(files)
   if (known?.reading === reading) return known.index
   const { root } = reading
-  const read = knownFiles(root, ['*.go'])
+  const read = reading.read?.deref() ?? knownFiles(root, ['*.go'])
   const declared = new Map(
     Array.from(files)
       .filter(isShared)
@@ -107,8 +107,9 @@ export const goReader: LanguageReader = {
   definitionOf: (path, text, handler, files, line) => calls.definitionOf(indexOf(files), path, text, handler, line),
   index: indexOf,
   changedWords,
-  prepare(repo) {
-    reading = { root: repo }
+  prepare(repo, read) {
+    // Weak, because it may keep a whole analysis in memory.
+    reading = { root: repo, read: read && new WeakRef(read) }
     readQueries(() => queryFiles(repo).map((path) => readWorking(repo, path)))
   },
   manifests: { files: /(?:^|\/)go\.mod$/, dependencies },
