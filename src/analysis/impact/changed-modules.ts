@@ -1,4 +1,5 @@
-import { keeping, once } from '../../../common/once.ts'
+import { groupBy } from '../../../common/group-by.ts'
+import { keeping, once, oncePer } from '../../../common/once.ts'
 import { textsAt } from '../../git/files/texts-at.ts'
 import { workingReader } from '../../git/files/working-files.ts'
 import { functionsOf, languageOf } from '../../packs/registry.ts'
@@ -12,7 +13,7 @@ import type { ChangedFile, Run } from '../reading/run.ts'
 import { bodiesOf } from '../text/bodies.ts'
 import { textBefore } from '../text/docstrings.ts'
 import { codeWithoutForm } from '../text/edits.ts'
-import { type ChangedSymbol, type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
+import { type ChangedSymbols, changedSymbols } from './changed-symbols.ts'
 import { packageOf } from './module-names.ts'
 
 /** A changed file, at a path where other files may look for it. A moved file has an additional one for its old path. */
@@ -31,24 +32,39 @@ export function changedModules(run: Run, isGenerated: (path: string) => boolean)
       layer !== 'schema' && layer !== 'migration' && status !== 'added' && !isGenerated(path),
   )
   const texts = textsAt(run.repo, run.commit, files.map(oldPathOf))
-  const declared = declaredByPackage(run)
+  const declared = once(() => declaredByPackage(run))
+  const changedIn = groupBy(files, ({ path }) => packageOf(path))
   const oldCode = keeping((folder) =>
-    codeWithoutForm(
-      files
-        .filter(({ path }) => packageOf(path) === folder)
-        .flatMap((file) => texts.get(oldPathOf(file))?.split('\n') ?? []),
-    ),
+    codeWithoutForm(changedIn.get(folder)?.flatMap((file) => texts.get(oldPathOf(file))?.split('\n') ?? []) ?? []),
   )
+  const seePackage = run.findings.source('changed files of a package', (folder) =>
+    [run.commit, ...(changedIn.get(folder) ?? []).map(oldPathOf), ...(declared().get(folder) ?? [])].join('\0'),
+  )
+  /** Returns names that were only moved within their package, because their users still find them. */
+  const movedNames = (path: string, file: ChangedFile, before: string): readonly string[] => {
+    const folder = packageOf(path)
+    if (folder === undefined) return []
+    return run.findings.keep(`moved names of ${file.path} ${path}`, () => {
+      run.seeChange(file.path)
+      seePackage(folder)
+      const isMovedHere = movedTo(file, path, before, oldCode)
+      const names = declared().get(folder)
+      return [...symbolsAt(run, path, file, before)].flatMap(([name, { why }]) =>
+        (why === 'removed' ? names?.has(name) : why === 'changed' && isMovedHere(name)) ? name : [],
+      )
+    })
+  }
   return files.flatMap((file) => {
     const oldPath = oldPathOf(file)
     const before = texts.get(oldPath) ?? ''
     return [...new Set([oldPath, file.path])].map((path) => {
       const symbols = symbolsAt(run, path, file, before)
+      const moved = movedNames(path, file, before)
       return {
         file,
         path,
         before,
-        symbols: withoutMoved(symbols, declared.get(packageOf(path)), movedTo(file, path, before, oldCode)),
+        symbols: moved.length > 0 ? symbolsWithout(symbols)(moved.join()) : symbols,
       }
     })
   })
@@ -71,17 +87,13 @@ function symbolsAt(run: Run, path: string, file: ChangedFile, before: string): C
   })
 }
 
-/** Leaves out names that were only moved within their package, because their users still find them. */
-function withoutMoved(
-  symbols: ChangedSymbols,
-  declared: ReadonlySet<string> | undefined,
-  isMovedHere: (name: string) => boolean,
-): ChangedSymbols {
-  const isMoved = ([name, { why }]: [string, ChangedSymbol]) =>
-    why === 'removed' ? declared?.has(name) : why === 'changed' && isMovedHere(name)
-  // Findings depend on this object, so only copy it if necessary.
-  return [...symbols].some(isMoved) ? new Map([...symbols].filter((each) => !isMoved(each))) : symbols
-}
+/** Leaves out some names. Equal names lead to the same object, because findings depend on it. */
+const symbolsWithout = oncePer((symbols: ChangedSymbols) =>
+  keeping((names): ChangedSymbols => {
+    const moved = new Set(names.split(','))
+    return new Map([...symbols].filter(([name]) => !moved.has(name)))
+  }),
+)
 
 /** Returns a function that checks whether a name is new in a file, but its package had the same code before. */
 function movedTo(
@@ -106,20 +118,22 @@ function movedTo(
 }
 
 /** By package: the names that its changed files now declare. */
-function declaredByPackage({ reviewed }: Run): Map<string | undefined, Set<string>> {
+function declaredByPackage({ reviewed, known }: Run): Map<string | undefined, Set<string>> {
   const declared = new Map<string | undefined, Set<string>>()
-  for (const { path, content } of reviewed) {
+  for (const { path } of reviewed) {
     const folder = packageOf(path)
     if (folder === undefined) continue
     const names = declared.get(folder) ?? new Set()
     declared.set(folder, names)
-    for (const name of declaredNames(path, content)) names.add(memberName(name))
+    for (const name of known(path, declaredIn)) names.add(memberName(name))
   }
   return declared
 }
 
 const declaredNames = (path: string, text: string): string[] =>
   [...functionsOf(text, path), ...languageOf(path).declarations(text)].map(({ name }) => name)
+
+const declaredIn = (text: string, path: string) => declaredNames(path, text)
 
 /** Returns the removed paths and names that other files may still refer to. */
 export function goneFrom({ repo, workingFiles }: Run, modules: readonly ChangedModule[]): Gone {
