@@ -1,4 +1,5 @@
 import { keeping } from '../../../common/once.ts'
+import { textHash } from '../../base/text-hash.ts'
 import { quoted } from '../../packs/contract.ts'
 import { lineCounter } from '../../packs/shared/line-counter.ts'
 import { parenthesesAt } from '../../packs/shared/parentheses.ts'
@@ -33,6 +34,18 @@ interface Mention {
   owners: readonly string[]
   isCalled: boolean
 }
+
+interface PlainFunction extends ClientFunction {
+  /** Whether no other file declares a function of this name. */
+  isOnly: boolean
+}
+
+interface OwnedFunction extends Required<ClientFunction> {
+  /** The names under which classes and objects of any file have the owner. */
+  members: readonly string[]
+}
+
+type Sought = PlainFunction | OwnedFunction
 
 export interface ClientCalls {
   /** Returns the functions by which other code reaches a line. */
@@ -76,32 +89,48 @@ export function clientCalls(run: Run): ClientCalls {
     const owners = [...new Set(functions.flatMap(({ owner }) => owner ?? []))]
     const members = new Map(owners.map((owner) => [owner, new Set<string>()]))
     for (const path of filesWith(owners))
-      for (const owner of owners) for (const name of holdersIn(path, owner).members) members.get(owner)!.add(name)
+      for (const [owner, names] of membersIn(path, owners)) for (const name of names) members.get(owner)!.add(name)
     const plain = functions.flatMap(({ owner, name }) => (owner ? [] : name))
     const found = filesWith([...plain, ...owners, ...[...members.values()].flatMap((each) => [...each])])
     // Searches leave out generated files.
     const files = [...new Set([...found, ...functions.map(({ file }) => file)])]
     // Other files can't call the methods of a Vue component.
     const modules = files.filter((path) => !TEMPLATE.test(path))
-    const declaring = keeping(
-      (name) => modules.filter((path) => functionsAt(run, path).some((each) => each.name === name)).length,
-    )
+    const declaring = new Map<string, number>()
+    for (const path of modules)
+      for (const name of new Set(functionsAt(run, path).map((fn) => fn.name)))
+        declaring.set(name, (declaring.get(name) ?? 0) + 1)
     const wanted = wordsAmong(run, 'functions of the client', new Set(functions.map(({ name }) => name)))
-    const namesIn = keeping((path) => new Set(wanted(path)))
-    return functions.flatMap((fn) => {
-      const { owner, name } = fn
-      const isMeant = owner
-        ? ownedCall({ ...fn, owner }, members.get(owner)!)
-        : plainCall(fn, () => declaring(name) === 1)
-      return files
-        .filter((path) => namesIn(path).has(name))
-        .flatMap((path) =>
-          mentions(path, name).flatMap((mention) => {
-            if (!isMeant(path, mention)) return []
-            const method = mention.isCalled && methodGiven(codeAt(path).source, mention.line, name)
-            return { path, line: mention.line, fn, ...(method && { method }) }
-          }),
-        )
+    const sought = functions.map((fn): Sought => {
+      const { file, name, owner } = fn
+      return owner
+        ? { file, name, owner, members: [...members.get(owner)!] }
+        : { file, name, isOnly: declaring.get(name) === 1 }
+    })
+    // Cached for each file, so that an edit only costs time for its own.
+    const keys = sought.map((fn) => JSON.stringify(fn))
+    const callsByFile = files.map((path) => {
+      const names = new Set(wanted(path))
+      const here = [...sought.keys()].filter((nth) => names.has(sought[nth]!.name))
+      const key = textHash(here.map((nth) => keys[nth]).join())
+      const calls =
+        here.length > 0
+          ? run.findings.keep(`client calls in ${path} ${key}`, () => here.map((nth) => callsIn(path, sought[nth]!)))
+          : []
+      return new Map(here.map((nth, at) => [nth, calls[at]!]))
+    })
+    return functions.flatMap((fn, nth) =>
+      files.flatMap((path, at) => (callsByFile[at]!.get(nth) ?? []).map((call) => ({ ...call, path, fn }))),
+    )
+  }
+
+  /** Returns the calls of a function in a file. */
+  function callsIn(path: string, fn: Sought): Pick<ClientCall, 'line' | 'method'>[] {
+    const isMeant = 'members' in fn ? ownedCall(fn) : plainCall(fn)
+    return mentions(path, fn.name).flatMap((mention) => {
+      if (!isMeant(path, mention)) return []
+      const method = mention.isCalled && methodGiven(codeAt(path).source, mention.line, fn.name)
+      return { line: mention.line, ...(method && { method }) }
     })
   }
 
@@ -132,9 +161,8 @@ export function clientCalls(run: Run): ClientCalls {
     })
   }
 
-  /** `isOnly` returns whether no other file declares a function of this name. */
   const plainCall =
-    ({ file, name }: ClientFunction, isOnly: () => boolean) =>
+    ({ file, name, isOnly }: PlainFunction) =>
     (path: string, { owners, line, isCalled }: Mention): boolean => {
       if (path === file) return owners.length === 0
       names.see(path)
@@ -142,20 +170,27 @@ export function clientCalls(run: Run): ClientCalls {
       if (meant) return meant.file === file && meant.fn === name
       const isOwn = owners.every((owner) => owner === 'this') && functionsAt(run, path).some((fn) => fn.name === name)
       // `user.setPassword` may be a value.
-      return !isOwn && (isCalled || owners.length === 0) && isOnly()
+      return !isOwn && (isCalled || owners.length === 0) && isOnly
     }
 
   const holdersIn = (path: string, owner: string) => holders(codeAt(path))(owner)
 
-  /** `members` are the names under which classes and objects of any file have the owner. */
+  const membersIn = (path: string, owners: readonly string[]) =>
+    run.findings.keep(`members in ${path} ${textHash(owners.join())}`, () =>
+      owners.flatMap((owner): [string, ReadonlySet<string>][] => {
+        const { members } = holdersIn(path, owner)
+        return members.size > 0 ? [[owner, members]] : []
+      }),
+    )
+
   const ownedCall =
-    ({ file, name, owner }: Required<ClientFunction>, members: ReadonlySet<string>) =>
+    ({ file, name, owner, members }: OwnedFunction) =>
     (path: string, { owners }: Mention): boolean => {
       const { variables } = holdersIn(path, owner)
       const last = owners.at(-1)
       if (last === undefined) return variables.has(name)
       if (last === 'this' || last === owner) return last === owner || path === file
-      return owners.some((each) => variables.has(each)) || members.has(last)
+      return owners.some((each) => variables.has(each)) || members.includes(last)
     }
 
   return { functionsAround, callsOf }
