@@ -108,8 +108,9 @@ export type ChangedSymbols = ReadonlyMap<string, ChangedSymbol>
 
 /** Code that reads settings usually doesn't depend on an edited one: `loadConfig()` */
 const IS_CONFIG = /^(?:(?:load|parse|read)\w*)?(?:config|settings|env)$/i
-/** Matches the names of resolvers in Graphene, which only run for requests that read their field. */
-export const RESOLVER = /^resolve_/
+/** Whether these are resolvers in Graphene, which only run for requests that read their field. */
+export const areResolvers = (methods: readonly string[]): boolean =>
+  methods.length > 0 && methods.every((method) => method.startsWith('resolve_'))
 const CONSTANT = /^[A-Z][A-Z\d_]*$/
 // `} as const satisfies Rates`
 const TYPE_AT_END = /^\s*\}\s*(?:as\s+const\b\s*)?(?:satisfies\b[^=;]*)?;?\s*$/
@@ -279,7 +280,7 @@ export function changedSymbols(
       const members = symbol?.members ?? []
       const isOwn = own.length > 0 || members.length > 0
       // Other types of a GraphQL API only refer to the type of the resolver.
-      if (!isOwn && methods.every((each) => RESOLVER.test(each.name))) continue
+      if (!isOwn && areResolvers(methods.map((each) => each.name))) continue
       symbols.set(name, {
         ...(symbol ?? { why: 'changed', members }),
         methods: [...members, ...(isOwn ? own : methods).map((each) => each.name)],

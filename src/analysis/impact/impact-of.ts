@@ -11,7 +11,7 @@ import type { Run } from '../reading/run.ts'
 import { quoteLine } from '../text/lines.ts'
 import { callArguments, callsOn, mayPass } from './call-arguments.ts'
 import type { ChangedModule } from './changed-modules.ts'
-import { type ChangedSymbol, DOCUMENTED, NEW_FIELD, RESOLVER, UNNAMED } from './changed-symbols.ts'
+import { areResolvers, type ChangedSymbol, DOCUMENTED, NEW_FIELD, UNNAMED } from './changed-symbols.ts'
 import { CONSTRUCTOR, CONSTRUCTORS, overlap } from './members.ts'
 import { importName, packageOf } from './module-names.ts'
 import { isIncompatible } from './parameters.ts'
@@ -96,7 +96,8 @@ function usesOthers(
   const own = run.known(path, methodsIn)
   const isStatic = (member: string) =>
     new RegExp(
-      members && path.endsWith('.py')
+      // `Order.objects` may depend on another class.
+      members?.length && path.endsWith('.py') && /^[A-Z]/.test(member)
         ? `^\\s+(?:class\\s+)?${quoted(member)}\\s*[(:=]`
         : `^\\s+(?:public\\s+)?static\\s+(?:async\\s+)?${quoted(member)}\\b`,
       'm',
@@ -164,7 +165,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
   const addsCommand = ({ as, code }: Use) => path.endsWith('.go') && ADDS_COMMAND.test(code.split(as, 2)[1] ?? '')
   const dependsOn = (symbol: ChangedSymbol, use: Use) => {
     const { members, of, methods, isInherited, isRegistry } = symbol
-    if (members?.length === 0 && methods?.every((method) => RESOLVER.test(method)) && !inherits(use))
+    if (members?.length === 0 && areResolvers(methods ?? []) && !inherits(use))
       return returnsType(run.textOf(path), use)
     if (isRegistry && use.members?.every((member) => OWN_VALUE.test(member))) return false
     if (addsCommand(use)) return false

@@ -345,7 +345,7 @@ test('affects only the code that may use an edited function of an object, enum o
     'shop/rates.py': `def vat():\n    return ${call}()\n\n\nRATES = {\n    "vat": vat,\n}\n`,
     'src/state.ts': `export enum State {\n  Open = 'open',\n  Paid = '${state}',\n}\n`,
     'src/listen.ts': `export function listen(run: Run) {\n  all.push(run)\n${result}}\n`,
-    'shop/views/client.py': `class Page(View):\n    pass\n\n\nclass State(Enum):\n    paid = text("${state}")\n\n\nclass Client:\n    LIMIT = 1\n\n    def find(self):\n        one()\n\n    def pay(self):\n        ${call}()\n`,
+    'shop/views/client.py': `class Page(View):\n    pass\n\n\nclass State(Enum):\n    paid = text("${state}")\n\n\nclass Client:\n    LIMIT = 1\n    STATE = "${state}"\n\n    def find(self):\n        one()\n\n    def pay(self):\n        ${call}()\n`,
     'shop/limits.py': `class Settings(Base):\n    LIMIT = 1\n${result && '    PAGE = 5\n'}`,
   })
   const repo = scratchRepo({
@@ -616,6 +616,8 @@ test('affects only the files that may depend on the edited part of a store, serv
 })
 
 test('affects only the fields that return the type of an edited resolver', () => {
+  const admin = (column: string) =>
+    `class Page(View):\n    pass\n\n\nclass OrderAdmin(Admin):\n    columns = ["${column}"]\n\n\nclass Shop(Admins):\n    items = [OrderAdmin]\n`
   const types = (total: number) =>
     `class Page(View):
     pass
@@ -635,11 +637,17 @@ class Cart(ObjectType):
     'shop/types.py': types(1),
     'shop/orders.py': 'from .types import Order\n\norder = graphene.Field(\n    Order, required=True\n)\n',
     'shop/carts.py': 'from .types import Cart\n\ncart = graphene.Field(Cart)\n',
+    // Without methods
+    'shop/admin.py': admin('note'),
+    'shop/start.py': 'from .admin import Shop\n\nregister(Shop)\n',
     'shop/nodes.py': 'from .types import Order\n\norders = get_nodes(ids, Order)\n',
   })
-  writeFiles(repo, { 'shop/types.py': types(2) })
+  writeFiles(repo, { 'shop/types.py': types(2), 'shop/admin.py': admin('total') })
   const { impacted } = analyze(repo, { atlas: null })
-  expect(impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))).toEqual(['shop/orders.py'])
+  expect(impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))).toEqual([
+    'shop/orders.py',
+    'shop/start.py',
+  ])
 })
 
 test('ignores new fields of an object or a store, and the indexes of a table', () => {
