@@ -168,15 +168,13 @@ export function changedSymbols(
       if (name === UNNAMED && LISTED.test(text)) continue
       const type = side.classAt(line)
       const { of, at } = side.membersOf(name)
-      touch(
-        name,
-        type,
+      const edited =
         of !== (isScript ? 'schema' : 'type') || !similar().has(edit)
           ? (at(line) ?? settingIn(text))
           : documented.has(edit)
             ? DOCUMENTED
-            : `${NEW_FIELD}${at(line) ?? ''}`,
-      )
+            : `${NEW_FIELD}${at(line) ?? ''}`
+      for (const member of edited?.split(' ') ?? [undefined]) touch(name, type, member)
       if (type && CONSTRUCTORS.includes(name)) {
         const fields = side.membersOf(type).setAt(line)
         const isNew = t === '+' && fields.length > 0 && !fields.some((each) => old.membersOf(type).names.has(each))

@@ -276,7 +276,7 @@ test('affects only the files that may read the changed member of an object, stru
   const texts = (pay: string) => `export const texts = defineMessages({\n  pay: '${pay}',\n  stop: 'Stop',\n})\n`
   const order = (total: string) => `package shop\n\ntype Order struct {\n\tNote  string\n\tTotal ${total}\n}\n`
   const limits = (items: number) =>
-    `class Limits:\n    ITEMS = ${items}\n    "For each order"\n\n    NOTES = 1\n\n    class Size(Enum):\n        S = ${items}\n`
+    `class Limits:\n    ITEMS = ${items}\n    "For each order"\n\n    NOTES = 1\n\n    class Size(Enum):\n        S = ${items}\n\n    (\n        LOW,${items === 5 ? '' : '\n        NORMAL,'}\n        HIGH,\n    ) = range(${items})\n`
   const using = (code: string) => `import rates from './rates'\n${code}\n`
   const repo = scratchRepo({
     'src/rates.ts': rates(1),
@@ -295,6 +295,8 @@ test('affects only the files that may read the changed member of an object, stru
     'shop/limits.py': limits(5),
     'shop/items.py': 'from .limits import Limits\ncheck(Limits.ITEMS)\n',
     'shop/notes.py': 'from .limits import Limits\ncheck(Limits.NOTES)\n',
+    'shop/low.py': 'from .limits import Limits\ncheck(Limits.LOW)\n',
+    'shop/high.py': 'from .limits import Limits\ncheck(Limits.HIGH)\n',
     'shop/sizes.py': 'from .limits import Limits\ncheck(Limits.Size.S)\n',
   })
   writeFiles(repo, {
@@ -306,6 +308,7 @@ test('affects only the files that may read the changed member of an object, stru
   const { impacted } = analyze(repo, { atlas: null })
   const affected = impacted.flatMap(({ file, impact }) => (impact.kind === 'affected' ? file : []))
   expect(affected).toEqual([
+    'shop/high.py',
     'shop/items.py',
     'shop/sizes.py',
     'src/a.ts',

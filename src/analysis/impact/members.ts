@@ -19,7 +19,10 @@ export interface Members {
   names: ReadonlySet<string>
   /** Whether it is a Python class that inherits from no other one, so that no framework reads its members. */
   isPlain?: boolean
-  /** Returns the member to which a line belongs, also if it is above it like a decorator; undefined if it is unknown. */
+  /**
+   * Returns the member to which a line belongs, also if it is above it like a decorator; undefined if it is unknown. In a
+   * list of constants, those after the line follow, separated by spaces, because an edit may shift their values.
+   */
   at(line: number): string | undefined
   /** Returns these members and those that depend on them; undefined if all may do. */
   dependingOn(members: readonly string[]): readonly string[] | undefined
@@ -79,7 +82,8 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     const isPlain = PLAIN_CLASS.test(first)
     const ofPython = isPlain ? PLAIN_MEMBER : PYTHON_MEMBER
     const hasKeys = !isClass || (!isStruct && TYPE.test(first))
-    const found = hasKeys ? readKeys(inner) : readMembers(inner, isPython ? ofPython : isStruct ? FIELD : MEMBER)
+    const read = hasKeys ? readKeys(inner) : readMembers(inner, isPython ? ofPython : isStruct ? FIELD : MEMBER)
+    const found = isPython ? withListed(read, inner) : read
     const of = isSchema ? 'schema' : !isClass ? 'object' : ENUM.test(first) ? 'enum' : 'type'
     const own = new RegExp(`(?<![\\w$.])(?:this|self|cls|${quoted(name)})\\??\\.([\\w$]+)(\\s*=(?!=))?`, 'g')
     const ownIn = keeping((text: string) => Array.from(text.matchAll(own), ([, member = '', set]) => ({ member, set })))
@@ -89,7 +93,7 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
     return {
       of,
       isPlain,
-      names: new Set([...found.flatMap((each) => each ?? []), ...(of === 'type' ? setIn(inner) : [])]),
+      names: new Set([...found.flatMap((each) => each?.split(' ') ?? []), ...(of === 'type' ? setIn(inner) : [])]),
       at: (line) => found[line - body.line - 1],
       dependingOn(changed) {
         if (of !== 'type') return changed
@@ -97,7 +101,7 @@ export const membersIn = (lines: readonly string[], declared: readonly Body[]): 
           return undefined
         return dependingOn(changed, inner, (text, at, all) => {
           if (!ownIn(text).some(({ member }) => all.has(member))) return []
-          return found[at] === CONSTRUCTOR ? [CONSTRUCTOR, ...setAt(at)] : [found[at]]
+          return found[at] === CONSTRUCTOR ? [CONSTRUCTOR, ...setAt(at)] : (found[at]?.split(' ') ?? [undefined])
         })
       },
       ...(of === 'object' && {
@@ -247,6 +251,28 @@ const indentOf = (text: string) => text.search(/\S/)
 /** Returns the smallest indentation. The head of a class may end on a later line: `> {`. */
 const levelOf = (inner: readonly string[]): number =>
   inner.reduce((least, text) => (/^\s+\S/.test(text) ? Math.min(least, indentOf(text)) : least), Infinity)
+
+const LISTED_CONSTANT = /^\s*(\w+)\s*,/
+// `) = range(5)`
+const END_OF_LIST = /^\s*\)\s*=\s*(range\(\d+\)\s*$)?/
+
+/** Adds the constants of a Python class that are declared in a list: `(OPEN, PAID) = range(2)`, on several lines. */
+function withListed(members: readonly (string | undefined)[], inner: readonly string[]): (string | undefined)[] {
+  const found = [...members]
+  for (const [end, text] of inner.entries()) {
+    const [isEnd, isRange] = END_OF_LIST.exec(text) ?? []
+    if (!isEnd) continue
+    const start = inner.findLastIndex(
+      (each, at) => at < end && each.trim() === '(' && indentOf(each) === indentOf(text),
+    )
+    if (start === -1) continue
+    const names = inner.slice(start + 1, end).map((each) => LISTED_CONSTANT.exec(each)?.[1] ?? [])
+    const from = (at: number) => names.slice(at).flat().join(' ') || undefined
+    for (let at = start + 1; at < end; at++) found[at] = from(at - start - 1)
+    found[end] = isRange ? names.flat().at(-1) : from(0)
+  }
+  return found
+}
 
 const OPENS = /:\s*\{\s*$/
 // Also `state: () => ({`
