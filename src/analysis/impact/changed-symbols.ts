@@ -156,11 +156,13 @@ export function changedSymbols(
   const documented = documentedFields(path, file.hunks)
   // The names that other statements extend: `app.use(place)`
   const extended = new Map<string, Cause>()
+  const imports: DiffLine[] = []
   for (const edit of edited) {
     const { t, text, oldNo = 0, newNo = 0 } = edit
     if (t === ' ' || BRACKETS.test(text) || TYPE_AT_END.test(text) || COMMENT_ONLY_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
     const around = side.ownersOf(line)
+    if (around.length === 0) imports.push(edit)
     const statement = around.length === 0 ? extendedAt(side.lines, line) : undefined
     if (statement && (!statement.members || !extended.has(statement.name))) extended.set(statement.name, statement)
     for (const name of around) {
@@ -306,13 +308,30 @@ export function changedSymbols(
   }
   // Methods may read these: `self.limit`
   const own = Array.from(members).flatMap(([name, each]) => (now.membersOf(name).of === 'type' ? [...each] : []))
-  const affected = affectedNames(new Set([...all.map(({ name }) => name), ...own]), old, now)
+  const affected = affectedNames(
+    new Set([...all.map(({ name }) => name), ...own, ...importedElsewhere(imports)]),
+    old,
+    now,
+  )
   for (const [name, symbol] of symbols)
     if (symbol.why === 'changed' && affected.functions.has(name) && !own.includes(undefined))
       symbols.set(name, { ...symbol, affected })
   for (const name of symbols.keys())
     if (old.shared && !old.shared.has(name) && !now.shared?.has(name)) symbols.delete(name)
   return symbols
+}
+
+const SOURCE = /['"]([^'"]+)['"]|\bfrom\s+([\w.]+)/
+
+/** Returns the names that a file no longer imports from the same module, based on its edited lines outside of declarations. */
+function importedElsewhere(lines: readonly DiffLine[]): string[] {
+  const importsOn = (side: DiffLine['t']) =>
+    lines.flatMap(({ t, text }) => {
+      const source = SOURCE.exec(text)?.slice(1).find(Boolean) ?? ''
+      return t === side ? (text.match(/[\w$]+/g) ?? []).map((name) => `${name} ${source}`) : []
+    })
+  const now = new Set(importsOn('+'))
+  return importsOn('-').flatMap((each) => (now.has(each) ? [] : each.split(' ', 1)))
 }
 
 const TEXT = String.raw`(?:${STRING}|[\w.]+)`

@@ -66,6 +66,14 @@ const FIELDS = `export class Shop {
   }
 }`
 
+const IMPORTS = `import { send } from './cardEDIT'
+export function pay(note?: string) {
+  if (note) {
+    one(aEDIT)
+  }
+  send()
+}`
+
 test.each<[path: string, edit: string, text: string, others: string[], reaching: string[]]>([
   [
     'a.ts',
@@ -79,7 +87,7 @@ test.each<[path: string, edit: string, text: string, others: string[], reaching:
     "if (kind === 'cash') { open() }",
     SCRIPT,
     ['pay(5)', "pay(5, a, 'bill')"],
-    ["pay(5, a, 'cash')", 'pay(...all)'],
+    ["pay(5, a, 'cash')", "pay(...all, 'bill', 'bill')"],
   ],
   ['a.ts', "if (typeof note === 'string' && total) { a() }", SCRIPT, ['pay(5)'], ["pay(5, '')"]],
   ['a.ts', 'if (open() && note) { a() }', SCRIPT, [], ['pay(5)']],
@@ -99,6 +107,31 @@ test.each<[path: string, edit: string, text: string, others: string[], reaching:
   ['a.py', 'if kind == "cash":\n            a()', PYTHON, ['shop.pay(5, kind="bill")'], ['shop.pay(5, kind="cash")']],
   ['a.py', 'if note:\n            a()', PYTHON.replace('    def', '    @with_note\n    def'), [], ['shop.pay(5)']],
   ['a.go', 'else if kind == "cash" {\n\t\tthree()\n\t}', GO, ['Pay(5, "card")'], ['Pay(5, "cash")', 'Pay(5, kind)']],
+  [
+    'a.go',
+    'else if kind == "cash" {\n\t\tthree()\n\t}',
+    GO.replace('total int', 'ctx context.Context, total int'),
+    ['Pay(ctx, 5, "card")'],
+    ['Pay(ctx, "card", "cash")'],
+  ],
+  ['a.ts', 's', IMPORTS, [], ['pay()']],
+  [
+    'a.go',
+    'case "cash", "bill":\n\t\tone()',
+    'package shop\n\nfunc Pay(kind string) {\n\tswitch kind {\n\tcase "card":\n\t\ttwo()\n\tEDIT\n\t}\n}',
+    ['Pay("card")', 'Pay("")'],
+    ['Pay("bill")', 'Pay(kind)'],
+  ],
+  ['a.ts', "if (['cash', 'bill'].includes(kind)) { a() }", SCRIPT, ['pay(5)'], ["pay(5, a, 'bill')"]],
+  ['a.py', 'if kind in ("cash", "bill"):\n            a()', PYTHON, ['shop.pay(5)'], ['shop.pay(5, kind="bill")']],
+  ['a.ts', 'open()', SCRIPT.replace('EDIT', 'if (!note) return\n  EDIT'), ['pay(5)'], ["pay(5, 'a')"]],
+  [
+    'a.ts',
+    "case 'cash': one()",
+    SCRIPT.replace('EDIT', "switch (kind) {\n    case 'bill':\n    EDIT\n    default: two()\n  }"),
+    ['pay(5)'],
+    ["pay(5, a, 'bill')", "pay(5, a, 'cash')"],
+  ],
   // Functions that call an edited one
   ['a.ts', 'if (note instanceof Error) { return 1 }', HELPERS, ['pay(5)', 'refund(5)'], ['pay(5, a)', 'refund(5, a)']],
   ['a.ts', 'if (level > 3) { return 1 }', HELPERS, [], ['pay(5)']],

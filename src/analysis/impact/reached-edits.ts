@@ -4,7 +4,7 @@ import { memberName } from '../../packs/shared/member-name.ts'
 import { codeOfBody } from '../calls/refactored.ts'
 import type { Body } from '../text/bodies.ts'
 import { type Effect, effectOf, essenceOf } from '../text/code-effect.ts'
-import { isWord, tokensOf } from '../text/code-tokens.ts'
+import { tokensOf } from '../text/code-tokens.ts'
 import { parametersAt } from '../text/idle-code.ts'
 import { isAssigned, isFixed, withValues } from '../text/known-values.ts'
 import { areSame } from '../text/same-effect.ts'
@@ -82,7 +82,8 @@ const effectsOf = oncePer(({ functions }: AffectedNames) =>
     const versions = functions.get(name)
     if (!versions || (language === 'python' && versions.some((code) => HAS_DECORATOR.test(code)))) return undefined
     const found = versions.flatMap((code) => {
-      const essence = essenceOf(code, language, true)
+      // Otherwise, a context would be left out, and the other parameters would move.
+      const essence = essenceOf(language === 'go' ? code.replace(/\bctx\b/g, 'ctx_') : code, language, true)
       return essence ? effectOf(essence) : []
     })
     const [before, after] = found
@@ -148,8 +149,8 @@ function forCall(effect: Effect, passed: Passed, language: LanguageId): Effect |
   const open = openOf(texts, language)
   const parameters = parametersOf(texts, open)
   const body = closing(texts, open) + 1
-  // Frameworks pass parameters with a decorator themselves.
-  if (!parameters || texts.slice(open, body).includes('@')) return undefined
+  // Frameworks pass parameters with a decorator themselves. In Python, a slash takes a position of its own.
+  if (!parameters || texts.slice(open, body).some((text) => /^[@/]$/.test(text))) return undefined
   const values = new Map<string, string>()
   for (const parameter of parameters.toReversed()) {
     const value = argumentFor(parameter, passed, language)
@@ -174,7 +175,8 @@ function argumentFor(
     return language === 'typescript' ? 'undefined' : undefined
   }
   if (isField) return keys[at] && !keys[at].includes(name) ? normal() : undefined
-  if (at < order.length) return order[at] === 'undefined' ? normal() : order[at]
   if (named.has(name)) return named.get(name)
-  return isAll && isWord(name) ? normal() : undefined
+  // More arguments may come before a constant: `pay(...totals, null)`
+  if (!isAll) return undefined
+  return at < order.length && order[at] !== 'undefined' ? order[at] : normal()
 }

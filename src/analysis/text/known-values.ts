@@ -15,7 +15,7 @@ const MOST_ROUNDS = 20
 /** Returns the code that remains if some of its variables have fixed values. `start` is where the body begins. */
 export function withValues(all: readonly string[], start: number, values: ReadonlyMap<string, string>): string[] {
   const texts = all.map((text, at) => (at < start ? text : (values.get(text) ?? text)))
-  const steps = [withoutCopy, withoutVariable, withoutBranch, withoutChoice, withoutLoop]
+  const steps = [withoutCopy, withoutVariable, withoutBranch, withoutReturn, withoutCase, withoutChoice, withoutLoop]
   for (let round = 0; round < MOST_ROUNDS; round++) {
     const isDone = !steps.some((step) => texts.some((_, at) => at >= start && step(texts, at)))
     if (isDone) break
@@ -72,6 +72,10 @@ function withoutVariable(texts: string[], at: number): boolean {
   return true
 }
 
+/** Whether code may also run if the code before it doesn't reach its end. */
+const hasOtherEntry = (texts: readonly string[], start: number, end: number): boolean =>
+  texts.slice(start, end).some((text) => /^(?:case|default|function)$/.test(text))
+
 const isLeaving = (text = ''): boolean => /^(?:raise|return|throw)$/.test(text)
 
 /** Leaves out branches that never run, and the conditions of those that always do. */
@@ -123,9 +127,49 @@ function withoutBracedBranch(texts: string[], at: number): boolean {
   while (inner < close && !leaves(inner)) inner = /^[([{]$/.test(texts[inner]!) ? closing(texts, inner) + 1 : inner + 1
   const around = bracketAround(texts, at)
   const end = inner < close && around !== -1 ? closing(texts, around) : last + 1
-  if (texts.slice(last + 1, end).some((text) => /^(?:case|default|function)$/.test(text))) return false
+  if (hasOtherEntry(texts, last + 1, end)) return false
   texts.splice(close, end - close)
   texts.splice(at, open + 1 - at)
+  return true
+}
+
+/** Leaves out `if (!note) return`, or the code after it. */
+function withoutReturn(texts: string[], at: number): boolean {
+  if (texts[at] !== 'if' || texts[at + 1] !== '(' || texts[at - 1] === 'else') return false
+  const end = closing(texts, at + 1) + 1
+  if (texts[end] !== 'return' || texts[end + 1] !== ';' || texts[end + 2] === 'else') return false
+  const holds = isTrue(texts, at + 1, end)
+  const around = bracketAround(texts, at)
+  if (holds === undefined || around === -1) return false
+  const last = holds ? closing(texts, around) : end + 2
+  if (holds && hasOtherEntry(texts, end, last)) return false
+  texts.splice(at, last - at, ...(holds ? ['return', ';'] : []))
+  return true
+}
+
+/** Leaves out a case that doesn't apply to a fixed value. */
+function withoutCase(texts: string[], at: number): boolean {
+  if (texts[at] !== 'switch') return false
+  const isGo = texts[at + 1] !== '('
+  const [value, open] = isGo ? [texts[at + 1], at + 2] : [texts[at + 2], at + 4]
+  if (!isFixed(value) || texts[open] !== '{' || (!isGo && texts[at + 3] !== ')')) return false
+  const close = closing(texts, open)
+  const starts: number[] = []
+  for (let next = open + 1; next < close; next++) {
+    if (/^[([{]$/.test(texts[next]!)) next = closing(texts, next)
+    else if (/^(?:case|default)$/.test(texts[next]!)) starts.push(next)
+  }
+  const isOther = (start: number) => {
+    const labels = texts.slice(start + 1, colonAfter(texts, start)).filter((text) => text !== ',')
+    return (
+      texts[start] === 'case' && labels.every((label) => isFixed(label) && areEqual(value!, label, '===') === false)
+    )
+  }
+  const leaves = (start: number, end: number) =>
+    isGo ? !texts.slice(start, end).includes('fallthrough') : /^(?:break|continue|return)$/.test(texts[end - 2] ?? '')
+  const index = starts.findIndex((start, index) => isOther(start) && (index === 0 || leaves(starts[index - 1]!, start)))
+  if (index === -1) return false
+  texts.splice(starts[index]!, (starts[index + 1] ?? close) - starts[index]!)
   return true
 }
 
@@ -177,11 +221,16 @@ function colonAfter(texts: readonly string[], at: number): number {
   return colon
 }
 
+const isValue = (text = ''): boolean =>
+  (isWord(text) && !/^(?:await|in|instanceof|new|typeof)$/.test(text)) || /^["\])]/.test(text)
+
 /** `undefined ? note : text` becomes `text`. */
 function withoutChoice(texts: string[], at: number): boolean {
   if (texts[at] !== '?') return false
   const [start] = conditionAround(texts, at - 1)
   if (/^(?:\|\||&&|\?\?|!|=>)$/.test(texts[start - 1] ?? '') || isTrue(texts, start, at) !== false) return false
+  // Without semicolons, the range may begin with the end of another statement.
+  if (texts.slice(start + 1, at).some((text, index) => isValue(text) && isValue(texts[start + index]))) return false
   const colon = colonAfter(texts, at)
   if (texts.slice(at + 1, colon).includes('?') || texts[colon] !== ':') return false
   texts.splice(start, colon + 1 - start)
@@ -251,6 +300,17 @@ function areEqual(value: string, other: string, sign: string): boolean | undefin
 // `Array.isArray(undefined)`
 const OF_NOTHING = /^(?:\w+ \. \.)?is(?:Array|Function|Object|PlainObject|String) \( (?:null|undefined) \)$/
 
+/** Returns whether a list of fixed values from `open` to the end contains a value. */
+function isListed(texts: readonly string[], open: number, end: number, value: string): boolean | undefined {
+  if (!/^[([{]$/.test(texts[open] ?? '') || closing(texts, open) !== end) return undefined
+  const list = texts.slice(open + 1, end)
+  // `kind in ("cash")` looks for a part of the text, and a dictionary has values, too.
+  if (list.includes(':') || (texts[open] === '(' && !list.includes(','))) return undefined
+  const items = list.filter((text) => text !== ',')
+  const equal = items.map((item) => (isFixed(item) ? areEqual(value, item, '==') : undefined))
+  return equal.includes(true) || (equal.includes(undefined) ? undefined : false)
+}
+
 function isTrueValue(texts: readonly string[]): boolean | undefined {
   const [first = '', sign = '', other = ''] = texts
   const form = texts.join(' ')
@@ -272,5 +332,15 @@ function isTrueValue(texts: readonly string[]): boolean | undefined {
   if (first === 'isinstance' && other === 'None' && texts[3] === ',')
     return /\b(?:None(?:Type)?|object|Any|type)\b/.test(texts.slice(4).join(' ')) ? undefined : false
   if (OF_NOTHING.test(form)) return false
+  // `kind in ("cash", "card")`
+  if (isFixed(first) && sign === 'in') return isListed(texts, 2, texts.length - 1, first)
+  if (isFixed(first) && sign === 'not' && other === 'in') {
+    const isIn = isListed(texts, 3, texts.length - 1, first)
+    return isIn === undefined ? undefined : !isIn
+  }
+  // `['cash', 'card'].includes(kind)`
+  const [call, value = ''] = [texts.slice(-4).join(' '), texts.at(-2)]
+  if (first === '[' && isFixed(value) && call === `.includes ( ${value} )`)
+    return isListed(texts, 0, texts.length - 6, value)
   return NOTHING.test(first) && /^\?\. [\w$.?() ]*$/.test(texts.slice(1).join(' ')) ? false : undefined
 }

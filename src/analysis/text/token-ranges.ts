@@ -50,7 +50,7 @@ export function parametersOf(texts: readonly string[], open = parametersAt(texts
   // A call like `cache(async (id) => …)` has other parameters.
   if (open === -1 || !/^(?:\{|=>|:|->)$/.test(texts[closing(texts, open) + 1] ?? '')) return undefined
   // `order.pay(total)` doesn't pass the first parameter of `pay(self, total)`.
-  const own = /^\.?(?:self|cls)$/.test(texts[open + 1] ?? '') ? 1 : 0
+  const own = /^\.?(?:self|cls|this)$/.test(texts[open + 1] ?? '') ? 1 : 0
   const items = itemsIn(texts, open)
   const star = items.findIndex(([start]) => texts[start] === '*')
   return items.flatMap(([start, end], index): Parameter[] => {
