@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path/posix'
 import { once } from '../../../common/once.ts'
-import type { LanguageId, Layer } from '../../../common/records/profile.ts'
+import type { Layer } from '../../../common/records/profile.ts'
 import { LruCache } from '../../base/lru-cache.ts'
 import type { Reading } from '../../git/files/known-files.ts'
 import type { Syntax } from '../../packs/contract.ts'
@@ -12,6 +12,7 @@ import { PatternSearch } from '../../packs/shared/pattern-search.ts'
 import { DATA, isProse, isWritten, VENDORED } from '../../packs/shared/project.ts'
 import type { AnalysisConfig } from '../rules/config.ts'
 import { isSource } from '../text/source-files.ts'
+import { declaresModels, declaresStore, isInDatabaseFolder } from './data-access.ts'
 import type { Run } from './run.ts'
 
 /** Returns the layer of a file. Without a text, only the path counts. */
@@ -94,30 +95,6 @@ const MAY_SELL = /store\/[^/]+$/i
 const TEMPLATE = /\.(?:gotmpl|tmpl|tpl)$/
 const PAGE = /<(?:a|body|button|div|form|h[1-6]|head|html|input|li|link|main|p|script|section|span|svg|table|td|ul)\b/i
 
-/** `type orderRepo struct {`, `class FileStore {` */
-const STORE =
-  /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|interface|type)\s+(?!Task)\w*(?:[dD]atabase|[rR]epo(?:s|sitory)?|[sS]torage|(?<![rR]e)[sS]tore)(?:Backend|Provider)?\b(?!\s*[=<[])|^[ \t]*(?:var )?_ \S*(?:Repository|Storage|Store)\s*= \(\*/m
-/** The declarations of models, which may extend a class of the application. */
-const MODEL: Record<LanguageId, RegExp> = {
-  typescript:
-    /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|async)\s|=\s*async\b|\b[A-Z]\w+\.(?:create|destroy|find|update)\w*\(|^[ \t]*attributes\s*:/m,
-  python: /^class\s+\w+(?:\((?![^)]*\b\w*(?:Enum|Error|Exception)\b)[^)]*\))?:|^from\s+\.\w+\s+import\b/m,
-  go: /^type\s+[A-Z]\w*\s+struct\b|^func\s+\(\w+\s+\*?[A-Z]/m,
-}
-/** Folders in which all code accesses data, even without queries of its own */
-const DATABASE =
-  /^(?!.*\b(?:cmd|commands?|controllers?|handlers?)\/)(?:.+\/)?(?:daos?|database|datastore|db|repositor(?:y|ies))\/(?:[^/]+\/){0,2}[^/]+\.(?:[cm]?[jt]s|py|go)$/
-/** Without tables, `api/models/order.go` is a request, and `models/view/order.go` or `models/rules/stock.ts` uses models. */
-const NO_MODELS = /(?:^|\/)(?:api\/models?(?:\/[^/]+)?\.go$|models?\/[^/]+\/)/i
-const OTHER_MODELS = anyPattern(
-  // Models of machine learning and of programs in a terminal, and responses
-  /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet|ApiProperty)\b/m,
-  // Go code that runs in the background, or keeps its state to itself
-  /\bgo func\(|\bmake\(chan\b|^\t\w+\s+sync\.(?:RW)?Mutex\b|^type\s+[A-Z]\w*\s+struct\s*\{\s*[a-z]\w*[ ,]/m,
-  // `func Install(ctx context.Context, model Model) error {`
-  /^func\s+\w+\(\s*\w+\s+context\.Context\b/m,
-)
-
 /** The application may have its own functions to add routes. */
 const ROUTER = /^(?!(?:.+\/)?(?:client|frontend|ui|web)\/)(?:.+\/)?(?:routes?|routers?)(?:\/index)?\.[cm]?[jt]s$/
 const DJANGO_SETTINGS = /^INSTALLED_APPS\s*\+?=/m
@@ -179,14 +156,13 @@ const layerInText: Reading<Layer> = (text, path) => {
   }
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && !SERVER.test(path) && uses('ui')) return 'ui'
-  if ((layer === 'other' || layer === 'data') && DATABASE.test(path)) return 'data'
+  if ((layer === 'other' || layer === 'data') && isInDatabaseFolder(path)) return 'data'
   if (layer === 'other') return onlyPassesOn(text) && imports().some((each) => HANDLERS.test(each)) ? 'entry' : layer
   if (layer === 'entry' && JS.test(path) && COMPONENTS.test(path)) return 'other'
   const { isVague, isModel, nearer } = layerByName(path) ?? {}
   if (isVague) {
-    const isStore = () => layer === 'data' && STORE.test(text)
-    const hasModels = () =>
-      isModel && !NO_MODELS.test(path) && MODEL[language.id].test(text) && !OTHER_MODELS.test(text)
+    const isStore = () => layer === 'data' && declaresStore(text)
+    const hasModels = () => isModel && declaresModels(text, path)
     const isRouter = () => layer === 'entry' && ROUTER.test(path)
     const passesOn = () => onlyPassesOn(text) && !MAY_SELL.test(path)
     return (
