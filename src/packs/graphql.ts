@@ -120,10 +120,10 @@ export const graphql: Pack = {
       layer: 'entry',
       registers: /^func \(\w+ \*\w+Resolver\) \w+\(ctx context\.Context\b|^type Resolver struct\b/m,
     },
-    // Graphene: `class PlaceOrder(BaseMutation)`, `def resolve_orders(root, info)`
+    // Graphene: `class PlaceOrder(BaseMutation)`, `def resolve_orders(root, info)`, `def mutate(root, info)`
     {
       layer: 'entry',
-      registers: /^class\s+\w+\((?:[^)\n]*[\s.,])?\w*Mutation\b|^[ \t]*def\s+resolve_\w+\([^)]*\binfo\b/m,
+      registers: /^class\s+\w+\((?:[^)\n]*[\s.,])?\w*Mutation\b|^[ \t]*def\s+(?:mutate|resolve_\w+)\([^)]*\binfo\b/m,
     },
   ],
   entries,

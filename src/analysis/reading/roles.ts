@@ -95,6 +95,9 @@ const MAY_SELL = /store\/[^/]+$/i
 const TEMPLATE = /\.(?:gotmpl|tmpl|tpl)$/
 const PAGE = /<(?:a|body|button|div|form|h[1-6]|head|html|input|li|link|main|p|script|section|span|svg|table|td|ul)\b/i
 
+/** `storage/shared/orders.go`: code for several databases */
+const STORAGE = /(?:^|\/)(?:storage|store)\//
+
 /** The application may have its own functions to add routes. */
 const ROUTER = /^(?!(?:.+\/)?(?:client|frontend|ui|web)\/)(?:.+\/)?(?:routes?|routers?)(?:\/index)?\.[cm]?[jt]s$/
 const DJANGO_SETTINGS = /^INSTALLED_APPS\s*\+?=/m
@@ -157,6 +160,7 @@ const layerInText: Reading<Layer> = (text, path) => {
   // The router of a client is in a folder like `router`, too.
   if (layer !== 'service' && layer !== 'data' && !SERVER.test(path) && uses('ui')) return 'ui'
   if ((layer === 'other' || layer === 'data') && isInDatabaseFolder(path)) return 'data'
+  if (layer === 'other' && STORAGE.test(path) && uses('data')) return 'data'
   if (layer === 'other') return onlyPassesOn(text) && imports().some((each) => HANDLERS.test(each)) ? 'entry' : layer
   if (layer === 'entry' && JS.test(path) && COMPONENTS.test(path)) return 'other'
   const { isVague, isModel, nearer } = layerByName(path) ?? {}
