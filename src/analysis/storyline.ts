@@ -54,7 +54,13 @@ function indexOf({ entries, edges, ops, files }: StoryInput) {
     files: new Map(files.map((file) => [file.path, file])),
     nodes: new Set(files.map(({ path }) => fileId(path))),
     ops: groupBy(ops, ({ file }) => file),
-    entries: groupBy(entries, ({ file }) => file),
+    /** The lines of the entry points in each file, in order. */
+    entries: new Map(
+      Array.from(
+        groupBy(entries, ({ file }) => file),
+        ([file, own]) => [file, own.map(({ line }) => line).sort((a, b) => a - b)] as const,
+      ),
+    ),
     /** Edges between files, by source. */
     from: groupBy(
       all.filter(({ from, to }) => from !== to && to.startsWith(fileId(''))),
@@ -121,8 +127,7 @@ function reachOf(entry: StoryEntry, index: Index): { files: Set<string>; ops: Ef
 
 /** Returns the effects between this entry point and the next one in the same file. */
 function ownOps({ file, line }: StoryEntry, index: Index): EffectOp[] {
-  const later = (index.entries.get(file) ?? []).map((entry) => entry.line).filter((other) => other > line)
-  const end = Math.min(...later)
+  const end = index.entries.get(file)?.find((other) => other > line) ?? Number.POSITIVE_INFINITY
   return (index.ops.get(file) ?? []).filter((op) => op.line >= line && op.line < end)
 }
 

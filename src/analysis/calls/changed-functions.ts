@@ -205,9 +205,12 @@ export function isTouched(
   end: number,
   except?: ReadonlySet<number>,
 ): boolean {
-  const among = (numbers: ReadonlySet<number> | undefined, after: number, before: number) =>
-    !!numbers && [...numbers].some((line) => line > after && line < before && !except?.has(line))
-  return among(lines.get(path), start - 1, end) || among(cuts.get(path), start, end)
+  const among = (numbers: ReadonlySet<number> | undefined, first: number) => {
+    if (numbers?.size)
+      for (let line = first; line < end; line++) if (numbers.has(line) && !except?.has(line)) return true
+    return false
+  }
+  return among(lines.get(path), start) || among(cuts.get(path), start + 1)
 }
 
 /** Returns the names of all functions around a line. A decorator belongs to the function below it. */

@@ -1,3 +1,5 @@
+import { addTo } from '../../../common/group-by.ts'
+import { oncePer } from '../../../common/once.ts'
 import type { Declared, EntryDefinition, FunctionRef } from '../../packs/contract.ts'
 import { withoutName } from '../calls/called-names.ts'
 import { decorated, isDecorator } from '../calls/changed-functions.ts'
@@ -47,6 +49,12 @@ const EXPORTED = /^\s*export\s*\{[^{}]*\}/gm
 // Unlike a method, these functions hide others with the same name.
 const IN_SCOPE = /^\s+(?:const|let|var|(?:async\s+)?function)\s/
 
+const linesByName = oncePer((fns: readonly Declared[]) => {
+  const found = new Map<string, number[]>()
+  for (const { name, line } of fns) addTo(found, name, line)
+  return found
+})
+
 export function bodyCalls(
   file: DeclaringFile,
   definition: EntryDefinition,
@@ -65,6 +73,11 @@ export function bodyCalls(
   const decorators = above.flatMap(([from, to]) => lines.slice(from - 1, to - 1))
   const body = [...decorators, ...code].join('\n').replace(EXPORTED, '')
   const hidden = new Set(Array.from(inner, ([line, name]) => (IN_SCOPE.test(lines[line - 1] ?? '') ? name : '')))
-  const outside = fns.filter(({ line, name }) => (line < start || line >= end) && !hidden.has(name))
-  return [localCalls(outside, body, reach).map((fn) => ({ file: path, fn })), callsIn(reach, body, end)]
+  const isOutside = (name: string) =>
+    !hidden.has(name) &&
+    linesByName(fns)
+      .get(name)!
+      .some((line) => line < start || line >= end)
+  const own = localCalls(fns, body, reach).filter(isOutside)
+  return [own.map((fn) => ({ file: path, fn })), callsIn(reach, body, end)]
 }

@@ -1,6 +1,7 @@
 import type { FunctionRef } from '../../../common/records/map.ts'
 import { quoted } from '../../packs/contract.ts'
 import { languageOf } from '../../packs/registry.ts'
+import { ofLastText } from '../../packs/shared/last-text.ts'
 import { isTouched, type Touched, wasMoved } from '../calls/changed-functions.ts'
 import { namesOf } from '../calls/names.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
@@ -58,9 +59,11 @@ export function handlerTouched(run: Run, handler: FunctionRef, touched: Touched,
   return isTouched(touched, handler.file, line, end, others) && !wasMoved(touched, lines.slice(line - 1, end - 1))
 }
 
+// A file may have thousands of handlers.
+const linesOf = ofLastText((text): readonly string[] => text.split('\n'))
+
 export function definitionIn(run: Run, { file, fn }: FunctionRef): Definition | undefined {
-  const text = run.textOf(file)
-  const lines = text.split('\n')
+  const lines = linesOf(run.textOf(file))
   const defines = definingLine(fn)
   const at = lines.findIndex((line) => defines.test(line))
   const line = at === -1 ? functionsAt(run, file).find(({ name }) => name === fn)?.line : at + 1
