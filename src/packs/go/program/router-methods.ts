@@ -285,7 +285,9 @@ function handle(method: MethodCall): Value | undefined {
   const [first, second] = given.slice(0, -1).map(({ value }) => pathOf(run, value))
   // `r.Path("/orders").HandlerFunc(list)`
   if (first === undefined)
-    return name.startsWith('Handler') && isRouter(on) ? addRoute(method, [], '', handler) : undefined
+    return name.startsWith('Handler') && isRouter(on) && !isRequest(run.force(handler.value))
+      ? addRoute(method, [], '', handler)
+      : undefined
   // WebDAV has further methods.
   if (typeof first === 'string' && /^[A-Z]+$/.test(first))
     return second === undefined ? undefined : addRoute(method, [first], second, handler)
@@ -293,6 +295,10 @@ function handle(method: MethodCall): Value | undefined {
   const { methods, path } = patternOf(first)
   return addRoute(method, methods, path, handler)
 }
+
+/** `_, pattern := mux.Handler(r)` finds the route of a request. */
+const isRequest = (value: Value) =>
+  value instanceof Thing && value.type instanceof Library && value.type.name === 'net/http.Request'
 
 /** Splits a pattern such as "GET /orders", "GET api.example.com/orders" or "GET:/orders". */
 function patternOf(pattern: PathText): { methods: string[]; path: PathText } {

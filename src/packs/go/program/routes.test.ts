@@ -46,6 +46,10 @@ func main() {
 	mux.Handle("/api/", http.StripPrefix("/api", logged(api)))
 	http.Handle("/metrics", promhttp.Handler())
 }
+func isKnown(mux *http.ServeMux, r *http.Request) bool {
+	_, pattern := mux.Handler(r)
+	return pattern != ""
+}
 func logged(next http.Handler) http.Handler {
 	return http.HandlerFunc(func(w http.ResponseWriter, r *http.Request) {
 		next.ServeHTTP(w, r)
