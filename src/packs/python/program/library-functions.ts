@@ -102,6 +102,8 @@ export function libraryFunctions(parts: Parts): LibraryFunction {
     // `path(_('orders/'), list)`, `path(pgettext_lazy('address', 'orders/'), list)`
     [/(?:^|\.)(?:u?gettext(?:_lazy)?|lazy_gettext)$/, ({ given }) => given[0]?.value],
     [/(?:^|\.)pgettext(?:_lazy)?$/, ({ given }) => given[1]?.value],
+    // The table of a router's class in Django REST framework
+    [/^rest_framework\.routers\.\w*Route$/, () => undefined],
     // `Route('/orders', list)`
     [
       /(?:^|\.)(?:API|WebSocket)?Route$/,

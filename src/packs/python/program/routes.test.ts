@@ -1462,24 +1462,50 @@ app.register_blueprint(v1)
     ],
   ],
   [
-    'Django, with a router whose paths have no ids',
+    'Django, with routers that have their own paths',
     `
 === shop/urls.py
-from rest_framework.routers import DefaultRouter, Route
+from rest_framework.decorators import action as page
+from rest_framework.routers import DefaultRouter, DynamicRoute, Route
 from rest_framework.viewsets import GenericViewSet
 
 class SingleRouter(DefaultRouter):
-    routes = [Route(url=r'^{prefix}/$', mapping={'get': 'retrieve', 'put': 'update'}, name='{basename}', initkwargs={})]
+    routes = [
+        Route(url=r'^{prefix}/$', mapping={'get': 'retrieve', 'put': 'update'}, name='{basename}', initkwargs={}),
+        DynamicRoute(url=r'^{prefix}/{url_path}{trailing_slash}$', name='{basename}-{url_name}', detail=True, initkwargs={}),
+    ]
+
+class PageRouter(DefaultRouter):
+    routes = [
+        Route(r'^{prefix}/add/$', {'get': 'create', 'post': 'create'}, '{basename}_add', False, {}),
+        Route(r'^{prefix}/rename/$', {'post': 'rename_all', 'delete': 'unknown'}, '{basename}_rename', False, {}),
+        Route(r'^{prefix}/{lookup}/edit/$', {'post': 'update'}, '{basename}_edit', True, {}),
+    ]
 
 class ProfileViewSet(RetrieveModelMixin, UpdateModelMixin, GenericViewSet):
-    @action(detail=True, methods=['post'])
+    @page(detail=True, methods=['post'])
     def reset(self, request): ...
+
+class OrderViewSet(ModelViewSet):
+    def rename_all(self, request): ...
+    @page(detail=True)
+    def notes(self, request): ...
 
 router = SingleRouter()
 router.register('profile', ProfileViewSet)
-urlpatterns = router.urls
+pages = PageRouter()
+pages.register('orders', OrderViewSet)
+urlpatterns = router.urls + pages.urls
 `,
-    ['GET /profile', 'PATCH /profile', 'POST /profile/reset', 'PUT /profile'],
+    [
+      'GET /orders/add',
+      'GET /profile',
+      'POST /orders/:pk/edit',
+      'POST /orders/add',
+      'POST /orders/rename',
+      'POST /profile/reset',
+      'PUT /profile',
+    ],
   ],
   [
     'Flask, with constructors of blueprints that call each other',

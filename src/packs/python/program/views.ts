@@ -5,8 +5,10 @@ import type { Given, Interpreter } from '../../program/language.ts'
 import { lineStarts } from '../../program/lines.ts'
 import { ClassValue, Library, Thing, type Value } from '../../program/values.ts'
 import { joinPath } from '../../shared/http.ts'
+import { memberName } from '../../shared/member-name.ts'
 import { nameOf, textFrom, textsIn, valueGiven } from './arguments.ts'
 import { patternPath, templatePath } from './paths.ts'
+import { pathsOfRouter, type RouterPath, usualPaths } from './router-paths.ts'
 import { usualMethods } from './usual-methods.ts'
 
 /** A class that handles requests: a view set on a router, one with a method for each HTTP method, … */
@@ -210,23 +212,30 @@ export class Views {
     { kind, bases, usual, router }: Pick<View, 'kind' | 'router'> & { bases: string; usual: readonly string[] },
   ): Answer[] {
     if (kind === 'on router') {
-      const row = router && this.#hasOneRow(router) ? '' : `:${lookupOf(this.#run, family[0]!)}`
+      const row = `:${lookupOf(this.#run, family[0]!)}`
+      const own = router && pathsOfRouter(this.#run, familyOf(router).family, row)
+      const paths = own ?? usualPaths(row)
       const has = (name: string) => methods.some((method) => method.name === name)
-      const standard = ACTIONS.flatMap((action): Answer[] => {
-        const isThere = has(action.name) || ALL_ACTIONS.test(bases) || action.base.test(bases)
-        return isThere ? [{ root: action.root, path: action.one ? row : '', by: methodsFor(action) }] : []
-      })
       const names = `${bases},${family.map(({ code }) => code.name).join()}`
-      const bulk = BULK_ACTIONS.filter(({ base }) => base.test(names))
-      const paths = new Set(standard.map(({ path }) => path))
+      const answered = paths.flatMap(({ path, actions }) =>
+        actions.flatMap(([root, name]): Answer[] => {
+          const action = ACTIONS.find((each) => each.name === name)
+          const bulk = BULK_ACTIONS.find((each) => each.name === name)
+          const isInherited = action ? ALL_ACTIONS.test(bases) || action.base.test(bases) : bulk?.base.test(names)
+          // Only bulk routers add the actions for several rows.
+          const isThere = isInherited || (has(name) && (own || action))
+          const known = action ?? bulk
+          return isThere ? [{ root, path, by: known ? methodsFor(known) : [name] }] : []
+        }),
+      )
+      const below = new Set(answered.map(({ path }) => path))
       return [
-        ...standard,
+        ...answered,
         // `def delete(self, request)` also answers at the paths of the actions.
         ...VERBS.filter(has).flatMap((verb) =>
-          Array.from(paths, (path) => ({ root: verb.toUpperCase(), path, by: [verb] })),
+          Array.from(below, (path) => ({ root: verb.toUpperCase(), path, by: [verb] })),
         ),
-        ...bulk.map((action) => ({ root: action.root, path: '', by: methodsFor(action) })),
-        ...methods.flatMap((method) => this.#ownActions(method, row, methods)),
+        ...methods.flatMap((method) => this.#decoratedActions(method, paths, methods)),
       ]
     }
     if (kind === 'by name') return /\bFlaskView\b/.test(bases) ? this.#answersByName(family, methods) : []
@@ -255,17 +264,13 @@ export class Views {
     return found.length === 0 && /Web[sS]ocket/.test(bases) ? [{ root: 'WS', path: '', by: MESSAGES }] : found
   }
 
-  /** Whether the paths of a router never select a row: `routes = [Route(url='^{prefix}/$', mapping={'get': 'retrieve'})]` */
-  #hasOneRow(router: ClassValue): boolean {
-    const texts = familyOf(router).family.map(({ code, scope }) => this.#textOf(scope.file).slice(code.from, code.to))
-    const text = texts.find((each) => /\broutes\s*=[^{]*\{prefix\}/.test(each))
-    return !!text && !/\{lookup\}|\.routes\b/.test(text)
-  }
-
   /** Returns the arguments of the decorators with one of these names. */
   #decoratorsOf({ code, owner }: Method, names: RegExp): { name: string; given: Given[] }[] {
     return (code.decorators ?? []).flatMap((decorator) => {
-      const name = nameOf(decorator)
+      const written = decorator.is === 'call' ? decorator.callee : decorator
+      // `from rest_framework.decorators import action as drf_action`
+      const imported = written.is === 'name' ? owner.scope.get(written.name) : undefined
+      const name = imported instanceof Library ? memberName(imported.name) : nameOf(decorator)
       if (!names.test(name)) return []
       const all = decorator.is === 'call' ? decorator.given : []
       const given = all.map(
@@ -280,7 +285,7 @@ export class Views {
   }
 
   /** Finds methods with `@action(detail=True, methods=['post'])`. Older versions have a decorator for each kind. */
-  #ownActions(method: Method, row: string, methods: readonly Method[]): Answer[] {
+  #decoratedActions(method: Method, paths: readonly RouterPath[], methods: readonly Method[]): Answer[] {
     // Without the decorator, a method that overrides an action isn't one.
     if (methods.find(({ name }) => name === method.name) !== method) return []
     return this.#decoratorsOf(method, /^(?:action|detail_route|list_route)$/).flatMap(({ name, given }) => {
@@ -288,18 +293,19 @@ export class Views {
       const path = patternPath(typeof written === 'string' ? written : method.name)
       const isOfRow = name === 'detail_route' || valueGiven(this.#run, given, 'detail', 1) === true
       const roots = textsIn(this.#run, valueGiven(this.#run, given, 'methods', 0))
-      const answerOf = (root: string, by: Method): Answer => ({
-        root: root.toUpperCase(),
-        path: isOfRow ? `${row}/${path}` : path,
-        by: [by.name],
-      })
+      const answersOf = (root: string, by: Method): Answer[] =>
+        paths.flatMap((each) =>
+          each.isForDecorated && each.isOfRow === isOfRow
+            ? { root: root.toUpperCase(), path: each.path.replace(/\{\w+\}/, () => path), by: [by.name] }
+            : [],
+        )
       // `@notes.mapping.delete` above another method
       const others = methods.flatMap((other) =>
         (other.code.decorators ?? []).flatMap((decorator) =>
-          decorator.is === 'member' && isMappingOf(decorator.of, method.name) ? answerOf(decorator.name, other) : [],
+          decorator.is === 'member' && isMappingOf(decorator.of, method.name) ? answersOf(decorator.name, other) : [],
         ),
       )
-      return [...(roots.length > 0 ? roots : ['GET']).map((root) => answerOf(root, method)), ...others]
+      return [...(roots.length > 0 ? roots : ['GET']).flatMap((root) => answersOf(root, method)), ...others]
     })
   }
 
