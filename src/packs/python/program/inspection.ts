@@ -1,6 +1,6 @@
 import type { Call, Given, Interpreter } from '../../program/language.ts'
 import { truth } from '../../program/operations.ts'
-import { ClassValue, isText, Library, List, ModuleValue, type Value } from '../../program/values.ts'
+import { ClassValue, isText, Library, List, ModuleValue, Thing, type Value } from '../../program/values.ts'
 import { familyOf } from './views.ts'
 
 const INSPECTS = /^(?:isinstance|issubclass|hasattr|inspect\.(?:isclass|getmembers))$/
@@ -8,6 +8,7 @@ const TEXT_TYPE = /(?:^|\.)(?:str|unicode|basestring|string_types|text_type)$/
 
 /** Calls a function that inspects the members or the type of a value; undefined for all others. */
 export function callInspection(run: Interpreter, name: string, given: readonly Given[], call: Call): Value | undefined {
+  if (name === 'getattr') return attributeOf(run, given, call)
   if (!INSPECTS.test(name) || !given[0]) return undefined
   const type = given[1]?.value
   // Other types don't matter, so the modules that declare them needn't run.
@@ -26,6 +27,20 @@ export function callInspection(run: Interpreter, name: string, given: readonly G
     default:
       return first instanceof ModuleValue ? membersOf(run, first, given[1], call) : undefined
   }
+}
+
+/** `getattr(settings, 'API_PREFIX', '')` */
+function attributeOf(run: Interpreter, given: readonly Given[], { file, code }: Call): Value {
+  const [of = null, name = null, otherwise = null] = given.map(({ value }) => value)
+  const key = run.force(name)
+  if (typeof key !== 'string') return new Thing()
+  const found = run.member(of, key)
+  // The settings near the call apply.
+  if (found instanceof Thing) found.origin ??= { file, code }
+  const standard = run.force(otherwise)
+  // A feature may be on, whatever its default is.
+  const isUseful = standard !== null && typeof standard !== 'boolean'
+  return isUseful && run.force(found) instanceof Thing ? standard : atDeclaration(found)
 }
 
 function hasMember(of: Value, name: string): boolean | undefined {

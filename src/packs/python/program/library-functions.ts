@@ -7,6 +7,7 @@ import {
   itemsIn,
   type Library,
   List,
+  type PathText,
   Router,
   Thing,
   type Value,
@@ -19,12 +20,13 @@ import { type Handlers, methodsIn } from './handlers.ts'
 import type { PythonModules } from './modules.ts'
 import { handlerWith } from './named-methods.ts'
 import type { NamedViews } from './named-views.ts'
+import { patternPath } from './paths.ts'
 import type { ReturnedFunctions } from './returned-functions.ts'
 import type { RouterMethods } from './router-methods.ts'
 import { isRouterClass } from './routers.ts'
 import { TABLES, type Tables } from './tables.ts'
 import { versionedPath } from './versions.ts'
-import { typeOf } from './views.ts'
+import { familyOf, typeOf } from './views.ts'
 
 /** A call of a function or a class. */
 interface LibraryCall {
@@ -53,6 +55,10 @@ interface Parts {
 const entriesIn = (given: readonly Given[]) =>
   new List(given.flatMap(({ name, value }) => (name === undefined ? [value] : [])))
 
+/** Returns the path with which Django selects a language. Its default may need none. */
+const languageIn = (run: Interpreter, given: readonly Given[]) =>
+  valueGiven(run, given, 'prefix_default_language') === false ? '' : '/:lang'
+
 /** Matches the decorators that add the routes of functions to an application without naming it. */
 const APPLICATION = /^(?:bottle|blacksheep|nicegui)/
 
@@ -67,6 +73,12 @@ export function libraryFunctions(parts: Parts): LibraryFunction {
     routers.create(run, made, as, given, call)
     return made
   }
+
+  const includedRow = (run: Interpreter, path: PathText, entries: Value, kind: string, { file }: Call) =>
+    tables.row((router) => {
+      const inner = tables.include(run, entries, file)
+      if (inner) router.mount(inner, path)
+    }, kind)
 
   /** The first entry whose pattern matches the name counts. */
   const all: readonly (readonly [names: RegExp, LibraryFunction])[] = [
@@ -89,14 +101,26 @@ export function libraryFunctions(parts: Parts): LibraryFunction {
     [/(?:^|\.)format_suffix_patterns$/, ({ given }) => entriesIn(given)],
     [
       /(?:^|\.)i18n_patterns$/,
-      ({ run, given, call }) => {
+      ({ run, kind, given, call }) => {
         const entries = entriesIn(given)
-        if (valueGiven(run, given, 'prefix_default_language') === false) return entries
-        const add = (router: Router) => {
-          const inner = tables.include(run, entries, call.file)
-          if (inner) router.mount(inner, '/:lang')
-        }
-        return new List([tables.row(add, 'i18n_patterns')])
+        const path = languageIn(run, given)
+        return path ? new List([includedRow(run, path, entries, kind, call)]) : entries
+      },
+    ],
+    // `URLResolver(LocalePrefixPattern(), [path('orders/', list)])`
+    [
+      /^django\.urls\.(?:\w+\.)*URLResolver$/,
+      ({ run, kind, given, call }) => {
+        const pattern = valueGiven(run, given, 'pattern', 0)
+        const { type = undefined, madeBy = undefined } = pattern instanceof Thing ? pattern : {}
+        const made = (madeBy?.given ?? []) as readonly Given[]
+        const isLanguage = /LocalePrefixPattern/.test(
+          type instanceof ClassValue ? familyOf(type).bases : (type?.name ?? ''),
+        )
+        const path = isLanguage
+          ? languageIn(run, made)
+          : handlers.path(textFrom(run, made[0]?.value) ?? '', call, patternPath)
+        return includedRow(run, path, argumentOf(given, 'urlconf_name', 1)?.value ?? null, kind, call)
       },
     ],
     // `path(_('orders/'), list)`, `path(pgettext_lazy('address', 'orders/'), list)`

@@ -1007,6 +1007,9 @@ urlpatterns = [
 from django.conf.urls import include, patterns, url
 from django.conf.urls.i18n import i18n_patterns
 from django.conf.urls.static import static
+from django.urls import URLResolver
+from django.urls.resolvers import RegexPattern
+from .languages import in_languages
 from .routers import Router
 from .views import Orders
 
@@ -1019,6 +1022,8 @@ urlpatterns += patterns(
     url(r'^orders/archive$', Orders.view_of('archive')),
 )
 urlpatterns += i18n_patterns(url(r'^help$', show_help))
+urlpatterns += in_languages(url(r'^terms$', show_terms))
+urlpatterns.append(URLResolver(RegexPattern(r'^shop/'), [url(r'^cart$', show_cart)]))
 
 def for_users(view):
     def checked(request):
@@ -1029,6 +1034,13 @@ class Total(View):
     def get(self, request): ...
 
 urlpatterns += [url(r'^total$', for_users(Total.as_view()))]
+=== shop/languages.py
+import django.urls
+class LanguagePattern(django.urls.LocalePrefixPattern): ...
+def in_languages(*entries, prefix_default_language=True):
+    if not settings.USE_I18N:
+        return list(entries)
+    return [django.urls.URLResolver(LanguagePattern(prefix_default_language=prefix_default_language), list(entries))]
 === shop/routers.py
 from rest_framework.routers import BaseRouter
 
@@ -1048,6 +1060,8 @@ class Orders(ReadOnlyModelViewSet):
 `,
     [
       'ALL /:lang/help',
+      'ALL /:lang/terms',
+      'ALL /shop/cart',
       'GET /api/orders',
       'GET /api/orders/:pk',
       'GET /total',
@@ -1722,18 +1736,22 @@ class OrderAdmin(ModelAdmin):
     'Django, with prefixes from the settings of one of several programs, and with a default',
     `
 === shop/urls.py
+from django.conf import settings
 API = settings.API_PREFIX.strip('/')
 FILES = getattr(settings, 'FILES_ROOT', 'files/')
+PAGES = getattr(settings, 'PAGES_ROOT', '')
 urlpatterns = [
+    re_path('^{PAGES}help$'.format(PAGES=PAGES), views.help),
     path(f'{API}/orders', views.orders),
     path(FILES, include([path('images', views.images)])),
 ]
 === shop/settings.py
 API_PREFIX = '/api/shop/'
+PAGES_ROOT = 'pages/'
 === docker/settings.py
 API_PREFIX = '/api'
 `,
-    ['ALL /api/shop/orders', 'ALL /files/images'],
+    ['ALL /api/shop/orders', 'ALL /files/images', 'ALL /pages/help'],
   ],
   [
     'Connexion, with functions that a specification names',
@@ -2399,6 +2417,10 @@ def list_orders(): ...
         app.include_router(module.router, prefix='/' + file[:-3])`,
     `for file in Path(__file__).parent.glob('routes/[!_]*.py'):
     app.include_router(importlib.import_module(f'shop.routes.{file.stem}').router, prefix=f'/{file.stem}')`,
+    `FOLDER = Path(__file__).parent.absolute() / 'routes'
+NAMES = {file.stem for file in Path.iterdir(FOLDER) if Path.is_file(FOLDER / file) and not file.name.startswith('_')}
+for name in NAMES:
+    app.include_router(importlib.import_module(f'shop.routes.{name}').router, prefix=f'/{name}')`,
   ]
   for (const load of loaders) expect(routesOf(program(load))).toEqual(['GET /orders/all'])
 })

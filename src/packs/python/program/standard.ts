@@ -15,7 +15,6 @@ import {
   type Value,
 } from '../../program/values.ts'
 import { argumentOf, textFrom, valueGiven } from './arguments.ts'
-import { atDeclaration } from './inspection.ts'
 
 export const BUILT_IN = new Set(
   (
@@ -96,15 +95,6 @@ export function callStandard(
       return new List(values.flatMap((value) => iterated(run, value) ?? []))
     case 'itertools.chain.from_iterable':
       return listOr(iterated(run, first)?.flatMap((value) => iterated(run, value) ?? []))
-    case 'getattr': {
-      const key = run.force(second)
-      if (typeof key !== 'string') return new Thing()
-      const found = run.member(first, key)
-      const otherwise = values[2] === undefined ? null : run.force(values[2])
-      // A feature may be on, whatever its default is.
-      const isUseful = otherwise !== null && typeof otherwise !== 'boolean'
-      return isUseful && run.force(found) instanceof Thing ? otherwise : atDeclaration(found)
-    }
     case 'setattr': {
       const [on, key] = [run.force(first), run.force(second)]
       const fields = on instanceof ClassValue ? on.statics : on instanceof Thing ? on.fields : undefined
@@ -179,8 +169,12 @@ export function callStandard(
         }),
       )
     }
-    default:
-      return defaultOf(run, name, given)
+    default: {
+      // `Path.iterdir(folder)`
+      const [, method] = /^pathlib\.Path\.(\w+)$/.exec(name) ?? []
+      const path = method && run.force(first)
+      return method && isText(path) ? callText(run, folders, path, method, given.slice(1)) : defaultOf(run, name, given)
+    }
   }
 }
 

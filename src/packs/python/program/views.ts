@@ -90,7 +90,8 @@ const READS_ROWS = /\b(?:get_queryset|filter_queryset|get_object|self\.queryset)
 const FOR_ALL =
   /^(?:get_(?:serializer\w*|permissions|authenticators|throttles|parsers|renderers|context\w*)|check_\w+|initial\w*|dispatch|setup|finalize_response|handle_exception)$/
 
-const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b/
+// Classes such as `FCMDeviceViewSet` extend `ModelViewSet` in their libraries.
+const ALL_ACTIONS = /(?<!ReadOnly)ModelViewSet\b|\b(?:APNS|FCM|GCM|WebPush|WNS)Device(?:Authorized)?ViewSet\b/
 /** The methods that a class for WebSockets may have. */
 const MESSAGES = ['open', 'on_connect', 'on_message', 'on_receive', 'on_close', 'on_disconnect']
 const VERBS = ['get', 'post', 'put', 'patch', 'delete']
@@ -157,7 +158,7 @@ export class Views {
       return [{ root, path: '', parts: family.map((each) => this.#partOf(each, each.code)) }]
     }
     const methods = family.flatMap((each) => this.#methodsOf(each))
-    const getsParameters = !family.some((each) => each.bases().some(isAiohttpView))
+    const getsParameters = !family.some((each) => each.bases().some(isAiohttpView)) && !methods.some(removesParameters)
     const answers = this.#answersOf(family, methods, { kind, bases, usual, router })
       .filter(({ root }) => !allowed || allowed.includes(root))
       .filter(({ root, path }, at, all) => all.findIndex((each) => each.root === root && each.path === path) === at)
@@ -376,6 +377,10 @@ export class Views {
 
 /** The methods of these classes read the parameters of the path from the request. Decorators may pass them to some. */
 const isAiohttpView = (base: Value): boolean => base instanceof Library && /^aiohttp\.(?:\w+\.)*View$/.test(base.name)
+
+/** Whether a method removes parameters of the path before those for HTTP methods get them. */
+const removesParameters = ({ name, text }: Method): boolean =>
+  name === 'dispatch' && /\bkwargs\.pop\(|\bdel kwargs\b/.test(text)
 
 const isMappingOf = (code: Expression, name: string): boolean =>
   code.is === 'member' && code.name === 'mapping' && nameOf(code.of) === name
