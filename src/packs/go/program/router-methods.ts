@@ -129,6 +129,8 @@ interface Description {
   methods?: string[]
   route?: Route
   isCombined?: true
+  /** Set if a handler without a path of its own gets all requests below. */
+  isPrefix?: boolean
   /** Set for a route that still needs a handler. */
   isIncomplete?: true
 }
@@ -284,10 +286,14 @@ function handle(method: MethodCall): Value | undefined {
   if (!handler) return undefined
   const [first, second] = given.slice(0, -1).map(({ value }) => pathOf(run, value))
   // `r.Path("/orders").HandlerFunc(list)`
-  if (first === undefined)
-    return name.startsWith('Handler') && isRouter(on) && !isRequest(run.force(handler.value))
-      ? addRoute(method, [], '', handler)
-      : undefined
+  if (first === undefined) {
+    if (!name.startsWith('Handler') || !isRouter(on) || isRequest(run.force(handler.value))) return undefined
+    // `r.PathPrefix("/files").Handler(files)`
+    const isPrefix = described.get(on)?.isPrefix
+    const route = addRoute(method, [], isPrefix ? '/*' : '', handler)
+    if (isPrefix && route instanceof Thing) described.get(route)!.isPrefix = true
+    return route
+  }
   // WebDAV has further methods.
   if (typeof first === 'string' && /^[A-Z]+$/.test(first))
     return second === undefined ? undefined : addRoute(method, [first], second, handler)
@@ -335,7 +341,8 @@ function group(method: MethodCall): Thing | undefined {
     return on
   }
   const made = run.group(on, path ?? '')
-  if (known) described.set(made, known)
+  const isPrefix = method.name === 'PathPrefix'
+  if (known || isPrefix) described.set(made, { ...known, isPrefix })
   for (const each of path === undefined ? given : others) {
     const value = run.force(each.value)
     if (!(value instanceof FunctionValue) || isRequestHandler(value)) continue
@@ -391,9 +398,11 @@ function methods(method: MethodCall): Value | undefined {
   const path = isWhole ? pathOf(run, given[1]?.value ?? null) : undefined
   if (path !== undefined) return addRoute(method, all, path, given.at(-1)!)
   if (all.length === 0) all.push('ALL')
-  const route = described.get(on)?.route
+  const { route, isPrefix } = described.get(on) ?? {}
   if (route) {
     route.methods = all
+    // Such a handler is for a single path.
+    if (isPrefix && all[0] !== 'ALL') route.path = ''
     return on
   }
   const result = run.group(on)

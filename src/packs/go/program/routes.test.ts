@@ -139,9 +139,12 @@ func main() {
 		r.PathPrefix("/api").Subrouter().Methods(route.Method).Path(route.Pattern).Name(route.Name).Handler(logged(route.Handler))
 	}
 	r.NewRoute().Handler(orders).Methods("PUT").PathPrefix("/{version}").Path("/orders")
+	r.PathPrefix("/files").Handler(files)
+	r.PathPrefix("/logs").Handler(logs).Methods("GET")
+	r.PathPrefix("/v1").Path("/carts").Handler(carts)
 }
 `,
-    ['GET /api/orders', 'POST /api/orders', 'PUT /:version/orders'],
+    ['ALL /files/*', 'ALL /v1/carts', 'GET /api/orders', 'GET /logs', 'POST /api/orders', 'PUT /:version/orders'],
   ],
   [
     'Chi, with functions that get a context of the application, and types for routes',
