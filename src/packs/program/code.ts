@@ -36,7 +36,7 @@ export type Expression = Span &
     | { is: 'other'; parts: readonly Expression[] }
   )
 
-export type Operator = '==' | '!=' | '!' | '&&' | '||' | 'in' | 'typeof' | '-'
+export type Operator = '==' | '!=' | '>' | '!' | '&&' | '||' | 'in' | 'typeof' | '-'
 
 /** `name` is set for a keyword argument, and "**" if the value is spread as such. */
 export interface Argument {

@@ -67,7 +67,7 @@ export class Functions {
     const self = code.self ?? (fn.self === undefined ? undefined : this.#run.language.selfName)
     if (self) scope.names.set(self, fn.self ?? new Thing(self))
     if (fn.owner && fn.self !== undefined) scope.names.set('super', new Base(fn.owner, fn.self))
-    this.#bindParameters(fn, given, scope)
+    this.#bindParameters(fn, given, scope, call)
     this.#active.set(code, active + 1)
     try {
       const result = this.#frames.within(call, () => {
@@ -81,14 +81,14 @@ export class Functions {
     }
   }
 
-  #bindParameters(fn: FunctionValue, given: readonly Given[], scope: Scope): void {
+  #bindParameters(fn: FunctionValue, given: readonly Given[], scope: Scope, call: Call | undefined): void {
     const byPosition = given.filter(({ name }) => name === undefined)
     const named = new Map(given.flatMap(({ name, value }) => (name === undefined ? [] : [[name, value] as const])))
     let position = 0
     for (const { to, type, otherwise, isRest, isNamedRest } of fn.code.parameters) {
       const name = to.is === 'name' ? to.name : ''
       let value: Value | undefined
-      if (isRest) value = this.#rest(fn, byPosition.slice(position), type)
+      if (isRest) value = this.#rest(fn, byPosition.slice(position), type, call)
       else if (isNamedRest) value = recordOf(named)
       else value = named.has(name) ? named.get(name) : byPosition[position++]?.value
       named.delete(name)
@@ -98,13 +98,15 @@ export class Functions {
     }
   }
 
-  #rest(fn: FunctionValue, given: readonly Given[], type: Expression | undefined): List {
+  #rest(fn: FunctionValue, given: readonly Given[], type: Expression | undefined, call: Call | undefined): List {
     // If no caller gives any, only the type of the items is known.
     const declared = given.length === 0 && type ? this.#run.force(this.#run.evaluate(type, fn.scope)) : undefined
-    return new List(
+    const list = new List(
       given.map(({ value }) => value),
       declared,
     )
+    if (call?.code.is === 'call' && !call.code.given.some(({ value }) => value.is === 'spread')) list.isComplete = true
+    return list
   }
 
   /** Returns an argument that no caller gives: an instance of its declared type, if that is known. */

@@ -37,6 +37,8 @@ export function operate(operator: Operator, left: Value, right: Value): boolean 
     case '!=':
       if (isPlain(left) && isPlain(right)) return (left === right) === (operator === '==')
       return (left === null && isObject(right)) || (right === null && isObject(left)) ? operator === '!=' : undefined
+    case '>':
+      return typeof left === 'number' && typeof right === 'number' ? left > right : undefined
     case '!': {
       const value = truth(left)
       return value === undefined ? undefined : !value

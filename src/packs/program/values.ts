@@ -31,6 +31,8 @@ const MOST_ITEMS = 1000
 export class List {
   /** Set for the results of a function that returns several values. */
   isTuple?: true
+  /** Set for the arguments of a call, whose number is certain. */
+  isComplete?: true
   readonly items: Value[]
   /** The declared type of unknown items. */
   readonly type?: Value | undefined

@@ -65,6 +65,11 @@ const FUNCTIONS: Readonly<Record<string, LibraryFunction>> = {
     return new List([...items, ...others].slice(0, MOST_ITEMS), list instanceof List ? list.type : undefined)
   },
   string: (_, [value]) => value,
+  // `func mount(r *gin.Engine, prefix ...string) { if len(prefix) > 0 { … } }`
+  len: (run, [value = null]) => {
+    const list = run.force(value)
+    return list instanceof List && list.isComplete ? list.items.length : undefined
+  },
   make: made,
   new: created,
   'encoding/json.Marshal': (_, [value = null]) => new List([value]),

@@ -44,7 +44,7 @@ const PRECEDENCE: Readonly<Record<string, number>> = {
   '&': 5,
   '&^': 5,
 }
-const OPERATORS: Readonly<Record<string, Operator>> = { '==': '==', '!=': '!=', '&&': '&&', '||': '||' }
+const OPERATORS: Readonly<Record<string, Operator>> = { '==': '==', '!=': '!=', '>': '>', '&&': '&&', '||': '||' }
 const UNARY = new Set(['!', '&', '*', '-', '+', '^', '<-', '~'])
 const MOST_DEPTH = 150
 

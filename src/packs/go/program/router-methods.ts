@@ -298,6 +298,9 @@ function handle(method: MethodCall): Value | undefined {
   if (typeof first === 'string' && /^[A-Z]+$/.test(first))
     return second === undefined ? undefined : addRoute(method, [first], second, handler)
   if (name === 'Add' || name === 'Register') return undefined
+  // `r.Handle(method, "/orders", list)`
+  const isMethod = typeof first !== 'string' && !startsPath(first) && second !== undefined && startsPath(second)
+  if (isMethod) return addRoute(method, [], second, handler)
   const { methods, path } = patternOf(first)
   return addRoute(method, methods, path, handler)
 }
@@ -308,15 +311,17 @@ const isRequest = (value: Value) =>
 
 /** Splits a pattern such as "GET /orders", "GET api.example.com/orders" or "GET:/orders". */
 function patternOf(pattern: PathText): { methods: string[]; path: PathText } {
-  const [first, ...others] = typeof pattern === 'string' ? [pattern] : pattern.parts
+  const [start, ...others] = typeof pattern === 'string' ? [pattern] : pattern.parts
   const [second] = others
   // `method + " /orders"`
-  if (first instanceof Thing && typeof second === 'string' && second.startsWith(' '))
+  if (start instanceof Thing && typeof second === 'string' && second.startsWith(' '))
     return { methods: [], path: new Text([second.trimStart(), ...others.slice(1)]) }
-  const [all = '', method] = (typeof first === 'string' && /^([A-Z]+)(?::|\s+)(?:[\w.-]+(?=\/))?/.exec(first)) || []
-  if (!method || typeof first !== 'string') return { methods: [], path: pattern }
+  if (typeof start !== 'string') return { methods: [], path: pattern }
+  // The method may be empty.
+  const first = start.trimStart()
+  const [all = '', method] = /^([A-Z]+)(?::|\s+)(?:[\w.-]+(?=\/))?/.exec(first) ?? []
   const rest = first.slice(all.length)
-  return { methods: [method], path: others.length > 0 ? new Text([rest, ...others]) : rest }
+  return { methods: method ? [method] : [], path: others.length > 0 ? new Text([rest, ...others]) : rest }
 }
 
 function setPrefix({ run, on, given }: MethodCall): Thing {

@@ -29,6 +29,37 @@ function routesOf(program: string) {
 
 test.each([
   [
+    'net/http, with an optional prefix, and with methods that are empty or only known when the program runs',
+    `
+=== main.go
+package main
+import (
+	"net/http"
+	"github.com/gin-gonic/gin"
+)
+func main() {
+	mux := http.NewServeMux()
+	addHealth(mux)
+	admin := http.NewServeMux()
+	addHealth(admin, "/admin")
+	add(mux, "", "/files")
+	r := gin.New()
+	for method, handler := range handlers() {
+		r.Handle(method, "/plugins/:name", handler)
+	}
+}
+func addHealth(mux *http.ServeMux, prefix ...string) {
+	base := "/health"
+	if len(prefix) > 0 {
+		base = prefix[0]
+	}
+	mux.HandleFunc("GET "+base+"/live", live)
+}
+func add(mux *http.ServeMux, method, path string) { mux.HandleFunc(method+" "+path, files) }
+`,
+    ['ALL /files', 'ALL /plugins/:name', 'GET /admin/live', 'GET /health/live'],
+  ],
+  [
     'net/http, with methods and hosts in patterns',
     `
 === main.go
