@@ -24,6 +24,8 @@ export function withValues(all: readonly string[], start: number, values: Readon
 }
 
 const ASSIGNS = /^(?:=>|:=|[-+*/%|&^]?=)$/
+// `total++`, `note ??= text`
+const CHANGES = /^(?:\+ \+|- -|(?:\?\?|\|\||&&|[*/<>]) =)$/
 const DECLARES = /^(?:as|const|del|for|func|function|global|import|lambda|let|nonlocal|var|&)$/
 
 /** Whether a variable may get another value in the code from `start`, or an inner function has one with this name. */
@@ -32,7 +34,8 @@ export function isAssigned(texts: readonly string[], name: string, start: number
     let next = at + 1
     // `total, err := sum(orders)`
     while (texts[next] === ',' && isWord(texts[next + 1])) next += 2
-    if (ASSIGNS.test(texts[next] ?? '') || texts.slice(next, next + 2).join('') === '++') return true
+    if (ASSIGNS.test(texts[next] ?? '') || CHANGES.test(texts.slice(next, next + 2).join(' '))) return true
+    if (/^(?:\+ \+|- -)$/.test(texts.slice(at - 2, at).join(' '))) return true
     let before = at - 1
     while (texts[before] === ',' && isWord(texts[before - 1])) before -= 2
     if (DECLARES.test(texts[before] ?? '')) return true
