@@ -34,7 +34,10 @@ export const hasEffect = (texts: readonly string[], start: number, end: number):
 function endOfLogging({ texts, pairs }: Tokens, start: number, loggers?: ReadonlySet<string>): number | undefined {
   let end = start
   while (isWord(texts[end]) && texts[end + 1] === '.') end += 2
-  const isLogger = end === start + 2 && loggers?.has(texts[start]!)
+  // `config.Log().Error("…")`
+  const isReturned = /^log(?:ger)?$/i.test(texts[end] ?? '') && texts.slice(end + 1, end + 4).join('') === '().'
+  if (isReturned) end += 4
+  const isLogger = isReturned || (end === start + 2 && loggers?.has(texts[start]!))
   const method = isLogger ? texts[end] : LOGGER.exec(texts.slice(start, end + 1).join(''))?.[1]
   if (!method || !LEVEL.test(method) || texts[end + 1] !== '(') return undefined
   for (let open = end + 1; texts[open] === '('; open = end + 2) {

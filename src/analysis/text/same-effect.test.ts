@@ -141,6 +141,7 @@ test.each<[LanguageId, before: string, after: string]>([
     'func pay() {\n\tl := log.WithField("a", a)\n\tl.WithField("b", b).Info("x")\n\trun()\n}',
     'func pay() {\n\tl := log.WithField("a", a)\n\tl.Info("y")\n\trun()\n}',
   ],
+  ['go', 'func pay() {\n\ts.Log().Error("x", a)\n\trun()\n}', 'func pay() {\n\ts.Log().Error("y")\n\trun()\n}'],
 ])('finds the same effect in %s: %j, %j', (language, before, after) => {
   expect(isSame(language, before, after)).toBe(true)
 })
@@ -236,6 +237,7 @@ test.each<[LanguageId, before: string, after: string]>([
     'def pay():\n    try:\n        run()\n    except A as b:\n        end(b)',
     'def pay():\n    try:\n        run()\n    except A:\n        end(b)',
   ],
+  ['go', 'func pay() {\n\ts.Log().Add("x")\n}', 'func pay() {\n\ts.Log().Add("y")\n}'],
   ['go', 'func pay() {\n\tl := shop.With(a)\n\tl.Info("x")\n}', 'func pay() {\n\tl := shop.With(a)\n\tl.Info("y")\n}'],
   ['python', 'def __init__(self, a: A):\n    run(a)', 'def __init__(self, a: B):\n    run(a)'],
 ])('finds another effect in %s: %j, %j', (language, before, after) => {
