@@ -47,7 +47,7 @@ const SHAPES =
 const FORMS = /(?:^|\/)forms?(?:\/(?:.+\/)?[^/]+)?\.py$/
 const hasForms = (text: string): boolean => /^class\s+\w+\([^)]*[fF]orm\w*[,)]|^from\s+\.\w+\s+import\b/m.test(text)
 /** `schemas/service.go`, `configuration/schema/server.go` */
-const NO_SHAPES = /\/(?:handlers?|services?)\.\w+$|(?:^|\/)(?:config(?:uration)?|settings)\//
+const NO_SHAPES = /\/(?:handlers?|services?)\.\w+$|(?:^|\/)config(?:uration)?\/(?:.+\/)?schemas?\//
 /** The description of an API, but not a generated client. */
 const OPEN_API = /^(?!.*\bclient\b)(?:.*[/.])?open-?api(?:\/index)?\.(?:[cm]?[jt]s|py|go)$/i
 /** `openapi/orders/place.ts` */

@@ -9,16 +9,17 @@ const STORE =
 const MODEL: Record<LanguageId, RegExp> = {
   typescript:
     /^(?:export\s+)?(?:default\s+|abstract\s+)*(?:class|async)\s|=\s*async\b|\b[A-Z]\w+\.(?:create|destroy|find|update)\w*\(|^[ \t]*attributes\s*:/m,
-  python: /^class\s+\w+(?:\((?![^)]*\b\w*(?:Enum|Error|Exception)\b)[^)]*\))?:|^from\s+\.\w+\s+import\b/m,
+  python:
+    /^class\s+\w+(?:\((?![^)]*\b\w*(?:Enum|Error|Exception|NamedTuple|TypedDict)\b)[^)]*\))?:|^from\s+\.\w+\s+import\b/m,
   go: /^type\s+[A-Z]\w*\s+struct\b|^func\s+\(\w+\s+\*?[A-Z]/m,
 }
 const DATABASE =
   /^(?!.*\b(?:cmd|commands?|controllers?|handlers?)\/)(?:.+\/)?(?:daos?|database|datastore|db|repositor(?:y|ies))\/(?:[^/]+\/){0,2}[^/]+\.(?:[cm]?[jt]s|py|go)$/
 /** Without tables, `api/models/order.go` is a request, and `models/view/order.go` or `models/rules/stock.ts` uses models. */
-const NO_MODELS = /(?:^|\/)(?:api\/models?(?:\/[^/]+)?\.go$|models?\/[^/]+\/)/i
+const NO_MODELS = /(?:^|\/)(?:api\/models?(?:\/[^/]+)?\.go$|models?\/[^/]+\/)|[.-](?:dto|strategy)\b/i
 const OTHER_MODELS = anyPattern(
-  // Models of machine learning and of programs in a terminal, and responses
-  /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet|ApiProperty)\b/m,
+  // Models of machine learning and of programs in a terminal, and the types of requests and results
+  /\b(?:keras|sklearn|tensorflow|torch|transformers|charmbracelet|ApiProperty|pydantic)\b/m,
   // Go code that runs in the background, or keeps its state to itself
   /\bgo func\(|\bmake\(chan\b|^\t\w+\s+sync\.(?:RW)?Mutex\b|^type\s+[A-Z]\w*\s+struct\s*\{\s*[a-z]\w*[ ,]/m,
   // `func Install(ctx context.Context, model Model) error {`

@@ -59,6 +59,8 @@ export const goSql: Pack = {
     { layer: 'data', imports: STORES },
     // A file that creates its tables
     { layer: 'data', registers: /"database\/sql"[\s\S]*?`[^`]*\bCREATE\s+TABLE\b/ },
+    // Pop, GORM and XORM call it for the name of a model's table.
+    { layer: 'data', registers: /^func \([^()]*\) TableName\(/m },
     // `ID int `db:"id"``
     { layer: 'data', uses: /`(?:[^`\n]*\s)?(?:bson|bun|db|gorm|pg|xorm):"/ },
     { layer: 'data', uses: /\.BeginTx\(|\bdb\.(?:Exec|Query|QueryRow)(?:Context)?\(/ },

@@ -100,8 +100,8 @@ export const typescriptQueues: Pack = {
     '@trigger.dev/sdk': ['Trigger.dev', 'queue'],
   },
   roles: [
-    // BullMQ: `async (job: Job<Order>) => {`
-    { layer: 'entry', handles: /\(\s*job\s*:\s*Job\b/ },
+    // BullMQ: `async (job: Job<Order>) => {`, `async process(job: Job<Order>) {`
+    { layer: 'entry', handles: /\basync\s*(?:process\s*)?\(\s*job\s*:\s*Job\b/ },
     {
       layer: 'entry',
       registers:
