@@ -107,13 +107,15 @@ ${lines.join('\n')}
     'pages/api/carts.ts': page(),
     'pages/api/orders.ts': page().replaceAll('src/service', 'src/orders'),
     'pages/api/pay.ts': "export { default } from '../../src/pay'\n",
+    'pages/api/shops.ts': page().replace('cancel, list', 'cancel') + "import { list } from '../../src/shops'\n",
     'src/orders.ts': service('list', 1) + service('cancel', 1),
     'src/pay.ts': page(),
     'src/service.ts': service('list', 1) + service('cancel', 1),
     'shops.py': view(),
   }
   const after = {
-    'pages/api/carts.ts': page('  log()'),
+    'pages/api/carts.ts': page('  log()').replace('cancel,', 'cancel, log,'),
+    'pages/api/shops.ts': page().replace('cancel, list', 'cancel') + "import { list } from '../../src/carts'\n",
     'src/orders.ts': service('list', 1) + service('cancel', 2),
     'src/pay.ts': page().replace('    return remove', '    log()\n    return remove'),
     'shops.py': view('        log()'),
@@ -122,6 +124,7 @@ ${lines.join('\n')}
     'DELETE /api/carts': 'handler changed',
     'DELETE /api/orders': 'behaviour changed via cancel()',
     'DELETE /api/pay': 'handler changed',
+    'GET /api/shops': 'handler changed',
     'POST /shops': 'handler changed',
   })
 })

@@ -19,6 +19,8 @@ import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
 import { startWithDecorators } from '../text/bodies.ts'
+import { textBefore } from '../text/docstrings.ts'
+import { reimportedNames } from '../text/imported-names.ts'
 import { takenFrom } from './bundles.ts'
 import { entryDefsOf, entryKey, type WholeDefinition, wholeDefinitions } from './definitions.ts'
 import { earlierEntries, type WasThere } from './earlier-entries.ts'
@@ -371,7 +373,13 @@ function changeOf(
   }
   const isBodyEdited = () => {
     const end = bodyEnd(file, definition)
-    return isTouched(change, path, line, end, otherLines(file, definition, root))
+    const others = otherLines(file, definition, root)
+    if (isTouched(change, path, line, end, others)) return true
+    if (!wholeFile || others.size === 0 || !changed) return false
+    // The other lines contain the imports.
+    const reimported = reimportedNames(textBefore(changed.content, changed.hunks), changed.content)
+    const words = new Set(file.lines.flatMap((text, at) => (others.has(at + 1) ? [] : (text.match(/[\w$]+/g) ?? []))))
+    return reimported.some((name) => words.has(name))
   }
   const isOwnTouched = (isDeclared || isDecorated || (isBodyTouched && isBodyEdited())) && !isMoved() && !isRefactored()
   // Other classes of the file may have methods with the same name.

@@ -18,6 +18,16 @@ export const importedNames = ofLastText((text): readonly ImportedName[] =>
   Array.from(text.matchAll(IMPORT), ([, clause = '', specifier = '']) => namesIn(clause, specifier)).flat(),
 )
 
+/** Returns the names that a text now imports from another module, or under another of its names. */
+export function reimportedNames(before: string, now: string): string[] {
+  const idOf = ({ name, specifier }: ImportedName) => `${name} ${specifier}`
+  const earlier = new Map(importedNames(before).map((each) => [each.local, idOf(each)]))
+  return importedNames(now).flatMap((each) => {
+    const id = earlier.get(each.local)
+    return id === undefined || id === idOf(each) ? [] : each.local
+  })
+}
+
 function namesIn(clause: string, specifier: string): ImportedName[] {
   const names = clause.replace(/^\s*type\s+(?=[\w$*{])/, '')
   const typed = names === clause ? {} : ({ isType: true } as const)
