@@ -77,8 +77,10 @@ test('relates a change only to the HTTP methods whose code it edits', () => {
   const service = (name: string, value: number) => `export const ${name} = () => {\n  return ${value}\n}\n`
   const page = (...lines: string[]) => `import { cancel, list } from '../../src/service'
 
+const LIMIT = 10
+
 const show = (req, res) => {
-  res.json(list())
+  res.json(list(LIMIT))
 }
 
 const remove = (req, res) => {
@@ -106,6 +108,7 @@ ${lines.join('\n')}
   const before = {
     'pages/api/carts.ts': page(),
     'pages/api/orders.ts': page().replaceAll('src/service', 'src/orders'),
+    'pages/api/items.ts': page(),
     'pages/api/pay.ts': "export { default } from '../../src/pay'\n",
     'pages/api/shops.ts': page().replace('cancel, list', 'cancel') + "import { list } from '../../src/shops'\n",
     'src/orders.ts': service('list', 1) + service('cancel', 1),
@@ -115,6 +118,7 @@ ${lines.join('\n')}
   }
   const after = {
     'pages/api/carts.ts': page('  log()').replace('cancel,', 'cancel, log,'),
+    'pages/api/items.ts': page().replace('10', '20'),
     'pages/api/shops.ts': page().replace('cancel, list', 'cancel') + "import { list } from '../../src/carts'\n",
     'src/orders.ts': service('list', 1) + service('cancel', 2),
     'src/pay.ts': page().replace('    return remove', '    log()\n    return remove'),
@@ -124,6 +128,7 @@ ${lines.join('\n')}
     'DELETE /api/carts': 'handler changed',
     'DELETE /api/orders': 'behaviour changed via cancel()',
     'DELETE /api/pay': 'handler changed',
+    'GET /api/items': 'handler changed',
     'GET /api/shops': 'handler changed',
     'POST /shops': 'handler changed',
   })

@@ -11,6 +11,7 @@ const CASE = /^\s*case\s+((?:(?:http\.)?(?:Method\w+|["'][A-Z]+["'])[\s,|]*)+):/
 const OR = /\|\||\bor\b|\bnot\b|!/
 const LEAVES = /^\s*(?:return|raise|throw)\b/
 const AND = /&&|\band\b/
+const CONSTANT = /^(?:const|let|var)\s+([\w$]+)/
 const EXPORTED = /^\s*export\b/
 
 const indentOf = (text: string): number => text.search(/\S|$/)
@@ -55,7 +56,7 @@ export function linesForOthers(
   return found
 }
 
-/** Returns the lines of a file that only matter for other HTTP methods, with the functions and imports that only these need. */
+/** Returns the lines of a file that only matter for other HTTP methods, with the declarations and imports that only these need. */
 export function linesOfFileForOthers(
   lines: readonly string[],
   fns: readonly Declared[],
@@ -68,7 +69,11 @@ export function linesOfFileForOthers(
     const word = new RegExp(`(?<![\\w$])${quoted(name)}(?![\\w$])`)
     return left.some((text, at) => (at + 1 < outside.line || at + 1 >= outside.end) && word.test(text))
   }
-  const local = new Set(bodiesOf(lines, fns).filter(({ line }) => !EXPORTED.test(lines[line - 1]!)))
+  const constants = lines.flatMap((text, at) => {
+    const name = CONSTANT.exec(text)?.[1]
+    return name ? { name, line: at + 1 } : []
+  })
+  const local = new Set(bodiesOf(lines, [...fns, ...constants]).filter(({ line }) => !EXPORTED.test(lines[line - 1]!)))
   for (let before = 0; before !== local.size; ) {
     before = local.size
     for (const body of local)
