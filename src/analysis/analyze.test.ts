@@ -218,12 +218,13 @@ test('links no files that are imported without being used', () => {
   writeFiles(repo, {
     'shop/mails.py': 'def send():\n    pass\n',
     'shop/stock.py': 'def take():\n    pass\n',
+    'shop/rates.py': 'class Rate:\n    pass\nclass Vat:\n    pass\nclass Net:\n    pass\nregister(Rate)\n',
     'shop/types.py': 'class Order:\n    pass\n',
     'shop/signals.py': '@receiver(saved)\ndef log():\n    pass\n',
     'shop/models.py': 'class Cart(Base):\n    pass\n',
     'shop/orders.py': [
       'from shop import mails, stock',
-      'from shop import signals',
+      'from shop import rates, signals',
       'from shop.models import Cart  # noqa: F401',
       'if TYPE_CHECKING:',
       '    from shop.types import Order',

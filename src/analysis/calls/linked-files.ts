@@ -58,9 +58,15 @@ function typesOnly(run: Run, path: string, { byFile }: CallPairs): (file: string
   }
 }
 
-/** Calls and decorators at the top level run when a module is imported, like those of `signals.py`. */
-const actsWhenImported = (text: string, path: string): boolean =>
-  path.endsWith('.py') && /^(?:@|[a-z_][\w.]*\()/m.test(text)
+const ACTION = /^(?:@|[a-z_][\w.]*\()/gm
+const DECLARATION = /^(?:(?:async[ \t]+)?def|class)\b/gm
+
+/** Whether a module like `signals.py` mostly contains calls and decorators that run when it is imported. */
+function actsWhenImported(text: string, path: string): boolean {
+  const actions = path.endsWith('.py') ? (text.match(ACTION)?.length ?? 0) : 0
+  return actions > 0 && actions * 2 >= (text.match(DECLARATION)?.length ?? 0)
+}
+
 /** `from . import models  # noqa: F401` */
 const MEANT_UNUSED = /^[ \t]*(?:from|import)\b.*#.*\b(?:noqa|unused-import)\b/gm
 const WORD = /[\w$]+/g
