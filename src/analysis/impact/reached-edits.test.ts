@@ -91,6 +91,7 @@ test.each<[path: string, edit: string, text: string, others: string[], reaching:
   ],
   ['a.ts', "if (typeof note === 'string' && total) { a() }", SCRIPT, ['pay(5)'], ["pay(5, '')"]],
   ['a.ts', 'if (open() && note) { a() }', SCRIPT, [], ['pay(5)']],
+  ['a.ts', 'if (note === kind) { a() }', SCRIPT, ["pay(5, 'b', 'c')"], ["pay(5, 'b', 'b')", "pay(5, 'card')"]],
   ['a.ts', 'if (!note) { a() }', SCRIPT, ["pay(5, 'a')"], ['pay(5)']],
   ['a.ts', 'if (note) { a() }\n  note = kind', SCRIPT, [], ['pay(5)']],
   ['a.ts', 'if (note) { a() } else { b() }', SCRIPT, [], ['pay(5)', "pay(5, 'a')"]],

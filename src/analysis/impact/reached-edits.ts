@@ -53,11 +53,16 @@ const READS_ARGUMENTS = /^(?:arguments|eval|locals|vars)$/
 
 /** Whether a call may reach code that the change edits. Its constants may exclude the conditions around that code. */
 export function reachesEdit(affected: AffectedNames, name: string, call: CallArguments, language: LanguageId): boolean {
+  const all = [...call.texts, ...call.values.values()]
   const fixed = (text = '') => {
     const { texts } = tokensOf(text, language)
     // In Python, a token for the new line comes first.
-    const [value] = texts.slice(language === 'python' ? 1 : 0)
-    return texts.length === (language === 'python' ? 2 : 1) && isFixed(value) ? value : undefined
+    const [value = ''] = texts.slice(language === 'python' ? 1 : 0)
+    if (texts.length !== (language === 'python' ? 2 : 1) || !isFixed(value)) return undefined
+    // The functions can't distinguish other strings, so that calls with different messages share an answer.
+    return /^"[^'"]+$/.test(value) && !codeOf(affected).includes(value.slice(1))
+      ? `"${OTHER}${all.indexOf(text)}`
+      : value
   }
   const passed = {
     order: call.texts.map(fixed),
@@ -73,6 +78,9 @@ export function reachesEdit(affected: AffectedNames, name: string, call: CallArg
   return answer
 }
 
+const OTHER = '\uE000'
+const codeOf = oncePer(({ functions }: AffectedNames) => [...functions.values()].flat().join('\n'))
+
 // Most calls pass the same constants.
 const answers = oncePer((_: AffectedNames) => new Map<string, boolean>())
 
@@ -81,15 +89,15 @@ const effectsOf = oncePer(({ functions }: AffectedNames) =>
     const [language, name = ''] = key.split(' ') as [LanguageId, string]
     const versions = functions.get(name)
     if (!versions || (language === 'python' && versions.some((code) => HAS_DECORATOR.test(code)))) return undefined
-    const found = versions.flatMap((code) => {
+    const read = (code: string) => {
       // Otherwise, a context would be left out, and the other parameters would move.
       const essence = essenceOf(language === 'go' ? code.replace(/\bctx\b/g, 'ctx_') : code, language, true)
-      return essence ? effectOf(essence) : []
-    })
-    const [before, after] = found
-    return before && after && !found.some(({ texts }) => texts.some((text) => READS_ARGUMENTS.test(text)))
-      ? [before, after]
-      : undefined
+      const effect = essence && effectOf(essence)
+      return effect?.texts.some((text) => READS_ARGUMENTS.test(text)) ? undefined : effect
+    }
+    const before = read(versions[0])
+    const after = versions[0] === versions[1] ? before : read(versions[1])
+    return before && after && [before, after]
   }),
 )
 
@@ -102,8 +110,9 @@ function mayReach(
 ): boolean {
   const effects = levels > 0 ? effectsOf(affected)(`${language} ${name}`) : undefined
   if (!effects) return true
-  const [before, after] = effects.map((effect) => forCall(effect, passed, language)) as [Effect?, Effect?]
-  if (!before || !after || !areSame(before, after, () => false)) return true
+  const before = forCall(effects[0], passed, language)
+  const after = effects[0] === effects[1] ? before : forCall(effects[1], passed, language)
+  if (!before || !after || (before !== after && !areSame(before, after, () => false))) return true
   const { texts } = after
   const open = openOf(texts, language)
   const start = closing(texts, open)
