@@ -10,7 +10,7 @@ import type { RunningProgram } from './interpreter.ts'
 import { contains } from './origins.ts'
 import type { Outline } from './outline.ts'
 import { type Route, routerPlaces } from './route.ts'
-import { type ClassValue, type FunctionValue, type PathText, type Router, Thing, type Value } from './values.ts'
+import { ClassValue, type FunctionValue, type PathText, type Router, Thing, type Value } from './values.ts'
 
 /** The files of a program. */
 export interface Sources {
@@ -335,7 +335,7 @@ function pathOf(run: RunningProgram, parts: readonly PathText[]): string | undef
       } else if (path.endsWith(':')) path += lastName(piece)
       else {
         // `"/" + shop.slug` always adds a part, but `"/" + config.start` may not.
-        const isPart = pieces[index - 1] === '/' && IDENTIFIES.test(piece.name)
+        const isPart = (pieces[index - 1] === '/' && IDENTIFIES.test(piece.name)) || isOfClass(piece)
         // Several settings may start the path.
         const isStart = isFirst || (ENVIRONMENT.test(piece.name) && ONLY_SETTINGS.test(path))
         if (isStart && !isPart) path += piece.name && `|${piece.name}|`
@@ -357,6 +357,13 @@ const nameInPath = (piece: Thing) => (piece.name ? `:${lastName(piece)}` : '*')
 
 /** Whether a value is a member of an item in an unknown list: `for (const { path } of routes)`. */
 const isOfItem = ({ memberOf }: Thing) => memberOf?.value instanceof Thing && !memberOf.value.name
+
+/** Whether a class inherits a value from a library: `f'{Order.handle.tag}/open'`. Unlike a setting, it is never empty. */
+function isOfClass({ memberOf }: Thing): boolean {
+  let value = memberOf?.value
+  while (value instanceof Thing && value.memberOf) ({ value } = value.memberOf)
+  return value instanceof ClassValue
+}
 
 /** Whether a path contains nothing but an unknown value. */
 const isOnly = (value: Thing, path: PathText) =>

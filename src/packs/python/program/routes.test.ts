@@ -1737,11 +1737,14 @@ class OrderAdmin(ModelAdmin):
     `
 === shop/urls.py
 from django.conf import settings
+from catalog.models import Base
+class Order(Base): ...
 API = settings.API_PREFIX.strip('/')
 FILES = getattr(settings, 'FILES_ROOT', 'files/')
 PAGES = getattr(settings, 'PAGES_ROOT', '')
 urlpatterns = [
     re_path('^{PAGES}help$'.format(PAGES=PAGES), views.help),
+    re_path(rf'^{Order.handle.tag}/open$', views.open_orders),
     path(f'{API}/orders', views.orders),
     path(FILES, include([path('images', views.images)])),
 ]
@@ -1751,7 +1754,7 @@ PAGES_ROOT = 'pages/'
 === docker/settings.py
 API_PREFIX = '/api'
 `,
-    ['ALL /api/shop/orders', 'ALL /files/images', 'ALL /pages/help'],
+    ['ALL /:tag/open', 'ALL /api/shop/orders', 'ALL /files/images', 'ALL /pages/help'],
   ],
   [
     'Connexion, with functions that a specification names',
