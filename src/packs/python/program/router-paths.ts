@@ -1,4 +1,5 @@
 import { firstFound } from '../../../../common/first-found.ts'
+import { isMethod } from '../../program/added-routes.ts'
 import type { Given, Interpreter } from '../../program/language.ts'
 import { type ClassValue, Library, List, Thing, type Value } from '../../program/values.ts'
 import { valueGiven } from './arguments.ts'
@@ -14,6 +15,9 @@ export interface RouterPath {
   /** Whether these methods are for a single row. */
   isOfRow: boolean
 }
+
+/** Each view set gets all paths of its router. */
+const MOST_PATHS = 40
 
 export const usualPaths = (row: string): readonly RouterPath[] => [
   {
@@ -51,7 +55,7 @@ export function pathsOfRouter(
   row: string,
 ): readonly RouterPath[] | undefined {
   const routes = run.force(firstFound(family, (each) => each.ownValue('routes')) ?? null)
-  if (!(routes instanceof List)) return undefined
+  if (!(routes instanceof List) || routes.items.length > MOST_PATHS) return undefined
   const paths = routes.items.flatMap((item) => routerPath(run, item, row) ?? [])
   return paths.length > 0 && paths.length === routes.items.length ? paths : undefined
 }
@@ -72,8 +76,9 @@ function routerPath(run: Interpreter, value: Value, row: string): RouterPath | u
   }
   const mapping = valueGiven(run, all, 'mapping', 1)
   const fields = mapping instanceof Thing ? [...mapping.fields] : []
-  const actions = fields.flatMap(([method, action]) =>
-    typeof action === 'string' ? [[method.toUpperCase(), action] as const] : [],
-  )
+  const actions = fields.flatMap(([name, action]) => {
+    const method = name.toUpperCase()
+    return isMethod(method) && typeof action === 'string' ? [[method, action] as const] : []
+  })
   return { path, actions, isOfRow: false }
 }
