@@ -719,9 +719,16 @@ export class Carts {
 }
 `
   const app = (prefix: string) =>
-    `const app = require('express')()\napp.use('${prefix}', require('./users'))\napp.get('/health', (req, res) => res.json(1))\n`
+    `const app = require('express')()\napp.use('${prefix}', require('./users'))\napp.get('/health', (req, res) => res.json(1))\napp.use(require('./config').ADMIN, require('./admin'))\n`
   const users = "const router = require('express').Router()\nrouter.get('/users', list)\nmodule.exports = router\n"
-  const before = { 'src/orders.controller.ts': orders('orders', 'user'), 'app.js': app('/api'), 'users.js': users }
+  const before = {
+    'src/orders.controller.ts': orders('orders', 'user'),
+    'admin.js': users.replace('/users', '/pages'),
+    'app.js': app('/api'),
+    'config.js': "exports.ADMIN = '/admin'\n",
+    'users.js': users,
+  }
+  expect(entriesOf(before, { 'config.js': "exports.ADMIN = '/manage'\n" })).toEqual({ 'GET /manage/pages': 'added' })
   expect(entriesOf(before, { 'src/orders.controller.ts': orders('orders', 'admin') })).toEqual({
     'GET /orders': 'handler changed',
     'POST /carts': 'handler changed',

@@ -103,7 +103,7 @@ export function findEntries(run: Run, registry: ServiceRegistry | null): Entries
     linesAt: (path) => lines(path)(),
     programs,
     wasThere: (file, definition) => before()(file, definition),
-    mayMove: once(() => run.reviewed.some(({ path }) => programs.reads(path))),
+    mayMove: once(() => run.files.some(({ path }) => programs.reads(path))),
     namesClass: (path, name) => classes(path)()(name),
     namesChanged: (path) => namesIn(path).length > 0,
   }
