@@ -78,6 +78,8 @@ export class ScriptModules implements Modules {
   readonly #sources: ScriptSources
   readonly #isRelevant: (file: string) => boolean
   readonly #modules = new Map<string, Module>()
+  /** The members that are being computed, with the files of their modules. */
+  readonly #searched = new Set<string>()
   /** Returns the modules that a file exports and that may add routes. */
   readonly #exportedModules = keeping((file) => {
     const found = (this.#sources.modulesIn?.(file).passedOn ?? []).map((specifier) =>
@@ -205,7 +207,7 @@ export class ScriptModules implements Modules {
     if (own !== undefined) return own
     if (module.exported.size === 0 && module.starred.length === 0) {
       const whole = this.#run.force(this.#whole(module))
-      if (name !== 'default') return this.#run.member(whole, name)
+      if (name !== 'default') return this.#memberOf(whole, module.file, name)
       return (whole instanceof Thing && whole.fields.get('default')) || whole
     }
     for (const specifier of name === 'default' ? [] : module.starred) {
@@ -215,6 +217,19 @@ export class ScriptModules implements Modules {
       if (found !== undefined) return found
     }
     return undefined
+  }
+
+  /** Returns a member of what a module exports, which may be another module: `module.exports = require('./orders')` */
+  #memberOf(whole: Value, file: string, name: string): Value | undefined {
+    const id = `${file} ${name}`
+    // Modules can export each other.
+    if (this.#searched.has(id)) return undefined
+    this.#searched.add(id)
+    try {
+      return this.#run.member(whole, name)
+    } finally {
+      this.#searched.delete(id)
+    }
   }
 
   #imported(from: string, specifier: string, name: string): Value {

@@ -2051,6 +2051,14 @@ express().get('/carts', list)
 import express from 'express'
 export { carts } from './carts'
 express().get('/cart', list)
+=== items.js
+import { missing } from './item'
+module.exports = require('./item')
+require('express')().get('/items', missing)
+=== item.js
+import { missing } from './items'
+export * from './items'
+require('express')().get('/item', missing)
 `
-  expect(routesOf(program)).toEqual(['GET /cart', 'GET /carts', 'GET /shops'])
+  expect(routesOf(program)).toEqual(['GET /cart', 'GET /carts', 'GET /item', 'GET /items', 'GET /shops'])
 })
