@@ -217,6 +217,8 @@ function addRoute(
   const value = isFunctionResult(handler.value) ? handler.value : run.force(handler.value)
   if (!isHandler(value) && (!isRouter(on) || !(value instanceof Thing))) return undefined
   if (!isRouter(on) && path !== '' && !startsPath(path)) return undefined
+  // `cache.Get("/orders", func() []Order { … })`
+  if (!isRouter(on) && handler.code.is === 'function' && handler.code.code.parameters.length === 0) return undefined
   // An own type may have such a method, too: `cache.Get(name, id)`.
   if (!isRouter(on) && on.type instanceof ClassValue && typeof path !== 'string') return undefined
   const router = run.routerOf(on)

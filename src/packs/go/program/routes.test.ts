@@ -79,7 +79,7 @@ func main() {
 }
 func isKnown(mux *http.ServeMux, r *http.Request) bool {
 	_, pattern := mux.Handler(r)
-	return pattern != ""
+	return pattern != "" && cache.Get("/known", func() bool { return true })
 }
 func logged(next http.Handler) http.Handler {
 	return http.HandlerFunc(func(w http.ResponseWriter, r *http.Request) {
