@@ -161,7 +161,15 @@ export function changedSymbols(
     const { t, text, oldNo = 0, newNo = 0 } = edit
     if (t === ' ' || BRACKETS.test(text) || TYPE_AT_END.test(text) || COMMENT_ONLY_LINE.test(text)) continue
     const [side, line] = t === '+' ? [now, newNo] : [old, oldNo]
-    const around = side.ownersOf(line)
+    const owners = side.ownersOf(line)
+    const isRemoved = t === '-' && owners.some((name) => !names.has(name))
+    const removed = isRemoved
+      ? old.bodies.find((body) => body.line <= line && line < body.end && !names.has(body.name))
+      : undefined
+    // A function inside of a removed one may have the same name as another.
+    const isGone = (name: string) =>
+      !!removed && old.bodies.some((each) => each.name === name && removed.line < each.line && each.end <= removed.end)
+    const around = removed ? owners.filter((name) => !isGone(name)) : owners
     if (around.length === 0) imports.push(edit)
     const statement = around.length === 0 ? extendedAt(side.lines, line) : undefined
     if (statement && (!statement.members || !extended.has(statement.name))) extended.set(statement.name, statement)

@@ -159,6 +159,13 @@ test.each([
     'def pay(a: int | None):\n    b, c = a\n    super().pay()\n',
     {},
   ],
+  // Functions inside of others may have the same name.
+  [
+    'a.py',
+    'def staff(fn):\n    @wraps(fn)\n    def run():\n        fn(1)\n    return run\n\ndef admin(fn):\n    def run():\n        fn()\n    return run\n',
+    'def admin(fn):\n    def run():\n        fn()\n    return run\n',
+    { staff: 'removed' },
+  ],
   // Functions, values and registries that use something changed
   [
     'a.py',
