@@ -236,7 +236,9 @@ export const usesCode = (run: Run, path: string, file: string): boolean =>
   run.findings.keep(`code of ${file} in ${path}`, () => {
     const names = namesOf(run)
     names.see(path)
-    const pairs = callPairs(path, run.textOf(path), run.workingFiles, null, names)
+    // It doesn't matter which function calls the other file, so read the text as a whole.
+    const whole = { ...names, functionsAt: () => [] }
+    const pairs = callPairs(path, run.textOf(path), run.workingFiles, null, whole)
     return calledFiles(run, path, pairs, (each) => each === file).length > 0
   })
 
