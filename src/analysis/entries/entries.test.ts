@@ -134,7 +134,7 @@ ${lines.join('\n')}
   })
 })
 
-test('ignores the new name of a router', () => {
+test('ignores the new names of routers and handlers', () => {
   const orders = (router: string, ...more: string[]) =>
     [
       `const ${router} = Router()`,
@@ -143,8 +143,22 @@ test('ignores the new name of a router', () => {
     ].join('\n')
   const carts = (router: string) =>
     `${router} = Blueprint("carts", __name__)\n\n\n@${router}.get("/carts")\ndef carts():\n    return find()\n`
-  const before = { 'orders.ts': orders('router'), 'carts.py': carts('bp') }
-  const after = { 'orders.ts': orders('ordersRouter', 'isUser, '), 'carts.py': carts('carts_bp') }
+  const urls = (view: string, type: string) =>
+    `from . import views\n\nurlpatterns = [\n    path("shops", views.${view}),\n    path("users", views.${type}.as_view()),\n]\n`
+  const views = (view: string, type: string) =>
+    `def ${view}(request):\n    return find()\n\n\nclass ${type}(View):\n    def get(self, request):\n        return all()\n`
+  const before = {
+    'orders.ts': orders('router'),
+    'carts.py': carts('bp'),
+    'shop/urls.py': urls('shops', 'Users'),
+    'shop/views.py': views('shops', 'Users'),
+  }
+  const after = {
+    'orders.ts': orders('ordersRouter', 'isUser, '),
+    'carts.py': carts('carts_bp'),
+    'shop/urls.py': urls('list_shops', 'UserList'),
+    'shop/views.py': views('list_shops', 'UserList'),
+  }
   expect(entriesOf(before, after)).toEqual({ 'POST /orders': 'handler changed' })
 })
 

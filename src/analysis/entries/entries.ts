@@ -14,7 +14,7 @@ import { withLiterals } from '../calls/constants.ts'
 import { callsIn, eachOnce, functionKey, isForFramework, localCalls } from '../calls/links.ts'
 import { type MethodRef, namesOf } from '../calls/names.ts'
 import { providedIn } from '../calls/names-in-file.ts'
-import { areRefactored, renamedBy } from '../calls/refactored.ts'
+import { areRefactored, declaresRenamed, renamedBy } from '../calls/refactored.ts'
 import type { ServiceRegistry } from '../effects/services.ts'
 import { type ChangedFile, functionsAt, isEmpty, type Run } from '../reading/run.ts'
 import { wordsAmong } from '../reading/words.ts'
@@ -350,7 +350,10 @@ function changeOf(
   const changed = run.reviewedAt.get(path)
   const status = changed?.status
   const isDeclared = status === 'added' || (!wholeFile && !!lines.get(path)?.has(line))
-  const isClassTouched = !!parts?.some((part) => isTouched(change, part.file, part.start, part.end))
+  const isClassTouched = !!parts?.some(({ file, start, end }) => {
+    const isRenamed = lines.has(file) && declaresRenamed(change.linesAt(file)[start - 1] ?? '', renamedBy(run)())
+    return isTouched(change, file, isRenamed ? start + 1 : start, end)
+  })
   const isDecorated =
     lines.has(path) && decoratorsAbove(file, definition).some(([start, end]) => isTouched(change, path, start, end))
   const isBodyTouched = isDecorated || (lines.has(path) && isTouched(change, path, line, bodyEnd(file, definition)))

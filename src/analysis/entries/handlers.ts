@@ -4,6 +4,7 @@ import { languageOf } from '../../packs/registry.ts'
 import { ofLastText } from '../../packs/shared/last-text.ts'
 import { isTouched, type Touched, wasMoved } from '../calls/changed-functions.ts'
 import { namesOf } from '../calls/names.ts'
+import { declaresRenamed, renamedBy } from '../calls/refactored.ts'
 import { functionsAt, type Run } from '../reading/run.ts'
 import { wordsIn } from '../reading/words.ts'
 import { endOfBody } from '../text/bodies.ts'
@@ -55,6 +56,7 @@ export function handlerTouched(run: Run, handler: FunctionRef, touched: Touched,
   const definition = touched.lines.has(handler.file) ? definitionIn(run, handler) : undefined
   if (!definition) return false
   const { line, end, lines } = definition
+  if (declaresRenamed(lines[line - 1]!, renamedBy(run)())) return false
   const others = linesForOthers(lines, line, end, method)
   return isTouched(touched, handler.file, line, end, others) && !wasMoved(touched, lines.slice(line - 1, end - 1))
 }
