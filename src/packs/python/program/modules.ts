@@ -31,7 +31,7 @@ interface Module {
   declared?: Map<string, Statement[]>
   ran: Set<Statement>
   /** The modules whose names are all imported. */
-  stars: Value[]
+  stars: (ModuleValue | Library)[]
   isStarted?: true
   /** Set once the modules run that a package imports. */
   isImported?: true
@@ -271,7 +271,10 @@ export class PythonModules implements Modules {
       const value = isFirst ? this.#folder(file, whole, !!found) : found ? this.moduleAt(found) : new Library(module)
       scope.names.set(whole, value)
     } else if (all) {
-      this.#modules.get(file)?.stars.unshift(found ? this.moduleAt(found) : new Library(module))
+      const star = found ? this.moduleAt(found) : new Library(module)
+      const { stars } = this.#open(file)
+      // A function may import them each time it runs.
+      if (!stars.some(({ name }) => name === star.name)) stars.unshift(star)
     } else for (const { name, as } of names) scope.names.set(as, this.#imported(file, module, found, name))
   }
 

@@ -2509,6 +2509,10 @@ test.each<readonly [string, string]>([
   ['a list that is added to itself', `all = [1]\n${'all = all + all\n'.repeat(60)}app.get(all)(show)\n`],
   ['lists of lists', `all = [1]\n${'all = [all, all]\n'.repeat(60)}app.get(all)(show)\n`],
   ['a text that grows', `all = 'aa'\n${"all = all.replace('a', 'aaaa')\n".repeat(60)}app.get(all)(show)\n`],
+  [
+    'a function that imports all names each time it runs',
+    `import shop.app as own\ndef add(app):\n  from shop.app import *\n  ${'own.missing\n  '.repeat(20)}app.get('/carts')(show)\n${'  add(app)\n'.repeat(9)}add(app)\n`,
+  ],
   ['functions that call themselves', 'def add(app):\n  add(app)\n  add(app)\n  app.get(add)(show)\nadd(app)\n'],
 ])('quickly reads hostile code: %s', (_, code) => {
   const program = `=== shop/app.py\napp = FastAPI()\n@app.get('/orders')\ndef show(): ...\n${code}`
