@@ -10,6 +10,7 @@ import { ROOT, type ScriptModules } from './modules.ts'
 import { isRouterMethod, ScriptRouters } from './routers.ts'
 import { callMethod, callRuntime, inRepository, isFile } from './runtime.ts'
 import { Settings } from './settings.ts'
+import { belowStaticPath, staticPath } from './static-paths.ts'
 
 const BUILT_IN = new Set(
   'require import process console Object Array String Number Boolean RegExp Map Set Promise JSON Math Date URL Bun Deno Reflect Symbol Error Buffer'.split(
@@ -63,7 +64,10 @@ export function scriptLibraries(
       }
       const file = name === 'JSON.parse' && first ? fileReadBy(run, first.value, folders, call.file) : undefined
       if (file !== undefined) return modules().at(file)
-      const result = callRuntime(run, name, given, call, folders) ?? settings.call(run, name, given, call)
+      const result =
+        staticPath(run, name, given) ??
+        callRuntime(run, name, given, call, folders) ??
+        settings.call(run, name, given, call)
       if (result !== undefined) return result
       if (first && (name === 'Bun.serve' || name === 'Deno.serve')) return routersOf(run).serve(first.value, call)
       if (isClient(name)) return undefined
@@ -87,7 +91,7 @@ export function scriptLibraries(
       return call.code.is === 'call' && call.code.isNew ? undefined : around
     },
     callMember(run, on, name, given, call) {
-      const result = callMethod(run, on, name, given, call)
+      const result = belowStaticPath(run, on, name, given) ?? callMethod(run, on, name, given, call)
       if (result !== undefined || !(on instanceof Thing)) return result
       if (name === '') {
         if (on.router) routersOf(run).pass(on)

@@ -30,6 +30,24 @@ function routesOf(program: string): string[] {
 
 test.each([
   [
+    'Express, with paths that are built from each other',
+    `
+=== paths.ts
+import { path } from 'static-path'
+const shops = path('/shops')
+const shop = shops.path(':shopId')
+export default { shops: { index: shops, show: shop, orders: { index: shop.path('orders') } } }
+=== app.ts
+import express from 'express'
+import paths from './paths'
+const app = express()
+app.get(paths.shops.index(), list)
+app.get(paths.shops.show.pattern, show)
+app.post(paths.shops.orders.index.pattern, place)
+`,
+    ['GET /shops', 'GET /shops/:shopId', 'POST /shops/:shopId/orders'],
+  ],
+  [
     'Express, with functions that take the router, and a prefix from the settings',
     `
 === src/app.ts
