@@ -52,6 +52,7 @@ export class Orders {
 function own() {}
 module.exports.place = place
 app.onStart = async () => {}
+export default memo(function Total() {})
 `
   const functions = reader.allFunctions?.(text) ?? []
   expect(functions.map(({ name, line }) => `${line} ${name}`)).toEqual([
@@ -62,6 +63,7 @@ app.onStart = async () => {}
     '12 refund',
     '17 own',
     '19 onStart',
+    '20 Total',
   ])
   const shared = new Set(reader.shared?.(text, functions))
   const names = ['api', 'Orders', 'place', 'check', 'list', 'show', 'refund', 'log', 'own']
