@@ -75,6 +75,7 @@ test.each([
   ['shop/services/orders.py', "order = Service(name='order', path='/orders/{id}')\n", 'entry'],
   ['shop/orders/queryset.py', 'class OrderQuerySet(models.QuerySet):\n    x = 1\n', 'data'],
   ['http/raw.go', 'func get(w http.ResponseWriter, r *http.Request, d *data) (int, error) {\n}\n', 'entry'],
+  ['routers/users.go', 'func Users(ctx *middleware.Context) {\n}\n', 'entry'],
   ['account.go', 'func view(app *App, u *User, w http.ResponseWriter, r *http.Request) error {\n}\n', 'entry'],
   [
     'internal/api/orders.go',

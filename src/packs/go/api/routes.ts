@@ -23,7 +23,7 @@ const REGISTERS = new RegExp(
 const SIGNATURES = [
   // `func (a *App) GetOrders(c echo.Context) error {`
   String.raw`\w+\s+(?:echo\.Context|\*fiber\.Ctx)\)\s*error`,
-  String.raw`\w+\s+\*(?:gin|macaron|context)\.(?:API)?Context\)(?:\s*string)?`,
+  String.raw`\w+\s+\*(?:gin|macaron|context|middleware)\.(?:API)?Context\)(?:\s*string)?`,
   // PocketBase
   String.raw`\w+\s+\*core\.RequestEvent\)\s*error`,
   String.raw`\w+\s+http\.ResponseWriter,\s*\w+\s+\*http\.Request\)(?:\s*\*(?:\w+\.)?\w+Error)?`,
