@@ -39,9 +39,8 @@ const SERIALIZES = /\bresponse_model\s*=/
 const FIELD = /^\w+\s*:(?!.*\b(?:Depends\(|Mapped\[|\w*(?:Config|Settings)\b)).*[^,(:]$/
 
 /** Whether a line declares a field of a Python class, and not a variable of a function. */
-function declaresField(text: string, { line, code }: Use): boolean {
+function declaresField(lines: readonly string[], { line, code }: Use): boolean {
   if (!FIELD.test(code)) return false
-  const lines = text.split('\n')
   const indent = lines[line - 1]?.search(/\S/) ?? 0
   const outer = lines.slice(0, line - 1).findLast((each) => /\S/.test(each) && each.search(/\S/) < indent)
   return /^\s*class\b/.test(outer ?? '')
@@ -137,8 +136,8 @@ function inheritedUses(text: string, gone: readonly string[]): ImpactUse[] {
 const RETURNS_TYPE = /\b(?:\w*Field|List|NonNull)\(\s*(?:lambda:\s*)?(?:\w+\.)*$/
 
 /** Whether a GraphQL API returns a type at this place. */
-function returnsType(text: string, { as, line }: Use): boolean {
-  const [before = '', code = ''] = text.split('\n').slice(Math.max(0, line - 2), line)
+function returnsType(lines: readonly string[], { as, line }: Use): boolean {
+  const [before = '', code = ''] = lines.slice(Math.max(0, line - 2), line)
   const at = code.search(new RegExp(`(?<!\\w)${quoted(as)}(?!\\w)`))
   return RETURNS_TYPE.test(`${before}\n${code.slice(0, at)}`)
 }
@@ -159,14 +158,14 @@ function readsConstant({ file }: ChangedModule, { fn, members = [] }: Use): bool
 
 /** Returns the uses of names that changed in a module, breaking ones first. */
 function changedUses(run: Run, path: string, module: ChangedModule, uses: readonly Use[]): ImpactUse[] {
+  const lines = once(() => run.textOf(path).split('\n'))
   const names = keeping((code) => new RegExp(`(?<![\\w$])${code}(?![\\w$])`).test(run.textOf(path)))
   const isRunByFramework = module.file.layer === 'entry' || module.file.layer === 'ui' || FORMS.test(module.path)
   const calls = keeping((method) => new RegExp(`\\.\\s*${quoted(method)}(?![\\w$])`).test(run.textOf(path)))
   const addsCommand = ({ as, code }: Use) => path.endsWith('.go') && ADDS_COMMAND.test(code.split(as, 2)[1] ?? '')
   const dependsOn = (symbol: ChangedSymbol, use: Use) => {
     const { members, of, methods, isInherited, isRegistry } = symbol
-    if (members?.length === 0 && areResolvers(methods ?? []) && !inherits(use))
-      return returnsType(run.textOf(path), use)
+    if (members?.length === 0 && areResolvers(methods ?? []) && !inherits(use)) return returnsType(lines(), use)
     if (isRegistry && use.members?.every((member) => OWN_VALUE.test(member))) return false
     if (addsCommand(use)) return false
     if (methods && usesOthers(run, module, symbol, use)) return false
@@ -190,7 +189,7 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     if (of === 'object' || of === 'enum')
       return !use.members?.every((read) => !members.some((each) => overlap(each, read)))
     if (inherits(use)) return true
-    if (path.endsWith('.py') && (SERIALIZES.test(use.code) || declaresField(run.textOf(path), use))) return true
+    if (path.endsWith('.py') && (SERIALIZES.test(use.code) || declaresField(lines(), use))) return true
     if (
       path.endsWith('.go') &&
       members.some((member) => member.startsWith(NEW_FIELD)) &&
@@ -219,12 +218,12 @@ function changedUses(run: Run, path: string, module: ChangedModule, uses: readon
     const broken = symbol.gone && inherits(use) ? inheritedUses(run.textOf(path), symbol.gone) : []
     if (broken.length > 0) return broken
     if (!dependsOn(symbol, use)) return []
-    const place = [run.textOf(path).split('\n'), use.line, use.as, languageOf(path).id] as const
+    const place = [lines(), use.line, use.as, languageOf(path).id] as const
     if (symbol.options && !mayPass(symbol.options, ...place)) return []
     const { affected } = symbol
     const calls = affected ? callsOn(...place) : []
     if (calls.length > 0 && calls.every((call) => call && !reachesEdit(affected!, name, call, place[3]))) return []
-    const why = symbol.why === 'params' && !isBroken(run, path, use, symbol) ? 'changed' : symbol.why
+    const why = symbol.why === 'params' && !isBroken(place, symbol) ? 'changed' : symbol.why
     // In `export default connect(place)(Order)`, the default export is known as `place`.
     return [{ name: name !== UNNAMED && names(quoted(name)) ? name : use.as, why, line: use.line, code: use.code }]
   })
@@ -241,8 +240,8 @@ function readsMembers(path: string, text: string, { as, line }: Use): boolean {
 }
 
 /** Whether a use is a call that breaks. Passing the function as an argument isn't a call. */
-function isBroken(run: Run, path: string, { line, as }: Use, { misfits = [] }: ChangedSymbol): boolean {
-  const call = callArguments(run.textOf(path).split('\n'), line, as, languageOf(path).id)
+function isBroken(place: Readonly<Parameters<typeof callArguments>>, { misfits = [] }: ChangedSymbol): boolean {
+  const call = callArguments(...place)
   return !!call && misfits.every((list) => list.some((misfit) => isIncompatible(misfit, call)))
 }
 

@@ -1,6 +1,6 @@
 import { isWord, LINE } from './code-tokens.ts'
 import { hasEffect } from './idle-code.ts'
-import { bracketAround, closing, conditionAround, endOfBlock } from './token-ranges.ts'
+import { bracketAround, closing, conditionAround, endOfBlock, levelOf, OPENS, outdent } from './token-ranges.ts'
 
 const NOTHING = /^(?:undefined|null|None|nil)$/
 const TRUTH = /^(?:true|false|True|False)$/
@@ -127,7 +127,7 @@ function withoutBracedBranch(texts: string[], at: number): boolean {
   // Without semicolons, `if (isPaid) return` looks like `sum() return`.
   const leaves = (index: number) => isLeaving(texts[index]) && !/^(?:\)|else|=>)$/.test(texts[index - 1]!)
   let inner = open + 1
-  while (inner < close && !leaves(inner)) inner = /^[([{]$/.test(texts[inner]!) ? closing(texts, inner) + 1 : inner + 1
+  while (inner < close && !leaves(inner)) inner = OPENS.test(texts[inner]!) ? closing(texts, inner) + 1 : inner + 1
   const around = bracketAround(texts, at)
   const end = inner < close && around !== -1 ? closing(texts, around) : last + 1
   if (hasOtherEntry(texts, last + 1, end)) return false
@@ -159,7 +159,7 @@ function withoutCase(texts: string[], at: number): boolean {
   const close = closing(texts, open)
   const starts: number[] = []
   for (let next = open + 1; next < close; next++) {
-    if (/^[([{]$/.test(texts[next]!)) next = closing(texts, next)
+    if (OPENS.test(texts[next]!)) next = closing(texts, next)
     else if (/^(?:case|default)$/.test(texts[next]!)) starts.push(next)
   }
   const isOther = (start: number) => {
@@ -185,8 +185,7 @@ function withoutPythonBranch(texts: string[], at: number): boolean {
   const isFurther = (start: number) => texts[start] === texts[line] && /^(?:elif|else)$/.test(texts[start + 1] ?? '')
   /** Leaves out the head of a block. */
   const unwrap = (start: number, colon: number, end: number) => {
-    for (let inner = colon + 1; inner < end; inner++)
-      if (texts[inner]!.startsWith(LINE)) texts[inner] = `${LINE}${Number(texts[inner]!.slice(LINE.length)) - 1}`
+    outdent(texts, colon + 1, end)
     if (texts[colon + 1]?.startsWith(LINE)) texts.splice(start, colon + 1 - start)
     else texts.splice(start + 1, colon - start)
   }
@@ -205,8 +204,7 @@ function withoutPythonBranch(texts: string[], at: number): boolean {
     texts.splice(at, colon - at, 'else')
     return true
   }
-  const level = Number(texts[line]!.slice(LINE.length))
-  const levelOf = (text = '') => (text.startsWith(LINE) ? Number(text.slice(LINE.length)) : Number.POSITIVE_INFINITY)
+  const level = levelOf(texts[line])
   const leaves = texts
     .slice(colon + 1, next)
     .some((text, index) => isLeaving(text) && (index === 0 || levelOf(texts[colon + index]) === level + 1))
@@ -220,7 +218,7 @@ function withoutPythonBranch(texts: string[], at: number): boolean {
 function colonAfter(texts: readonly string[], at: number): number {
   let colon = at + 1
   while (colon < texts.length && texts[colon] !== ':')
-    colon = /^[([{]$/.test(texts[colon]!) ? closing(texts, colon) + 1 : colon + 1
+    colon = OPENS.test(texts[colon]!) ? closing(texts, colon) + 1 : colon + 1
   return colon
 }
 
@@ -254,7 +252,7 @@ function splitAt(texts: readonly string[], start: number, end: number, sign: Reg
   const parts: [number, number][] = []
   let from = start
   for (let at = start; at < end; at++) {
-    if (/^[([{]$/.test(texts[at]!)) at = closing(texts, at)
+    if (OPENS.test(texts[at]!)) at = closing(texts, at)
     else if (sign.test(texts[at]!)) {
       parts.push([from, at])
       from = at + 1
@@ -305,7 +303,7 @@ const OF_NOTHING = /^(?:\w+ \. \.)?is(?:Array|Function|Object|PlainObject|String
 
 /** Returns whether a list of fixed values from `open` to the end contains a value. */
 function isListed(texts: readonly string[], open: number, end: number, value: string): boolean | undefined {
-  if (!/^[([{]$/.test(texts[open] ?? '') || closing(texts, open) !== end) return undefined
+  if (!OPENS.test(texts[open] ?? '') || closing(texts, open) !== end) return undefined
   const list = texts.slice(open + 1, end)
   // `kind in ("cash")` looks for a part of the text, and a dictionary has values, too.
   if (list.includes(':') || (texts[open] === '(' && !list.includes(','))) return undefined

@@ -1,6 +1,5 @@
 import type { LanguageId } from '../../../common/records/profile.ts'
 import { effectOf, essenceOf } from './code-effect.ts'
-import { LINE } from './code-tokens.ts'
 import { hasEffect, parametersAt } from './idle-code.ts'
 import { areSame, type IsRenamed } from './same-effect.ts'
 import {
@@ -11,6 +10,7 @@ import {
   itemsIn,
   OPENS,
   type Option,
+  outdent,
   parametersOf,
   removeItem,
 } from './token-ranges.ts'
@@ -194,8 +194,7 @@ function runAlways(texts: string[], start: number, end: number): boolean {
   if (texts[start - 1] === 'if' && texts[end] === ':') {
     const next = endOfBlock(texts, start - 2, end)
     if (/^(?:else|elif)$/.test(texts[next + 1] ?? '')) return false
-    for (let at = end + 1; at < next; at++)
-      if (texts[at]!.startsWith(LINE)) texts[at] = `${LINE}${Number(texts[at]!.slice(LINE.length)) - 1}`
+    outdent(texts, end + 1, next)
     return texts.splice(start - 2, end + 1 - (start - 2)).length > 0
   }
   const open = end + 1

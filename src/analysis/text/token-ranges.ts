@@ -101,11 +101,19 @@ export function bracketAround(texts: readonly string[], at: number): number {
   return open
 }
 
+/** Returns the level of a line of Python code; Infinity for tokens that don't start one. */
+export const levelOf = (text = ''): number =>
+  text.startsWith(LINE) ? Number(text.slice(LINE.length)) : Number.POSITIVE_INFINITY
+
+/** Moves the lines of a range of Python code out by a level. */
+export function outdent(texts: string[], start: number, end: number): void {
+  for (let at = start; at < end; at++) if (texts[at]!.startsWith(LINE)) texts[at] = `${LINE}${levelOf(texts[at]) - 1}`
+}
+
 /** Returns the position of the line after a block of Python code. `end` is the end of its first line. */
 export function endOfBlock(texts: readonly string[], line: number, end: number): number {
-  const levelOf = (text: string) => (text.startsWith(LINE) ? Number(text.slice(LINE.length)) : Number.POSITIVE_INFINITY)
-  const level = levelOf(texts[line] ?? '')
+  const level = levelOf(texts[line])
   let next = end
-  while (next < texts.length && levelOf(texts[next]!) > level) next++
+  while (next < texts.length && levelOf(texts[next]) > level) next++
   return next
 }

@@ -57,9 +57,9 @@ const HELD_BY_VALUE = new RegExp(
   `(?!(?:module\\.)?exports\\s*=)(?:${NAME}\\.)+(${NAME})\\s*=\\s*${WRAPPED}*${FUNCTION_VALUE}`,
   'y',
 )
-// `export default memo(function Orders() {`
-const DEFAULT = new RegExp(`export\\s+default\\s+${WRAPPED}+(?:async\\s+)?function\\s+(${NAME})`, 'y')
 const HELD_FURTHER_IN = new RegExp(`[ \\t]+${HELD}${FUNCTION_VALUE}`, 'y')
+// `export default memo(function Orders() {`
+const PASSED_ON = new RegExp(`export\\s+default\\s+${WRAPPED}+(?:async\\s+)?function\\s+(${NAME})`, 'y')
 const HELD_BY_OBJECT = new RegExp(`[ \\t]+(${NAME})\\s*:\\s*${WRAPPED}*${FUNCTION_VALUE}`, 'y')
 const HELD_BY_CLASS = new RegExp(`[ \\t]+${MODIFIERS}(${NAME})\\s*(?::[^=\\n]*)?=\\s*${WRAPPED}*${FUNCTION_VALUE}`, 'y')
 const CLASS = /^(?:.*\s)?class\s/
@@ -94,9 +94,8 @@ function otherFunctionAt(text: string, start: number, line: string, top: string)
     return form.exec(text)
   }
   const around = CLASS.test(top) ? HELD_BY_CLASS : MODULE_OBJECT.test(top) ? HELD_BY_OBJECT : undefined
-  const passed = at(DEFAULT)
-  if (passed) return passed[1]
-  const held = at(HELD_BY_MODULE) ?? at(HELD_BY_VALUE) ?? at(HELD_FURTHER_IN) ?? (around ? at(around) : null)
+  const held =
+    at(HELD_BY_MODULE) ?? at(HELD_BY_VALUE) ?? at(HELD_FURTHER_IN) ?? at(PASSED_ON) ?? (around ? at(around) : null)
   if (held) return !held[2] || opensBody(/^\s*(?::|=>)/, text, held) ? held[1] : undefined
   const method = at(OTHER_METHOD)
   const name = method?.[1] ?? ''

@@ -1,8 +1,8 @@
 import { codeOf, partsBetween } from '../../shared/code.ts'
 import { linesOf } from '../lines.ts'
+import { METHODS } from './exported.ts'
 
-const NAMES = 'GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS'
-const IS_NAME = new RegExp(`^(?:${NAMES})$`)
+const NAMES = [...METHODS].join('|')
 // `req.method === 'GET'`, `getMethod(event) !== 'POST'`, `method.toLowerCase() === 'put'`
 const COMPARED = new RegExp(
   String.raw`\b(?:m|getM)ethod\b(?:\(\w*\))?(?:\??\.to\w+Case\(\))?\s*([!=])==?\s*(['"\x60])(${NAMES}|${NAMES.toLowerCase()})\2`,
@@ -45,7 +45,7 @@ function methodsInTable(text: string): string[] {
   const end = code.pair.get(start)
   if (end === undefined) return []
   const names = partsBetween(code, start + 1, end).map((part) => /^(?:async\s+)?(\w*)/.exec(part)![1]!.toUpperCase())
-  return names.filter((name) => IS_NAME.test(name))
+  return names.filter((name) => METHODS.has(name))
 }
 
 const indentOf = (text: string): number => text.search(/\S|$/)

@@ -37,7 +37,7 @@ function declarationOf(text: string, name: string): number | undefined {
   return declared ? lineAt(text, declared.index) : undefined
 }
 
-const METHODS = new Set(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'])
+export const METHODS: ReadonlySet<string> = new Set(['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'])
 
 /** Finds exported functions with the name of an HTTP method. For frameworks with file-based routes. */
 export const handlers = (text: string, field: string): EntryDefinition[] =>
